@@ -1,0 +1,338 @@
+/**
+ * What the studio may ask of the desktop under it: windows that host pages, channels to them, dialogs,
+ * displays, secrets, worker processes. Only the modules beside this one know how it is done.
+ */
+import type { Capabilities } from './capabilities.ts'
+
+/** Ends a registration. May be called twice. */
+export type Unsubscribe = () => void
+
+export interface Rectangle {
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+}
+
+/* ---------------------------------------------------------------- application */
+
+export type ApplicationFolder = 'appData' | 'userData' | 'home' | 'videos' | 'resources' | 'application' | 'pageEngineData'
+
+/** A notice that can be answered with "not now". */
+export interface Stoppable {
+  preventDefault(): void
+}
+
+export interface ApplicationNotices {
+  /** Somebody asked to quit. May be stopped; windows are still open. */
+  'quit-requested': (notice: Stoppable) => void
+  /** The application ends now. Every window is gone, nothing can stop it. */
+  'will-quit': () => void
+  'second-instance': (argv: readonly string[], workingFolder: string) => void
+  activate: () => void
+  'window-all-closed': () => void
+  'window-created': (window: StudioWindow) => void
+}
+
+export interface Application {
+  readonly packaged: boolean
+  readonly name: string
+  readonly version: string
+  readonly executablePath: string
+  readonly firstArgument: string | undefined
+  readonly platform: NodeJS.Platform
+  folder(name: ApplicationFolder): string
+  setFolder(name: 'userData', path: string): void
+  /** Keyed on the user data folder of this moment. The holder hears "second-instance" for each refused launch. */
+  requestSingleInstanceLock(argv?: readonly string[]): boolean
+  /** Resolves once the browser hosts run and the first window can be made. */
+  whenReady(): Promise<void>
+  readonly ready: boolean
+  /** Quit request, then the windows' close notices, then the final notice. */
+  quit(exitCode?: number): void
+  windows(): readonly StudioWindow[]
+  /** Process ids of the studio and of every process it runs, browser hosts included. */
+  processIds(): readonly number[]
+  setAboutPanel(about: { readonly name: string; readonly version: string }): void
+  on<Name extends keyof ApplicationNotices>(name: Name, listener: ApplicationNotices[Name]): Unsubscribe
+}
+
+/* ---------------------------------------------------------------- windows and pages */
+
+export interface WindowOptions {
+  /** Which page the window hosts; the build gives every page kind a name. */
+  readonly page: PageKind
+  /** Read by the page's bridge before any script of the page runs. */
+  readonly pageArguments?: readonly string[]
+  readonly show?: boolean
+  readonly width?: number
+  readonly height?: number
+  readonly minWidth?: number
+  readonly minHeight?: number
+  readonly bounds?: Rectangle
+  readonly title?: string
+  readonly backgroundColor?: string
+  readonly fullscreenable?: boolean
+  /** A borderless window that covers the display it lies on, for program pictures. */
+  readonly kiosk?: boolean
+  /** Never on a screen: painted into frame slots instead. */
+  readonly offscreen?: { readonly frameRate: number; readonly transparent: boolean }
+  /** Pages of different partitions share no storage, cache or scheme handlers. */
+  readonly partition?: string
+  readonly developerTools?: boolean
+}
+
+export type PageKind = 'operator' | 'output' | 'compositor' | 'encoder' | 'pdf'
+
+export interface WindowNotices {
+  /** The window button, a key or `close()`. May be stopped. */
+  close: (notice: Stoppable) => void
+  closed: () => void
+  resize: () => void
+  focus: () => void
+  blur: () => void
+  'enter-full-screen': () => void
+  'leave-full-screen': () => void
+}
+
+export interface StudioWindow {
+  readonly id: number
+  readonly page: Page
+  bounds(): Rectangle
+  contentBounds(): Rectangle
+  setBounds(bounds: Rectangle): void
+  show(): void
+  hide(): void
+  focus(): void
+  restore(): void
+  close(): void
+  /** Gone at once, without the close notice. */
+  destroy(): void
+  setFullScreen(on: boolean): void
+  setIcon(image: StudioImage): void
+  isFullScreen(): boolean
+  isFocused(): boolean
+  isVisible(): boolean
+  isMinimized(): boolean
+  isDestroyed(): boolean
+  /** Names this window to native components. */
+  nativeHandle(): bigint
+  /** The id under which a capture listing would show this window. */
+  mediaSourceId(): string
+  on<Name extends keyof WindowNotices>(name: Name, listener: WindowNotices[Name]): Unsubscribe
+}
+
+export interface PageNotices {
+  'did-finish-load': () => void
+  /** The page refused to be unloaded and stays as it was. */
+  'will-prevent-unload': () => void
+  'console-message': (line: { readonly level: 'debug' | 'info' | 'warning' | 'error'; readonly text: string }) => void
+  'render-process-gone': (details: { readonly reason: string }) => void
+  destroyed: () => void
+}
+
+export interface Page {
+  readonly id: number
+  /** Resolves when the page has loaded, rejects when it can't be. */
+  load(): Promise<void>
+  reload(): Promise<void>
+  /** Dropped when the page is gone; harmless when nobody listens there. */
+  send(channel: string, payload?: unknown, ports?: readonly MessagePort[]): void
+  focus(): void
+  zoomFactor(): number
+  isDestroyed(): boolean
+  isCrashed(): boolean
+  /** Where the page's own storage lies. */
+  storageFolder(): string
+  /** Answers what the page gets when it asks to capture a screen or window; nothing means refused. */
+  setDisplayCaptureHandler(handler: (request: { readonly audio: boolean }) => Promise<DisplayCaptureAnswer | undefined>): void
+  on<Name extends keyof PageNotices>(name: Name, listener: PageNotices[Name]): Unsubscribe
+}
+
+export interface DisplayCaptureAnswer {
+  readonly video: DesktopSource
+  readonly audio?: 'loopback'
+}
+
+/* ---------------------------------------------------------------- channels */
+
+/** Who speaks, taken from the connection, never from the message. */
+export interface Sender {
+  readonly page: Page
+  readonly mainFrame: boolean
+}
+
+export interface Channels {
+  /** Registering a channel twice fails. */
+  handle(channel: string, handler: (sender: Sender, ...args: readonly unknown[]) => unknown): Unsubscribe
+  removeHandler(channel: string): void
+  /** One-way messages of pages. */
+  on(channel: string, listener: (sender: Sender, payload: unknown, ports: readonly MessagePort[]) => void): Unsubscribe
+}
+
+/** One end of a pipe. Messages wait until `start()`, arrive in order, and cross as structured copies. */
+export interface MessagePort {
+  postMessage(message: unknown, ports?: readonly MessagePort[]): void
+  start(): void
+  close(): void
+  on(name: 'message', listener: (message: unknown, ports: readonly MessagePort[]) => void): Unsubscribe
+  on(name: 'close', listener: () => void): Unsubscribe
+}
+
+export interface MessageChannel {
+  readonly port1: MessagePort
+  readonly port2: MessagePort
+}
+
+/* ---------------------------------------------------------------- media addresses */
+
+export interface MediaRequest {
+  /** As it stands in events and documents: "lyr-video://media/…". */
+  readonly url: string
+  readonly method: string
+  readonly headers: Headers
+  /** Ends when the reader goes away. */
+  readonly signal: AbortSignal
+}
+
+export interface MediaSchemes {
+  /** Answers are ordinary `Response` objects; cancelling their body reaches the stream behind it. */
+  handle(scheme: string, handler: (request: MediaRequest) => Promise<Response> | Response, partition?: string): Unsubscribe
+  /** A file of this machine as a response with its type and length. */
+  fetchFile(path: string): Promise<Response>
+}
+
+/* ---------------------------------------------------------------- displays, dialogs, desktop */
+
+export interface Display {
+  readonly id: number
+  readonly label: string
+  readonly size: { readonly width: number; readonly height: number }
+  readonly bounds: Rectangle
+  readonly workArea: Rectangle
+  readonly primary: boolean
+  readonly scaleFactor: number
+  readonly rotation: number
+  readonly internal: boolean
+}
+
+export interface Displays {
+  all(): readonly Display[]
+  primary(): Display
+  matching(rectangle: Rectangle): Display
+  cursorPosition(): { readonly x: number; readonly y: number }
+  on(name: 'display-added' | 'display-removed' | 'display-metrics-changed', listener: (display: Display) => void): Unsubscribe
+}
+
+export interface FileFilter {
+  readonly name: string
+  readonly extensions: readonly string[]
+}
+
+export interface FileDialogOptions {
+  readonly title?: string
+  readonly message?: string
+  readonly buttonLabel?: string
+  readonly nameFieldLabel?: string
+  readonly defaultPath?: string
+  readonly filters?: readonly FileFilter[]
+}
+
+export interface OpenDialogOptions extends FileDialogOptions {
+  readonly files?: boolean
+  readonly folders?: boolean
+  readonly multiple?: boolean
+  readonly createFolder?: boolean
+}
+
+export interface MessageBoxOptions {
+  readonly warning?: boolean
+  readonly message: string
+  readonly detail?: string
+  readonly buttons: readonly string[]
+  readonly defaultIndex?: number
+  readonly cancelIndex?: number
+}
+
+export interface Dialogs {
+  open(
+    parent: StudioWindow | undefined,
+    options: OpenDialogOptions,
+  ): Promise<{ readonly cancelled: boolean; readonly paths: readonly string[] }>
+  /** Adds the first filter's extension before it asks whether to replace a file. */
+  save(
+    parent: StudioWindow | undefined,
+    options: FileDialogOptions,
+  ): Promise<{ readonly cancelled: boolean; readonly path?: string }>
+  message(parent: StudioWindow | undefined, options: MessageBoxOptions): Promise<number>
+}
+
+export interface DesktopSource {
+  /** "window:<number>:<n>" or "screen:<number>:<n>". */
+  readonly id: string
+  readonly name: string
+  readonly thumbnail: StudioImage
+  readonly displayId?: string
+}
+
+export interface Desktop {
+  sources(options: {
+    readonly types: readonly ('window' | 'screen')[]
+    readonly thumbnailSize: { readonly width: number; readonly height: number }
+    readonly icons?: boolean
+  }): Promise<readonly DesktopSource[]>
+  openPath(path: string): Promise<void>
+  openExternal(address: string): Promise<void>
+}
+
+/** The operating system's keeper of small secrets. */
+export interface SecureStrings {
+  available(): boolean
+  encrypt(text: string): Uint8Array
+  decrypt(sealed: Uint8Array): string
+}
+
+export interface StudioImage {
+  isEmpty(): boolean
+  size(): { readonly width: number; readonly height: number }
+  resize(size: { readonly width: number }): StudioImage
+  toPng(): Uint8Array
+  toDataUrl(): string
+}
+
+export interface Images {
+  fromFile(path: string): Promise<StudioImage>
+  fromPng(bytes: Uint8Array): Promise<StudioImage>
+}
+
+/* ---------------------------------------------------------------- processes */
+
+/** A Node process of the studio's own: runs one worker script, speaks in messages and ports. */
+export interface UtilityProcess {
+  readonly pid: number | undefined
+  postMessage(message: unknown, ports?: readonly MessagePort[]): void
+  kill(): void
+  on(name: 'message', listener: (message: unknown, ports: readonly MessagePort[]) => void): Unsubscribe
+  on(name: 'exit', listener: (code: number | null) => void): Unsubscribe
+}
+
+export interface Processes {
+  fork(script: string, options: { readonly displayName: string }): UtilityProcess
+}
+
+/* ---------------------------------------------------------------- all of it */
+
+export interface Shell {
+  readonly application: Application
+  readonly capabilities: Capabilities
+  readonly channels: Channels
+  readonly schemes: MediaSchemes
+  readonly displays: Displays
+  readonly dialogs: Dialogs
+  readonly desktop: Desktop
+  readonly secrets: SecureStrings
+  readonly images: Images
+  readonly processes: Processes
+  createWindow(options: WindowOptions): StudioWindow
+  createMessageChannel(): MessageChannel
+}

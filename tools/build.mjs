@@ -1,0 +1,92 @@
+// Builds what the studio runs from: the main process, its worker scripts, every page. Only sources, no downloads.
+import { build } from 'esbuild'
+import { cp, mkdir, readFile, readdir, rm, writeFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)))
+const desktop = join(root, 'apps/desktop')
+const out = join(root, 'build')
+
+/** Page kind to its folder in apps/desktop. */
+const PAGES = { operator: 'renderer', output: 'output', compositor: 'compositor', encoder: 'encoder', pdf: 'pdf' }
+
+const common = { bundle: true, sourcemap: true, logLevel: 'warning', define: { 'process.env.NODE_ENV': '"production"' } }
+
+async function scriptsBelow(folder, ending) {
+  if (!existsSync(folder)) return []
+  const entries = await readdir(folder, { recursive: true })
+  return entries.filter((name) => name.endsWith(ending)).map((name) => join(folder, name))
+}
+
+async function buildMain() {
+  // The entry, and beside it every script that runs in a process or thread of its own.
+  const entryPoints = [
+    ...(existsSync(join(desktop, 'main/entry.ts')) ? [join(desktop, 'main/entry.ts')] : []),
+    ...(await scriptsBelow(join(desktop, 'main'), '-worker.ts')),
+  ]
+  if (entryPoints.length === 0) return
+  await build({
+    ...common,
+    entryPoints,
+    outdir: join(out, 'main'),
+    entryNames: '[name]',
+    platform: 'node',
+    format: 'esm',
+    target: 'node20',
+    packages: 'external',
+    external: ['*.node'],
+  })
+}
+
+/** Joins the page's fragments into its frame; an id that stands twice would make controllers find the wrong element. */
+export async function assemblePage(folder) {
+  let html = await readFile(join(folder, 'index.html'), 'utf8')
+  for (;;) {
+    const names = [...html.matchAll(/<!-- include ([\w./-]+) -->/g)].map((match) => match[1])
+    if (names.length === 0) break
+    for (const name of names) {
+      const fragment = await readFile(join(folder, name), 'utf8')
+      html = html.replace(`<!-- include ${name} -->`, () => fragment.trimEnd())
+    }
+  }
+  const seen = new Set()
+  for (const [, id] of html.matchAll(/\sid="([^"]+)"/g)) {
+    if (seen.has(id)) throw new Error(`${folder}: the id "${id}" stands twice in the page`)
+    seen.add(id)
+  }
+  return html
+}
+
+async function buildPage(kind, name) {
+  const folder = join(desktop, name)
+  if (!existsSync(join(folder, 'index.html'))) return
+  const target = join(out, 'pages', kind)
+  await mkdir(target, { recursive: true })
+  await writeFile(join(target, 'index.html'), await assemblePage(folder))
+  const scripts = ['main.ts', 'styles.css'].map((file) => join(folder, file)).filter(existsSync)
+  const workers = [...(await scriptsBelow(folder, '-worker.ts')), ...(await scriptsBelow(folder, '-processor.ts'))]
+  const bridge = join(desktop, 'preload', `${kind}-bridge.ts`)
+  await build({
+    ...common,
+    entryPoints: [...scripts, ...workers, ...(existsSync(bridge) ? [{ in: bridge, out: 'bridge' }] : [])].map((entry) =>
+      typeof entry === 'string' ? { in: entry, out: entry.split('/').pop().replace(/\.\w+$/, '') } : entry,
+    ),
+    outdir: target,
+    platform: 'browser',
+    format: 'esm',
+    target: 'chrome120',
+    loader: { '.woff2': 'file', '.svg': 'file', '.png': 'file' },
+    assetNames: 'assets/[name]',
+  })
+  if (existsSync(join(folder, 'assets'))) await cp(join(folder, 'assets'), join(target, 'assets'), { recursive: true })
+}
+
+export async function buildStudio() {
+  await rm(join(out, 'main'), { recursive: true, force: true })
+  await rm(join(out, 'pages'), { recursive: true, force: true })
+  await Promise.all([buildMain(), ...Object.entries(PAGES).map(([kind, name]) => buildPage(kind, name))])
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) await buildStudio()
