@@ -71,7 +71,15 @@ async function buildPage(kind, name) {
   await build({
     ...common,
     entryPoints: [...scripts, ...workers, ...(existsSync(bridge) ? [{ in: bridge, out: 'bridge' }] : [])].map((entry) =>
-      typeof entry === 'string' ? { in: entry, out: entry.split('/').pop().replace(/\.\w+$/, '') } : entry,
+      typeof entry === 'string'
+        ? {
+            in: entry,
+            out: entry
+              .split('/')
+              .pop()
+              .replace(/\.\w+$/, ''),
+          }
+        : entry,
     ),
     outdir: target,
     platform: 'browser',

@@ -1,0 +1,39 @@
+// npm run bench: one table of the figures the studio is held to. `npm run bench -- link` runs one file's rows.
+import { build } from 'esbuild'
+import { mkdirSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { root, setUp } from './setup.mjs'
+import { buildIfChanged } from './build-if-changed.mjs'
+
+setUp({ tests: true })
+await buildIfChanged()
+
+const folder = join(root, 'tools/bench')
+const wanted = process.argv.slice(2)
+const files = readdirSync(folder).filter(
+  (name) => name.endsWith('.bench.ts') && (wanted.length === 0 || wanted.some((word) => name.startsWith(word))),
+)
+const outdir = join(root, 'build/bench')
+mkdirSync(outdir, { recursive: true })
+await build({
+  entryPoints: files.map((name) => join(folder, name)),
+  outdir,
+  bundle: true,
+  platform: 'node',
+  format: 'esm',
+  target: 'node20',
+  packages: 'external',
+  external: ['*.node'],
+  outExtension: { '.js': '.mjs' },
+  logLevel: 'warning',
+})
+
+const print = (value) => (typeof value === 'number' ? String(Number(value.toPrecision(4))) : String(value))
+const line = (name, value, unit, goal) => console.log(`${name.padEnd(72)} ${value.padStart(10)} ${unit.padEnd(10)} ${goal}`)
+line('what', 'measured', 'unit', 'goal')
+for (const name of files) {
+  const { rows } = await import(pathToFileURL(join(outdir, name.replace(/\.ts$/, '.mjs'))))
+  for (const row of await rows()) line(row.name, print(row.value), row.unit, row.goal === undefined ? '' : print(row.goal))
+}
+process.exit(0)

@@ -1,0 +1,43 @@
+// Builds only when a source differs from the last build: the studio must open at once when nothing changed.
+import { createHash } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { root } from './setup.mjs'
+
+const SOURCES = ['apps', 'packages', 'platform', 'assets', 'tools', 'native', 'package-lock.json']
+
+function* filesBelow(path) {
+  if (!existsSync(path)) return
+  if (!statSync(path).isDirectory()) return yield path
+  for (const entry of readdirSync(path, { withFileTypes: true })) {
+    const child = join(path, entry.name)
+    if (entry.isDirectory()) yield* filesBelow(child)
+    else yield child
+  }
+}
+
+function fingerprint() {
+  const hash = createHash('sha256').update(process.version)
+  for (const source of SOURCES)
+    for (const file of filesBelow(join(root, source))) {
+      if (file.endsWith('.test.ts')) continue
+      const { mtimeMs, size } = statSync(file)
+      hash.update(`${file}\0${mtimeMs}\0${size}\n`)
+    }
+  return hash.digest('hex')
+}
+
+export async function buildIfChanged() {
+  const stampFile = join(root, 'build/.stamp')
+  const now = fingerprint()
+  if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === now) return
+  console.log('Building the studio')
+  const { buildStudio } = await import('./build.mjs')
+  await buildStudio()
+  if (existsSync(join(root, 'tools/build-native.mjs'))) {
+    const { buildNative } = await import('./build-native.mjs')
+    await buildNative()
+  }
+  mkdirSync(dirname(stampFile), { recursive: true })
+  writeFileSync(stampFile, now)
+}

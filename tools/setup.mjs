@@ -1,0 +1,94 @@
+// Finds out what this machine lacks to run, build or test the studio, and installs it.
+import { spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { accessSync, constants, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { delimiter, dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+export const root = dirname(dirname(fileURLToPath(import.meta.url)))
+
+const MINIMUM_NODE = [20, 19]
+
+/** Debian package to what proves that it is there: a command, or a file of any of the given paths. */
+const RUN_PACKAGES = {
+  chromium: ['chromium', 'chromium-browser', 'google-chrome'],
+  ffmpeg: ['ffmpeg'],
+  'pulseaudio-utils': ['pactl'],
+  'x11-xserver-utils': ['xrandr'],
+}
+const BUILD_PACKAGES = {
+  'g++': ['g++'],
+  make: ['make'],
+  cmake: ['cmake'],
+  'libmpv-dev': ['/usr/include/mpv/client.h'],
+  'libx264-dev': ['/usr/include/x264.h'],
+}
+const TEST_PACKAGES = {
+  xvfb: ['Xvfb'],
+  openbox: ['openbox'],
+  xdotool: ['xdotool'],
+  pulseaudio: ['pulseaudio'],
+  imagemagick: ['convert'],
+}
+
+function there(probe) {
+  const places = probe.startsWith('/') ? [probe] : (process.env.PATH ?? '').split(delimiter).map((folder) => join(folder, probe))
+  return places.some((place) => {
+    try {
+      accessSync(place, probe.startsWith('/') ? constants.R_OK : constants.X_OK)
+      return true
+    } catch {
+      return false
+    }
+  })
+}
+
+function run(command, args, options = {}) {
+  return spawnSync(command, args, { cwd: root, stdio: 'inherit', ...options }).status === 0
+}
+
+function giveUp(text) {
+  console.error(text)
+  process.exit(1)
+}
+
+function installSystemPackages(wanted) {
+  const missing = Object.entries(wanted)
+    .filter(([, probes]) => !probes.some(there))
+    .map(([name]) => name)
+  if (missing.length === 0) return
+  const byHand = `apt-get install --no-install-recommends ${missing.join(' ')}`
+  if (!there('apt-get')) giveUp(`The studio needs these programs and libraries, please install them: ${missing.join(', ')}`)
+  const asRoot = process.getuid?.() === 0 ? [] : there('sudo') ? ['sudo'] : undefined
+  if (!asRoot) giveUp(`The studio needs a few system packages. As root, run:\n  ${byHand}`)
+  console.log(`Installing system packages: ${missing.join(' ')}`)
+  const apt = (...args) => {
+    const [command, ...rest] = [...asRoot, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', ...args]
+    return run(command, rest)
+  }
+  // A first try may fail only because the package lists are old or were never fetched.
+  const install = () => apt('install', '-y', '--no-install-recommends', ...missing)
+  if (!(apt('update') && install())) giveUp(`Some system packages could not be installed. Please run:\n  ${byHand}`)
+}
+
+function installNodePackages() {
+  const lock = readFileSync(join(root, 'package-lock.json'))
+  const stamp = createHash('sha256').update(lock).update(process.version).digest('hex')
+  const stampFile = join(root, 'node_modules/.studio-stamp')
+  if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === stamp) return
+  console.log('Installing npm packages')
+  if (!run('npm', ['ci', '--no-progress'])) giveUp('The npm packages could not be installed; the lines above say why.')
+  mkdirSync(dirname(stampFile), { recursive: true })
+  writeFileSync(stampFile, stamp)
+}
+
+/** Makes sure that everything is there; costs a few milliseconds when it is. */
+export function setUp({ tests = false } = {}) {
+  const [major, minor] = process.versions.node.split('.').map(Number)
+  if (major < MINIMUM_NODE[0] || (major === MINIMUM_NODE[0] && minor < MINIMUM_NODE[1]))
+    giveUp(`The studio needs Node.js ${MINIMUM_NODE.join('.')} or newer; this is ${process.versions.node}.`)
+  installSystemPackages({ ...RUN_PACKAGES, ...BUILD_PACKAGES, ...(tests ? TEST_PACKAGES : {}) })
+  installNodePackages()
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) setUp({ tests: process.argv.includes('--tests') })

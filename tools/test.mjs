@@ -1,0 +1,70 @@
+// npm test: everything that must hold before a change lands. `npm test -- unit` runs one of the steps.
+import { spawn } from 'node:child_process'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { root, setUp } from './setup.mjs'
+
+setUp({ tests: true })
+const { buildIfChanged } = await import('./build-if-changed.mjs')
+await buildIfChanged()
+
+const reports = join(root, 'build/test-reports')
+rmSync(reports, { recursive: true, force: true })
+mkdirSync(reports, { recursive: true })
+
+const vitest = (project) => [
+  'vitest',
+  'run',
+  '--passWithNoTests',
+  `--project=${project}`,
+  '--reporter=default',
+  '--reporter=json',
+  `--outputFile.json=${join(reports, `${project}.json`)}`,
+]
+
+/** Steps of one group run side by side; what measures time or needs the machine for itself runs alone. */
+const GROUPS = [
+  { types: ['tsc', '--noEmit'], lint: ['oxlint', '--type-aware'], format: ['prettier', '--check', '--log-level=warn', '.'] },
+  { unit: vitest('unit') },
+  { native: vitest('native') },
+  { studio: vitest('studio') },
+]
+
+function runStep(name, [tool, ...args]) {
+  return new Promise((resolve) => {
+    const started = performance.now()
+    const child = spawn(join(root, 'node_modules/.bin', tool), args, { cwd: root, stdio: ['ignore', 'pipe', 'pipe'] })
+    let output = ''
+    for (const stream of [child.stdout, child.stderr]) stream.on('data', (chunk) => (output += chunk))
+    child.on('close', (code) => {
+      const seconds = ((performance.now() - started) / 1000).toFixed(1)
+      console.log(`${code === 0 ? 'ok    ' : 'FAILED'} ${name} (${seconds} s)`)
+      if (code !== 0) console.log(output)
+      resolve(code === 0)
+    })
+  })
+}
+
+const wanted = process.argv.slice(2)
+let ok = true
+for (const group of GROUPS) {
+  const steps = Object.entries(group).filter(([name]) => wanted.length === 0 || wanted.includes(name))
+  const results = await Promise.all(steps.map(([name, command]) => runStep(name, command)))
+  ok &&= results.every(Boolean)
+}
+
+let passed = 0
+let failed = 0
+let skipped = 0
+for (const project of ['unit', 'native', 'studio']) {
+  try {
+    const report = JSON.parse(readFileSync(join(reports, `${project}.json`), 'utf8'))
+    passed += report.numPassedTests
+    failed += report.numFailedTests
+    skipped += report.numPendingTests
+  } catch {
+    // That step was not asked for, or its failure was printed above.
+  }
+}
+console.log(`${passed} passed, ${failed} failed, ${skipped} skipped`)
+process.exit(ok ? 0 : 1)
