@@ -1,0 +1,78 @@
+import type { Displays, Rectangle, StudioWindow } from '#platform/shell.ts'
+import { errorMessage } from '#contracts/core/coded-error.ts'
+
+export function clampStudioWindowBounds(bounds: Rectangle, area: Rectangle): Rectangle {
+  const width = Math.min(bounds.width, area.width)
+  const height = Math.min(bounds.height, area.height)
+  return {
+    x: Math.max(area.x, Math.min(bounds.x, area.x + area.width - width)),
+    y: Math.max(area.y, Math.min(bounds.y, area.y + area.height - height)),
+    width,
+    height,
+  }
+}
+
+export interface OperatorWindowRulesOptions {
+  readonly window: StudioWindow
+  readonly displays: Pick<Displays, 'matching' | 'on'>
+  readonly log: (line: string, detail: unknown) => void
+}
+
+const sameBounds = (a: Rectangle, b: Rectangle) => a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height
+
+/** Keeps the operator window inside its display and switches its full screen, one switch at a time. */
+export function installOperatorWindowRules({ window, displays, log }: OperatorWindowRulesOptions) {
+  let switching = false
+
+  function fitToWorkArea(): void {
+    if (window.isDestroyed() || switching || window.isFullScreen()) return
+    const bounds = window.bounds()
+    const fitted = clampStudioWindowBounds(bounds, displays.matching(bounds).workArea)
+    if (!sameBounds(bounds, fitted)) window.setBounds(fitted)
+  }
+
+  function focusPage(): void {
+    if (!window.isDestroyed() && window.isFocused() && !window.page.isDestroyed()) window.page.focus()
+  }
+
+  function setFullscreen(on: boolean): void {
+    if (window.isDestroyed() || switching || window.isFullScreen() === on) return
+    switching = true
+    const settle = () => {
+      switching = false
+      for (const unsubscribe of waiting) unsubscribe()
+    }
+    const waiting = [
+      window.on(on ? 'enter-full-screen' : 'leave-full-screen', () => {
+        settle()
+        if (!on) fitToWorkArea()
+        focusPage()
+      }),
+      window.on('closed', settle),
+    ]
+    try {
+      window.setFullScreen(on)
+    } catch (error) {
+      settle()
+      log('[LYR2 WINDOW FULLSCREEN FAILED]', errorMessage(error))
+    }
+  }
+
+  const registrations = [
+    window.on('resize', fitToWorkArea),
+    window.on('enter-full-screen', focusPage),
+    window.on('leave-full-screen', focusPage),
+    displays.on('display-metrics-changed', fitToWorkArea),
+  ]
+  fitToWorkArea()
+
+  return Object.freeze({
+    fitToWorkArea,
+    toggleFullscreen: () => setFullscreen(!window.isFullScreen()),
+    dispose: () => {
+      for (const unsubscribe of registrations) unsubscribe()
+    },
+  })
+}
+
+export type OperatorWindowRules = ReturnType<typeof installOperatorWindowRules>

@@ -1,0 +1,129 @@
+import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import type { DomainEvent } from '#contracts/core/envelopes.ts'
+import type { Catalog, ProjectDocument } from '#contracts/project/project-document.ts'
+
+export interface RecentProject {
+  readonly location: string
+  readonly title: string
+  readonly openedAt: string
+}
+
+export interface ProjectShellSnapshot {
+  readonly status: 'empty' | 'busy' | 'ready'
+  /** Rises with every project that becomes the open one. */
+  readonly generation: number
+  readonly projectId: string | null
+  readonly title: string
+  readonly revision: number | null
+  readonly location: string | null
+  readonly canSave: boolean
+  readonly catalog: Partial<Catalog> & { readonly compactMaterialIds?: readonly string[] }
+  readonly recentProjects: readonly RecentProject[]
+  readonly error: { readonly code: string; readonly message: string } | null
+  readonly warning: { readonly code: string; readonly message: string; readonly details?: unknown } | null
+  readonly runtimeStatus?: string
+}
+
+interface ProjectShellEvent extends DomainEvent {
+  readonly project?: ProjectDocument
+  readonly location?: string | null
+  readonly sessionGeneration?: number | null
+  readonly runtimeStatus?: string
+  readonly warning?: ProjectShellSnapshot['warning']
+}
+
+export interface ProjectShellReadModelOptions {
+  readonly service: { subscribe(listener: (event: DomainEvent) => void): () => void }
+  readonly recentProjects: { subscribe(listener: (list: readonly RecentProject[]) => void): () => void }
+}
+
+const READY_EVENTS = new Set(['project-shell.created.v1', 'project-shell.opened.v1', 'project-shell.recovered.v1'])
+
+const EMPTY: ProjectShellSnapshot = {
+  status: 'empty',
+  generation: 0,
+  projectId: null,
+  title: 'Нет открытого проекта',
+  revision: null,
+  location: null,
+  canSave: false,
+  catalog: { activePageId: 'page-1', pages: [] },
+  recentProjects: [],
+  error: null,
+  warning: null,
+}
+
+/** What the operator page knows of the open project: the only state that its controllers share. */
+export function createProjectShellReadModel({ service, recentProjects }: ProjectShellReadModelOptions) {
+  let state = EMPTY
+  let lastActivation: number | null | undefined
+  const listeners = new Set<(snapshot: ProjectShellSnapshot) => void>()
+
+  const snapshot = () => structuredClone(state)
+
+  function change(fields: Partial<ProjectShellSnapshot>): void {
+    state = { ...state, ...fields }
+    for (const listener of [...listeners]) listener(snapshot())
+  }
+
+  /** An activation, or the first event of a project whose activation this page missed. */
+  function opensAnother({ type, sessionGeneration }: ProjectShellEvent): boolean {
+    if (type === 'project-shell.activated.v1') return true
+    return READY_EVENTS.has(type) && (sessionGeneration === undefined || sessionGeneration !== lastActivation)
+  }
+
+  function onProjectEvent(event: ProjectShellEvent): void {
+    if (event.type === 'project-shell.profile-warning.v1') {
+      change({ warning: event.warning ?? null })
+      return
+    }
+    const { project } = event
+    if (!project) return
+    const generation = state.generation + (opensAnother(event) ? 1 : 0)
+    const activated = event.type === 'project-shell.activated.v1'
+    if (activated) lastActivation = event.sessionGeneration
+    const { catalog, materials = [] } = project.workspace ?? {}
+    const compactMaterialIds = materials.filter(({ settings }) => settings.compact === true).map(({ id }) => id)
+    change({
+      status: 'ready',
+      generation,
+      projectId: project.projectId,
+      title: project.title,
+      revision: project.revision,
+      location: event.location ?? null,
+      canSave: Boolean(project.projectId),
+      catalog: catalog ? { ...structuredClone(catalog), compactMaterialIds } : state.catalog,
+      error: null,
+      ...(activated ? { warning: null } : {}),
+      ...(event.runtimeStatus === undefined ? {} : { runtimeStatus: event.runtimeStatus }),
+    })
+  }
+
+  const subscriptions = [
+    service.subscribe((event) => onProjectEvent(event as ProjectShellEvent)),
+    recentProjects.subscribe((list) => change({ recentProjects: list })),
+  ]
+
+  return Object.freeze({
+    snapshot,
+    subscribe(listener: (snapshot: ProjectShellSnapshot) => void) {
+      listeners.add(listener)
+      listener(snapshot())
+      return () => void listeners.delete(listener)
+    },
+    setBusy: () => change({ status: 'busy', error: null }),
+    setError(error: unknown) {
+      const message = errorMessage(error)
+      change({
+        status: state.projectId ? 'ready' : 'empty',
+        error: { code: errorCode(error) ?? (message || 'PROJECT_OPERATION_FAILED'), message },
+      })
+    },
+    dispose() {
+      for (const unsubscribe of subscriptions) unsubscribe()
+      listeners.clear()
+    },
+  })
+}
+
+export type ProjectShellReadModel = ReturnType<typeof createProjectShellReadModel>

@@ -1,0 +1,58 @@
+import { dirname, resolve } from 'node:path'
+import {
+  cloneProjectDocument,
+  parseProjectSourceUri,
+  projectFileReferences,
+  resolveProjectFileUri,
+  type ProjectDocument,
+  type ProjectFileEntry,
+} from '#contracts/project/project-document.ts'
+
+export interface ProjectPathResolverOptions {
+  /** Finds a file outside the project folder by what is remembered of it. */
+  readonly fileReferenceIndex: {
+    resolve(id: string, fingerprint: unknown, lastKnownPath: string | null): Promise<string | undefined> | string | undefined
+  }
+  readonly exists: (path: string, entry: ProjectFileEntry) => Promise<boolean>
+}
+
+export interface ProjectPlace {
+  readonly projectDirectory?: string
+  readonly location?: string
+}
+
+/** Finds on this machine what the sources of an opened project point to. A missing file stays in the project. */
+export function createProjectPathResolver({ fileReferenceIndex, exists }: ProjectPathResolverOptions) {
+  if (typeof fileReferenceIndex?.resolve !== 'function' || typeof exists !== 'function')
+    throw new TypeError('Нужны FileReferenceIndex.resolve() и exists().')
+
+  async function locate(entry: ProjectFileEntry, folder: string): Promise<string | undefined> {
+    const { source } = entry
+    const reference = parseProjectSourceUri(source.uri)
+    if (reference.scheme !== 'project-file') {
+      const lastKnownPath = typeof source.lastKnownPath === 'string' ? source.lastKnownPath : null
+      return fileReferenceIndex.resolve(reference.id, source.fingerprint ?? null, lastKnownPath)
+    }
+    // What lies in the project folder is where the project is, wherever it was copied from.
+    delete source.lastKnownPath
+    if (Array.isArray(source.itemFiles))
+      source.itemPaths = source.itemFiles.map((uri: unknown) => resolveProjectFileUri(String(uri), folder))
+    return resolveProjectFileUri(source.uri, folder)
+  }
+
+  return async function resolveProjectPaths(document: ProjectDocument, { projectDirectory, location = '' }: ProjectPlace) {
+    const folder = projectDirectory ?? dirname(resolve(location))
+    const project = cloneProjectDocument(document)
+    const bindings: { materialId: string; resolvedPath: string }[] = []
+    const unresolved: { materialId: string; uri: string }[] = []
+    for (const { entry } of projectFileReferences(project)) {
+      const path = await locate(entry, folder)
+      const found = path !== undefined && path !== '' && (await exists(path, entry).catch(() => false))
+      if (found) {
+        entry.source.lastKnownPath = path
+        bindings.push({ materialId: entry.id, resolvedPath: path })
+      } else unresolved.push({ materialId: entry.id, uri: entry.source.uri })
+    }
+    return { project, bindings, unresolved }
+  }
+}

@@ -1,0 +1,352 @@
+import { mergeStreamAudioMix } from '#contracts/audio/stream-audio-mix.ts'
+import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import type { DomainEvent } from '#contracts/core/envelopes.ts'
+import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import { normalizeShowQueue } from '#contracts/queue/show-queue.ts'
+import {
+  bindOutputPage,
+  ensureOutputPage,
+  moveCatalog,
+  normalizeCatalog,
+  type CatalogMove,
+} from '#domain/catalog/catalog-rules.ts'
+import { createEmptyProject } from '#domain/project/empty-project.ts'
+import { createOperationBoundary, type OperationBoundary } from '../core/operation-boundary.ts'
+import { publishEvent } from '../core/publish-event.ts'
+import {
+  addPage,
+  removeOutputPage,
+  reorderPages,
+  requirePage,
+  requirePageName,
+  selectPage,
+  setCompact,
+  unlinkPageMaterial,
+  updatePage,
+  type PageUpdate,
+} from './catalog-edits.ts'
+import type { MissingProjectFile, ProjectStateCoordinator } from './project-state-coordinator.ts'
+import type { RestoreContext, RestoreFailure } from './restore-project-runtime.ts'
+
+type RuntimeStatus = 'restoring' | 'ready' | 'degraded' | 'cancelled'
+
+export interface ProjectApplicationServiceOptions {
+  readonly coordinator: ProjectStateCoordinator
+  readonly repository: { recoverPrevious(location: string): Promise<unknown> }
+  readonly recentProjects?: { remember(project: { location: string; title: string }): Promise<unknown> } | null
+  readonly idFactory: () => string
+  readonly now: () => string
+  /** Removes an ordinary page together with its materials from the project and from every service. */
+  readonly removeCatalogPage?: (pageId: string) => Promise<unknown>
+  readonly restoreRuntime?: (
+    project: ProjectDocument,
+    context: RestoreContext,
+  ) => Promise<{ readonly failures: readonly RestoreFailure[] } | void>
+  /** Writes where every material stands into the document, before each save. */
+  readonly captureRuntimeState?: ((document: ProjectDocument) => ProjectDocument) | null
+  /** Resolves when nobody writes the project in the background any more. */
+  readonly beforeSave?: () => Promise<unknown> | unknown
+  readonly runtimeRestoreTimeoutMs?: number
+}
+
+const LEGACY_ENDING = /\.lyrstudio$/i
+
+function missingFilesWarning(missing: readonly MissingProjectFile[]): string {
+  const named = missing.slice(0, 4).map(({ name }) => name)
+  const others = missing.length > 4 ? ` и ещё ${missing.length - 4}` : ''
+  return `Проект сохранён. Недоступные файлы не скопированы: ${named.join(', ')}${others}.`
+}
+
+/** What the operator does with a project: create, open, save, recover, and edit its material pages. */
+export function createProjectApplicationService({
+  coordinator,
+  repository,
+  recentProjects = null,
+  idFactory,
+  now,
+  removeCatalogPage,
+  restoreRuntime = async () => {},
+  captureRuntimeState = null,
+  beforeSave = () => {},
+  runtimeRestoreTimeoutMs = 60_000,
+}: ProjectApplicationServiceOptions) {
+  if ([coordinator?.activateNew, coordinator?.open, coordinator?.save].some((method) => typeof method !== 'function'))
+    throw new TypeError('Нужен ProjectStateCoordinator.')
+  if (typeof repository?.recoverPrevious !== 'function')
+    throw new TypeError('ProjectRepository должен поддерживать recoverPrevious().')
+  if (typeof idFactory !== 'function' || typeof now !== 'function') throw new TypeError('Нужны idFactory() и now().')
+
+  let location: string | null = null
+  /** Rises with every project that is about to replace the open one; older work then ends quietly. */
+  let useCase = 0
+  let disposed = false
+  let restorations: Promise<unknown> = Promise.resolve()
+  let restoring: OperationBoundary | undefined
+  const subscribers = new Set<(event: DomainEvent) => void>()
+
+  const startUseCase = () => {
+    useCase += 1
+    const own = useCase
+    return () => !disposed && useCase === own
+  }
+  const currentUseCase = () => {
+    const own = useCase
+    return () => !disposed && useCase === own
+  }
+
+  function snapshot(): ProjectDocument {
+    const project = coordinator.snapshot()
+    if (!project) throw new Error('PROJECT_NOT_OPEN')
+    return project
+  }
+
+  function publish(type: string, fields: object): void {
+    if (!disposed) publishEvent(subscribers, { type, ...fields })
+  }
+
+  const publishProject = (type: string, fields: object = {}) => publish(type, { project: snapshot(), location, ...fields })
+
+  const publishActivation = (type: string, fields: object) =>
+    publishProject(type, { sessionGeneration: coordinator.sessionToken?.() ?? null, ...fields })
+
+  const warn = (code: string, message: string, details?: unknown) =>
+    publish('project-shell.profile-warning.v1', { warning: { code, message, ...(details === undefined ? {} : { details }) } })
+
+  const stopListening = coordinator.subscribe((event) => {
+    const missing = (event.missingFiles ?? []) as readonly MissingProjectFile[]
+    if (event.type === 'project.saved.v1' && missing.length > 0)
+      warn('PROJECT_FILES_NOT_COPIED', missingFilesWarning(missing), missing)
+    if (event.type === 'project.updated.v1') publishProject('project-shell.updated.v1')
+  })
+
+  async function remember(place: string, title: string, isCurrent: () => boolean): Promise<void> {
+    try {
+      await recentProjects?.remember({ location: place, title })
+    } catch (error) {
+      if (isCurrent()) warn('RECENT_PROJECTS_UPDATE_FAILED', errorMessage(error))
+    }
+  }
+
+  async function runRestoration(
+    project: ProjectDocument,
+    boundary: OperationBoundary,
+    isCurrent: () => boolean,
+  ): Promise<RuntimeStatus> {
+    if (!isCurrent()) return 'cancelled'
+    const failures: RestoreFailure[] = []
+    try {
+      const outcome = await boundary.run(({ signal }) => restoreRuntime(project, { isCurrent, signal }), {
+        code: 'PROJECT_RUNTIME_RESTORE_TIMEOUT',
+        message: 'Истекло время восстановления источников проекта.',
+      })
+      failures.push(...(outcome?.failures ?? []))
+    } catch (error) {
+      const code = errorCode(error) ?? 'PROJECT_RUNTIME_RESTORE_FAILED'
+      failures.push({ block: 'Восстановление источников', code, message: errorMessage(error) })
+    }
+    if (!isCurrent()) return 'cancelled'
+    const unresolved = coordinator.unresolvedPaths()
+    if (unresolved.length > 0)
+      failures.push({
+        block: 'Файлы проекта',
+        code: 'PROJECT_FILES_UNAVAILABLE',
+        message: `Недоступные материалы: ${unresolved.length}.`,
+        details: unresolved,
+      })
+    if (failures.length === 0) return 'ready'
+    const told = failures.map(({ block, message }) => `${block}: ${message}`).join('; ')
+    const error = { code: 'PROJECT_RUNTIME_RESTORE_FAILED', message: `Проект открыт. Ошибки восстановления: ${told}` }
+    publishProject('project-shell.runtime.failed.v1', { runtimeStatus: 'degraded', error, failures })
+    warn(error.code, error.message, { failures })
+    return 'degraded'
+  }
+
+  /** One restoration at a time; a newer project cuts the one in progress short. */
+  async function restore(project: ProjectDocument, isCurrent: () => boolean): Promise<RuntimeStatus> {
+    restoring?.dispose(codedError('PROJECT_RUNTIME_REPLACED', 'Открыт другой проект.'))
+    const boundary = createOperationBoundary({ timeoutMs: runtimeRestoreTimeoutMs })
+    restoring = boundary
+    const result = restorations.then(() => runRestoration(project, boundary, isCurrent))
+    restorations = result.catch(() => {})
+    try {
+      return await result
+    } finally {
+      boundary.dispose()
+      if (restoring === boundary) restoring = undefined
+    }
+  }
+
+  async function create({ title = 'Новый проект' }: { readonly title?: string | undefined } = {}): Promise<ProjectDocument> {
+    const isCurrent = startUseCase()
+    location = null
+    const project = coordinator.activateNew(createEmptyProject({ projectId: idFactory(), now, title }))
+    publishActivation('project-shell.activated.v1', { reason: 'created', runtimeStatus: 'restoring' })
+    const runtimeStatus = await restore(project, isCurrent)
+    if (!isCurrent()) return project
+    publishActivation('project-shell.created.v1', { runtimeStatus })
+    return snapshot()
+  }
+
+  async function open({ location: place }: { readonly location: string }): Promise<ProjectDocument> {
+    const isCurrent = startUseCase()
+    const project = await coordinator.open(place)
+    if (!isCurrent()) return project
+    const legacy = LEGACY_ENDING.test(place)
+    location = legacy ? null : place
+    if (project.workspace.catalog) coordinator.updateActive(normalizeCatalog)
+    publishActivation('project-shell.activated.v1', { reason: 'opened', runtimeStatus: 'restoring' })
+    const runtimeStatus = await restore(snapshot(), isCurrent)
+    if (!isCurrent()) return project
+    if (!legacy) await remember(place, project.title, isCurrent)
+    if (!isCurrent()) return project
+    publishActivation('project-shell.opened.v1', { runtimeStatus })
+    if (legacy)
+      warn(
+        'LEGACY_PROJECT_IMPORTED',
+        'Проект Студии 1 открыт как копия. Сохраните его в формате Студии 2. Исходный файл не изменён.',
+        project.migrationReport,
+      )
+    return snapshot()
+  }
+
+  async function saveTo(place: string, isCurrent: () => boolean): Promise<ProjectDocument> {
+    await beforeSave()
+    if (!isCurrent()) throw codedError('PROJECT_SAVE_SUPERSEDED', 'Проект изменился до сохранения.')
+    if (captureRuntimeState) coordinator.updateActive(captureRuntimeState)
+    return coordinator.save(place)
+  }
+
+  async function save(): Promise<ProjectDocument> {
+    if (location === null) throw new Error('PROJECT_LOCATION_REQUIRED')
+    const isCurrent = currentUseCase()
+    const place = location
+    const saved = await saveTo(place, isCurrent)
+    await remember(place, saved.title, isCurrent)
+    if (isCurrent()) publishProject('project-shell.saved.v1')
+    return saved
+  }
+
+  async function saveAs({ location: place }: { readonly location: string }): Promise<ProjectDocument> {
+    const isCurrent = currentUseCase()
+    const saved = await saveTo(place, isCurrent)
+    if (!isCurrent()) return saved
+    location = place
+    await remember(place, saved.title, isCurrent)
+    if (isCurrent()) publishProject('project-shell.saved-as.v1')
+    return saved
+  }
+
+  async function recoverPrevious({ location: place }: { readonly location: string }): Promise<ProjectDocument> {
+    const isCurrent = startUseCase()
+    const before = coordinator.snapshot()
+    const session = coordinator.sessionToken()
+    await repository.recoverPrevious(place)
+    if (!isCurrent()) return snapshot()
+    try {
+      const project = await coordinator.open(place)
+      if (!isCurrent()) return project
+      location = place
+      publishActivation('project-shell.activated.v1', { reason: 'recovered', runtimeStatus: 'restoring' })
+      const runtimeStatus = await restore(project, isCurrent)
+      if (!isCurrent()) return project
+      await remember(place, project.title, isCurrent)
+      if (!isCurrent()) return project
+      publishActivation('project-shell.recovered.v1', { runtimeStatus })
+      return snapshot()
+    } catch (error) {
+      if (isCurrent() && before && coordinator.sessionToken() !== session) {
+        // Without a location: its next save must not land on the file that could not be recovered.
+        location = null
+        coordinator.activateNew(before)
+        publishActivation('project-shell.activated.v1', { reason: 'recovery-rollback', runtimeStatus: 'restoring' })
+        await restore(before, isCurrent)
+      }
+      throw error
+    }
+  }
+
+  const edit = (change: (document: ProjectDocument) => unknown): ProjectDocument =>
+    coordinator.updateActive((document) => void change(document))
+
+  function updateShowQueue(update: {
+    readonly projectId: string
+    readonly sessionGeneration: number
+    readonly queue: unknown
+  }): ProjectDocument {
+    const stale = () => codedError('PROJECT_SHOW_QUEUE_STALE', 'Открыт другой проект.')
+    if (update.sessionGeneration !== coordinator.sessionToken()) throw stale()
+    return edit((document) => {
+      if (document.projectId !== update.projectId) throw stale()
+      const next = normalizeShowQueue(update.queue)
+      const stored = document.workspace.showQueue
+      // An older page knows one queue only: its steps belong to the selected one.
+      if (stored?.version === 2 && next.version === 1) {
+        const selected = stored.queues.find(({ id }) => id === stored.selectedQueueId)
+        if (selected) selected.steps = next.steps
+      } else document.workspace.showQueue = next
+    })
+  }
+
+  async function removePage({ pageId }: { readonly pageId: string }): Promise<ProjectDocument> {
+    if (pageId === 'compositions') throw new Error('PROJECT_PAGE_AUTOMATIC')
+    const document = snapshot()
+    requirePage(document, pageId)
+    if (removeOutputPage(document, pageId)) return edit((current) => removeOutputPage(current, pageId))
+    if (document.workspace.catalog.pages.length === 1) throw codedError('PROJECT_LAST_PAGE', 'Последнюю страницу удалить нельзя.')
+    if (!removeCatalogPage) throw new Error('PROJECT_CATALOG_REMOVE_OWNER_REQUIRED')
+    await removeCatalogPage(pageId)
+    return snapshot()
+  }
+
+  async function dispose(): Promise<void> {
+    disposed = true
+    useCase += 1
+    restoring?.dispose()
+    stopListening()
+    subscribers.clear()
+    await restorations
+    await coordinator.whenIdle()
+  }
+
+  return Object.freeze({
+    create,
+    open,
+    save,
+    saveAs,
+    recoverPrevious,
+    updateShowQueue,
+    updateStreamAudioMix: ({ mix }: { readonly mix: unknown }) =>
+      edit(({ workspace }) => {
+        workspace.streamScene.audioMix = mergeStreamAudioMix(workspace.streamScene.audioMix, mix)
+      }),
+    createCatalogOutputPage: ({ outputId, name }: { readonly outputId: string; readonly name?: string | undefined }) =>
+      edit((document) => ensureOutputPage(document, outputId, name, { replace: true })),
+    ensureCatalogOutputPage: ({ outputId, name }: { readonly outputId: string; readonly name?: string | undefined }) =>
+      edit((document) => ensureOutputPage(document, outputId, name)),
+    bindCatalogOutputPage: ({ outputId, pageId }: { readonly outputId: string; readonly pageId: string | null }) =>
+      edit((document) => bindOutputPage(document, outputId, pageId)),
+    selectCatalogPage: ({ pageId }: { readonly pageId: string }) => edit((document) => selectPage(document, pageId)),
+    addCatalogPage: () => edit(addPage),
+    renameCatalogPage({ pageId, name }: { readonly pageId: string; readonly name: string }) {
+      const trimmed = requirePageName(name)
+      return edit((document) => (requirePage(document, pageId).name = trimmed))
+    },
+    reorderCatalogPages: (move: { readonly pageId: string; readonly targetId: string; readonly after?: boolean | undefined }) =>
+      edit((document) => reorderPages(document, move.pageId, move.targetId, move.after === true)),
+    moveCatalogMaterial: (move: CatalogMove) => edit((document) => moveCatalog(document, move)),
+    updateCatalogPage: (update: PageUpdate) => edit((document) => updatePage(document, update)),
+    removePageMaterial: ({ pageId, materialId }: { readonly pageId: string; readonly materialId: string }) =>
+      edit((document) => unlinkPageMaterial(document, pageId, materialId)),
+    setMaterialCompact: ({ materialId, compact }: { readonly materialId: string; readonly compact: boolean }) =>
+      edit((document) => setCompact(document, materialId, compact)),
+    removeCatalogPage: removePage,
+    getCurrentLocation: () => location,
+    subscribe(listener: (event: DomainEvent) => void) {
+      subscribers.add(listener)
+      return () => void subscribers.delete(listener)
+    },
+    dispose,
+  })
+}
+
+export type ProjectApplicationService = ReturnType<typeof createProjectApplicationService>

@@ -1,0 +1,216 @@
+import { codedError } from '#contracts/core/coded-error.ts'
+import { deepEqual } from '#contracts/core/deep-equal.ts'
+import type { DomainEvent } from '#contracts/core/envelopes.ts'
+import {
+  cloneProjectDocument,
+  projectFileReferences,
+  validateProjectDocument,
+  type ProjectDocument,
+} from '#contracts/project/project-document.ts'
+import { recoverLegacyUnpagedMaterials } from '#domain/catalog/catalog-rules.ts'
+import { publishEvent } from '../core/publish-event.ts'
+
+/** A file that a save copied beside the project, and the source that now names it. */
+export interface ProjectFileBinding {
+  readonly key: string
+  readonly source: Readonly<Record<string, unknown>>
+  readonly sourceUrl?: string
+}
+
+export interface MissingProjectFile {
+  readonly id: string
+  readonly name: string
+  readonly uri: string
+}
+
+export interface ProjectWriteResult {
+  readonly location: string
+  readonly bytes: number
+  readonly revision: number
+  readonly fileBindings?: readonly ProjectFileBinding[]
+  readonly missingFiles?: readonly MissingProjectFile[]
+}
+
+export interface ProjectRepository {
+  read(location: string, options: { readonly raw: true }): Promise<unknown>
+  writeAtomic(location: string, document: ProjectDocument): Promise<ProjectWriteResult>
+}
+
+export interface UnresolvedFile {
+  readonly materialId: string
+  readonly uri: string
+}
+
+export interface ResolvedProject {
+  readonly project: ProjectDocument
+  readonly bindings?: readonly { readonly materialId: string; readonly resolvedPath: string }[]
+  readonly unresolved?: readonly UnresolvedFile[]
+}
+
+export interface ProjectStateCoordinatorOptions {
+  readonly repository: ProjectRepository
+  /** Any stored document, of any supported generation, as one of today. */
+  readonly migrate: (document: unknown) => Promise<ProjectDocument> | ProjectDocument
+  readonly resolvePaths?: (
+    document: ProjectDocument,
+    place: { readonly location: string },
+  ) => Promise<ResolvedProject | ProjectDocument> | ResolvedProject | ProjectDocument
+  readonly now: () => string
+}
+
+interface OpenCandidate {
+  readonly generation: number
+  readonly location: string
+  readonly project: ProjectDocument
+  readonly bindings: NonNullable<ResolvedProject['bindings']>
+  readonly unresolved: readonly UnresolvedFile[]
+}
+
+/** The one owner of the open project. Everybody else works on copies and changes it through `updateActive`. */
+export function createProjectStateCoordinator({
+  repository,
+  migrate,
+  resolvePaths = (document) => document,
+  now,
+}: ProjectStateCoordinatorOptions) {
+  for (const method of ['read', 'writeAtomic'] as const)
+    if (typeof repository?.[method] !== 'function') throw new TypeError(`ProjectRepository должен реализовать ${method}().`)
+  if (typeof migrate !== 'function' || typeof now !== 'function') throw new TypeError('Нужны migrate() и now().')
+
+  let active: ProjectDocument | undefined
+  /** The project as it stands on disk; the same record as `active` until the first change. */
+  let baseline: ProjectDocument | undefined
+  let unresolved: readonly UnresolvedFile[] = []
+  /** Rises with every change of the document. */
+  let generation = 0
+  /** Rises whenever another project becomes the open one. */
+  let session = 0
+  let saves: Promise<unknown> = Promise.resolve()
+  const subscribers = new Set<(event: DomainEvent) => void>()
+
+  function requireActive(): ProjectDocument {
+    if (!active) throw new Error('PROJECT_NOT_OPEN')
+    return active
+  }
+
+  function publish(type: string, fields: object = {}): ProjectDocument {
+    const { projectId, revision } = requireActive()
+    publishEvent(subscribers, { type, projectId, revision, generation, ...fields })
+    return cloneProjectDocument(requireActive())
+  }
+
+  async function prepareOpen(location: string): Promise<OpenCandidate> {
+    generation += 1
+    const own = generation
+    const current = cloneProjectDocument(await migrate(await repository.read(location, { raw: true })))
+    const resolved = await resolvePaths(recoverLegacyUnpagedMaterials(current), { location })
+    const result: ResolvedProject = 'workspace' in resolved ? { project: resolved } : resolved
+    return Object.freeze({
+      generation: own,
+      location,
+      project: cloneProjectDocument(result.project),
+      bindings: structuredClone(result.bindings ?? []),
+      unresolved: structuredClone(result.unresolved ?? []),
+    })
+  }
+
+  function commitPrepared(candidate: OpenCandidate): ProjectDocument {
+    if (candidate?.generation !== generation) throw new Error('PROJECT_CANDIDATE_STALE')
+    active = baseline = cloneProjectDocument(candidate.project)
+    unresolved = candidate.unresolved
+    session += 1
+    return publish('project.committed.v1')
+  }
+
+  function activateNew(document: ProjectDocument): ProjectDocument {
+    const copy = cloneProjectDocument(document)
+    generation += 1
+    session += 1
+    active = copy
+    baseline = undefined
+    unresolved = []
+    return publish('project.created.v1')
+  }
+
+  /** Points entries at the copies beside the project, but leaves alone what was changed while the file was written. */
+  function applyBindings(target: ProjectDocument, written: ProjectDocument, bindings: readonly ProjectFileBinding[]): void {
+    const byKey = new Map(bindings.map((binding) => [binding.key, binding]))
+    const writtenEntries = new Map(projectFileReferences(written).map(({ key, entry }) => [key, entry]))
+    for (const { key, entry } of projectFileReferences(target)) {
+      const binding = byKey.get(key)
+      const before = writtenEntries.get(key)
+      if (!binding || !before) continue
+      if (!deepEqual(entry.source, before.source) || entry.sourceUrl !== before.sourceUrl) continue
+      entry.source = structuredClone(binding.source) as typeof entry.source
+      if (binding.sourceUrl !== undefined) entry.sourceUrl = binding.sourceUrl
+    }
+  }
+
+  async function write(location: string, ownSession: number, ownProject: string): Promise<ProjectDocument> {
+    const requireCurrent = (): ProjectDocument => {
+      if (session !== ownSession || active?.projectId !== ownProject)
+        throw codedError('PROJECT_SAVE_SUPERSEDED', 'Сохранённый проект уже не является текущим.')
+      return active
+    }
+    const written = cloneProjectDocument(requireCurrent())
+    written.revision += 1
+    written.updatedAt = now()
+    const { fileBindings = [], missingFiles = [] } = await repository.writeAtomic(location, cloneProjectDocument(written))
+    // Edits made while the file was written are in the active document: only what the save itself decides is set.
+    const next = cloneProjectDocument(requireCurrent())
+    next.revision = written.revision
+    next.updatedAt = written.updatedAt
+    if (fileBindings.length > 0) {
+      applyBindings(next, written, fileBindings)
+      applyBindings(written, structuredClone(written), fileBindings)
+    }
+    baseline = validateProjectDocument(written)
+    active = validateProjectDocument(next)
+    return publish('project.saved.v1', { missingFiles })
+  }
+
+  async function save(location: string): Promise<ProjectDocument> {
+    const { projectId } = requireActive()
+    const ownSession = session
+    const result = saves.then(() => write(location, ownSession, projectId))
+    saves = result.catch(() => {})
+    return result
+  }
+
+  function updateActive(mutator: (document: ProjectDocument) => ProjectDocument | void): ProjectDocument {
+    const current = requireActive()
+    if (typeof mutator !== 'function') throw new TypeError('Нужен mutator проекта.')
+    const copy = cloneProjectDocument(current)
+    const next = cloneProjectDocument(mutator(copy) ?? copy)
+    active = next
+    generation += 1
+    return publish('project.updated.v1')
+  }
+
+  function hasUnsavedChanges(): boolean {
+    if (!active || active === baseline) return false
+    if (!baseline) return true
+    const content = ({ revision: _revision, updatedAt: _updatedAt, ...rest }: ProjectDocument) => rest
+    return !deepEqual(content(active), content(baseline))
+  }
+
+  return Object.freeze({
+    prepareOpen,
+    commitPrepared,
+    open: async (location: string) => commitPrepared(await prepareOpen(location)),
+    activateNew,
+    save,
+    updateActive,
+    snapshot: () => (active ? cloneProjectDocument(active) : null),
+    hasUnsavedChanges,
+    subscribe(listener: (event: DomainEvent) => void) {
+      subscribers.add(listener)
+      return () => void subscribers.delete(listener)
+    },
+    whenIdle: async () => void (await saves),
+    sessionToken: () => session,
+    unresolvedPaths: () => structuredClone(unresolved),
+  })
+}
+
+export type ProjectStateCoordinator = ReturnType<typeof createProjectStateCoordinator>
