@@ -1,0 +1,39 @@
+import { describe, expect, it } from 'vitest'
+import { build, createComposition, planOf } from './composition.ts'
+
+const settle = async (disposers: readonly (() => unknown)[]) => void (await Promise.all(disposers.map((dispose) => dispose())))
+
+describe('composition', () => {
+  it('builds steps in their order, whoever fills them, and refuses two owners of one step', async () => {
+    const built: string[] = []
+    const step = (name: string) => () => void built.push(name)
+    const steps = { 1: 'first', 2: 'second', 3: 'third' } as const
+    const late = { name: 'late', steps: { 3: step('c') } }
+    const early = { name: 'early', steps: { 1: step('a') } }
+    const plan = planOf(steps, [late, early])
+    expect(plan.map(({ section }) => section)).toEqual(['early', undefined, 'late'])
+    await build(undefined, plan)
+    expect(built).toEqual(['a', 'c'])
+    expect(() => planOf(steps, [late, { name: 'other', steps: { 3: step('x') } }])).toThrow('late and other')
+  })
+
+  it('closes by place, lets neighbours close together, and ends a step at its first failure', async () => {
+    const composition = createComposition<object, object, 'media' | 'project'>(settle)
+    const log: string[] = []
+    const slow = (name: string) => async () => {
+      log.push(`${name} starts`)
+      await new Promise((resolve) => setTimeout(resolve, 5))
+      log.push(`${name} ends`)
+    }
+    composition.atShutdown('media', 2, slow('b'), { together: true })
+    composition.atShutdown('media', 2, slow('c'), { together: true })
+    composition.atShutdown('media', 1, slow('a'))
+    await composition.runShutdown('media')
+    expect(log).toEqual(['a starts', 'a ends', 'b starts', 'c starts', 'b ends', 'c ends'])
+
+    composition.atShutdown('project', 1, () => Promise.reject(new Error('stuck')))
+    composition.atShutdown('project', 2, () => log.push('never'))
+    await expect(composition.runShutdown('project')).rejects.toThrow('stuck')
+    expect(log).not.toContain('never')
+  })
+})

@@ -1,0 +1,244 @@
+import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
+import { createProjectCommand, type ProjectCommand } from '#contracts/project/project-command.ts'
+import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import type { ProjectShellReadModel, ProjectShellSnapshot } from './project-shell-read-model.ts'
+
+export interface ProjectCommandResult {
+  readonly ok: boolean
+  readonly project: ProjectDocument
+}
+
+/** How the operator answered a question about unsaved work. */
+export type SaveDecision = boolean | 'discard' | { readonly action: 'save' | 'finder'; readonly name?: string }
+
+export interface ProjectShellActions {
+  create(): Promise<ProjectCommandResult | null>
+  open(): Promise<ProjectCommandResult | null>
+  openRecent(location: string): Promise<ProjectCommandResult | null>
+  save(): Promise<ProjectCommandResult | null>
+  saveAs(): Promise<ProjectCommandResult | null>
+  recover(): Promise<ProjectCommandResult | null>
+}
+
+export type CatalogActions = ReturnType<typeof catalogActions>
+
+export interface ProjectShellView {
+  render(snapshot: ProjectShellSnapshot): void
+  bind(actions: ProjectShellActions): void
+  bindCatalogActions?(actions: CatalogActions): void
+  reportSaveError?(error: unknown): unknown
+  dispose?(): void
+}
+
+export interface ProjectShellControllerOptions {
+  readonly view: ProjectShellView
+  readonly commandPort: { handle(command: ProjectCommand): Promise<ProjectCommandResult> }
+  readonly readModel: ProjectShellReadModel
+  readonly dialogs: { openProject(): Promise<string | null>; saveProject(name: string): Promise<string | null> }
+  readonly idFactory: () => string
+  readonly now: () => string
+  /** Brings edits that still wait in the page's panes to the main process. */
+  readonly beforeSave?: () => Promise<unknown>
+  readonly hasUnsavedChanges?: () => Promise<boolean>
+  readonly confirmClose?: (snapshot: ProjectShellSnapshot) => Promise<SaveDecision>
+  /** The same question, asked before another project takes the place of one with unsaved work. */
+  readonly confirmReplace?: (snapshot: ProjectShellSnapshot) => Promise<SaveDecision>
+  /** Asked before the last save gives way to the copy before it. */
+  readonly confirmRecover?: (snapshot: ProjectShellSnapshot) => Promise<boolean>
+}
+
+type Send = (type: ProjectCommand['type'], payload: object) => Promise<ProjectCommandResult | null>
+
+const catalogActions = (send: Send) =>
+  Object.freeze({
+    sendCatalog: send,
+    updateCatalogPage: (payload: object) => send('catalog.page.update.v1', payload),
+    unlinkCatalogMaterial: (pageId: string, materialId: string) => send('catalog.material.unlink.v1', { pageId, materialId }),
+    compactCatalogMaterial: (materialId: string, compact: boolean) =>
+      send('catalog.material.compact.v1', { materialId, compact }),
+    selectCatalogPage: (pageId: string) => send('catalog.page.select.v1', { pageId }),
+    addCatalogPage: () => send('catalog.page.add.v1', {}),
+    renameCatalogPage: (pageId: string, name: string) => send('catalog.page.rename.v1', { pageId, name }),
+    removeCatalogPage: (pageId: string) => send('catalog.page.remove.v1', { pageId }),
+    reorderCatalogPages: (pageId: string, targetId: string, after = false) =>
+      send('catalog.page.reorder.v1', { pageId, targetId, after }),
+    moveCatalogMaterial: (materialId: string, pageId: string, targetId: string | null = null, after = false) =>
+      send('catalog.material.move.v1', { materialId, pageId, targetId, after }),
+  })
+
+/** The file's name as the operator knows it: without folder and ending. */
+export function projectFileName(location: string | null): string {
+  return (
+    (location ?? '')
+      .split(/[\\/]/)
+      .at(-1)
+      ?.replace(/\.lyrstudio2?$/i, '') ?? ''
+  )
+}
+
+/** One task at a time: whoever asks while it runs gets the same answer. */
+function singleFlight<Result>() {
+  let running: Promise<Result> | undefined
+  return {
+    running: () => running,
+    run(task: () => Promise<Result>): Promise<Result> {
+      if (running) return running
+      const current = task().finally(() => {
+        if (running === current) running = undefined
+      })
+      running = current
+      return current
+    },
+  }
+}
+
+/** Turns the operator's project and page actions into commands, and decides whether unsaved work may go. */
+export function createProjectShellController({
+  view,
+  commandPort,
+  readModel,
+  dialogs,
+  idFactory,
+  now,
+  beforeSave = async () => {},
+  hasUnsavedChanges,
+  confirmClose = async () => false,
+  confirmReplace = confirmClose,
+  confirmRecover = async () => true,
+}: ProjectShellControllerOptions) {
+  const saving = singleFlight<ProjectCommandResult | null>()
+  const closing = singleFlight<boolean>()
+
+  const generation = () => readModel.snapshot().generation
+  const superseded = (message: string) => codedError('PROJECT_SAVE_SUPERSEDED', message)
+
+  const send: Send = async (type, payload) => {
+    const before = generation()
+    readModel.setBusy()
+    try {
+      if (type === 'project.save.v1' || type === 'project.save-as.v1') {
+        await beforeSave()
+        if (generation() !== before) throw superseded('Проект изменился до сохранения.')
+      }
+      return await commandPort.handle(createProjectCommand({ type, commandId: idFactory(), createdAt: now(), payload }))
+    } catch (error) {
+      readModel.setError(error)
+      return null
+    }
+  }
+
+  async function runSave(withDialog: boolean, suggestion: string): Promise<ProjectCommandResult | null> {
+    const before = generation()
+    try {
+      const location = withDialog ? await dialogs.saveProject(suggestion) : undefined
+      if (location === null) return null
+      if (generation() !== before) throw superseded('За время выбора файла был открыт другой проект. Повторите сохранение.')
+      const result = await (location === undefined ? send('project.save.v1', {}) : send('project.save-as.v1', { location }))
+      const { error } = readModel.snapshot()
+      if (!result && error) view.reportSaveError?.(error)
+      return result
+    } catch (error) {
+      readModel.setError(error)
+      view.reportSaveError?.(error)
+      return null
+    }
+  }
+
+  const save = (withDialog = readModel.snapshot().location === null, suggestion = readModel.snapshot().title) =>
+    saving.run(() => runSave(withDialog, suggestion))
+
+  async function isUnsaved(): Promise<boolean> {
+    if (!hasUnsavedChanges) return true
+    try {
+      await beforeSave()
+    } catch {
+      // What could not be brought over is certainly not in the file.
+      return true
+    }
+    return hasUnsavedChanges()
+  }
+
+  /** Whether the open project may go: it is saved, or the operator lets it go. */
+  async function settleUnsavedWork(
+    ask: (snapshot: ProjectShellSnapshot) => Promise<SaveDecision>,
+    onInteractive: () => void,
+  ): Promise<boolean> {
+    await saving.running()
+    const snapshot = readModel.snapshot()
+    if (snapshot.projectId === null) return true
+    const replaced = () => generation() !== snapshot.generation
+    const unsaved = await isUnsaved()
+    if (replaced()) return false
+    if (!unsaved) return true
+
+    onInteractive()
+    const decision = await ask(snapshot)
+    if (replaced()) return false
+    if (decision === 'discard') return true
+    const action = typeof decision === 'object' ? decision?.action : decision === true ? 'save' : undefined
+    if (action !== 'save' && action !== 'finder') return false
+
+    const name = (typeof decision === 'object' ? decision.name?.trim() : '') ?? ''
+    const renamed = name !== '' && name !== projectFileName(snapshot.location)
+    const result = await save(snapshot.location === null || action === 'finder' || renamed, name || snapshot.title)
+    if (result?.ok !== true || replaced()) return false
+
+    const stillUnsaved = hasUnsavedChanges ? await hasUnsavedChanges() : false
+    if (replaced()) return false
+    if (stillUnsaved || (readModel.snapshot().revision ?? 0) > result.project.revision) {
+      const message = 'После сохранения проект изменился. Повторите закрытие, чтобы сохранить последние изменения.'
+      view.reportSaveError?.({ message })
+      return false
+    }
+    return true
+  }
+
+  /** Another project takes the place of the open one only when its work is safe or let go. */
+  async function replace(command: () => Promise<ProjectCommandResult | null>): Promise<ProjectCommandResult | null> {
+    try {
+      if (!(await settleUnsavedWork(confirmReplace, () => {}))) return null
+    } catch (error) {
+      readModel.setError(error)
+      return null
+    }
+    return command()
+  }
+
+  const actions: ProjectShellActions = Object.freeze({
+    create: () => replace(() => send('project.create.v1', { title: 'Новый проект' })),
+    async open() {
+      const location = await dialogs.openProject()
+      return location === null ? null : replace(() => send('project.open.v1', { location }))
+    },
+    openRecent: (location) => replace(() => send('project.open.v1', { location })),
+    save: () => save(),
+    saveAs: () => save(true),
+    async recover() {
+      const snapshot = readModel.snapshot()
+      if (snapshot.location === null || !(await confirmRecover(snapshot))) return null
+      if (generation() !== snapshot.generation) return null
+      return send('project.recover-previous.v1', { location: snapshot.location })
+    },
+  })
+
+  view.bind(actions)
+  view.bindCatalogActions?.(catalogActions(send))
+  const unsubscribe = readModel.subscribe((snapshot) => view.render(snapshot))
+
+  return Object.freeze({
+    requestClose: ({ onInteractive = () => {} }: { readonly onInteractive?: () => void } = {}) =>
+      closing.run(() => settleUnsavedWork(confirmClose, onInteractive)),
+    /** For whatever else replaces the open project: true when nothing would be lost. */
+    confirmReplacement: () =>
+      settleUnsavedWork(confirmReplace, () => {}).catch((error: unknown) => {
+        view.reportSaveError?.({ message: errorMessage(error) })
+        return false
+      }),
+    dispose() {
+      unsubscribe()
+      view.dispose?.()
+    },
+  })
+}
+
+export type ProjectShellController = ReturnType<typeof createProjectShellController>
