@@ -1,0 +1,8 @@
+import { codedError, type CodedError } from './coded-error.ts'
+
+export type RefuseWith = (code: string, message: string, details?: Readonly<Record<string, unknown>>) => CodedError
+
+/** Makes the errors of one contract. They carry its name, and details even when there is nothing to tell. */
+export function namedErrors(name: string): RefuseWith {
+  return (code, message, details = {}) => Object.assign(codedError(code, message, { details }), { name })
+}
