@@ -167,15 +167,18 @@ export interface Channels {
   handle(channel: string, handler: (sender: Sender, ...args: readonly unknown[]) => unknown): Unsubscribe
   removeHandler(channel: string): void
   /** One-way messages of pages. */
-  on(channel: string, listener: (sender: Sender, payload: unknown, ports: readonly MessagePort[]) => void): Unsubscribe
+  on(channel: string, listener: (sender: Sender, payload: unknown) => void): Unsubscribe
 }
 
-/** One end of a pipe. Messages wait until `start()`, arrive in order, and cross as structured copies. */
+/**
+ * One end of a pipe. Messages wait until `start()`, arrive in order, and cross as structured copies. Either end can be
+ * handed over once, unstarted, to a page or a worker process; between those two the messages take a road of their own.
+ */
 export interface MessagePort {
-  postMessage(message: unknown, ports?: readonly MessagePort[]): void
+  postMessage(message: unknown): void
   start(): void
   close(): void
-  on(name: 'message', listener: (message: unknown, ports: readonly MessagePort[]) => void): Unsubscribe
+  on(name: 'message', listener: (message: unknown) => void): Unsubscribe
   on(name: 'close', listener: () => void): Unsubscribe
 }
 
@@ -312,7 +315,7 @@ export interface UtilityProcess {
   readonly pid: number | undefined
   postMessage(message: unknown, ports?: readonly MessagePort[]): void
   kill(): void
-  on(name: 'message', listener: (message: unknown, ports: readonly MessagePort[]) => void): Unsubscribe
+  on(name: 'message', listener: (message: unknown) => void): Unsubscribe
   on(name: 'exit', listener: (code: number | null) => void): Unsubscribe
 }
 

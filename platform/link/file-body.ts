@@ -1,0 +1,68 @@
+import { open } from 'node:fs/promises'
+import { extname } from 'node:path'
+
+const CHUNK = 256 * 1024
+
+const CONTENT_TYPES: Readonly<Record<string, string>> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.map': 'application/json',
+  '.wasm': 'application/wasm',
+  '.woff2': 'font/woff2',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.gif': 'image/gif',
+  '.bmp': 'image/bmp',
+  '.pdf': 'application/pdf',
+  '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
+  '.wav': 'audio/wav',
+  '.mp3': 'audio/mpeg',
+}
+
+/** The bytes from `start` to `end` (inclusive) of a file, read as fast as they are taken. Ending the stream closes it. */
+export async function fileBody(path: string, start: number, end: number): Promise<ReadableStream<Uint8Array>> {
+  const file = await open(path)
+  let at = start
+  return new ReadableStream<Uint8Array>(
+    {
+      async pull(controller) {
+        try {
+          const buffer = Buffer.allocUnsafe(Math.min(CHUNK, end - at + 1))
+          const { bytesRead } = buffer.length > 0 ? await file.read(buffer, 0, buffer.length, at) : { bytesRead: 0 }
+          // A file that shrank meanwhile must not look like a whole answer.
+          if (bytesRead === 0 && at <= end) throw new Error(`${path} ended before its announced length`)
+          at += bytesRead
+          if (bytesRead > 0) controller.enqueue(buffer.subarray(0, bytesRead))
+          if (at > end) {
+            await file.close()
+            controller.close()
+          }
+        } catch (error) {
+          await file.close()
+          throw error
+        }
+      },
+      cancel: () => file.close(),
+    },
+    { highWaterMark: 0 },
+  )
+}
+
+/** A file of this machine as a response with its type and length. Fails when there is no such file. */
+export async function fetchFile(path: string): Promise<Response> {
+  const file = await open(path)
+  const status = await file.stat().finally(() => file.close())
+  if (!status.isFile()) throw new Error(`${path} is not a file`)
+  const headers = {
+    'Content-Type': CONTENT_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream',
+    'Content-Length': String(status.size),
+  }
+  return new Response(status.size === 0 ? null : await fileBody(path, 0, status.size - 1), { headers })
+}

@@ -1,0 +1,58 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { MEDIA_ADDRESS, MEDIA_SCHEMES, PLAYER_SCHEME } from '../page/media-address.ts'
+import type { MediaSchemes } from '../shell.ts'
+import { fetchFile } from './file-body.ts'
+import { sendResponse } from './send-response.ts'
+
+type Handler = Parameters<MediaSchemes['handle']>[1]
+
+/** Who asks for a medium: the storage partition of the page, and whether it is the operator page's. */
+export interface PageSession {
+  readonly partition: string | undefined
+  readonly operator: boolean
+}
+
+/** The handlers of the media addresses, one set for each partition. Pages reach them as paths of their own origin. */
+export function createMediaSchemes() {
+  const handlers = new Map<string, Handler>()
+  const key = (scheme: string, partition: string | undefined) => `${scheme} ${partition ?? ''}`
+
+  const schemes: MediaSchemes = Object.freeze({
+    handle(scheme: string, handler: Handler, partition?: string) {
+      if (!MEDIA_SCHEMES.includes(scheme)) throw new Error(`Unknown media scheme "${scheme}"`)
+      const name = key(scheme, partition)
+      if (handlers.has(name)) throw new Error(`The media scheme "${scheme}" has a handler already`)
+      handlers.set(name, handler)
+      return () => {
+        if (handlers.get(name) === handler) handlers.delete(name)
+      }
+    },
+    fetchFile,
+  })
+
+  async function answer(session: PageSession, request: IncomingMessage, out: ServerResponse): Promise<void> {
+    const [scheme = '', ...rest] = (request.url ?? '').slice(MEDIA_ADDRESS.length).split('/')
+    const handler = handlers.get(key(scheme, session.partition))
+    // These addresses name any file of the machine: only the page that the operator works in may ask for them.
+    if (!handler || (scheme === PLAYER_SCHEME && !session.operator)) {
+      await sendResponse(new Response('Not found', { status: 404 }), out, { headOnly: request.method === 'HEAD' })
+      return
+    }
+    const gone = new AbortController()
+    out.once('close', () => gone.abort())
+    const headers = new Headers()
+    if (request.headers.range !== undefined) headers.set('Range', request.headers.range)
+    // The server lets only the studio's own pages in. To the handlers their origin is "null", as for pages out of files.
+    if (request.headers.origin !== undefined) headers.set('Origin', 'null')
+    try {
+      const url = `${scheme}://${rest.join('/')}`
+      const method = request.method ?? 'GET'
+      await sendResponse(await handler({ url, method, headers, signal: gone.signal }), out, { headOnly: method === 'HEAD' })
+    } catch {
+      // No answer: the page sees a failed load, as the handler wants it.
+      out.destroy()
+    }
+  }
+
+  return { schemes, answer }
+}
