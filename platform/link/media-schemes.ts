@@ -8,17 +8,17 @@ type Handler = Parameters<MediaSchemes['handle']>[1]
 
 /** Who asks for a medium: the storage partition of the page, and whether it is the operator page's. */
 export interface PageSession {
-  readonly partition: string | undefined
+  readonly partition: string
   readonly operator: boolean
 }
 
 /** The handlers of the media addresses, one set for each partition. Pages reach them as paths of their own origin. */
 export function createMediaSchemes() {
   const handlers = new Map<string, Handler>()
-  const key = (scheme: string, partition: string | undefined) => `${scheme} ${partition ?? ''}`
+  const key = (scheme: string, partition: string) => `${scheme} ${partition}`
 
   const schemes: MediaSchemes = Object.freeze({
-    handle(scheme: string, handler: Handler, partition?: string) {
+    handle(scheme: string, handler: Handler, partition = '') {
       if (!MEDIA_SCHEMES.includes(scheme)) throw new Error(`Unknown media scheme "${scheme}"`)
       const name = key(scheme, partition)
       if (handlers.has(name)) throw new Error(`The media scheme "${scheme}" has a handler already`)

@@ -82,7 +82,8 @@ export function createPageConnection({ page, desk, openRoad }: PageConnectionOpt
     connect,
     close,
     send: (channel: string, payload: unknown, withPorts: readonly MessagePort[]) => {
-      ports.handOver(withPorts, (ids) => send([Frame.Notice, channel, payload, ids]))
+      if (closed) withPorts.forEach((port) => port.close())
+      else ports.handOver(withPorts, (ids) => send([Frame.Notice, channel, payload, ids]))
     },
   }
 }

@@ -5,7 +5,7 @@ import { join, normalize, sep } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { WebSocketServer } from 'ws'
 import { MEDIA_ADDRESS } from '../page/media-address.ts'
-import type { MessagePort, Page, PageKind } from '../shell.ts'
+import type { Page, PageKind } from '../shell.ts'
 import { createChannels } from './channels.ts'
 import { fetchFile } from './file-body.ts'
 import { LINK_ADDRESS, type PagePass, ROAD_ADDRESS } from './frames.ts'
@@ -50,6 +50,8 @@ export interface AdmittedPage {
    * has it speaks as this page. Good for one load.
    */
   readonly secret: string
+  /** A notice to the page. It waits while the page loads, and is dropped once the page is forgotten. */
+  readonly send: PageConnection['send']
 }
 
 export interface PageCookie {
@@ -131,7 +133,7 @@ export async function startPageServer({ pagesFolder }: { readonly pagesFolder: s
   }
 
   /** To be called before every load of the page. */
-  function admitPage({ page, kind, pageArguments = [], environment = {}, partition }: PageAdmission): AdmittedPage {
+  function admitPage({ page, kind, pageArguments = [], environment = {}, partition = '' }: PageAdmission): AdmittedPage {
     const connection = pages.get(page.id) ?? createPageConnection({ page, desk, openRoad })
     pages.set(page.id, connection)
     forgetExpected(connection)
@@ -148,14 +150,8 @@ export async function startPageServer({ pagesFolder }: { readonly pagesFolder: s
         sameSite: 'Strict',
       },
       secret: JSON.stringify(pass),
+      send: connection.send,
     }
-  }
-
-  /** A notice to a page. It waits while the page loads; to a page that is forgotten it is dropped. */
-  function send(id: number, channel: string, payload?: unknown, ports: readonly MessagePort[] = []): void {
-    const connection = pages.get(id)
-    if (connection) connection.send(channel, payload, ports)
-    else for (const port of ports) port.close()
   }
 
   function forgetPage(id: number): void {
@@ -179,7 +175,7 @@ export async function startPageServer({ pagesFolder }: { readonly pagesFolder: s
   }
 
   const { port } = server.address() as AddressInfo
-  return { port, admitPage, forgetPage, send, channels: desk.channels, schemes: media.schemes, dispose }
+  return { port, admitPage, forgetPage, channels: desk.channels, schemes: media.schemes, dispose }
 }
 
 export type PageServer = Awaited<ReturnType<typeof startPageServer>>

@@ -71,8 +71,9 @@ export function encodeValue(value: unknown): Uint8Array<ArrayBuffer> {
   }
 }
 
-export function decodeValue(bytes: Uint8Array): unknown {
-  const reader = new Reader(bytes)
+/** `buffers` collects the memory of the binary parts, for handing the value on without a copy. */
+export function decodeValue(bytes: Uint8Array, buffers: ArrayBufferLike[] = []): unknown {
+  const reader = new Reader(bytes, buffers)
   const value = reader.value(0)
   if (reader.at !== bytes.length) throw damaged()
   return value
@@ -284,9 +285,11 @@ class Reader {
   at = 0
   private readonly bytes: Uint8Array
   private readonly view: DataView
+  private readonly buffers: ArrayBufferLike[]
   private readonly keys: string[] = []
 
-  constructor(bytes: Uint8Array) {
+  constructor(bytes: Uint8Array, buffers: ArrayBufferLike[]) {
+    this.buffers = buffers
     // Node's own byte blocks cut slices without copying; plain ones copy.
     this.bytes = new Uint8Array(bytes.buffer, bytes.byteOffset, bytes.byteLength)
     this.view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
@@ -348,8 +351,7 @@ class Reader {
         return this.error()
       case Tag.Buffer: {
         const length = this.count()
-        const start = this.skip(length)
-        return this.bytes.slice(start, start + length).buffer
+        return this.copy(this.skip(length), length)
       }
       default:
         return this.typedArray(tag - Tag.View)
@@ -390,8 +392,15 @@ class Reader {
     const offset = this.bytes.byteOffset + start
     const shares = length >= SHARED_FROM && length * 2 > this.bytes.length && offset % size === 0
     const create = type as new (buffer: ArrayBufferLike, offset: number, length: number) => ArrayBufferView
-    if (shares) return new create(this.bytes.buffer, offset, length / size)
-    return new create(this.bytes.slice(start, start + length).buffer, 0, length / size)
+    if (!shares) return new create(this.copy(start, length), 0, length / size)
+    this.buffers.push(this.bytes.buffer)
+    return new create(this.bytes.buffer, offset, length / size)
+  }
+
+  private copy(start: number, length: number): ArrayBufferLike {
+    const { buffer } = this.bytes.slice(start, start + length)
+    this.buffers.push(buffer)
+    return buffer
   }
 
   private text(): string {

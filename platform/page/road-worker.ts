@@ -1,0 +1,24 @@
+import { ROAD_ADDRESS } from '../link/frames.ts'
+import { decodeValue, encodeValue } from '../link/structured-value.ts'
+
+/**
+ * Carries ports between this page and worker processes, each on a socket of its own: sound and pictures pass neither
+ * the page's own thread nor the main process.
+ */
+function openRoad(token: string, port: MessagePort): void {
+  const socket = new WebSocket(ROAD_ADDRESS + token)
+  socket.binaryType = 'arraybuffer'
+  socket.onopen = () => {
+    port.onmessage = ({ data }) => socket.send(encodeValue(data))
+  }
+  socket.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => {
+    const buffers: ArrayBuffer[] = []
+    const message = decodeValue(new Uint8Array(data), buffers)
+    port.postMessage(message, buffers)
+  }
+  socket.onclose = () => port.close()
+  port.addEventListener('close', () => socket.close())
+}
+
+self.onmessage = ({ data }: MessageEvent<{ readonly token: string; readonly port: MessagePort }>) =>
+  openRoad(data.token, data.port)
