@@ -1,0 +1,104 @@
+import { spawn } from 'node:child_process'
+import { afterEach, expect, test } from 'vitest'
+import { createBoundedVideoProcessRunner } from './bounded-video-process-runner.ts'
+
+const runners: ReturnType<typeof createBoundedVideoProcessRunner>[] = []
+function runner(options?: Parameters<typeof createBoundedVideoProcessRunner>[0]) {
+  const made = createBoundedVideoProcessRunner(options)
+  runners.push(made)
+  return made
+}
+afterEach(() => Promise.all(runners.splice(0).map((each) => each.dispose())))
+
+const shell = (script: string) => ['sh', ['-c', script]] as const
+const code = (promise: Promise<unknown>) =>
+  promise.then(
+    () => 'done',
+    (error) => error.code,
+  )
+const isAlive = (pid: number) => {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch {
+    return false
+  }
+}
+
+test('a tool that ignores its stop signal is gone a second later, with the first reason reported', async () => {
+  const tools = runner()
+  const cancellation = new AbortController()
+  const started = performance.now()
+  let pid = 0
+  const stubborn = runner({
+    spawnProcess: (command, args, options) => {
+      const child = spawn(command, args, options)
+      pid = child.pid!
+      return child
+    },
+  })
+  // The sleeping grandchild keeps the pipes open after the shell has died.
+  const late = stubborn.run(...shell('trap "" TERM; while :; do sleep 3; done'), {
+    timeoutMs: 200,
+    capture: true,
+    signal: cancellation.signal,
+  })
+  setTimeout(() => cancellation.abort(), 400)
+  const flood = tools.run(...shell('trap "" TERM; while :; do echo 0123456789; done'), { capture: true, maxBytes: 5000 })
+  expect(await Promise.all([code(late), code(flood)])).toEqual(['VIDEO_PROCESS_TIMEOUT', 'VIDEO_PROCESS_OUTPUT_LIMIT'])
+  expect(performance.now() - started).toBeLessThan(2000)
+  expect(isAlive(pid)).toBe(false)
+})
+
+test('output up to the limit is handed back whole, one byte more is refused', async () => {
+  const tools = runner()
+  const say = shell('printf "кадры"')
+  expect(await tools.run(...say, { capture: true, maxBytes: 10 })).toEqual({ stdout: 'кадры' })
+  expect(await code(tools.run(...say, { capture: true, maxBytes: 9 }))).toBe('VIDEO_PROCESS_OUTPUT_LIMIT')
+})
+
+test('a failing tool is reported in its own last words', async () => {
+  const tools = runner()
+  await expect(tools.run(...shell('exit 1'))).rejects.toThrow('Не удалось обработать видео.')
+  const chatty = await tools
+    .run(...shell('head -c 100000 /dev/zero | tr "\\0" x >&2; printf end >&2; exit 1'))
+    .catch((error) => error)
+  expect(chatty.message).toHaveLength(65_536)
+  expect(chatty.message.endsWith('xend')).toBe(true)
+  expect(await code(tools.run('no-such-media-tool', []))).toBe('ENOENT')
+})
+
+test('jobs wait for their turn, a full queue refuses, a job cancelled while waiting never starts', async () => {
+  const started: string[] = []
+  const tools = runner({
+    concurrency: 1,
+    maxQueued: 2,
+    spawnProcess: (command, args, options) => {
+      started.push(command)
+      if (command === 'missing') throw Object.assign(new Error('missing'), { code: 'MEDIA_RUNTIME_TOOL_MISSING' })
+      return spawn('sleep', args, options)
+    },
+  })
+  const cancellation = new AbortController()
+  const jobs = [
+    tools.run('first', ['0.05']),
+    tools.run('cancelled', ['0'], { signal: cancellation.signal }),
+    tools.run('missing', []),
+    tools.run('refused', ['0']),
+  ]
+  cancellation.abort()
+  expect(await Promise.all(jobs.map(code))).toEqual([
+    'done',
+    'VIDEO_PREPARATION_CANCELLED',
+    'MEDIA_RUNTIME_TOOL_MISSING',
+    'VIDEO_PROCESS_QUEUE_FULL',
+  ])
+  expect(started).toEqual(['first', 'missing'])
+
+  const cancelled = [tools.run('running', ['5']), tools.run('waiting', ['5'])].map(code)
+  await tools.cancelAll()
+  expect(await Promise.all(cancelled)).toEqual(['VIDEO_PREPARATION_CANCELLED', 'VIDEO_PREPARATION_CANCELLED'])
+  expect(await code(tools.run('again', ['0']))).toBe('done')
+  await tools.dispose()
+  expect(await code(tools.run('closed', ['0']))).toBe('VIDEO_PREPARATION_CANCELLED')
+})

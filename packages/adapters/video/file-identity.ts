@@ -1,0 +1,7 @@
+import { stat } from 'node:fs/promises'
+
+/** Names one state of one file: a file written anew is another one. */
+export async function identifyFile(path: string): Promise<{ readonly key: string; readonly size: number }> {
+  const { size, mtimeMs } = await stat(path)
+  return { key: JSON.stringify([path, size, mtimeMs]), size }
+}

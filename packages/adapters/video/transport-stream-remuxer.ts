@@ -1,0 +1,77 @@
+import { randomUUID } from 'node:crypto'
+import { mkdtemp, rm, stat, statfs } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { errorCode } from '#contracts/core/coded-error.ts'
+import { fileExtension } from '#contracts/material/file-extensions.ts'
+import { preparationCancelled, type RunMediaTool } from '../media/bounded-video-process-runner.ts'
+import { identifyFile } from './file-identity.ts'
+import type { WorkEpoch } from './work-epoch.ts'
+
+const TIMEOUT_MS = 30 * 60 * 1000
+const SPARE_BYTES = 64 * 1024 * 1024
+
+export const isTransportStream = (path: string): boolean => ['ts', 'mts', 'm2ts'].includes(fileExtension(path))
+
+/**
+ * Transport streams have no index to seek by. They are copied once into a container that has one; where that is
+ * impossible the file plays as it is.
+ */
+export function createTransportStreamRemuxer({ run, epoch }: { readonly run: RunMediaTool; readonly epoch: WorkEpoch }) {
+  const finished = new Map<string, string>()
+  const pending = new Map<string, Promise<string>>()
+  let folder: Promise<string> | undefined
+
+  async function remux(path: string): Promise<string> {
+    const isStale = epoch.begin()
+    const { key, size } = await identifyFile(path)
+    if (isStale()) throw preparationCancelled()
+    const done = finished.get(key)
+    if (done !== undefined) return done
+
+    // Work that was cancelled may still be ending: it is not for those who ask afterwards.
+    const workKey = epoch.current() + key
+    const work = pending.get(workKey) ?? convert(path, size, isStale)
+    if (!pending.has(workKey)) pending.set(workKey, work)
+    try {
+      const location = await work
+      if (location !== path) finished.set(key, location)
+      return location
+    } finally {
+      pending.delete(workKey)
+    }
+  }
+
+  async function convert(path: string, size: number, isStale: () => boolean): Promise<string> {
+    folder ??= mkdtemp(join(tmpdir(), 'lyr2-transport-'))
+    const directory = await folder.catch((error: unknown) => {
+      folder = undefined
+      throw error
+    })
+    const output = join(directory, `${randomUUID()}.mkv`)
+    const { bavail, bsize } = await statfs(directory)
+    if (isStale()) throw preparationCancelled()
+    if (bavail * bsize < size + SPARE_BYTES) return path
+    try {
+      const input = ['-hide_banner', '-loglevel', 'error', '-nostdin', '-fflags', '+genpts', '-i', path]
+      const copy = ['-map', '0:v:0', '-map', '0:a?', '-c', 'copy', '-avoid_negative_ts', 'make_zero', '-y', output]
+      await run('ffmpeg', [...input, ...copy], { timeoutMs: TIMEOUT_MS })
+      if (isStale()) throw preparationCancelled()
+      if ((await stat(output)).size === 0) throw new Error('Подготовленный контейнер пуст.')
+      return output
+    } catch (error) {
+      await rm(output, { force: true })
+      if (errorCode(error) === 'VIDEO_PROCESS_FAILED') return path
+      throw error
+    }
+  }
+
+  async function dispose(): Promise<void> {
+    await Promise.allSettled(pending.values())
+    finished.clear()
+    const made = await folder?.catch(() => undefined)
+    if (made !== undefined) await rm(made, { recursive: true, force: true })
+  }
+
+  return Object.freeze({ remux, dispose })
+}

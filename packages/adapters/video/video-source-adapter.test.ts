@@ -1,0 +1,105 @@
+import { execFile, spawn } from 'node:child_process'
+import { copyFile, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { makeNumberedClip, readFrameNumbers } from './numbered-clip.ts'
+import { createVideoSourceAdapter } from './video-source-adapter.ts'
+
+let folder = ''
+let clip = ''
+const started: string[] = []
+let adapter: ReturnType<typeof createVideoSourceAdapter>
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'video-source-'))
+  clip = join(folder, 'clip.MOV')
+  await makeNumberedClip(clip, 50, '30000/1001')
+  adapter = createVideoSourceAdapter({
+    cacheDirectory: join(folder, 'footage'),
+    spawnProcess(tool, args, options) {
+      started.push(tool)
+      return spawn(tool, args, options)
+    },
+  })
+})
+afterAll(async () => {
+  await adapter.dispose()
+  await rm(folder, { recursive: true })
+})
+
+test('a phone video is probed as it is displayed', async () => {
+  const upright = join(folder, 'upright.mp4')
+  await promisify(execFile)('ffmpeg', ['-v', 'error', '-i', clip, '-c', 'copy', '-metadata:s:v', 'rotate=270', upright])
+  expect(await adapter.probe(upright)).toMatchObject({
+    location: upright,
+    codedWidth: 128,
+    codedHeight: 64,
+    width: 64,
+    height: 128,
+    rotation: 270,
+    frameCount: 50,
+    frameRate: '30000/1001',
+    hasAudio: false,
+  })
+  started.length = 0
+  await adapter.prepare(upright)
+  expect(started).toEqual([])
+})
+
+test('what is no video is refused with its reason', async () => {
+  const sound = join(folder, 'sound.mp4')
+  await promisify(execFile)('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'sine=duration=0.1', sound])
+  await mkdir(join(folder, 'folder.mp4'))
+  await copyFile(clip, join(folder, 'clip.mxf'))
+  await writeFile(join(folder, 'text.mp4'), 'text')
+  const cases = {
+    'folder.mp4': 'VIDEO_UNSUPPORTED',
+    'clip.mxf': 'VIDEO_UNSUPPORTED',
+    'missing.mp4': 'ENOENT',
+    'text.mp4': 'VIDEO_PROCESS_FAILED',
+    'sound.mp4': 'VIDEO_STREAM_MISSING',
+  }
+  for (const [name, code] of Object.entries(cases))
+    await expect(adapter.probe(join(folder, name)), name).rejects.toMatchObject({ code })
+})
+
+test('a transport stream plays from a copy made once, a broken one as it is', async () => {
+  const recording = join(folder, 'recording.ts')
+  await promisify(execFile)('ffmpeg', ['-v', 'error', '-i', clip, '-c', 'copy', recording])
+  const [first, second] = await Promise.all([adapter.preparePlayback(recording), adapter.preparePlayback(recording)])
+  expect(first).toMatch(/lyr2-transport-.*\.mkv$/)
+  expect([second, await adapter.preparePlayback(recording)]).toEqual([first, first])
+  expect(await readFrameNumbers(first)).toHaveLength(50)
+
+  const broken = join(folder, 'broken.ts')
+  await writeFile(broken, 'nothing')
+  expect(await adapter.preparePlayback(broken)).toBe(broken)
+  expect(await adapter.preparePlayback(clip)).toBe(clip)
+})
+
+test('cards get a poster and a moving thumbnail', async () => {
+  expect(await adapter.thumbnail(clip)).toMatch(/^data:image\/jpeg;base64,\/9j\//)
+  const [moving, shared] = await Promise.all([adapter.motionThumbnail(clip), adapter.motionThumbnail(clip)])
+  expect(moving?.subarray(0, 6).toString()).toBe('GIF89a')
+  expect(shared).toBe(moving)
+})
+
+test('a ping-pong range is clamped into the file', async () => {
+  const proxy = await adapter.preparePingPong(clip, { start: 1.5, end: 99 })
+  expect(await readFrameNumbers(proxy.location)).toEqual([44, 45, 46, 47, 48, 49, 48, 47, 46, 45])
+  await expect(adapter.preparePingPong(clip, { start: 1, end: 1 })).rejects.toMatchObject({
+    code: 'VIDEO_PINGPONG_RANGE_INVALID',
+  })
+})
+
+test('work of a closed project ends, work of the next one is not touched by it', async () => {
+  const long = join(folder, 'long.ts')
+  await promisify(execFile)('ffmpeg', ['-v', 'error', '-i', clip, '-c', 'copy', long])
+  const cancelled = expect(adapter.preparePlayback(long)).rejects.toMatchObject({ code: 'VIDEO_PREPARATION_CANCELLED' })
+  await new Promise((resolve) => setTimeout(resolve, 15))
+  const ended = adapter.cancelPending()
+  expect(await adapter.preparePlayback(long)).toMatch(/\.mkv$/)
+  await Promise.all([cancelled, ended])
+})

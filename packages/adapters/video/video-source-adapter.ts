@@ -1,0 +1,125 @@
+import { spawn } from 'node:child_process'
+import { stat } from 'node:fs/promises'
+import { resolve } from 'node:path'
+import { codedError } from '#contracts/core/coded-error.ts'
+import { fileExtension, VIDEO_EXTENSIONS } from '#contracts/material/file-extensions.ts'
+import type { VideoProbe } from '#contracts/video/video-probe.ts'
+import { videoFrameRate } from '#domain/video/video-frame-rate.ts'
+import { createBoundedVideoProcessRunner, type SpawnMediaTool } from '../media/bounded-video-process-runner.ts'
+import { createFootageProxyBuilder, footageSuperseded, type FootageProxy } from './footage-proxy-builder.ts'
+import { createProbeMediaFile, videoStream, type ProbedFile } from './probe-media-file.ts'
+import { createTransportStreamRemuxer, isTransportStream } from './transport-stream-remuxer.ts'
+import { createMotionThumbnails, renderPoster, type ThumbnailOptions } from './video-thumbnails.ts'
+import { createWorkEpoch } from './work-epoch.ts'
+
+const EXTENSIONS: ReadonlySet<string> = new Set(VIDEO_EXTENSIONS)
+
+export interface VideoSourceAdapterOptions {
+  readonly spawnProcess?: SpawnMediaTool
+  /** Where finished footage proxies are kept. */
+  readonly cacheDirectory?: string
+  /** Turns a tool's name into the path to start; throws when the tool is missing. */
+  readonly resolveBinary?: (tool: string) => string
+}
+
+export interface PingPongOptions {
+  /** Source seconds; the whole file when absent. */
+  readonly start?: number
+  readonly end?: number
+  readonly signal?: AbortSignal
+}
+
+/** All that the studio learns from video files or makes of them, through ffprobe and ffmpeg. */
+export function createVideoSourceAdapter({
+  spawnProcess = (command, args, options) => spawn(command, args, options),
+  cacheDirectory,
+  resolveBinary = (tool) => tool,
+}: VideoSourceAdapterOptions = {}) {
+  const spawnTool: SpawnMediaTool = (tool, args, options) => spawnProcess(resolveBinary(tool), args, options)
+  const tools = createBoundedVideoProcessRunner({ spawnProcess: spawnTool })
+  // Card thumbnails have a place of their own: they must not hold up what goes on air.
+  const motionTools = createBoundedVideoProcessRunner({ spawnProcess: spawnTool, concurrency: 1, maxQueued: 24 })
+  const probeMediaFile = createProbeMediaFile(tools.run)
+  const footage = createFootageProxyBuilder({ run: tools.run, probe: probeMediaFile, directory: cacheDirectory })
+  const epoch = createWorkEpoch()
+  const remuxer = createTransportStreamRemuxer({ run: tools.run, epoch })
+  const motionThumbnails = createMotionThumbnails({ run: motionTools.run, epoch })
+  const probes = new Map<string, VideoProbe>()
+
+  async function probe(path: string): Promise<VideoProbe> {
+    const location = resolve(path)
+    if (!EXTENSIONS.has(fileExtension(location)) || !(await stat(location)).isFile())
+      throw codedError('VIDEO_UNSUPPORTED', 'Формат VIDEO не поддерживается.')
+    const video = readProbe(location, await probeMediaFile(location))
+    if (video.width === 0 || video.height === 0) throw codedError('VIDEO_STREAM_MISSING', 'VIDEO не содержит видеопотока.')
+    probes.set(location, video)
+    return video
+  }
+
+  const prepare = async (path: string): Promise<VideoProbe> => probes.get(resolve(path)) ?? probe(path)
+
+  async function preparePlayback(path: string): Promise<string> {
+    const location = resolve(path)
+    return isTransportStream(location) ? remuxer.remux(location) : location
+  }
+
+  async function preparePingPong(path: string, { start = 0, end, signal }: PingPongOptions = {}): Promise<FootageProxy> {
+    if (signal?.aborted) throw footageSuperseded('Подготовка футажа заменена новым диапазоном.')
+    const video = await prepare(path)
+    const from = Math.max(0, Number(start) || 0)
+    const to = Math.min(video.duration, end ?? video.duration)
+    if (!(to > from)) throw codedError('VIDEO_PINGPONG_RANGE_INVALID', 'Диапазон футажа пуст.')
+    return footage.prepare(video.location, video, { start: from, end: to, signal })
+  }
+
+  async function cancelPending(): Promise<void> {
+    epoch.advance()
+    await Promise.all([footage.cancelAll(), tools.cancelAll(), motionTools.cancelAll()])
+  }
+
+  async function dispose(): Promise<void> {
+    epoch.close()
+    probes.clear()
+    await footage.dispose()
+    await tools.dispose()
+    await motionTools.dispose()
+    await motionThumbnails.dispose()
+    await remuxer.dispose()
+  }
+
+  return Object.freeze({
+    probe,
+    prepare,
+    preparePlayback,
+    thumbnail: (path: string, options?: ThumbnailOptions) => renderPoster(tools.run, resolve(path), options),
+    motionThumbnail: (path: string, options?: ThumbnailOptions) => motionThumbnails.get(resolve(path), options),
+    preparePingPong,
+    cancelPending,
+    dispose,
+  })
+}
+
+export type VideoSourceAdapter = ReturnType<typeof createVideoSourceAdapter>
+
+function readProbe(location: string, probed: ProbedFile): VideoProbe {
+  const stream = videoStream(probed)
+  const codedWidth = stream.width ?? 0
+  const codedHeight = stream.height ?? 0
+  const turned = stream.side_data_list?.find((entry) => typeof entry.rotation === 'number')?.rotation
+  const rotation = ((Number(turned ?? 0) % 360) + 360) % 360
+  const isUpright = Math.abs((rotation % 180) - 90) > 1
+  const average = stream.avg_frame_rate ?? '0/0'
+  const { numerator, denominator } = videoFrameRate(average === '0/0' ? stream.r_frame_rate : average)
+  return Object.freeze({
+    location,
+    codedWidth,
+    codedHeight,
+    width: isUpright ? codedWidth : codedHeight,
+    height: isUpright ? codedHeight : codedWidth,
+    rotation,
+    frameCount: Number(stream.nb_frames) || null,
+    frameRate: `${numerator}/${denominator}`,
+    duration: Number(probed.format?.duration) || 0,
+    hasAudio: probed.streams?.some(({ codec_type: type }) => type === 'audio') ?? false,
+  })
+}

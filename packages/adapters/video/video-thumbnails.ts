@@ -1,0 +1,83 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { RunMediaTool } from '../media/bounded-video-process-runner.ts'
+import { withTemporaryFolder } from '../files/temporary-folder.ts'
+import { identifyFile } from './file-identity.ts'
+import { isTransportStream } from './transport-stream-remuxer.ts'
+import type { WorkEpoch } from './work-epoch.ts'
+
+const MAX_POSTER_BYTES = 512 * 1024
+const MAX_MOTION_BYTES = 256 * 1024
+const MAX_MOTION_CACHED = 40
+const MAX_MOTION_PENDING = 24
+
+export interface ThumbnailOptions {
+  readonly signal?: AbortSignal
+}
+
+/** A still picture of the file as a data address. */
+export function renderPoster(run: RunMediaTool, path: string, { signal }: ThumbnailOptions = {}): Promise<string> {
+  return withTemporaryFolder('lyr2-video-poster-', async (folder) => {
+    const poster = join(folder, 'poster.jpg')
+    // The very first frame is often black; seeking in a transport stream would cost more than it gives.
+    const seek = isTransportStream(path) ? [] : ['-ss', '0.1']
+    const picture = ['-frames:v', '1', '-vf', 'scale=480:270:force_original_aspect_ratio=decrease', '-q:v', '3', '-an']
+    await run('ffmpeg', ['-nostdin', '-v', 'error', ...seek, '-i', path, ...picture, '-y', poster], { signal, timeoutMs: 15_000 })
+    const bytes = await readFile(poster)
+    if (bytes.length > MAX_POSTER_BYTES) throw new Error('Миниатюра видео слишком велика.')
+    return `data:image/jpeg;base64,${bytes.toString('base64')}`
+  })
+}
+
+/** Short moving pictures for the material cards. They are a nicety: when one can't be had now the answer is nothing. */
+export function createMotionThumbnails({ run, epoch }: { readonly run: RunMediaTool; readonly epoch: WorkEpoch }) {
+  const cache = new Map<string, Buffer>()
+  const pending = new Map<string, Promise<Buffer | null>>()
+
+  async function get(path: string, { signal }: ThumbnailOptions = {}): Promise<Buffer | null> {
+    const isStale = epoch.begin()
+    const isUnwanted = () => isStale() || signal?.aborted === true
+    const { key } = await identifyFile(path)
+    if (isUnwanted()) return null
+    const workKey = epoch.current() + key
+    const known = cache.get(key) ?? pending.get(workKey)
+    if (known) return known
+    if (pending.size >= MAX_MOTION_PENDING) return null
+
+    const work = render(path, isUnwanted, signal)
+    pending.set(workKey, work)
+    try {
+      const picture = await work
+      if (picture) remember(key, picture)
+      return picture
+    } finally {
+      pending.delete(workKey)
+    }
+  }
+
+  function render(path: string, isUnwanted: () => boolean, signal?: AbortSignal): Promise<Buffer | null> {
+    return withTemporaryFolder('lyr2-motion-poster-', async (folder) => {
+      if (isUnwanted()) return null
+      const preview = join(folder, 'preview.gif')
+      const input = ['-nostdin', '-v', 'error', '-threads', '1', '-t', '3', '-i', path, '-map', '0:v:0', '-an', '-sn', '-dn']
+      const scale = ['-filter_threads', '1', '-vf', 'fps=2,scale=256:144:force_original_aspect_ratio=decrease']
+      const args = [...input, ...scale, '-frames:v', '6', '-loop', '0', '-y', preview]
+      await run('ffmpeg', args, { signal, timeoutMs: 12_000 })
+      const bytes = await readFile(preview)
+      return bytes.length === 0 || bytes.length > MAX_MOTION_BYTES || isUnwanted() ? null : bytes
+    })
+  }
+
+  function remember(key: string, picture: Buffer): void {
+    const [oldest] = cache.keys()
+    if (oldest !== undefined && cache.size >= MAX_MOTION_CACHED) cache.delete(oldest)
+    cache.set(key, picture)
+  }
+
+  async function dispose(): Promise<void> {
+    await Promise.allSettled(pending.values())
+    cache.clear()
+  }
+
+  return Object.freeze({ get, dispose })
+}

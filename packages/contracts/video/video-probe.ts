@@ -1,0 +1,17 @@
+/** What is known of a video file before it plays. */
+export interface VideoProbe {
+  readonly location: string
+  readonly codedWidth: number
+  readonly codedHeight: number
+  /** The displayed size: the coded one turned by `rotation`. */
+  readonly width: number
+  readonly height: number
+  /** Degrees from 0 to below 360. */
+  readonly rotation: number
+  readonly frameCount: number | null
+  /** Numerator, slash, denominator. */
+  readonly frameRate: string
+  /** Seconds, 0 when the container does not tell. */
+  readonly duration: number
+  readonly hasAudio: boolean
+}
