@@ -1,8 +1,9 @@
 import { codedError } from '#contracts/core/coded-error.ts'
 
-/** What an executor needs to know of a command. */
+/** Commands of every domain, also those that need no id. */
 export interface IdentifiedCommand {
   readonly commandId?: string
+  readonly payload?: unknown
 }
 
 export interface CommandExecutorOptions {

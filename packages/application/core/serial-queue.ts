@@ -9,7 +9,9 @@ export function createSerialQueue() {
       return result
     },
     /** Settles when everything given so far has settled. Never fails. */
-    whenIdle: async (): Promise<void> => void (await tail),
+    async whenIdle(): Promise<void> {
+      await tail
+    },
   })
 }
 
