@@ -1,0 +1,183 @@
+import { codedError } from '#contracts/core/coded-error.ts'
+import type { HostedWindow } from '../browser/browser-host.ts'
+import type { ProtocolSession } from '../browser/protocol.ts'
+import { PASS_NAME } from '../link/frames.ts'
+import type { AdmittedPage } from '../link/page-server.ts'
+import { createNotices } from '../notices.ts'
+import type { DisplayCaptureAnswer, MessagePort, Page, PageNotices } from '../shell.ts'
+
+const LOAD_LIMIT = 30_000
+
+export interface HostedPageOptions {
+  readonly id: number
+  readonly backgroundColor: string
+  readonly storageFolder: string
+  /** Opens the window on the first call. */
+  readonly window: () => Promise<HostedWindow>
+  /** Lets the page in, for one load. */
+  readonly admit: (page: Page) => AdmittedPage
+  /** The operator or the page itself wants to leave; true when nobody objects. */
+  readonly mayLeave: () => boolean
+  readonly left: () => void
+  readonly resized: () => void
+}
+
+const CONSOLE_LEVELS = { debug: 'debug', verbose: 'debug', warning: 'warning', error: 'error', assert: 'error' } as const
+
+/**
+ * Runs before any script of the page, in its main frame only: hands the bridge its secret, and turns every way out
+ * (window button, close and reload keys) into a question that the main process answers.
+ */
+function openingScript(address: string, secret: string): string {
+  return `if (window === window.top && location.origin === ${JSON.stringify(new URL(address).origin)}) {
+  window.addEventListener('beforeunload', (event) => event.preventDefault())
+  Object.defineProperty(window, ${JSON.stringify(PASS_NAME)}, { value: ${JSON.stringify(secret)}, configurable: true })
+}`
+}
+
+/** The page of one window: loads it, keeps it at full rate whatever covers it, and reports what becomes of it. */
+export function createHostedPage(options: HostedPageOptions) {
+  const { id, mayLeave } = options
+  const notices = createNotices<PageNotices>()
+  let session: ProtocolSession | undefined
+  let destroyed = false
+  let crashed = false
+  let loaded = false
+  let zoom = 1
+  /** Set while the studio itself sends the page away: its question is then answered with yes. */
+  let leaving = false
+  let captureHandler: ((request: { readonly audio: boolean }) => Promise<DisplayCaptureAnswer | undefined>) | undefined
+
+  async function readZoom(page: ProtocolSession): Promise<void> {
+    const { cssVisualViewport } = await page.send('Page.getLayoutMetrics')
+    zoom = cssVisualViewport.zoom ?? 1
+  }
+
+  function listen(page: ProtocolSession): void {
+    page.on('Page.javascriptDialogOpening', ({ type }) => {
+      // Plain questions of scripts have no place in the studio: they would stop the page, and the show with it.
+      const go = type === 'beforeunload' && (leaving || mayLeave())
+      page.send('Page.handleJavaScriptDialog', { accept: go }).catch(() => undefined)
+      if (type !== 'beforeunload' || leaving) return
+      if (go) options.left()
+      else notices.emit('will-prevent-unload')
+    })
+    page.on('Page.frameResized', () => {
+      readZoom(page).catch(() => undefined)
+      options.resized()
+    })
+    page.on('Runtime.consoleAPICalled', ({ type, args }) => {
+      const text = args.map((arg) => String(arg.value ?? arg.description ?? arg.type)).join(' ')
+      notices.emit('console-message', { level: CONSOLE_LEVELS[type as keyof typeof CONSOLE_LEVELS] ?? 'info', text })
+    })
+    page.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
+      const text = exceptionDetails.exception?.description ?? exceptionDetails.text
+      notices.emit('console-message', { level: 'error', text })
+    })
+    page.on('Inspector.targetCrashed', () => gone('crashed'))
+  }
+
+  async function prepare({ session: page }: HostedWindow): Promise<ProtocolSession> {
+    listen(page)
+    await Promise.all([
+      page.send('Page.enable'),
+      page.send('Runtime.enable'),
+      page.send('Inspector.enable'),
+      page.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
+      page.send('Emulation.setDefaultBackgroundColorOverride', { color: parseColor(options.backgroundColor) }),
+      page.send('Runtime.runIfWaitingForDebugger'),
+    ])
+    return page
+  }
+
+  async function load(): Promise<void> {
+    session ??= await prepare(await options.window())
+    if (admissionUsed) admission = options.admit(page)
+    admissionUsed = true
+    const { address, cookie, secret } = admission
+    await session.send('Network.setCookie', { ...cookie, url: address, httpOnly: true, sameSite: 'Strict' })
+    const script = await session.send('Page.addScriptToEvaluateOnNewDocument', { source: openingScript(address, secret) })
+    leaving = true
+    try {
+      await arrive(session, address)
+    } finally {
+      leaving = false
+      await session.send('Page.removeScriptToEvaluateOnNewDocument', script).catch(() => undefined)
+    }
+    // Without a gesture the browser would let the page go unasked. The way back to the empty first page is cut off.
+    await session.send('Runtime.evaluate', { expression: '0', userGesture: true })
+    await session.send('Page.resetNavigationHistory')
+    await readZoom(session)
+    if (loaded) return
+    loaded = true
+    notices.emit('did-finish-load')
+  }
+
+  function arrive(page: ProtocolSession, address: string): Promise<void> {
+    crashed = false
+    return new Promise((resolve, reject) => {
+      const endings = [
+        page.on('Page.loadEventFired', () => finish()),
+        notices.on('render-process-gone', () => finish('its process ended')),
+        notices.on('destroyed', () => finish('its window was closed')),
+      ]
+      const limit = setTimeout(() => finish('it took too long'), LOAD_LIMIT)
+      function finish(failure?: string): void {
+        clearTimeout(limit)
+        for (const end of endings) end()
+        if (failure === undefined) resolve()
+        else reject(codedError('PAGE_LOAD_FAILED', `The page could not be loaded: ${failure}.`))
+      }
+      page.send('Page.navigate', { url: address }).then(
+        ({ errorText }) => {
+          if (errorText !== undefined && errorText !== '') finish(errorText)
+        },
+        (error: unknown) => finish(String(error)),
+      )
+    })
+  }
+
+  function gone(reason: string): void {
+    if (crashed || destroyed) return
+    crashed = true
+    notices.emit('render-process-gone', { reason })
+  }
+
+  function destroy(): void {
+    if (destroyed) return
+    destroyed = true
+    leaving = true
+    notices.emit('destroyed')
+  }
+
+  const page: Page = Object.freeze({
+    id,
+    load,
+    reload: load,
+    send(channel: string, payload?: unknown, ports: readonly MessagePort[] = []) {
+      if (!destroyed && !crashed) admission.send(channel, payload, ports)
+    },
+    focus() {
+      session?.send('Page.bringToFront').catch(() => undefined)
+    },
+    zoomFactor: () => zoom,
+    isDestroyed: () => destroyed,
+    isCrashed: () => crashed,
+    storageFolder: () => options.storageFolder,
+    setDisplayCaptureHandler(handler: typeof captureHandler) {
+      captureHandler = handler
+    },
+    on: notices.on,
+  })
+  // What is sent before the first load waits for it.
+  let admission = options.admit(page)
+  let admissionUsed = false
+  return { page, gone, destroy, displayCapture: () => captureHandler }
+}
+
+export type HostedPage = ReturnType<typeof createHostedPage>
+
+function parseColor(text: string): { r: number; g: number; b: number; a: number } {
+  const [r = 0, g = 0, b = 0] = (/^#(..)(..)(..)$/.exec(text) ?? []).slice(1).map((part) => Number.parseInt(part, 16))
+  return { r, g, b, a: 1 }
+}
