@@ -66,7 +66,11 @@ async function buildPage(kind, name) {
   await mkdir(target, { recursive: true })
   await writeFile(join(target, 'index.html'), await assemblePage(folder))
   const scripts = ['main.ts', 'styles.css'].map((file) => join(folder, file)).filter(existsSync)
-  const workers = [...(await scriptsBelow(folder, '-worker.ts')), ...(await scriptsBelow(folder, '-processor.ts'))]
+  const workers = [
+    ...(await scriptsBelow(join(root, 'platform/page'), '-worker.ts')),
+    ...(await scriptsBelow(folder, '-worker.ts')),
+    ...(await scriptsBelow(folder, '-processor.ts')),
+  ]
   const bridge = join(desktop, 'preload', `${kind}-bridge.ts`)
   await build({
     ...common,

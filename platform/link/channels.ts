@@ -1,12 +1,12 @@
+import { createNotices } from '../notices.ts'
 import type { Channels, Sender } from '../shell.ts'
 
 type Handler = Parameters<Channels['handle']>[1]
-type Listener = Parameters<Channels['on']>[1]
 
 /** The channels on which pages speak to the main process. A page's link hands in what arrives, with its sender. */
 export function createChannels() {
   const handlers = new Map<string, Handler>()
-  const listeners = new Map<string, Set<Listener>>()
+  const notices = createNotices<Record<string, Parameters<Channels['on']>[1]>>()
 
   const channels: Channels = Object.freeze({
     handle(channel: string, handler: Handler) {
@@ -16,18 +16,8 @@ export function createChannels() {
         if (handlers.get(channel) === handler) handlers.delete(channel)
       }
     },
-    removeHandler(channel: string) {
-      handlers.delete(channel)
-    },
-    on(channel: string, listener: Listener) {
-      const own = listeners.get(channel) ?? new Set()
-      listeners.set(channel, own)
-      own.add(listener)
-      return () => {
-        own.delete(listener)
-        if (own.size === 0 && listeners.get(channel) === own) listeners.delete(channel)
-      }
-    },
+    removeHandler: (channel: string) => void handlers.delete(channel),
+    on: notices.on,
   })
 
   async function request(sender: Sender, channel: string, args: readonly unknown[]): Promise<unknown> {
@@ -36,13 +26,7 @@ export function createChannels() {
     return handler(sender, ...args)
   }
 
-  function notice(sender: Sender, channel: string, payload: unknown): void {
-    // Listeners that join while the notice is delivered hear the next one.
-    const present = Array.from(listeners.get(channel) ?? [])
-    for (const listener of present) listener(sender, payload)
-  }
-
-  return { channels, request, notice }
+  return { channels, request, notice: notices.emit }
 }
 
 export type ChannelDesk = ReturnType<typeof createChannels>

@@ -1,5 +1,6 @@
 import type { Socket } from 'node:net'
-import type { MessageChannel, MessagePort, Unsubscribe } from '../shell.ts'
+import { createNotices } from '../notices.ts'
+import type { MessageChannel, MessagePort } from '../shell.ts'
 
 /** What a worker process needs to greet a page that comes on its own socket. */
 export interface RoadGreeting {
@@ -27,12 +28,17 @@ export interface HeldPort {
   close(): void
 }
 
+interface PortNotices {
+  message: (message: unknown) => void
+  close: () => void
+}
+
 /** One end of a pipe that was made in this process. */
 export class LocalPort implements MessagePort {
+  private readonly notices = createNotices<PortNotices>()
+  readonly on = this.notices.on
   private other: LocalPort = this
   private waiting: unknown[] = []
-  private readonly messageListeners = new Set<(message: unknown) => void>()
-  private readonly closeListeners = new Set<() => void>()
   private holder: PortHolder | undefined
   private started = false
   private closed = false
@@ -45,35 +51,40 @@ export class LocalPort implements MessagePort {
     return { port1, port2 }
   }
 
+  get isClosed(): boolean {
+    return this.closed
+  }
+
   postMessage(message: unknown): void {
-    // A connection copies what it sends; here the sender may go on changing his value.
-    this.pass(this.other.holder ? message : structuredClone(message))
+    const { other } = this
+    if (this.closed) return
+    if (other.holder) {
+      other.holder.message(message)
+      return
+    }
+    // The sender may go on changing his value.
+    other.waiting.push(structuredClone(message))
+    queueMicrotask(() => other.drain())
   }
 
   start(): void {
     if (this.started || this.holder) return
     this.started = true
     this.other.holder?.open()
-    for (const message of this.waiting.splice(0)) this.deliver(message)
+    queueMicrotask(() => this.drain())
   }
 
   close(): void {
     if (this.closed) return
+    this.waiting = []
+    this.started = false
     this.closed = true
     const { other } = this
     if (other.closed) return
     other.closed = true
     if (other.holder) other.holder.close()
     // After the messages that were posted before it.
-    else queueMicrotask(() => other.closeListeners.forEach((listener) => listener()))
-  }
-
-  on(name: 'message', listener: (message: unknown) => void): Unsubscribe
-  on(name: 'close', listener: () => void): Unsubscribe
-  on(name: 'message' | 'close', listener: (message: unknown) => void): Unsubscribe {
-    const listeners = name === 'message' ? this.messageListeners : (this.closeListeners as Set<typeof listener>)
-    listeners.add(listener)
-    return () => void listeners.delete(listener)
+    else queueMicrotask(() => other.notices.emit('close'))
   }
 
   /** Hands this end over. The connection gets what waits here and what the other end posts, and speaks for this end. */
@@ -88,21 +99,19 @@ export class LocalPort implements MessagePort {
     return { message: (message) => this.pass(message), close: () => this.close() }
   }
 
-  get ended(): boolean {
-    return this.closed
-  }
-
+  /** What came over a connection is a copy already. */
   private pass(message: unknown): void {
-    if (this.closed) return
     const { other } = this
+    if (this.closed) return
     if (other.holder) other.holder.message(message)
-    else if (other.started) other.deliver(message)
-    else other.waiting.push(message)
+    else {
+      other.waiting.push(message)
+      other.drain()
+    }
   }
 
-  /** Each message in a turn of its own: a listener that throws does not cost the next one. */
-  private deliver(message: unknown): void {
-    queueMicrotask(() => this.messageListeners.forEach((listener) => listener(message)))
+  private drain(): void {
+    while (this.started && this.waiting.length > 0) this.notices.emit('message', this.waiting.shift())
   }
 }
 

@@ -43,7 +43,7 @@ export function createPageConnection({ page, desk, openRoad }: PageConnectionOpt
   function receive(frame: readonly unknown[]): void {
     const [kind, first, second, third] = frame
     if (kind === Frame.Request && Array.isArray(third)) void answer(first, String(second), third)
-    else if (kind === Frame.Notice) desk.notice(sender, String(first), second)
+    else if (kind === Frame.Notice) desk.notice(String(first), sender, second)
     else ports.receive(frame)
   }
 
@@ -57,6 +57,8 @@ export function createPageConnection({ page, desk, openRoad }: PageConnectionOpt
       if (frame) receive(frame)
       else disconnect()
     })
+    // A broken connection closes next, which says it all.
+    next.on('error', () => undefined)
     next.on('close', () => {
       if (socket === next) disconnect()
     })
@@ -81,7 +83,7 @@ export function createPageConnection({ page, desk, openRoad }: PageConnectionOpt
   return {
     connect,
     close,
-    send: (channel: string, payload: unknown, withPorts: readonly MessagePort[]) => {
+    send: (channel: string, payload?: unknown, withPorts: readonly MessagePort[] = []) => {
       if (closed) withPorts.forEach((port) => port.close())
       else ports.handOver(withPorts, (ids) => send([Frame.Notice, channel, payload, ids]))
     },

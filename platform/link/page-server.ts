@@ -43,23 +43,15 @@ export interface PageAdmission {
 export interface AdmittedPage {
   /** What to open in the browser. */
   readonly address: string
-  /** To be set in the page's browser context before the page is opened. It tells partitions apart. */
-  readonly cookie: PageCookie
+  /** To be set in the page's browser context, HttpOnly and SameSite=Strict, before the page is opened. It tells partitions apart. */
+  readonly cookie: { readonly name: string; readonly value: string }
   /**
    * Goes into the page's main frame, and into no other frame, under `PASS_NAME` before any script of the page: whoever
    * has it speaks as this page. Good for one load.
    */
   readonly secret: string
   /** A notice to the page. It waits while the page loads, and is dropped once the page is forgotten. */
-  readonly send: PageConnection['send']
-}
-
-export interface PageCookie {
-  readonly name: string
-  readonly value: string
-  readonly url: string
-  readonly httpOnly: true
-  readonly sameSite: 'Strict'
+  readonly send: Page['send']
 }
 
 /** Serves the studio's pages, their channels and their media on 127.0.0.1, to nobody but these pages. */
@@ -142,13 +134,7 @@ export async function startPageServer({ pagesFolder }: { readonly pagesFolder: s
     const pass: PagePass = { secret, pageArguments, environment }
     return {
       address: `${PAGE_ORIGIN}/${kind}/index.html`,
-      cookie: {
-        name: COOKIE_NAME,
-        value: sessionValue({ partition, operator: kind === 'operator' }),
-        url: PAGE_ORIGIN,
-        httpOnly: true,
-        sameSite: 'Strict',
-      },
+      cookie: { name: COOKIE_NAME, value: sessionValue({ partition, operator: kind === 'operator' }) },
       secret: JSON.stringify(pass),
       send: connection.send,
     }

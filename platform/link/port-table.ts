@@ -39,7 +39,7 @@ export function createPortTable({ send, takeRoad, openRoad }: PortTableOptions) 
     locals.forEach((port, index) => {
       const id = ids[index] as number
       const far = port.hold(holderOf(id))
-      if (!port.ended) held.set(id, far)
+      if (!port.isClosed) held.set(id, far)
     })
   }
 

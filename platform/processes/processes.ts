@@ -1,0 +1,70 @@
+import { fork } from 'node:child_process'
+import { createPortTable } from '../link/port-table.ts'
+import { createNotices } from '../notices.ts'
+import type { MessagePort, Processes, UtilityProcess } from '../shell.ts'
+import { ProcessFrame } from './process-frames.ts'
+
+interface UtilityNotices {
+  message: (message: unknown) => void
+  exit: (code: number | null) => void
+}
+
+/** Worker processes of the studio: native code and sound run there, apart from everything that must not stop. */
+export function createProcesses() {
+  const running = new Set<UtilityProcess>()
+
+  const processes: Processes = Object.freeze({
+    fork(script: string, { displayName }: { readonly displayName: string }): UtilityProcess {
+      const child = fork(script, [], {
+        serialization: 'advanced',
+        execArgv: [`--title=${displayName}`],
+        stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+      })
+      const notices = createNotices<UtilityNotices>()
+      const ports = createPortTable({
+        send,
+        takeRoad(id, greeting, socket) {
+          if (!child.connected) socket.destroy()
+          else child.send([ProcessFrame.Road, id, greeting], socket, {}, () => undefined)
+        },
+      })
+
+      // The process may end at any moment. What was on its way is lost then; its exit is told by the notice.
+      function send(frame: readonly unknown[]): void {
+        if (child.connected) child.send(frame as unknown[], () => undefined)
+      }
+
+      child.on('message', (frame: readonly unknown[]) => {
+        if (frame[0] === ProcessFrame.Message) notices.emit('message', frame[1])
+        else ports.receive(frame)
+      })
+      let ended = false
+      function end(code: number | null): void {
+        if (ended) return
+        ended = true
+        running.delete(utility)
+        ports.closeAll()
+        notices.emit('exit', code)
+      }
+      child.once('exit', end)
+      // Not even started.
+      child.once('error', () => end(null))
+
+      const utility: UtilityProcess = Object.freeze({
+        pid: child.pid,
+        postMessage: (message: unknown, withPorts: readonly MessagePort[] = []) =>
+          ports.handOver(withPorts, (ids) => send([ProcessFrame.Message, message, ids])),
+        kill: () => void child.kill(),
+        on: notices.on,
+      })
+      running.add(utility)
+      return utility
+    },
+  })
+
+  return {
+    processes,
+    processIds: () => [...running].flatMap(({ pid }) => pid ?? []),
+    dispose: () => running.forEach((utility) => utility.kill()),
+  }
+}
