@@ -1,0 +1,119 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { build } from 'esbuild'
+import { findChromium } from '../browser/chromium.ts'
+import { type ProtocolSession, connectProtocol } from '../browser/protocol.ts'
+import type { Page, PageKind } from '../shell.ts'
+import { PASS_NAME } from './frames.ts'
+import { PAGE_HOST, type PageAdmission, startPageServer } from './page-server.ts'
+
+const PAGE = `<!doctype html><meta charset="utf-8"><title>Test</title><script type="module" src="bridge.js"></script>`
+const BRIDGE = `import { openPageLink } from ${JSON.stringify(join(import.meta.dirname, '../page/page-link.ts'))}
+globalThis.link = openPageLink()`
+
+async function buildPages(folder: string): Promise<void> {
+  for (const kind of ['operator', 'output'] satisfies PageKind[]) {
+    await build({
+      stdin: { contents: BRIDGE, resolveDir: import.meta.dirname },
+      outfile: join(folder, kind, 'bridge.js'),
+      bundle: true,
+      format: 'esm',
+      target: 'chrome120',
+    })
+    await build({
+      entryPoints: [join(import.meta.dirname, '../page/road-worker.ts')],
+      outdir: join(folder, kind),
+      bundle: true,
+      format: 'esm',
+    })
+    await writeFile(join(folder, kind, 'index.html'), PAGE)
+  }
+}
+
+/** A real page server and a real browser, for tests and measurements. Pages hold their link as `link`. */
+export async function startTestPages() {
+  const folder = await mkdtemp(join(tmpdir(), 'lyr-link-'))
+  const pagesFolder = join(folder, 'pages')
+  await buildPages(pagesFolder)
+  const server = await startPageServer({ pagesFolder })
+  const child = spawn(
+    findChromium(),
+    [
+      '--headless=new',
+      '--remote-debugging-pipe',
+      `--user-data-dir=${join(folder, 'profile')}`,
+      `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${server.port}`,
+      '--no-first-run',
+      '--disable-background-networking',
+      '--disable-component-update',
+      '--autoplay-policy=no-user-gesture-required',
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ],
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+  )
+  const connection = connectProtocol(child.stdio[4] as Readable, child.stdio[3] as Writable)
+  let lastId = 0
+
+  /** Runs a function in the page. It sees the page's own world only. */
+  async function run<Args extends readonly unknown[], Result>(
+    session: ProtocolSession,
+    work: (...args: Args) => Result,
+    ...args: Args
+  ): Promise<Awaited<Result>> {
+    const expression = `(${String(work)})(...${JSON.stringify(args)})`
+    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    })
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    return result.value as Awaited<Result>
+  }
+
+  async function openPage(admission: Partial<PageAdmission> = {}) {
+    const id = ++lastId
+    const admitted = server.admitPage({ kind: 'operator', ...admission, page: { id } as Page })
+    const { browser } = connection
+    const { browserContextId } = await browser.send('Target.createBrowserContext')
+    const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', browserContextId, newWindow: true })
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+    const session = connection.session(sessionId)
+    await session.send('Page.enable')
+    await session.send('Network.setCookie', { ...admitted.cookie, url: admitted.address, httpOnly: true, sameSite: 'Strict' })
+    await session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: `if (window === top) window.${PASS_NAME} = ${JSON.stringify(admitted.secret)}`,
+    })
+    const loaded = new Promise<void>((resolve) => {
+      const end = session.on('Page.loadEventFired', () => {
+        end()
+        resolve()
+      })
+    })
+    await session.send('Page.navigate', { url: admitted.address })
+    await loaded
+    return {
+      id,
+      ...admitted,
+      run: <Args extends readonly unknown[], Result>(work: (...args: Args) => Result, ...args: Args) =>
+        run(session, work, ...args),
+      close: () => browser.send('Target.closeTarget', { targetId }),
+    }
+  }
+
+  async function dispose(): Promise<void> {
+    const ended = once(child, 'exit')
+    connection.browser.send('Browser.close').catch(() => undefined)
+    await ended
+    await server.dispose()
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+
+  return { server, openPage, dispose }
+}
+
+export type TestPages = Awaited<ReturnType<typeof startTestPages>>
