@@ -1,0 +1,96 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "frame-reader.h"
+
+namespace lyr {
+
+class FrameProvider;
+
+/** A slot that its producer fills. Published or given back, never both. */
+class FrameDraft {
+ public:
+  FrameDraft() = default;
+  FrameDraft(FrameDraft&& other) noexcept { *this = std::move(other); }
+  FrameDraft& operator=(FrameDraft&& other) noexcept;
+  ~FrameDraft() { discard(); }
+
+  explicit operator bool() const { return provider_ != nullptr; }
+  uint8_t* pixels() const { return pixels_; }
+  uint8_t* row(uint32_t y) const { return pixels_ + size_t{y} * stride_; }
+  uint32_t width() const { return width_; }
+  uint32_t height() const { return height_; }
+  /** Bytes from row to row: the width times 4, rounded up to 64. */
+  uint32_t stride() const { return stride_; }
+  void discard();
+
+ private:
+  friend class FrameProvider;
+
+  FrameProvider* provider_ = nullptr;
+  uint8_t* pixels_ = nullptr;
+  uint32_t slot_ = 0;
+  uint32_t width_ = 0;
+  uint32_t height_ = 0;
+  uint32_t stride_ = 0;
+};
+
+struct Publishing {
+  /** Promises that every alpha byte is 255. */
+  bool opaque = false;
+  unsigned channel = 0;
+  uint64_t tag = 0;
+  /** Microseconds; 0 is now. */
+  int64_t timestamp = 0;
+};
+
+/** The writing end. Every call may come from any thread; none ever waits for a reader. Outlives its drafts. */
+class FrameProvider {
+ public:
+  /**
+   * `slots`: the newest picture, the one being written and every picture that readers hold at once.
+   * `history`: how many of the last pictures stay readable for consumers that want each of them.
+   */
+  explicit FrameProvider(unsigned slots = 8, unsigned history = 2);
+  ~FrameProvider() { segment_->close(); }
+  FrameProvider(const FrameProvider&) = delete;
+  FrameProvider& operator=(const FrameProvider&) = delete;
+
+  /** What consumers in any process of the run need to find this provider. */
+  std::string handle(unsigned channel = 0) const { return providerHandle(segment_->name(), channel); }
+
+  /** A free slot, or nothing when readers hold all of them or memory is short: then this picture is dropped. */
+  FrameDraft begin(uint32_t width, uint32_t height);
+  /** Makes the draft the newest picture and answers its generation. */
+  uint64_t publish(FrameDraft&& draft, const Publishing& how = {});
+  /** Shows a picture of this provider again, under a new generation, without touching a pixel. */
+  uint64_t publish(const FrameLease& picture, const Publishing& how = {});
+
+  /** Generation of the last publication on any channel. */
+  uint64_t generation() const;
+
+ private:
+  friend class FrameDraft;
+
+  int claimFreeSlot(size_t bytes);
+  bool takeBackFromTheDead();
+  uint64_t announce(unsigned slot, const Publishing& how);
+  void giveBack(unsigned slot);
+
+  std::shared_ptr<Segment> segment_;
+  mutable std::mutex lock_;
+  uint64_t generation_ = 0;
+  uint64_t content_ = 0;
+  /** Memory that each slot has, and when it was last written: a slot that is still warm is the cheapest to fill. */
+  std::array<std::atomic<size_t>, kMaxSlots> reserved_{};
+  std::array<uint64_t, kMaxSlots> lastContent_{};
+  std::atomic<int64_t> nextReclaim_{0};
+};
+
+}  // namespace lyr

@@ -1,0 +1,108 @@
+#include "frame-reader.h"
+
+#include <linux/futex.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <stdexcept>
+#include <thread>
+
+#include "clock.h"
+
+namespace lyr {
+namespace {
+
+uint64_t keptPublications(const Segment& segment) {
+  return std::clamp<uint64_t>(segment.header().historyLength, 1, kMaxHistory);
+}
+
+}  // namespace
+
+std::string providerHandle(const std::string& provider, unsigned channel) {
+  return channel == 0 ? provider : provider + '.' + std::to_string(channel);
+}
+
+FrameLease FrameLease::of(const Surface& surface) {
+  std::shared_ptr<Segment> segment = Segment::open(surface.provider);
+  if (!segment || surface.slot >= segment->slotCount() || !segment->pin(surface.slot)) return {};
+  FrameLease lease(std::move(segment), surface.slot, 0, 0, 0);
+  return lease.sound() && lease.content() == surface.content ? std::move(lease) : FrameLease();
+}
+
+FrameLease FrameLease::share() const {
+  if (!segment_) return {};
+  // A slot that is held already can't be in writing.
+  segment_->pin(slot_);
+  return {segment_, slot_, generation_, tag_, timestamp_};
+}
+
+FrameReader::FrameReader(const std::string& handle) : name_(handle.substr(0, 16)) {
+  if (handle.size() == 18 && handle[16] == '.' && handle[17] > '0' && handle[17] < char('0' + kChannels))
+    channel_ = handle[17] - '0';
+  else if (handle.size() != 16)
+    name_.clear();
+  if (!isProviderName(name_)) throw std::invalid_argument("FRAME_PROVIDER_HANDLE_INVALID");
+}
+
+bool FrameReader::attach() {
+  if (segment_ && !segment_->ended()) return true;
+  // The last pictures of an ended provider stay readable until another one takes its name.
+  if (name_.empty()) return false;
+  if (std::shared_ptr<Segment> next = Segment::open(name_)) segment_ = std::move(next);
+  return segment_ != nullptr;
+}
+
+FrameLease FrameReader::acquire(uint64_t after, unsigned behind) {
+  if (!attach()) return {};
+  Channel& channel = segment_->header().channels[channel_];
+  const uint64_t kept = keptPublications(*segment_);
+  // The producer may overtake us between two looks; it takes milliseconds for a picture, so a second try nearly always does.
+  for (int attempt = 0; attempt < 8; ++attempt) {
+    const uint64_t published = channel.published.load();
+    if (published == 0) return {};
+    uint64_t number = published - std::min<uint64_t>({behind, kept - 1, published - 1});
+    while (number < published && channel.at(number).generation.load() <= after) ++number;
+    const Publication& entry = channel.at(number);
+    const uint64_t generation = entry.generation.load();
+    if (generation <= after) return {};
+    const uint32_t slot = entry.slot.load();
+    const uint64_t tag = entry.tag.load();
+    const int64_t timestamp = entry.timestamp.load();
+    if (slot >= segment_->slotCount()) return {};
+    if (!segment_->pin(slot)) continue;
+    // The owner reuses a slot only after its publication has left the history. It has not yet, and now the pin holds it.
+    if (channel.published.load() - number < kept) {
+      FrameLease lease(segment_, slot, generation, tag, timestamp);
+      return lease.sound() ? std::move(lease) : FrameLease();
+    }
+    segment_->unpin(slot);
+  }
+  return {};
+}
+
+bool FrameReader::wait(uint64_t after, int64_t microseconds) {
+  const int64_t deadline = nowMicroseconds() + microseconds;
+  for (;;) {
+    const int64_t left = deadline - nowMicroseconds();
+    if (!attach()) {
+      if (left <= 0) return false;
+      std::this_thread::sleep_for(std::chrono::microseconds(std::min<int64_t>(left, 5'000)));
+      continue;
+    }
+    Channel& channel = segment_->header().channels[channel_];
+    const uint32_t signal = channel.signal.load();
+    const uint64_t published = channel.published.load();
+    if (published > 0 && channel.at(published).generation.load() > after) return true;
+    if (left <= 0) return false;
+    // Wakes twice a second to see whether the producer still lives.
+    const int64_t nap = std::min<int64_t>(left, 500'000);
+    const timespec time{nap / 1'000'000, (nap % 1'000'000) * 1000};
+    if (segment_->ended())
+      std::this_thread::sleep_for(std::chrono::microseconds(std::min<int64_t>(left, 5'000)));
+    else
+      syscall(SYS_futex, &channel.signal, FUTEX_WAIT, signal, &time, nullptr, 0);
+  }
+}
+
+}  // namespace lyr

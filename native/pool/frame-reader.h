@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "frame-lease.h"
+
+namespace lyr {
+
+/**
+ * Follows one provider by its handle. The handle may be known before the provider is there, and a provider may come back
+ * under it: until a picture can be had, `acquire` answers an empty lease. Not for several threads at once.
+ */
+class FrameReader {
+ public:
+  FrameReader() = default;
+  /** Throws when `handle` is none. */
+  explicit FrameReader(const std::string& handle);
+
+  /** The newest picture above generation `after`. */
+  FrameLease newest(uint64_t after = 0) { return acquire(after, 0); }
+  /**
+   * The oldest kept picture above generation `after` that is at most `behind` publications older than the newest. Who
+   * reads at the producer's rate with `behind` 1 sees every picture once although the two clocks jitter.
+   */
+  FrameLease acquire(uint64_t after, unsigned behind);
+  /** Sleeps until there is something above `after`, at most that long; a dead producer never holds its readers. */
+  bool wait(uint64_t after, int64_t microseconds);
+
+ private:
+  bool attach();
+
+  std::string name_;
+  unsigned channel_ = 0;
+  std::shared_ptr<Segment> segment_;
+};
+
+/** "<provider>" or "<provider>.1". */
+std::string providerHandle(const std::string& provider, unsigned channel);
+
+}  // namespace lyr

@@ -1,0 +1,124 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+
+namespace lyr {
+
+constexpr unsigned kMaxSlots = 24;
+constexpr unsigned kMaxHistory = 8;
+/** A provider may show two sequences of pictures out of one set of slots: a core's committed and its staged output. */
+constexpr unsigned kChannels = 2;
+/** Address space only: memory is taken when a picture first needs it. Enough for 8192 x 4608. */
+constexpr size_t kSlotBytes = size_t{8192} * 4608 * 4;
+
+/** What lies in a slot. Written while the owner has the slot for itself, constant as long as anybody holds it. */
+struct Picture {
+  uint32_t width = 0;
+  uint32_t height = 0;
+  uint32_t stride = 0;
+  /** Every alpha byte is 255, so that nobody needs to blend it. */
+  uint32_t opaque = 0;
+  /** Rises with every new picture of the provider; equal numbers mean equal pixels. */
+  uint64_t content = 0;
+};
+
+struct alignas(64) Slot {
+  static constexpr uint64_t kWriting = uint64_t{1} << 63;
+  /** Nobody, the owner writing, or one bit for every process that reads. */
+  std::atomic<uint64_t> state;
+  Picture picture;
+};
+
+struct Publication {
+  std::atomic<uint64_t> generation;
+  std::atomic<uint64_t> tag;
+  std::atomic<int64_t> timestamp;
+  std::atomic<uint32_t> slot;
+};
+
+struct alignas(64) Channel {
+  /**
+   * How many pictures were published. Number n stands in history[n % size], and its slot is safe from the owner as long as
+   * n is among the last `historyLength` numbers.
+   */
+  std::atomic<uint64_t> published;
+  /** Changes with every publication; consumers sleep on it. */
+  std::atomic<uint32_t> signal;
+  std::array<Publication, 2 * kMaxHistory> history;
+
+  Publication& at(uint64_t number) { return history[number % history.size()]; }
+};
+
+struct Header {
+  /** Written last by the owner: before that the rest means nothing. */
+  std::atomic<uint64_t> layout;
+  uint32_t owner;
+  uint32_t slotCount;
+  uint32_t historyLength;
+  std::atomic<uint32_t> closed;
+  std::array<Channel, kChannels> channels;
+  std::array<Slot, kMaxSlots> slots;
+};
+
+/** One provider's shared memory as this process sees it. All readers and the owner of a process share one mapping. */
+class Segment {
+ public:
+  static std::shared_ptr<Segment> create(unsigned slotCount, unsigned historyLength);
+  /** Nothing when no such provider is there (yet, or any more). `name` may be a link made by `linkProvider`. */
+  static std::shared_ptr<Segment> open(const std::string& name);
+  ~Segment();
+  Segment(const Segment&) = delete;
+  Segment& operator=(const Segment&) = delete;
+
+  const std::string& name() const { return name_; }
+  unsigned slotCount() const { return slotCount_; }
+  Header& header() const { return *header_; }
+  uint8_t* pixels(unsigned slot) const;
+  /** Takes memory for a picture. False when shared memory is full. */
+  bool reserve(unsigned slot, size_t bytes);
+  /** Gives the memory of a slot back to the system. */
+  void drop(unsigned slot);
+
+  /** Keeps the slot from being written. False while it is. Each success needs one `unpin`. */
+  bool pin(unsigned slot);
+  void unpin(unsigned slot);
+
+  /** Ends the provider: its pictures stay for those who hold them, nobody new finds it. Owner only. */
+  void close();
+  /** True when the provider has ended, also by the death of its process. */
+  bool ended();
+
+ private:
+  Segment(std::string name, int file, Header* header, unsigned slotCount);
+
+  std::string name_;
+  int file_;
+  Header* header_;
+  // Copied once: what stands in shared memory may change under us.
+  unsigned slotCount_;
+  std::mutex pinning_;
+  /** Leases of this process; the shared state only knows whether there are any. */
+  std::array<uint32_t, kMaxSlots> pins_{};
+  std::atomic<int64_t> nextLifeSign_{0};
+};
+
+/** Clears the marks of dead members in one provider's file and removes the file when its owner is among them. */
+void releaseMembers(const std::string& path, uint64_t members);
+
+/** True for what `randomName` makes: names come from other processes and become parts of a path. */
+bool isProviderName(const std::string& name);
+
+/**
+ * Makes a provider readable under a second name that somebody gave out before the provider existed. Readers of that name
+ * simply see no picture until then.
+ */
+void linkProvider(const std::string& link, const std::string& provider);
+void unlinkProvider(const std::string& link);
+
+}  // namespace lyr
