@@ -154,10 +154,9 @@ export async function startPageServer({ pagesFolder }: { readonly pagesFolder: s
 
   async function dispose(): Promise<void> {
     for (const id of pages.keys()) forgetPage(id)
-    if (!server.listening) return
-    const closed = new Promise((resolve) => server.close(resolve))
+    // Sockets that were passed on to worker processes end with these; there is nothing to wait for.
+    server.close()
     server.closeAllConnections()
-    await closed
   }
 
   const { port } = server.address() as AddressInfo

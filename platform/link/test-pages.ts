@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -34,6 +35,21 @@ async function buildPages(folder: string): Promise<void> {
   }
 }
 
+/** Builds a worker process's script. Its source has the studio's `parentPort` at hand. */
+async function buildWorker(folder: string, source: string): Promise<string> {
+  const outfile = join(folder, `worker-${randomUUID()}.cjs`)
+  const contents = `import { parentPort } from ${JSON.stringify(join(import.meta.dirname, '../processes/parent-port.ts'))}\n${source}`
+  const platform = 'node'
+  await build({
+    stdin: { contents, resolveDir: import.meta.dirname, loader: 'ts' },
+    outfile,
+    bundle: true,
+    platform,
+    format: 'cjs',
+  })
+  return outfile
+}
+
 /** A real page server and a real browser, for tests and measurements. Pages hold their link as `link`. */
 export async function startTestPages() {
   const folder = await mkdtemp(join(tmpdir(), 'lyr-link-'))
@@ -48,6 +64,7 @@ export async function startTestPages() {
       `--user-data-dir=${join(folder, 'profile')}`,
       `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${server.port}`,
       '--no-first-run',
+      '--enable-blink-features=MessagePortCloseEvent',
       '--disable-background-networking',
       '--disable-component-update',
       '--autoplay-policy=no-user-gesture-required',
@@ -113,7 +130,7 @@ export async function startTestPages() {
     await rm(folder, { recursive: true, force: true, maxRetries: 5 })
   }
 
-  return { server, openPage, dispose }
+  return { server, openPage, worker: (source: string) => buildWorker(folder, source), dispose }
 }
 
 export type TestPages = Awaited<ReturnType<typeof startTestPages>>
