@@ -30,7 +30,10 @@ export interface FootageSelection {
   readonly signal?: AbortSignal
 }
 
-export type FootageSource = Pick<VideoProbe, 'frameRate' | 'frameCount' | 'width' | 'height'>
+export interface FootageSource extends Pick<VideoProbe, 'frameRate' | 'frameCount' | 'width' | 'height'> {
+  /** A copy to read the frames from, for a source that cannot be entered exactly at a frame. */
+  readonly seekableCopy?: string
+}
 
 /** A proxy file that stays on disk until it is released. */
 export interface FootageProxy extends FootageRecord {
@@ -137,7 +140,7 @@ export function createFootageProxyBuilder({
     const firstFrame = Math.floor(requestedStart / step + FRAME_TOLERANCE)
     const endFrame = Math.min(video.frameCount ?? Infinity, Math.ceil(requestedEnd / step - FRAME_TOLERANCE))
     const range = {
-      source,
+      source: video.seekableCopy ?? source,
       rate,
       firstFrame,
       frames: Math.max(1, endFrame - firstFrame),

@@ -69,7 +69,8 @@ export function createVideoSourceAdapter({
     const from = Math.max(0, Number(start) || 0)
     const to = Math.min(video.duration, end ?? video.duration)
     if (!(to > from)) throw codedError('VIDEO_PINGPONG_RANGE_INVALID', 'Диапазон футажа пуст.')
-    return footage.prepare(video.location, video, { start: from, end: to, signal })
+    const seekableCopy = await preparePlayback(video.location)
+    return footage.prepare(video.location, { ...video, seekableCopy }, { start: from, end: to, signal })
   }
 
   async function cancelPending(): Promise<void> {
