@@ -12,3 +12,6 @@ export type CommandsOf<Table extends CommandTable> = {
 export function isKeyOf<Table extends object>(table: Table) {
   return (value: unknown): value is keyof Table & string => typeof value === 'string' && Object.hasOwn(table, value)
 }
+
+/** A field that a contract hands on without looking at it. */
+export const unchecked: Read<unknown> = (value) => value

@@ -1,5 +1,6 @@
 import { isOneOf, isText, ownField } from '../core/shape.ts'
 import { toNumber } from '../core/to-number.ts'
+import { toText } from '../core/to-text.ts'
 
 export const OVERLAY_SLOT_COUNT = 8
 export const OVERLAY_KINDS = Object.freeze(['text', 'image', 'lower-third', 'video', 'capture'] as const)
@@ -56,13 +57,13 @@ const FIELDS = {
   audioRoutes: (value, { kind }): unknown => (kind === 'capture' || value === undefined ? null : structuredClone(value)),
   exclusiveGroup: (value, { kind }) => {
     if (kind !== 'video') return ''
-    return value === null || value === undefined ? 'video-stoppers' : asText(value).slice(0, 80)
+    return value === null || value === undefined ? 'video-stoppers' : toText(value).slice(0, 80)
   },
   startedAt: within(0, Number.MAX_SAFE_INTEGER, 0),
   text: (value, { kind }) => boundedText(value, kind === 'text' ? 'Текст' : ''),
   subtitle: (value) => boundedText(value, ''),
   source: (value, place) => (place.kind === 'capture' ? captureSource(value) : fileSource(value, place.slot)),
-  sourceUrl: (value, { kind }) => (kind === 'capture' ? '' : asText(value)),
+  sourceUrl: (value, { kind }) => (kind === 'capture' ? '' : toText(value)),
   x: within(0, 100, 50, { capture: 78 }),
   y: within(0, 100, 50, { capture: 78 }),
   width: within(1, 100, 56, { capture: 36, image: 100, video: 100 }),
@@ -137,12 +138,8 @@ function colour(fallback: string) {
   return (value: unknown): string => (isText(value) && /^#[0-9a-f]{6}$/i.test(value) ? value : fallback)
 }
 
-function asText(value: unknown): string {
-  return isText(value) ? value : typeof value === 'number' || typeof value === 'boolean' ? String(value) : ''
-}
-
 function filledText(value: unknown, fallback: string): string {
-  return asText(value) || fallback
+  return toText(value) || fallback
 }
 
 function boundedText(value: unknown, fallback: string): string {
@@ -156,8 +153,8 @@ function captureSource(stored: unknown): CaptureOverlaySource | null {
 }
 
 function fileSource(stored: unknown, slot: number): FileOverlaySource | null {
-  const path = isText(stored) ? stored : asText(ownField(stored, 'lastKnownPath'))
-  const uri = asText(ownField(stored, 'uri'))
+  const path = isText(stored) ? stored : toText(ownField(stored, 'lastKnownPath'))
+  const uri = toText(ownField(stored, 'uri'))
   const assetId = ownField(stored, 'assetId')
   if (path === '' && !uri.startsWith('project-file:')) return null
   return Object.freeze({
