@@ -74,6 +74,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
           kind: wanted.page,
           pageArguments: wanted.pageArguments ?? [],
           partition: wanted.partition ?? '',
+          environment: { capabilities: NO_CAPABILITIES, traceFrames: Boolean(process.env.LYR_FRAME_TRACE_DIR) },
         }),
       closed() {
         windows.delete(id)

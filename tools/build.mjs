@@ -64,7 +64,6 @@ async function buildPage(kind, name) {
   if (!existsSync(join(folder, 'index.html'))) return
   const target = join(out, 'pages', kind)
   await mkdir(target, { recursive: true })
-  await writeFile(join(target, 'index.html'), await assemblePage(folder))
   const scripts = ['main.ts', 'styles.css'].map((file) => join(folder, file)).filter(existsSync)
   const workers = [
     ...(await scriptsBelow(join(root, 'platform/page'), '-worker.ts')),
@@ -72,6 +71,12 @@ async function buildPage(kind, name) {
     ...(await scriptsBelow(folder, '-processor.ts')),
   ]
   const bridge = join(desktop, 'preload', `${kind}-bridge.ts`)
+  const html = await assemblePage(folder)
+  // Whatever the page runs, its bridge to the main process stands first.
+  const bridged = existsSync(bridge)
+    ? html.replace('<head>', '<head>\n    <script type="module" src="bridge.js"></script>')
+    : html
+  await writeFile(join(target, 'index.html'), bridged)
   await build({
     ...common,
     entryPoints: [...scripts, ...workers, ...(existsSync(bridge) ? [{ in: bridge, out: 'bridge' }] : [])].map((entry) =>

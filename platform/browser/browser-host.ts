@@ -55,6 +55,7 @@ const QUIET_SWITCHES = [
   '--hide-crash-restore-bubble',
   '--noerrdialogs',
   '--no-pings',
+  '--force-dark-mode',
   '--password-store=basic',
   // A swipe must not leave the page.
   '--overscroll-history-navigation=0',
@@ -67,6 +68,8 @@ const FULL_RATE_SWITCHES = [
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--autoplay-policy=no-user-gesture-required',
+  // Whoever holds one end of a port must hear that the other one closed.
+  '--enable-blink-features=MessagePortCloseEvent',
 ]
 
 /** One browser process and its windows. It starts with the first window and can be started again after its end. */
@@ -85,7 +88,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
     headless ? '--headless=new' : '--ozone-platform=x11',
     ...options.switches,
   ]
-  const environment = { ...process.env, TMPDIR: temporaryFolder }
+  const environment = { ...process.env, TMPDIR: temporaryFolder, BREAKPAD_DUMP_LOCATION: temporaryFolder }
 
   async function start(): Promise<Running> {
     mkdirSync(profileFolder, { recursive: true, mode: 0o700 })

@@ -1,3 +1,5 @@
+import type { Capabilities } from '../capabilities.ts'
+
 /**
  * What goes over a link, each frame one list that begins with its kind.
  *
@@ -25,9 +27,16 @@ export const ROAD_ADDRESS = '/road/'
 /** Under this name the page's window holds its pass, as JSON. The bridge takes it away before the page's scripts run. */
 export const PASS_NAME = '__studioSecret'
 
+/** What the bridge of a page may know of the machine and of how the studio was started. */
+export interface PageEnvironment {
+  readonly capabilities: Capabilities
+  /** Somebody records how sound and pictures travel. */
+  readonly traceFrames: boolean
+}
+
 /** What a page's main frame, and no other frame, is given before its first script. */
 export interface PagePass {
   readonly secret: string
   readonly pageArguments: readonly string[]
-  readonly environment: Readonly<Record<string, unknown>>
+  readonly environment: PageEnvironment
 }

@@ -2,6 +2,7 @@ import { request } from 'node:http'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import type { PageLink } from '../page/page-link.ts'
+import { answerFilePaths } from '../windows/dropped-files.ts'
 import { createProcesses } from '../processes/processes.ts'
 import { createMessageChannel } from './message-port.ts'
 import { type TestPages, startTestPages } from './test-pages.ts'
@@ -10,6 +11,7 @@ import { type TestPages, startTestPages } from './test-pages.ts'
 declare const link: PageLink
 declare let port: MessagePort
 declare let heard: unknown[]
+declare const pathFromFile: (file: File) => string
 
 const { processes, dispose: endProcesses } = createProcesses()
 let pages: TestPages
@@ -24,7 +26,7 @@ afterAll(async () => {
 describe('requests', () => {
   it('carry structured copies and the sender of the connection', async () => {
     pages.server.channels.handle('echo', (sender, ...args) => [sender.page.id, sender.mainFrame, ...args])
-    const page = await pages.openPage({ pageArguments: ['--a=1'], environment: { trace: true } })
+    const page = await pages.openPage({ pageArguments: ['--a=1'] })
     const result = await page.run(async () => {
       const sent = { absent: undefined, nan: NaN, big: 2n ** 80n, samples: new Float32Array([1, 2]) }
       const [id, mainFrame, value, second] = (await link.invoke('echo', sent, 'two')) as [number, boolean, typeof sent, string]
@@ -37,7 +39,7 @@ describe('requests', () => {
           value.samples instanceof Float32Array && value.samples[1],
         ],
         second,
-        given: [link.pageArguments, link.environment],
+        given: [link.pageArguments, link.environment.traceFrames],
         isolated: crossOriginIsolated,
         passLeft: '__studioSecret' in window,
       }
@@ -46,7 +48,7 @@ describe('requests', () => {
       sender: [page.id, true],
       value: [true, 'NaN', String(2n ** 80n), 2],
       second: 'two',
-      given: [['--a=1'], { trace: true }],
+      given: [['--a=1'], false],
       isolated: true,
       passLeft: false,
     })
@@ -85,7 +87,11 @@ it('keeps one order over answers, notices and ports, and loses nothing under loa
     let spoken = 0
     link.on('event', (index, [own]) => {
       events.add(index)
-      if (own) own.onmessage = ({ data }) => void (data === `port ${index as number}` ? spoken++ : swapped.push(data))
+      if (!own) return
+      own.onmessage = ({ data }) => {
+        if (data === `port ${index as number}`) spoken++
+        else swapped.push(data)
+      }
     })
     await Promise.all(
       Array.from({ length: 4000 }, async (_, index) => {
@@ -170,6 +176,25 @@ describe('ports', () => {
   })
 })
 
+it('tells a page where the files lie that are dropped on it', async () => {
+  const page = await pages.openPage()
+  await answerFilePaths(page.session)
+  await page.run(() => {
+    heard = []
+    document.body.style.height = '300px'
+    document.body.addEventListener('dragover', (event) => event.preventDefault())
+    document.body.addEventListener('drop', ({ clientX, dataTransfer }) => {
+      heard.push(clientX, ...Array.from(dataTransfer?.files ?? [], (file) => [file.name, pathFromFile(file)]))
+    })
+  })
+  const data = { items: [], files: ['/etc/hostname', '/etc/hosts'], dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await page.session.send('Input.dispatchDragEvent', { type, x: 50, y: 50, data })
+  }
+  const expected = [50, ['hostname', '/etc/hostname'], ['hosts', '/etc/hosts']]
+  await vi.waitFor(async () => expect(await page.run(() => heard)).toEqual(expected))
+})
+
 describe('strangers', () => {
   interface Visit {
     readonly path?: string
@@ -209,7 +234,7 @@ describe('strangers', () => {
     const origin = 'http://studio.localhost'
     const { secret } = JSON.parse(page.secret) as { secret: string }
     expect(await link(`/link/${secret}`, { ...own, origin })).toBe(403)
-    const next = server.admitPage({ page: { id: page.id } as never, kind: 'operator' })
+    const next = page.admit()
     const fresh = `/link/${(JSON.parse(next.secret) as { secret: string }).secret}`
     expect(await link(fresh, { host: own.host, origin })).toBe(403)
     expect(await link('/link/', { ...own, origin })).toBe(403)

@@ -8,7 +8,7 @@ import { MEDIA_ADDRESS } from '../page/media-address.ts'
 import type { Page, PageKind } from '../shell.ts'
 import { createChannels } from './channels.ts'
 import { fetchFile } from './file-body.ts'
-import { LINK_ADDRESS, type PagePass, ROAD_ADDRESS } from './frames.ts'
+import { LINK_ADDRESS, type PageEnvironment, type PagePass, ROAD_ADDRESS } from './frames.ts'
 import { type PageSession, createMediaSchemes } from './media-schemes.ts'
 import type { TakeRoad } from './message-port.ts'
 import { type PageConnection, createPageConnection } from './page-connection.ts'
@@ -35,8 +35,7 @@ export interface PageAdmission {
   readonly page: Page
   readonly kind: PageKind
   readonly pageArguments?: readonly string[]
-  /** What the page's bridge may know of environment and capabilities. */
-  readonly environment?: Readonly<Record<string, unknown>>
+  readonly environment: PageEnvironment
   readonly partition?: string
 }
 
@@ -125,7 +124,7 @@ export async function startPageServer({ pagesFolder }: { readonly pagesFolder: s
   }
 
   /** To be called before every load of the page. */
-  function admitPage({ page, kind, pageArguments = [], environment = {}, partition = '' }: PageAdmission): AdmittedPage {
+  function admitPage({ page, kind, pageArguments = [], environment, partition = '' }: PageAdmission): AdmittedPage {
     const connection = pages.get(page.id) ?? createPageConnection({ page, desk, openRoad })
     pages.set(page.id, connection)
     forgetExpected(connection)

@@ -8,13 +8,16 @@ import type { Readable, Writable } from 'node:stream'
 import { build } from 'esbuild'
 import { findChromium } from '../browser/chromium.ts'
 import { type ProtocolSession, connectProtocol } from '../browser/protocol.ts'
+import { NO_CAPABILITIES } from '../capabilities.ts'
 import type { Page, PageKind } from '../shell.ts'
 import { PASS_NAME } from './frames.ts'
 import { PAGE_HOST, type PageAdmission, startPageServer } from './page-server.ts'
 
 const PAGE = `<!doctype html><meta charset="utf-8"><title>Test</title><script type="module" src="bridge.js"></script>`
-const BRIDGE = `import { openPageLink } from ${JSON.stringify(join(import.meta.dirname, '../page/page-link.ts'))}
-globalThis.link = openPageLink()`
+const BRIDGE = `import { openPageLink } from '../page/page-link.ts'
+import { pathFromFile, watchDroppedFiles } from '../page/dropped-files.ts'
+watchDroppedFiles()
+Object.assign(globalThis, { link: openPageLink(), pathFromFile })`
 
 async function buildPages(folder: string): Promise<void> {
   for (const kind of ['operator', 'output'] satisfies PageKind[]) {
@@ -50,7 +53,7 @@ async function buildWorker(folder: string, source: string): Promise<string> {
   return outfile
 }
 
-/** A real page server and a real browser, for tests and measurements. Pages hold their link as `link`. */
+/** A real page server and a real browser, for tests and measurements. Pages hold `link` and `pathFromFile`. */
 export async function startTestPages() {
   const folder = await mkdtemp(join(tmpdir(), 'lyr-link-'))
   const pagesFolder = join(folder, 'pages')
@@ -94,7 +97,9 @@ export async function startTestPages() {
 
   async function openPage(admission: Partial<PageAdmission> = {}) {
     const id = ++lastId
-    const admitted = server.admitPage({ kind: 'operator', ...admission, page: { id } as Page })
+    const environment = { capabilities: NO_CAPABILITIES, traceFrames: false }
+    const admit = () => server.admitPage({ kind: 'operator', environment, ...admission, page: { id } as Page })
+    const admitted = admit()
     const { browser } = connection
     const { browserContextId } = await browser.send('Target.createBrowserContext')
     const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', browserContextId, newWindow: true })
@@ -116,6 +121,9 @@ export async function startTestPages() {
     return {
       id,
       ...admitted,
+      session,
+      /** As for a further load. */
+      admit,
       run: <Args extends readonly unknown[], Result>(work: (...args: Args) => Result, ...args: Args) =>
         run(session, work, ...args),
       close: () => browser.send('Target.closeTarget', { targetId }),

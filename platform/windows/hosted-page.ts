@@ -4,6 +4,7 @@ import type { ProtocolSession } from '../browser/protocol.ts'
 import { PASS_NAME } from '../link/frames.ts'
 import type { AdmittedPage } from '../link/page-server.ts'
 import { createNotices } from '../notices.ts'
+import { answerFilePaths } from './dropped-files.ts'
 import type { DisplayCaptureAnswer, MessagePort, Page, PageNotices } from '../shell.ts'
 
 const LOAD_LIMIT = 30_000
@@ -85,6 +86,7 @@ export function createHostedPage(options: HostedPageOptions) {
       page.send('Inspector.enable'),
       page.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
       page.send('Emulation.setDefaultBackgroundColorOverride', { color: parseColor(options.backgroundColor) }),
+      answerFilePaths(page),
       page.send('Runtime.runIfWaitingForDebugger'),
     ])
     return page

@@ -1,0 +1,31 @@
+import { pathFromFile, watchDroppedFiles } from '#platform/page/dropped-files.ts'
+import { openPageLink } from '#platform/page/page-link.ts'
+import { installRelays } from './relay.ts'
+import { type StudioBridge, createStudioBridge } from './studio-bridge.ts'
+
+declare global {
+  interface Window {
+    readonly lyrStudio2: StudioBridge
+  }
+}
+
+const link = openPageLink()
+installRelays(link, [
+  { channel: 'lyr2:decklink:port', type: 'lyr2-decklink-port', fields: ['token'], ports: 'first' },
+  { channel: 'lyr2:capture:frame-source', type: 'lyr2-capture-frame-source', ports: 'all' },
+  { channel: 'lyr2:stream:audio-abort', type: 'lyr2-audio-source-abort', ports: 'none' },
+  { channel: 'lyr2:native-source:error', type: 'lyr2-native-source-error', ports: 'none' },
+  { channel: 'lyr2:process-audio:state', type: 'lyr2-process-audio-state', ports: 'all' },
+  { channel: 'lyr2:hardware-audio:port', type: 'lyr2-hardware-audio-port', ports: 'all' },
+  { channel: 'lyr2:hardware-audio:error', type: 'lyr2-hardware-audio-error', ports: 'none' },
+  { channel: 'lyr2:output:frame-port', type: 'lyr2-output-frame-port', fields: [], ports: 'first' },
+  {
+    channel: 'lyr2:stream:audio-port',
+    type: 'lyr2-audio-encoder-port',
+    fields: ['destination', 'sourceId', 'preparationTimeoutMs', 'clock'],
+    ports: 'first',
+  },
+])
+watchDroppedFiles()
+const post = (message: unknown) => window.postMessage(message, '*')
+Object.defineProperty(window, 'lyrStudio2', { value: createStudioBridge({ link, pathFromFile, post }), enumerable: true })
