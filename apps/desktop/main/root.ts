@@ -11,18 +11,34 @@ export interface Services {}
 // oxlint-disable-next-line typescript/no-empty-interface
 export interface Registries {}
 
+/** The texts of dialogs in the operator's language; as they are written until that language is known. */
+export interface InterfaceTexts {
+  text(source: string): string
+  use(translate: (source: string) => string): void
+}
+
 export interface Root extends Composition<Services, Registries, ShutdownStepName> {
   readonly shell: Shell
+  readonly texts: InterfaceTexts
   readonly idFactory: () => string
   readonly now: () => string
 }
 
 export type MainSection = Section<Root, RootStep>
 
+function createInterfaceTexts(): InterfaceTexts {
+  let translate = (source: string) => source
+  return {
+    text: (source) => translate(source),
+    use: (next) => (translate = next),
+  }
+}
+
 export const createRoot = (shell: Shell): Root =>
   Object.freeze({
     ...createComposition<Services, Registries, ShutdownStepName>((disposers) => settleOwners(disposers)),
     shell,
+    texts: createInterfaceTexts(),
     idFactory: () => crypto.randomUUID(),
     now: () => new Date().toISOString(),
   })

@@ -1,0 +1,52 @@
+import { codedError } from '#contracts/core/coded-error.ts'
+import type { Channels, StudioWindow, Unsubscribe } from '#platform/shell.ts'
+import { isPageMainFrame } from './is-page-main-frame.ts'
+
+export interface OperatorChannelsOptions {
+  readonly channels: Pick<Channels, 'handle' | 'on'>
+  readonly getWindow: () => StudioWindow | undefined
+  /** True from the moment the operator agreed to close. */
+  readonly isClosing: () => boolean
+}
+
+interface EventSource {
+  subscribe(listener: (event: never) => void): Unsubscribe
+}
+
+/** Requests and notices of the operator page's main frame, and events to it. Nobody else is heard. */
+export function createOperatorChannels({ channels, getWindow, isClosing }: OperatorChannelsOptions) {
+  const send = (channel: string, payload: unknown): void => {
+    const window = getWindow()
+    if (window && !window.isDestroyed()) window.page.send(channel, payload)
+  }
+
+  return Object.freeze({
+    /** A request of one area: strangers are refused with the area's own code. */
+    handle: (channel: string, denied: string, run: (...args: never[]) => unknown): Unsubscribe =>
+      channels.handle(channel, (sender, ...args) => {
+        if (!isPageMainFrame(sender, getWindow())) throw new Error(denied)
+        return (run as (...args: readonly unknown[]) => unknown)(...args)
+      }),
+
+    /** A command or dialog of the project shell; refused once the studio closes. */
+    handleCommand: (channel: string, run: (...args: never[]) => unknown): Unsubscribe =>
+      channels.handle(channel, (sender, ...args) => {
+        if (!isPageMainFrame(sender, getWindow()))
+          throw codedError('PROJECT_SHELL_UNTRUSTED_SENDER', 'Запрос получен из другого окна.')
+        if (isClosing()) throw codedError('APPLICATION_CLOSING', 'Vozora закрывается. Новые действия не принимаются.')
+        return (run as (...args: readonly unknown[]) => unknown)(...args)
+      }),
+
+    on: (channel: string, listener: (payload: unknown) => void): Unsubscribe =>
+      channels.on(channel, (sender, payload) => {
+        if (isPageMainFrame(sender, getWindow())) listener(payload)
+      }),
+
+    send,
+
+    /** Hands every event of a service to the page. */
+    forward: (channel: string, source: EventSource): Unsubscribe => source.subscribe((event: unknown) => send(channel, event)),
+  })
+}
+
+export type OperatorChannels = ReturnType<typeof createOperatorChannels>
