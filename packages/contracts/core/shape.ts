@@ -83,6 +83,10 @@ export function isNumberFrom(min: number, max: number) {
   return (value: unknown): value is number => typeof value === 'number' && value >= min && value <= max
 }
 
+export function isWholeNumberFrom(min: number, max = Number.MAX_SAFE_INTEGER) {
+  return (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= min && (value as number) <= max
+}
+
 /** A whole number from 0 to 2^53-1: a revision, a generation, a count. */
 export function isCount(value: unknown): value is number {
   return Number.isSafeInteger(value) && (value as number) >= 0
@@ -90,4 +94,10 @@ export function isCount(value: unknown): value is number {
 
 export function isOneOf<const T>(values: readonly T[]) {
   return (value: unknown): value is T => (values as readonly unknown[]).includes(value)
+}
+
+/** A list whose every entry passes. A hole counts as an entry, so a huge empty list is refused at once. */
+export function isListOf<T>(test: (value: unknown) => value is T) {
+  return (value: unknown): value is readonly T[] =>
+    Array.isArray(value) && value.findIndex((entry: unknown) => !test(entry)) === -1
 }
