@@ -1,0 +1,17 @@
+import type { FrameProviderHandle, FrameTexture } from '#contracts/frame/frame-texture.ts'
+import { loadComponent } from '../load-component.ts'
+
+export interface OutputView {
+  /** A provider that always shows this picture, stretched to the given size. */
+  createStaticImageFrameProvider(png: Uint8Array, width: number, height: number): FrameProviderHandle
+  /**
+   * The newest picture of a provider, or, after a `lastGeneration`, the oldest kept one above it: reading again and again gives
+   * every picture. Null when there is none. The caller releases what it gets.
+   */
+  acquireFrameProviderSharedTexture(handle: FrameProviderHandle, lastGeneration?: number): FrameTexture | null
+  /** Whether the provider has shown a picture yet. */
+  getFrameProviderIOSurfaceFrame(handle: FrameProviderHandle): { readonly ok: boolean }
+}
+
+/** Throws when the component is not there. */
+export const loadOutputView = () => loadComponent<OutputView>('tq_mpv_output_view')

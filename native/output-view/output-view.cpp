@@ -1,0 +1,142 @@
+// Frame providers as JavaScript sees them: stills made into providers, and the newest picture of any provider on loan.
+#include <png.h>
+
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <string>
+#include <tuple>
+#include <unordered_map>
+#include <vector>
+
+#include "node/texture.h"
+#include "picture/kernels.h"
+#include "picture/painting.h"
+
+using namespace lyr;
+
+namespace {
+
+constexpr uint32_t kLargestSide = 16384;
+
+/** Followed providers. One that nobody asks for any more is let go, since a reader keeps a closed provider's memory alive. */
+class Readers {
+ public:
+  FrameReader& of(const std::string& handle) {
+    const int64_t now = nowMicroseconds();
+    if (now > nextLook_) {
+      std::erase_if(readers_, [&](const auto& entry) { return now - entry.second.asked > 1'000'000; });
+      nextLook_ = now + 500'000;
+    }
+    auto [entry, added] = readers_.try_emplace(handle);
+    if (added) {
+      try {
+        entry->second.reader = FrameReader(handle);
+      } catch (...) {
+        readers_.erase(entry);
+        throw;
+      }
+    }
+    entry->second.asked = now;
+    return entry->second.reader;
+  }
+
+ private:
+  struct Entry {
+    FrameReader reader;
+    int64_t asked = 0;
+  };
+  std::unordered_map<std::string, Entry> readers_;
+  int64_t nextLook_ = 0;
+};
+
+thread_local Readers readers;
+
+std::string handleFrom(const Napi::Value& value) {
+  if (!value.IsString()) throw Napi::TypeError::New(value.Env(), "Not a frame provider handle");
+  return value.As<Napi::String>();
+}
+
+Napi::Value acquireFrameProviderSharedTexture(const Napi::CallbackInfo& info) {
+  const uint64_t after = info[1].IsNumber() ? wholeNumber(info[1], 0, int64_t{1} << 53, "lastGeneration") : 0;
+  // Who names the last generation wants the pictures after it one by one; who does not wants the newest.
+  FrameLease picture = readers.of(handleFrom(info[0])).acquire(after, after ? kMaxHistory : 0);
+  return picture ? Napi::Value(textureOf(info.Env(), std::move(picture))) : info.Env().Null();
+}
+
+Napi::Value getFrameProviderIOSurfaceFrame(const Napi::CallbackInfo& info) {
+  Napi::Object result = Napi::Object::New(info.Env());
+  result.Set("ok", bool(readers.of(handleFrom(info[0])).newest()));
+  return result;
+}
+
+/** Premultiplied BGRA pixels of a PNG file, and whether all are opaque. */
+struct Still {
+  std::vector<uint32_t> pixels;
+  Image image;
+};
+
+Still decode(const Napi::Uint8Array& png) {
+  png_image header{};
+  header.version = PNG_IMAGE_VERSION;
+  const std::unique_ptr<png_image, decltype(&png_image_free)> freed(&header, png_image_free);
+  Still still;
+  bool read = png_image_begin_read_from_memory(&header, png.Data(), png.ByteLength()) && header.width <= kLargestSide &&
+              header.height <= kLargestSide;
+  if (read) {
+    header.format = PNG_FORMAT_BGRA;
+    still.pixels.resize(size_t{header.width} * header.height);
+    read = png_image_finish_read(&header, nullptr, still.pixels.data(), 0, nullptr);
+  }
+  if (!read) throw Napi::Error::New(png.Env(), std::string("The PNG picture can't be read: ") + header.message);
+  kernels().premultiply(still.pixels.data(), still.pixels.size());
+  const bool opaque = std::all_of(still.pixels.begin(), still.pixels.end(), [](uint32_t pixel) { return pixel >> 24 == 255; });
+  still.image = {reinterpret_cast<const uint8_t*>(still.pixels.data()), size_t{header.width} * 4, header.width, header.height,
+                 opaque};
+  return still;
+}
+
+/**
+ * A handle has no end that could be noticed, so a still stays for the life of the process, and the same still at the same size
+ * is made only once.
+ */
+Napi::Value createStaticImageFrameProvider(const Napi::CallbackInfo& info) {
+  static std::mutex lock;
+  static auto* stills = new std::map<std::tuple<std::string, uint32_t, uint32_t>, std::unique_ptr<FrameProvider>>();
+
+  if (!info[0].IsTypedArray()) throw Napi::TypeError::New(info.Env(), "The PNG picture is missing");
+  const auto png = info[0].As<Napi::Uint8Array>();
+  const auto width = uint32_t(wholeNumber(info[1], 1, kLargestSide, "width"));
+  const auto height = uint32_t(wholeNumber(info[2], 1, kLargestSide, "height"));
+  std::string bytes(reinterpret_cast<const char*>(png.Data()), png.ByteLength());
+
+  std::lock_guard guard(lock);
+  std::unique_ptr<FrameProvider>& provider = (*stills)[{std::move(bytes), width, height}];
+  if (!provider) {
+    const Still still = decode(png);
+    auto made = std::make_unique<FrameProvider>(2, 1);
+    FrameDraft draft = made->begin(width, height);
+    if (!draft) throw Napi::Error::New(info.Env(), "FRAME_POOL_MEMORY_FULL");
+    HalvedCopies copies;
+    const Painting painting(still.image, 1, copies, {.fit = Fit::stretch}, false, width, height);
+    for (uint32_t y = 0; y < height; ++y) {
+      auto* row = reinterpret_cast<uint32_t*>(draft.row(y));
+      std::fill_n(row, width, 0);
+      painting.paint(y, row);
+    }
+    made->publish(std::move(draft), {.opaque = still.image.opaque});
+    provider = std::move(made);
+  }
+  return Napi::String::New(info.Env(), provider->handle());
+}
+
+Napi::Object init(Napi::Env env, Napi::Object exports) {
+  exports.Set("createStaticImageFrameProvider", Napi::Function::New(env, createStaticImageFrameProvider));
+  exports.Set("acquireFrameProviderSharedTexture", Napi::Function::New(env, acquireFrameProviderSharedTexture));
+  exports.Set("getFrameProviderIOSurfaceFrame", Napi::Function::New(env, getFrameProviderIOSurfaceFrame));
+  return exports;
+}
+
+}  // namespace
+
+NODE_API_MODULE(tq_mpv_output_view, init)

@@ -1,0 +1,15 @@
+// Compiled with -mavx2. Nothing but the loops may stand here: other code could end up in the program in this form.
+#ifdef __SSE2__
+#include <immintrin.h>
+#endif
+
+#include <cstring>
+
+#include "kernels.h"
+
+#ifdef __x86_64__
+namespace lyr::avx2 {
+#include "kernels.inc"
+const Kernels table = {mix, dim, over, sample, halve, premultiply, "AVX2"};
+}  // namespace lyr::avx2
+#endif

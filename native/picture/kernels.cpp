@@ -1,0 +1,25 @@
+#include "kernels.h"
+
+#ifdef __SSE2__
+#include <immintrin.h>
+#endif
+
+#include <cstring>
+
+namespace lyr {
+
+namespace plain {
+#include "kernels.inc"
+const Kernels table = {mix, dim, over, sample, halve, premultiply, "portable"};
+}  // namespace plain
+
+const Kernels& kernels() {
+#ifdef __x86_64__
+  static const Kernels& best = __builtin_cpu_supports("avx2") ? avx2::table : plain::table;
+  return best;
+#else
+  return plain::table;
+#endif
+}
+
+}  // namespace lyr

@@ -1,0 +1,182 @@
+#include "painting.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "kernels.h"
+
+namespace lyr {
+namespace {
+
+struct Range {
+  double from, to;
+  void meet(const Range& other) {
+    from = std::max(from, other.from);
+    to = std::min(to, other.to);
+  }
+};
+
+/** The x for which low <= slope x + start <= high. */
+Range solve(double slope, double start, double low, double high) {
+  constexpr double everywhere = 1e9;
+  if (std::abs(slope) < 1e-12) return start >= low && start <= high ? Range{-everywhere, everywhere} : Range{1, 0};
+  const double a = (low - start) / slope, b = (high - start) / slope;
+  return {std::min(a, b), std::max(a, b)};
+}
+
+uint32_t* scratchRow(size_t pixels) {
+  thread_local std::vector<uint32_t> row;
+  if (row.size() < pixels) row.resize(pixels);
+  return row.data();
+}
+
+bool isWhole(double value) { return std::abs(value - std::round(value)) < 1e-6; }
+
+}  // namespace
+
+Image HalvedCopies::reduce(const Image& image, double factor, uint64_t content) {
+  if (content != content_) ready_ = 0;
+  content_ = content;
+  Image result = image;
+  for (size_t level = 0; factor > 2.001 && result.width >= 4 && result.height >= 4; ++level, factor /= 2) {
+    const uint32_t width = result.width / 2, height = result.height / 2;
+    if (levels_.size() == level) levels_.emplace_back();
+    std::vector<uint32_t>& copy = levels_[level];
+    if (level >= ready_) {
+      copy.resize(size_t{width} * height);
+      for (uint32_t y = 0; y < height; ++y) {
+        const uint8_t* upper = result.pixels + size_t{2 * y} * result.stride;
+        kernels().halve(&copy[size_t{y} * width], reinterpret_cast<const uint32_t*>(upper),
+                        reinterpret_cast<const uint32_t*>(upper + result.stride), width);
+      }
+      ready_ = level + 1;
+    }
+    result = {reinterpret_cast<const uint8_t*>(copy.data()), size_t{width} * 4, width, height, image.opaque};
+  }
+  return result;
+}
+
+Painting::Painting(const Image& image, uint64_t content, HalvedCopies& copies, const Placement& placement, bool background,
+                   uint32_t canvasWidth, uint32_t canvasHeight, double zoom)
+    : image_(image), canvasWidth_(canvasWidth), background_(background), backgroundColour_(placement.background) {
+  projection_ = project(placement, image.width, image.height, canvasWidth, canvasHeight);
+  if (zoom != 1) projection_ = projection_.zoomed(zoom, canvasWidth, canvasHeight);
+  left_ = std::lround(canvasWidth * (1 - zoom) / 2);
+  top_ = std::lround(canvasHeight * (1 - zoom) / 2);
+  right_ = canvasWidth - left_;
+  bottom_ = canvasHeight - top_;
+
+  Projection& p = projection_;
+  straight_ = p.xx == 1 && p.yy == 1 && p.xy == 0 && p.yx == 0 && isWhole(p.x0) && isWhole(p.y0) && isWhole(p.left) &&
+              isWhole(p.top) && isWhole(p.right) && isWhole(p.bottom);
+  if (straight_) {
+    shiftX_ = std::lround(p.x0);
+    shiftY_ = std::lround(p.y0);
+    return;
+  }
+  if (!p.visible) return;
+  image_ = copies.reduce(image, std::min(std::hypot(p.xx, p.xy), std::hypot(p.yx, p.yy)), content);
+  const double stepX = double(image_.width) / image.width, stepY = double(image_.height) / image.height;
+  for (double* value : {&p.xx, &p.xy, &p.x0, &p.left, &p.right}) *value *= stepX;
+  for (double* value : {&p.yx, &p.yy, &p.y0, &p.top, &p.bottom}) *value *= stepY;
+}
+
+const uint32_t* Painting::ready(uint32_t y) const {
+  if (!straight_ || !projection_.visible || !image_.opaque) return nullptr;
+  const int64_t v = int64_t{y} + shiftY_;
+  const bool whole = v >= projection_.top && v < projection_.bottom && shiftX_ >= projection_.left &&
+                     shiftX_ + canvasWidth_ <= projection_.right;
+  return whole ? reinterpret_cast<const uint32_t*>(image_.pixels + size_t(v) * image_.stride) + shiftX_ : nullptr;
+}
+
+void Painting::paint(uint32_t y, uint32_t* row) const {
+  if (y < top_ || y >= bottom_ || left_ >= right_) return;
+  if (background_) std::fill(row + left_, row + right_, backgroundColour_);
+  if (!projection_.visible) return;
+  straight_ ? paintStraight(y, row) : paintSampled(y, row);
+}
+
+void Painting::paintStraight(uint32_t y, uint32_t* row) const {
+  const int64_t v = int64_t{y} + shiftY_;
+  if (v < projection_.top || v >= projection_.bottom) return;
+  const int64_t from = std::max<int64_t>(left_, int64_t(projection_.left) - shiftX_);
+  const int64_t to = std::min<int64_t>(right_, int64_t(projection_.right) - shiftX_);
+  if (from >= to) return;
+  const auto* source = reinterpret_cast<const uint32_t*>(image_.pixels + size_t(v) * image_.stride) + from + shiftX_;
+  if (image_.opaque)
+    std::memcpy(row + from, source, size_t(to - from) * 4);
+  else
+    kernels().over(row + from, source, size_t(to - from));
+}
+
+uint32_t Painting::sampleClamped(double u, double v) const {
+  u = std::clamp(u, 0.0, image_.width - 1.0);
+  v = std::clamp(v, 0.0, image_.height - 1.0);
+  const uint32_t x = uint32_t(u), y = uint32_t(v);
+  const uint32_t right = std::min(x + 1, image_.width - 1), below = std::min(y + 1, image_.height - 1);
+  const auto at = [&](uint32_t column, uint32_t line) {
+    return image_.pixels + size_t{line} * image_.stride + size_t{column} * 4;
+  };
+  uint32_t result = 0;
+  for (int channel = 0; channel < 4; ++channel) {
+    const double upper = std::lerp(at(x, y)[channel], at(right, y)[channel], u - x);
+    const double lower = std::lerp(at(x, below)[channel], at(right, below)[channel], u - x);
+    result |= uint32_t(std::lerp(upper, lower, v - y) + 0.5) << 8 * channel;
+  }
+  return result;
+}
+
+void Painting::paintSampled(uint32_t y, uint32_t* row) const {
+  const Projection& p = projection_;
+  // Along this row, at the centre of pixel x: u = xx x + startU and v = yx x + startV.
+  const double startU = p.xx / 2 + p.xy * (y + 0.5) + p.x0, startV = p.yx / 2 + p.yy * (y + 0.5) + p.y0;
+  const double stepU = std::hypot(p.xx, p.xy), stepV = std::hypot(p.yx, p.yy);
+
+  // A pixel counts by how much of it the picture covers: pixels up to half a step outside show a little of it.
+  Range touched = solve(p.xx, startU, p.left - stepU / 2, p.right + stepU / 2);
+  touched.meet(solve(p.yx, startV, p.top - stepV / 2, p.bottom + stepV / 2));
+  Range covered = solve(p.xx, startU, p.left + stepU / 2 - 1e-6, p.right - stepU / 2 + 1e-6);
+  covered.meet(solve(p.yx, startV, p.top + stepV / 2 - 1e-6, p.bottom - stepV / 2 + 1e-6));
+  // Between these the four neighbours of each sampled point lie inside the picture.
+  Range inner = solve(p.xx, startU - 0.5, 0.001, image_.width - 1.001);
+  inner.meet(solve(p.yx, startV - 0.5, 0.001, image_.height - 1.001));
+
+  const auto pixel = [](double x) { return int64_t(std::clamp(x, -1e9, 1e9)); };
+  const int64_t from = std::max<int64_t>(left_, pixel(std::ceil(touched.from)));
+  const int64_t to = std::min<int64_t>(right_, pixel(std::floor(touched.to)) + 1);
+  if (touched.from > touched.to || from >= to) return;
+
+  uint32_t* sampled = scratchRow(canvasWidth_);
+  const int64_t innerFrom = std::clamp(pixel(std::ceil(inner.from)), from, to);
+  const int64_t innerTo = inner.from > inner.to ? innerFrom : std::clamp(pixel(std::floor(inner.to)) + 1, innerFrom, to);
+  const auto slowly = [&](int64_t x) { sampled[x] = sampleClamped(p.xx * x + startU - 0.5, p.yx * x + startV - 0.5); };
+  for (int64_t x = from; x < innerFrom; ++x) slowly(x);
+  for (int64_t x = innerTo; x < to; ++x) slowly(x);
+  if (innerFrom < innerTo) {
+    const auto fixed = [](double value) { return Fixed(std::llround(value * kOnePixel)); };
+    kernels().sample(sampled + innerFrom, size_t(innerTo - innerFrom), image_.pixels, image_.stride,
+                     fixed(p.xx * innerFrom + startU - 0.5), fixed(p.yx * innerFrom + startV - 0.5), fixed(p.xx), fixed(p.yx));
+  }
+
+  const int64_t wholeFrom = std::clamp(pixel(std::ceil(covered.from)), from, to);
+  const int64_t wholeTo = covered.from > covered.to ? wholeFrom : std::clamp(pixel(std::floor(covered.to)) + 1, wholeFrom, to);
+  const auto partly = [&](int64_t x) {
+    const double u = p.xx * x + startU, v = p.yx * x + startV;
+    const auto share = [](double inside, double step) { return std::clamp(inside / step + 0.5, 0.0, 1.0); };
+    const double coverage = share(u - p.left, stepU) * share(p.right - u, stepU) * share(v - p.top, stepV) *
+                            share(p.bottom - v, stepV);
+    const uint32_t nothing = 0;
+    kernels().mix(&sampled[x], &nothing, &sampled[x], 1, unsigned(std::lround(coverage * 256)));
+    kernels().over(row + x, sampled + x, 1);
+  };
+  for (int64_t x = from; x < wholeFrom; ++x) partly(x);
+  for (int64_t x = wholeTo; x < to; ++x) partly(x);
+  if (wholeFrom >= wholeTo) return;
+  if (image_.opaque)
+    std::memcpy(row + wholeFrom, sampled + wholeFrom, size_t(wholeTo - wholeFrom) * 4);
+  else
+    kernels().over(row + wholeFrom, sampled + wholeFrom, size_t(wholeTo - wholeFrom));
+}
+
+}  // namespace lyr

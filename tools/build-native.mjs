@@ -1,0 +1,34 @@
+// Builds the C++ components of native/ into build/native. Costs a blink when there is nothing to do.
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { availableParallelism } from 'node:os'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)))
+const tree = join(root, 'build/cmake/components')
+
+function run(args) {
+  const { status, stdout, stderr } = spawnSync('cmake', args, { encoding: 'utf8', maxBuffer: 1 << 26 })
+  if (status !== 0) throw new Error(`The native components could not be built:\n${stdout ?? ''}${stderr ?? ''}`)
+}
+
+export function buildNative() {
+  const options = [
+    `-DNODE_INCLUDE_DIR=${join(dirname(dirname(process.execPath)), 'include/node')}`,
+    `-DNODE_ADDON_API_DIR=${dirname(createRequire(import.meta.url).resolve('node-addon-api'))}`,
+    `-DCMAKE_LIBRARY_OUTPUT_DIRECTORY=${join(root, 'build/native')}`,
+  ]
+  // The build tree looks after changed sources and build files by itself, not after another Node or another place.
+  const stampFile = join(tree, 'options')
+  const stamp = options.join('\n')
+  if (!existsSync(stampFile) || readFileSync(stampFile, 'utf8') !== stamp) {
+    mkdirSync(tree, { recursive: true })
+    run(['-S', join(root, 'native'), '-B', tree, ...options])
+    writeFileSync(stampFile, stamp)
+  }
+  run(['--build', tree, '--parallel', String(availableParallelism())])
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) buildNative()
