@@ -12,15 +12,16 @@ export interface PayloadCommandWords {
   readonly readPayload: Read<object>
 }
 
+/** What names and dates a command. The correlation id is the command's own unless it belongs to a larger action. */
+export interface CommandStamp {
+  readonly commandId: string
+  readonly correlationId?: string
+  readonly createdAt: string
+}
+
 /** The commands of a table that reads their payloads. */
 export type PayloadCommandsOf<Table extends CommandTable> = {
-  [Type in keyof Table & string]: {
-    readonly type: Type
-    readonly commandId: string
-    readonly correlationId: string
-    readonly createdAt: string
-    readonly payload: ShapeOf<Table[Type]>
-  }
+  [Type in keyof Table & string]: Required<CommandStamp> & { readonly type: Type; readonly payload: ShapeOf<Table[Type]> }
 }[keyof Table & string]
 
 /** Makes the validator of commands that carry their fields in a payload. It hands a good command on as it is. */

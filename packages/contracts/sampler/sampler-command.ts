@@ -1,5 +1,5 @@
 import { flatCommands, isWritten } from '../core/flat-commands.ts'
-import { accept, isRecord, ownField, shape, type Read } from '../core/shape.ts'
+import { accept, isListOf, isRecord, ownField, shape, type Read } from '../core/shape.ts'
 import { toNumber, type Numeric } from '../core/to-number.ts'
 
 export const SAMPLER_COMMAND_TYPES = Object.freeze({
@@ -33,10 +33,7 @@ const slotId = text('slotId')
 const bankId = text('bankId')
 const name = text('name')
 const patch = (code: string, message: string) => accept(isRecord, () => refuse(code, message))
-const bankIds = accept(
-  (value): value is readonly string[] => Array.isArray(value) && [...(value as unknown[])].every(isWritten),
-  () => refuse('SAMPLER_BANK_ORDER_INVALID', 'bankIds обязателен.'),
-)
+const bankIds = accept(isListOf(isWritten), () => refuse('SAMPLER_BANK_ORDER_INVALID', 'bankIds обязателен.'))
 
 interface Range {
   readonly start: Numeric

@@ -1,0 +1,66 @@
+import type { CommandTable } from '../core/command-table.ts'
+import { namedErrors } from '../core/named-errors.ts'
+import { payloadCommandValidator, type CommandStamp, type PayloadCommandsOf } from '../core/payload-commands.ts'
+import { accept, isBoolean, isFilledText, isOneOf, isRecord, isWholeNumberFrom, shape } from '../core/shape.ts'
+import { readCatalogScope } from '../material/material-import.ts'
+import { readPageSettings } from '../pdf/pdf-command.ts'
+import { isMaterialSurface } from './material-surfaces.ts'
+
+const refuse = namedErrors('PresentationCommandError')
+
+const materialId = accept(isFilledText, () => refuse('PPTX_MATERIAL_REQUIRED', 'Для команды требуется materialId.'))
+const surface = accept(isMaterialSurface, () => refuse('PPTX_SURFACE_INVALID', 'Нужно указать Preview или Program.'))
+const readMaterial = shape({ materialId })
+
+const PAYLOADS = {
+  'material.pptx.import.v1': shape({
+    location: accept(isFilledText, () => refuse('PPTX_LOCATION_REQUIRED', 'Для импорта PPTX требуется location.')),
+    catalogScope: readCatalogScope,
+  }),
+  'material.pptx.remove.v1': readMaterial,
+  'pptx.open.v1': readMaterial,
+  'pptx.control.enter.v1': readMaterial,
+  /** The operator's answer whether a protected slide show may be opened without the right to change it. */
+  'pptx.readonly.confirm.v1': shape({
+    materialId,
+    accepted: accept(isBoolean, () => refuse('PPTX_READONLY_DECISION_REQUIRED', 'Нужно явное решение режима только для чтения.')),
+  }),
+  'pptx.slide.change.v1': shape({
+    materialId,
+    surface,
+    slide: accept(isWholeNumberFrom(1), () => refuse('PPTX_SLIDE_INVALID', 'Номер слайда должен быть целым числом от 1.')),
+  }),
+  'pptx.playback.control.v1': shape({
+    materialId,
+    surface,
+    action: accept(isOneOf(['first', 'previous', 'play', 'pause', 'next', 'last']), () =>
+      refuse('PPTX_ACTION_INVALID', 'Действие PPTX не поддерживается.'),
+    ),
+  }),
+  'pptx.close.v1': readMaterial,
+  'pptx.settings.update.v1': (payload) => {
+    readMaterial(payload)
+    return readPageSettings(payload)
+  },
+} satisfies CommandTable
+
+export type PresentationCommand = PayloadCommandsOf<typeof PAYLOADS>
+
+/** Hands the command on as it is, or refuses it. */
+export const validatePresentationCommand = payloadCommandValidator(PAYLOADS, {
+  refuse,
+  codePrefix: 'PPTX',
+  subject: 'PPTX',
+  readPayload: accept(isRecord, () => refuse('PPTX_COMMAND_PAYLOAD_INVALID', 'Нужны параметры команды PPTX.')),
+})
+
+export const createPresentationCommand = (command: PresentationCommand): PresentationCommand =>
+  validatePresentationCommand(command)
+
+type Settings = Extract<PresentationCommand, { type: 'pptx.settings.update.v1' }>['payload']
+
+export function createPresentationSettingsCommand(command: CommandStamp & Settings): PresentationCommand {
+  const { commandId, correlationId = commandId, createdAt, materialId, patch } = command
+  const payload = { materialId, patch }
+  return validatePresentationCommand({ type: 'pptx.settings.update.v1', commandId, correlationId, createdAt, payload })
+}
