@@ -419,12 +419,13 @@ class Reader {
     if (tag !== Tag.Wide) throw damaged()
     const start = this.skip(length * 2)
     let text = ''
-    for (let done = 0; done < length; done += 4096) {
-      const units = Array.from({ length: Math.min(4096, length - done) }, (_, index) =>
-        this.view.getUint16(start + (done + index) * 2, true),
-      )
-      text += String.fromCharCode(...units)
+    if (length <= 24) {
+      for (let at = start; at < start + length * 2; at += 2) text += String.fromCharCode(this.view.getUint16(at, true))
+      return text
     }
+    const units = new Uint16Array(this.bytes.slice(start, start + length * 2).buffer)
+    // As many at once as an engine surely takes as arguments.
+    for (let at = 0; at < length; at += 8192) text += Reflect.apply(String.fromCharCode, undefined, units.subarray(at, at + 8192))
     return text
   }
 
