@@ -1,4 +1,3 @@
-import { once } from 'node:events'
 import type { ServerResponse } from 'node:http'
 
 /** Streams an answer at the reader's pace. A reader that goes away cancels the body behind it. */
@@ -22,11 +21,22 @@ export async function sendResponse(
     for (;;) {
       const { done, value } = await reader.read()
       if (done || out.destroyed) break
-      if (!out.write(value)) await Promise.race([once(out, 'drain'), once(out, 'close')])
+      if (!out.write(value)) await drained(out)
     }
     out.end()
   } catch {
     // The length was announced: breaking off is the only way left to say that the rest is missing.
     out.destroy()
   }
+}
+
+/** Room for more, or nobody there to read it. */
+function drained(out: ServerResponse): Promise<void> {
+  return new Promise((resolve) => {
+    function end(): void {
+      out.off('drain', end).off('close', end)
+      resolve()
+    }
+    out.on('drain', end).on('close', end)
+  })
 }

@@ -1,0 +1,101 @@
+import { stat } from 'node:fs/promises'
+import { fileBody } from '#platform/link/file-body.ts'
+import type { MediaRequest } from '#platform/shell.ts'
+import { parseByteRange } from './byte-range.ts'
+import { type Maybe, type SchemeHandler, contentType, notFound, orBadRequest } from './scheme-answers.ts'
+
+export interface VideoSchemeLookups {
+  readonly getLocation: (materialId: string, variant: string, revision: string | null) => Maybe<string>
+  readonly getMotionThumbnail?: (materialId: string) => Maybe<Uint8Array>
+}
+
+export interface PlayerSchemeLookups {
+  /** The page engine doesn't play AIFF: answers the path of a copy that it plays. */
+  readonly prepareAiff?: (path: string) => Promise<string>
+}
+
+const VIDEO_TYPES = {
+  '.mp4': 'video/mp4',
+  '.m4v': 'video/x-m4v',
+  '.mov': 'video/quicktime',
+  '.webm': 'video/webm',
+  '.mkv': 'video/x-matroska',
+}
+
+const PLAYER_TYPES = {
+  '.mp3': 'audio/mpeg',
+  '.mpeg': 'audio/mpeg',
+  '.wav': 'audio/wav',
+  '.flac': 'audio/flac',
+  '.m4a': 'audio/mp4',
+  '.aac': 'audio/aac',
+  '.mp4': 'video/mp4',
+  '.m4v': 'video/mp4',
+  '.webm': 'video/webm',
+  '.ogg': 'audio/ogg',
+  '.opus': 'audio/ogg',
+  '.aif': 'audio/aiff',
+  '.aiff': 'audio/aiff',
+}
+
+/** "lyr-video://media/<material>?surface=…": the file of a video material, its ping-pong proxy or its moving thumbnail. */
+export const videoScheme = ({ getLocation, getMotionThumbnail }: VideoSchemeLookups) =>
+  mediaScheme(async ({ pathname, searchParams }, request) => {
+    const materialId = decodeURIComponent(pathname.slice(1))
+    const variant = searchParams.get('variant') ?? 'source'
+    if (variant !== 'motion-thumbnail') {
+      const path = await getLocation(materialId, variant, searchParams.get('revision'))
+      return path ? answerFile(path, VIDEO_TYPES, request) : notFound()
+    }
+    const bytes = searchParams.get('surface') === 'card' ? await getMotionThumbnail?.(materialId) : null
+    if (!bytes?.length) return notFound()
+    const headers = { 'Content-Type': 'image/gif', 'Content-Length': String(bytes.length), 'Cache-Control': 'no-store' }
+    return new Response(request.method === 'HEAD' ? null : Buffer.from(bytes), {
+      headers: { ...headers, ...originPair(request) },
+    })
+  })
+
+/** "lyr-player://media/<path as base64url>": any sound or video file, for the operator page's media elements. */
+export const playerScheme = ({ prepareAiff }: PlayerSchemeLookups = {}) =>
+  mediaScheme(async ({ pathname }, request) => {
+    const path = Buffer.from(pathname.slice(1), 'base64url').toString('utf8')
+    const playable = prepareAiff && /\.aiff?$/i.test(path) ? await prepareAiff(path) : path
+    return answerFile(playable, PLAYER_TYPES, request)
+  })
+
+function mediaScheme(answer: (address: URL, request: MediaRequest) => Promise<Response>): SchemeHandler {
+  return (request) =>
+    orBadRequest(async () => {
+      // "null" is the origin of the studio's own pages.
+      if ((request.headers.get('Origin') ?? 'null') !== 'null') return new Response('Forbidden', { status: 403 })
+      const address = new URL(request.url)
+      return address.host === 'media' ? answer(address, request) : notFound()
+    })
+}
+
+/** Keeps canvases readable and lets the audio graph hear the element. */
+function originPair({ headers }: MediaRequest): Record<string, string> {
+  return headers.get('Origin') === 'null' ? { 'Access-Control-Allow-Origin': 'null', Vary: 'Origin' } : {}
+}
+
+async function answerFile(path: string, types: Readonly<Record<string, string>>, request: MediaRequest): Promise<Response> {
+  const status = await stat(path)
+  if (!status.isFile()) throw new Error(`${path} is not a file`)
+  const { size } = status
+  const wanted = request.headers.get('Range')
+  const range = wanted === null ? { start: 0, end: size - 1 } : parseByteRange(wanted, size)
+  const common = { 'Accept-Ranges': 'bytes', ...originPair(request) }
+  if (!range) return new Response(null, { status: 416, headers: { 'Content-Range': `bytes */${size}`, ...common } })
+
+  const { start, end } = range
+  const length = end - start + 1
+  const headers = {
+    'Content-Type': contentType(types, path),
+    'Content-Length': String(length),
+    'Cache-Control': 'no-store',
+    ...(wanted !== null && { 'Content-Range': `bytes ${start}-${end}/${size}` }),
+    ...common,
+  }
+  const body = request.method === 'HEAD' || length === 0 ? null : await fileBody(path, start, end)
+  return new Response(body, { status: wanted === null ? 200 : 206, headers })
+}
