@@ -1,0 +1,58 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, expect, it, vi } from 'vitest'
+import { openSecretStorage } from './secrets.ts'
+
+const has = (program: string) => {
+  try {
+    return execFileSync('which', [program]).length > 0
+  } catch {
+    return false
+  }
+}
+
+const closers: (() => unknown)[] = []
+afterEach(() => {
+  vi.unstubAllEnvs()
+  for (const close of closers.splice(0)) close()
+})
+
+/** A desktop session of its own with an unlocked keyring. */
+async function startKeyring(): Promise<void> {
+  const home = mkdtempSync(join(tmpdir(), 'lyr-keyring-'))
+  const script = 'printf pw | gnome-keyring-daemon --unlock --components=secrets >/dev/null; echo $DBUS_SESSION_BUS_ADDRESS; cat'
+  const environment = { ...process.env, HOME: home, XDG_DATA_HOME: home, XDG_RUNTIME_DIR: home }
+  const session = spawn('dbus-run-session', ['--', 'sh', '-c', script], { env: environment, stdio: ['pipe', 'pipe', 'ignore'] })
+  const ended = new Promise((resolve) => session.once('exit', resolve))
+  closers.push(() => {
+    session.stdin.end()
+    void ended.then(() => rmSync(home, { recursive: true, force: true }))
+  })
+  const address = await new Promise<Buffer>((resolve) => session.stdout.once('data', resolve))
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', address.toString().trim())
+}
+
+it.runIf(has('secret-tool') && has('gnome-keyring-daemon'))('opens after a restart what it sealed', async () => {
+  await startKeyring()
+  const first = openSecretStorage()
+  await first.settled
+  expect(first.secrets.available()).toBe(true)
+  const sealed = first.secrets.encrypt('live_ключ')
+  expect(Buffer.from(sealed).includes('live_')).toBe(false)
+
+  const second = openSecretStorage()
+  await second.settled
+  expect(second.secrets.decrypt(sealed)).toBe('live_ключ')
+  sealed[sealed.length - 1]! ^= 1
+  expect(() => second.secrets.decrypt(sealed)).toThrow()
+})
+
+it('is not available without a keyring, and pretends nothing', async () => {
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/nowhere')
+  const { secrets, settled } = openSecretStorage()
+  await settled
+  expect(secrets.available()).toBe(false)
+  expect(() => secrets.encrypt('key')).toThrow('no secure storage')
+})
