@@ -1,0 +1,129 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { constants, copyFile, lstat, mkdir, readFile, rm, stat } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { codedError, errorCode } from '#contracts/core/coded-error.ts'
+import { flushFile, flushFolder, writeNewFile } from '../files/private-files.ts'
+import { assetName } from './asset-name.ts'
+
+/** Lists the pictures of a folder, or checks the chosen ones. */
+export interface ImageFolderLister {
+  list(
+    folder: string,
+    options: { readonly itemPaths: readonly string[] | null },
+  ): Promise<{ readonly items: readonly { readonly location: string }[] }>
+}
+
+/** A file, or the pictures of a folder, as a project refers to it. */
+export interface Media {
+  readonly path: string
+  readonly isFolder: boolean
+  /** The chosen pictures of a folder; null means all. */
+  readonly itemPaths: readonly string[] | null
+  /** The SHA-256 that an overlay's own picture must have. */
+  readonly digest: string | null
+}
+
+/** Where the copy of some media lies, and for a folder the copies of its pictures. */
+export interface Asset {
+  readonly location: string
+  readonly itemPaths?: readonly string[]
+}
+
+interface Copy {
+  readonly from: string
+  readonly to: string
+  readonly digest: string | null
+}
+
+const MAX_OVERLAY_IMAGE_BYTES = 32 * 1024 * 1024
+/** Enough to hide the waits for the disk's flushes, few enough to read a large video in long runs. */
+const PARALLEL_COPIES = 4
+const UNAVAILABLE_FOLDER = new Set([
+  'ENOENT',
+  'ENOTDIR',
+  'EACCES',
+  'EPERM',
+  'IMAGE_FOLDER_EMPTY',
+  'IMAGE_FOLDER_ITEM_UNAVAILABLE',
+])
+
+/** All that one save copies into the assets folder: nothing is written before `copy`, and `remove` takes all of it back. */
+export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderLister) {
+  const folder = join(assetFolder, randomUUID())
+  const planned = new Map<string, Asset | null>()
+  const copies: Copy[] = []
+  let sources = 0
+
+  /** Gives media their place in the batch, one for all who mean the same. Null when a folder has no pictures to give. */
+  async function place(media: Media): Promise<Asset | null> {
+    const key = JSON.stringify([media.path, media.isFolder, media.itemPaths, media.digest])
+    let asset = planned.get(key)
+    if (asset === undefined) planned.set(key, (asset = await plan(media)))
+    return asset
+  }
+
+  async function plan({ path, isFolder, itemPaths, digest }: Media): Promise<Asset | null> {
+    if (!isFolder) {
+      const location = join(folder, String(++sources), assetName(path))
+      copies.push({ from: path, to: location, digest })
+      return { location }
+    }
+    const pictures = await listPictures(path, itemPaths)
+    if (pictures === null) return null
+    const location = join(folder, String(++sources))
+    const targets = pictures.map((picture, index) => join(location, String(index + 1), assetName(picture)))
+    copies.push(...pictures.map((from, index) => ({ from, to: targets[index] ?? '', digest: null })))
+    return { location, itemPaths: targets }
+  }
+
+  async function listPictures(path: string, itemPaths: readonly string[] | null): Promise<string[] | null> {
+    try {
+      return (await imageFolders.list(path, { itemPaths })).items.map((item) => item.location)
+    } catch (error) {
+      if (UNAVAILABLE_FOLDER.has(errorCode(error) ?? '')) return null
+      throw error
+    }
+  }
+
+  /** Returns when every copy, and every folder that names one, is safe on the disk. */
+  async function copy(): Promise<void> {
+    if (copies.length === 0) return
+    await mkdir(assetFolder, { recursive: true, mode: 0o700 })
+    if (!(await lstat(assetFolder)).isDirectory()) throw new Error('Каталог файлов проекта не может быть ссылкой.')
+    await inParallel(copies, copyMedia)
+    const parents = new Set(copies.map(({ to }) => dirname(dirname(to))))
+    for (const path of [...parents, folder, assetFolder]) await flushFolder(path)
+  }
+
+  return Object.freeze({ place, copy, remove: () => rm(folder, { recursive: true, force: true }) })
+}
+
+async function copyMedia({ from, to, digest }: Copy): Promise<void> {
+  await mkdir(dirname(to), { recursive: true, mode: 0o700 })
+  if (digest === null) {
+    await copyFile(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+    await flushFile(to)
+  } else await writeNewFile(to, await readOverlayImage(from, digest))
+  await flushFolder(dirname(to))
+}
+
+async function readOverlayImage(path: string, digest: string): Promise<Uint8Array> {
+  const image = (await stat(path)).size <= MAX_OVERLAY_IMAGE_BYTES ? await readFile(path) : null
+  if (image === null || createHash('sha256').update(image).digest('hex') !== digest)
+    throw codedError('OVERLAY_ASSET_CORRUPTED', 'Сохранённое изображение оверлея повреждено.')
+  return image
+}
+
+/** Stops at the first failure, but settles only when no task runs any more: the caller may remove what they wrote. */
+async function inParallel<Item>(items: readonly Item[], task: (item: Item) => Promise<void>): Promise<void> {
+  const left = items.values()
+  const failures: unknown[] = []
+  async function work(): Promise<void> {
+    for (const item of left) {
+      if (failures.length > 0) return
+      await task(item).catch((error: unknown) => failures.push(error))
+    }
+  }
+  await Promise.all(Array.from({ length: PARALLEL_COPIES }, work))
+  if (failures.length > 0) throw failures[0]
+}

@@ -1,0 +1,153 @@
+import { createHash } from 'node:crypto'
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { Material, ProjectDocument, StoredOverlay } from '#contracts/project/project-document.ts'
+import { testMaterial, testProject } from '#contracts/project/test-project.ts'
+import { createProjectRepository } from './project-repository.ts'
+import { testImageFolders } from './test-image-folders.ts'
+
+const { writeAtomic, read } = createProjectRepository({ imageFolders: testImageFolders })
+
+let folder: string
+let file: string
+let assets: string
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'assets-'))
+  file = join(folder, 'show', 'show.lyrstudio2')
+  assets = join(folder, 'show', 'show.assets')
+})
+afterEach(() => rm(folder, { recursive: true }))
+
+async function media(name: string, content = name): Promise<string> {
+  const path = join(folder, 'media', name)
+  await mkdir(dirname(path), { recursive: true })
+  await writeFile(path, content)
+  return path
+}
+
+const external = (lastKnownPath: string, fields: object = {}) => ({ uri: 'external-file:1', lastKnownPath, ...fields })
+const film = (id: string, path: string) => testMaterial(id, 'video', { source: external(path, { fingerprint: 'f' }) })
+
+function project(materials: Material[], overlays: StoredOverlay[] = []): ProjectDocument {
+  const document = testProject(materials)
+  document.workspace.overlays = overlays
+  return document
+}
+
+/** What the open project looks like after a save has told it where its files are. */
+function bound(document: ProjectDocument, { fileBindings = [] }: Awaited<ReturnType<typeof writeAtomic>>): ProjectDocument {
+  const open = structuredClone(document)
+  for (const material of open.workspace.materials) {
+    const binding = fileBindings.find(({ key }) => key === `material:${material.id}`)
+    if (binding) material.source = binding.source as Material['source']
+  }
+  return open
+}
+
+test('media are copied once, beside the project, and found there from then on', async () => {
+  const path = await media('film: 1.mp4')
+  const document = project([film('a', path), film('b', path)])
+  const first = await writeAtomic(file, document)
+
+  const [batch = ''] = await readdir(assets)
+  const copy = join(assets, batch, '1', 'film_ 1.mp4')
+  const uri = `project-file:show.assets/${batch}/1/film_%201.mp4`
+  expect(await readFile(copy, 'utf8')).toBe('film: 1.mp4')
+  expect(await readdir(join(assets, batch))).toEqual(['1'])
+  expect((await read(file)).workspace.materials.map(({ source }) => source)).toEqual(Array(2).fill({ uri, fingerprint: 'f' }))
+  expect(first.fileBindings).toEqual(
+    ['a', 'b'].map((id) => ({ key: `material:${id}`, source: { uri, fingerprint: 'f', lastKnownPath: copy } })),
+  )
+  expect(document.workspace.materials[0]?.source.lastKnownPath).toBe(path)
+
+  await rm(path)
+  const second = await writeAtomic(file, bound(document, first))
+  expect(second.fileBindings).toEqual(first.fileBindings)
+  expect(await readdir(assets)).toEqual([batch])
+})
+
+test('a project saved elsewhere takes its media along, one that was moved still finds them', async () => {
+  const document = project([film('a', await media('a.mp4'))])
+  const open = bound(document, await writeAtomic(file, document))
+  for (const other of [join(folder, 'show', 'copy.lyrstudio2'), join(folder, 'far', 'copy.lyrstudio2')]) {
+    await writeAtomic(other, open)
+    const own = join(dirname(other), 'copy.assets')
+    expect(await readdir(join(own, (await readdir(own))[0] ?? '', '1'))).toEqual(['a.mp4'])
+  }
+  await rename(join(folder, 'far'), join(folder, 'moved'))
+  const moved = join(folder, 'moved', 'copy.lyrstudio2')
+  expect((await writeAtomic(moved, await read(moved))).missingFiles).toEqual([])
+  expect(await readdir(join(folder, 'moved', 'copy.assets'))).toHaveLength(1)
+})
+
+test('of an image folder the chosen pictures are copied, in their order', async () => {
+  const paths = [await media('photos/c.png'), await media('photos/a.png'), await media('photos/con.png')]
+  await media('photos/unwanted.png')
+  const source = { uri: 'external-folder:1', lastKnownPath: dirname(paths[0] ?? ''), itemPaths: paths }
+  const document = project([testMaterial('a', 'image-folder', { source })])
+  const first = await writeAtomic(file, document)
+  const [batch = ''] = await readdir(assets)
+  const names = ['1/c.png', '2/a.png', '3/_con.png']
+  const stored = {
+    uri: `project-file:show.assets/${batch}/1`,
+    itemFiles: names.map((name) => `project-file:show.assets/${batch}/1/${name}`),
+  }
+  expect((await read(file)).workspace.materials[0]?.source).toEqual(stored)
+  const location = join(assets, batch, '1')
+  const itemPaths = names.map((name) => join(location, name))
+  expect(first.fileBindings).toEqual([{ key: 'material:a', source: { ...stored, lastKnownPath: location, itemPaths } }])
+
+  const second = await writeAtomic(file, bound(document, first))
+  expect(second.fileBindings).toEqual(first.fileBindings)
+  expect(await readdir(assets)).toEqual([batch])
+})
+
+test('what is missing is told and keeps its reference', async () => {
+  const gone = film('gone', join(folder, 'gone.mp4'))
+  const empty = { uri: 'external-folder:2', lastKnownPath: join(folder, 'empty') }
+  await mkdir(empty.lastKnownPath)
+  const document = project(
+    [gone, testMaterial('b', 'image-folder', { name: '', source: empty })],
+    [{ slot: 3, kind: 'image', source: external(folder) }],
+  )
+  expect((await writeAtomic(file, document)).missingFiles).toEqual([
+    { id: 'gone', name: 'gone', uri: 'external-file:1' },
+    { id: 'b', name: 'material:b', uri: 'external-folder:2' },
+    { id: '3', name: 'studio-overlay:3', uri: 'external-file:1' },
+  ])
+  expect((await read(file)).workspace.materials[0]?.source).toEqual(gone.source)
+  await expect(readdir(assets)).rejects.toMatchObject({ code: 'ENOENT' })
+})
+
+test("an overlay's own picture is checked, and a changed one fails the save without a trace", async () => {
+  const path = await media('logo.png')
+  const assetId = createHash('sha256').update('logo.png').digest('hex')
+  const overlay = { id: 'o', kind: 'image', source: external(path, { assetId }), sourceUrl: 'data:' }
+  const document = project([film('a', path)], [overlay])
+  const saved = await writeAtomic(file, document)
+  const [batch = ''] = await readdir(assets)
+  const uri = `project-file:show.assets/${batch}/2/logo.png`
+  expect((await read(file)).workspace.overlays).toEqual([{ ...overlay, source: { uri, assetId }, sourceUrl: '' }])
+  expect(saved.fileBindings?.[1]).toMatchObject({ key: 'studio-overlay:o', source: { uri, assetId }, sourceUrl: '' })
+
+  await media('logo.png', 'changed')
+  const before = await readFile(file, 'utf8')
+  await expect(writeAtomic(file, document)).rejects.toMatchObject({
+    code: 'PROJECT_ATOMIC_WRITE_FAILED',
+    details: { cause: 'Сохранённое изображение оверлея повреждено.' },
+  })
+  expect(await readFile(file, 'utf8')).toBe(before)
+  expect(await readdir(assets)).toEqual([batch])
+})
+
+test('media are never copied through a link in the place of the assets folder', async () => {
+  await mkdir(dirname(file))
+  await mkdir(join(folder, 'elsewhere'))
+  await symlink(join(folder, 'elsewhere'), assets)
+  await expect(writeAtomic(file, project([film('a', await media('a.mp4'))]))).rejects.toMatchObject({
+    details: { cause: 'Каталог файлов проекта не может быть ссылкой.' },
+  })
+  expect(await readdir(join(folder, 'elsewhere'))).toEqual([])
+})

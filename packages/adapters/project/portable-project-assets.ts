@@ -1,0 +1,108 @@
+import { access, constants, stat } from 'node:fs/promises'
+import { dirname, isAbsolute, relative, sep } from 'node:path'
+import type { MissingProjectFile, ProjectFileBinding } from '#application/project/project-state-coordinator.ts'
+import { errorCode } from '#contracts/core/coded-error.ts'
+import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import { projectFileReferences, type ProjectFileReference } from '#contracts/project/project-file-references.ts'
+import { createProjectFileUri } from '#contracts/project/project-source-uri.ts'
+import { createAssetBatch, type Asset, type ImageFolderLister, type Media } from './asset-batch.ts'
+import { projectAssetDirectory } from './asset-name.ts'
+import { resolveProjectFileUri } from './resolve-project-file-uri.ts'
+
+/** What a file system answers for media that are not there, or not for us. */
+const UNAVAILABLE = new Set(['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM'])
+
+export interface PortableProjectAssets {
+  readonly fileBindings: readonly ProjectFileBinding[]
+  readonly missingFiles: readonly MissingProjectFile[]
+  /** Takes back what this save has copied. */
+  cleanup(): Promise<void>
+}
+
+/**
+ * Copies the media of a project beside its file, so that both can move to another machine, and makes the document refer
+ * to the copies. What lies there already is not copied again; a reference whose media are gone stays as it was.
+ * `document` must be a validated copy of the caller's own, because it is changed.
+ */
+export async function preparePortableProjectAssets(
+  document: ProjectDocument,
+  projectFile: string,
+  imageFolders: ImageFolderLister,
+): Promise<PortableProjectAssets> {
+  const projectFolder = dirname(projectFile)
+  const assetFolder = projectAssetDirectory(projectFile)
+  const batch = createAssetBatch(assetFolder, imageFolders)
+  const fileBindings: ProjectFileBinding[] = []
+  const missingFiles: MissingProjectFile[] = []
+
+  const references = projectFileReferences(document)
+  const found = await Promise.all(references.map((reference) => findMedia(reference, projectFolder, assetFolder)))
+  try {
+    for (const [index, reference] of references.entries()) {
+      const media = found[index]
+      const asset = media && (media.isInPlace ? media.asset : await batch.place(media))
+      if (asset) fileBindings.push(bind(reference, asset, projectFolder))
+      else missingFiles.push(describe(reference))
+    }
+    await batch.copy()
+  } catch (error) {
+    await batch.remove().catch(() => {})
+    throw error
+  }
+  return { fileBindings, missingFiles, cleanup: batch.remove }
+}
+
+type FoundMedia = (Media & { readonly isInPlace: false }) | { readonly isInPlace: true; readonly asset: Asset }
+
+/** Looks where the media were last seen, then where the project file says. */
+async function findMedia(
+  { scope, entry }: ProjectFileReference,
+  projectFolder: string,
+  assetFolder: string,
+): Promise<FoundMedia | null> {
+  const { uri, lastKnownPath, itemPaths, itemFiles, assetId } = entry.source
+  const isFolder = scope === 'material' && entry.kind === 'image-folder'
+  const referred = uri.startsWith('project-file:') ? resolveProjectFileUri(uri, projectFolder) : undefined
+  for (const path of new Set([lastKnownPath, referred])) {
+    if (typeof path !== 'string' || !isAbsolute(path) || !(await isAvailable(path, isFolder))) continue
+    const ownPictures =
+      isFolder && path === referred && Array.isArray(itemFiles)
+        ? itemFiles.map((file) => resolveProjectFileUri(file, projectFolder))
+        : undefined
+    if (path === referred && path.startsWith(assetFolder + sep))
+      return { isInPlace: true, asset: { location: path, ...(ownPictures && { itemPaths: ownPictures }) } }
+    const pictures = isFolder ? [itemPaths, ownPictures].find((list) => Array.isArray(list) && list.length > 0) : undefined
+    const digest = !isFolder && typeof assetId === 'string' && /^[0-9a-f]{64}$/.test(assetId) ? assetId : null
+    return { isInPlace: false, path, isFolder, itemPaths: pictures ?? null, digest }
+  }
+  return null
+}
+
+async function isAvailable(path: string, isFolder: boolean): Promise<boolean> {
+  try {
+    const found = await stat(path)
+    if (!(isFolder ? found.isDirectory() : found.isFile())) return false
+    await access(path, constants.R_OK)
+    return true
+  } catch (error) {
+    if (UNAVAILABLE.has(errorCode(error) ?? '')) return false
+    throw error
+  }
+}
+
+/** Makes the stored entry name the copy, and answers what the open project has to know of it. */
+function bind({ key, scope, entry }: ProjectFileReference, asset: Asset, projectFolder: string): ProjectFileBinding {
+  const uriOf = (path: string) => createProjectFileUri(relative(projectFolder, path))
+  const { lastKnownPath: _lastKnownPath, itemPaths: _itemPaths, ...source } = entry.source
+  source.uri = uriOf(asset.location)
+  if (asset.itemPaths) source.itemFiles = asset.itemPaths.map(uriOf)
+  entry.source = source
+  const open = { ...source, lastKnownPath: asset.location, ...(asset.itemPaths && { itemPaths: asset.itemPaths }) }
+  if (scope === 'material') return { key, source: open }
+  entry.sourceUrl = ''
+  return { key, source: open, sourceUrl: '' }
+}
+
+function describe({ key, entry }: ProjectFileReference): MissingProjectFile {
+  return { id: String(entry.id ?? entry.slot ?? ''), name: entry.name || key, uri: entry.source.uri }
+}

@@ -1,0 +1,153 @@
+import { constants, copyFile, lstat, mkdir, readFile } from 'node:fs/promises'
+import { dirname, join, parse, resolve } from 'node:path'
+import type { ProjectWriteResult } from '#application/project/project-state-coordinator.ts'
+import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { namedErrors } from '#contracts/core/named-errors.ts'
+import { MAX_PROJECT_BYTES, type ProjectDocument } from '#contracts/project/project-document.ts'
+import { cloneProjectDocument, validateProjectDocument } from '#contracts/project/validate-project-document.ts'
+import { flushFile, flushFolder, swapFile } from '../files/private-files.ts'
+import type { ImageFolderLister } from './asset-batch.ts'
+import { preparePortableProjectAssets } from './portable-project-assets.ts'
+
+export const PROJECT_EXTENSION = '.lyrstudio2'
+const PREVIOUS_GENERATION = '.lyrstudio'
+
+export interface ProjectRecovery {
+  readonly location: string
+  readonly bytes: number
+  /** Of the version that was brought back. */
+  readonly revision: number
+  readonly recovered: true
+}
+
+const ERROR_NAME = 'ProjectRepositoryError'
+const refusal = namedErrors(ERROR_NAME)
+const tooLarge = (bytes: number) => refusal('PROJECT_TOO_LARGE', 'Файл проекта превышает допустимый размер.', { bytes })
+
+/** The absolute path of a project file, with its extension. */
+export function normalizeProjectLocation(location: string): string {
+  const path = resolve(location)
+  return path.toLowerCase().endsWith(PROJECT_EXTENSION) ? path : path + PROJECT_EXTENSION
+}
+
+/**
+ * Reads and replaces project files. A file is always a whole project, and the ".previous" copy beside it a valid one, at
+ * whatever moment the machine stops. Nothing is read or written through a symbolic link.
+ */
+export function createProjectRepository({ imageFolders }: { readonly imageFolders: ImageFolderLister }) {
+  function read(location: string, options: { readonly raw: true }): Promise<unknown>
+  function read(location: string, options?: { readonly raw?: false }): Promise<ProjectDocument>
+  async function read(location: string, { raw = false }: { readonly raw?: boolean } = {}): Promise<unknown> {
+    const isOlder = location.toLowerCase().endsWith(PREVIOUS_GENERATION)
+    const { value } = await load(isOlder ? resolve(location) : normalizeProjectLocation(location))
+    return raw ? value : validateProjectDocument(value)
+  }
+
+  async function writeAtomic(location: string, document: ProjectDocument): Promise<ProjectWriteResult> {
+    const target = normalizeProjectLocation(location)
+    await mkdir(dirname(target), { recursive: true })
+    await refuseLink(target)
+    try {
+      const stored = cloneProjectDocument(document)
+      const { fileBindings, missingFiles, cleanup } = await preparePortableProjectAssets(stored, target, imageFolders)
+      const content = serialize(stored)
+      try {
+        if (content.length > MAX_PROJECT_BYTES) throw tooLarge(content.length)
+        await swapFile(target, content, () => keepPrevious(target))
+      } catch (error) {
+        await cleanup().catch(() => {})
+        throw error
+      }
+      // The new file is in place and needs its media, whatever the flush says.
+      await flushFolder(dirname(target))
+      return { location: target, bytes: content.length, revision: stored.revision, fileBindings, missingFiles }
+    } catch (error) {
+      if (error instanceof Error && error.name === ERROR_NAME) throw error
+      const details = { target, cause: errorMessage(error) }
+      throw refusal('PROJECT_ATOMIC_WRITE_FAILED', 'Не удалось атомарно сохранить проект.', details)
+    }
+  }
+
+  /** Puts the ".previous" copy in the place of the project file, which is kept beside it under a name of its own. */
+  async function recoverPrevious(location: string): Promise<ProjectRecovery> {
+    const target = normalizeProjectLocation(location)
+    await refuseLink(target)
+    const document = validateProjectDocument((await load(previousOf(target))).value)
+    const content = serialize(document)
+    try {
+      await swapFile(target, content, () => keepReplaced(target))
+      await flushFolder(dirname(target))
+    } catch (error) {
+      const details = { target, cause: errorMessage(error) }
+      throw refusal('PROJECT_RECOVERY_FAILED', 'Не удалось восстановить предыдущую версию проекта.', details)
+    }
+    return { location: target, bytes: content.length, revision: document.revision, recovered: true }
+  }
+
+  return Object.freeze({ read, writeAtomic, recoverPrevious })
+}
+
+const previousOf = (target: string) => `${target}.previous`
+const serialize = (document: ProjectDocument) => Buffer.from(`${JSON.stringify(document, null, 2)}\n`)
+
+async function refuseLink(target: string): Promise<void> {
+  const found = await lstat(target).catch((error: unknown) => {
+    if (errorCode(error) !== 'ENOENT') throw error
+  })
+  if (found?.isSymbolicLink()) throw linkRefusal(target)
+}
+
+const linkRefusal = (target: string) =>
+  refusal('PROJECT_SYMLINK_FORBIDDEN', 'Файл проекта не может быть символической ссылкой.', { target })
+
+async function load(target: string): Promise<{ readonly content: Buffer; readonly value: unknown }> {
+  const found = await lstat(target)
+  if (found.isSymbolicLink()) throw linkRefusal(target)
+  if (found.size > MAX_PROJECT_BYTES) throw tooLarge(found.size)
+  try {
+    const content = await readFile(target)
+    return { content, value: JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(content)) }
+  } catch (error) {
+    throw refusal('PROJECT_READ_FAILED', 'Не удалось прочитать проект.', { target, cause: errorMessage(error) })
+  }
+}
+
+/** Makes the saved version the ".previous" one. A damaged or foreign file never takes the place of a good copy. */
+async function keepPrevious(target: string): Promise<void> {
+  const content = await loadValid(target)
+  if (content) await swapFile(previousOf(target), content)
+}
+
+async function loadValid(target: string): Promise<Buffer | undefined> {
+  try {
+    const { content, value } = await load(target)
+    return isValid(value) ? content : undefined
+  } catch (error) {
+    if (['ENOENT', 'PROJECT_READ_FAILED', 'PROJECT_TOO_LARGE'].includes(errorCode(error) ?? '')) return undefined
+    throw error
+  }
+}
+
+function isValid(value: unknown): boolean {
+  try {
+    validateProjectDocument(value)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Copies the file that a recovery replaces to a free name, because it may hold the only trace of the latest work. */
+async function keepReplaced(target: string): Promise<void> {
+  const { dir, name, ext } = parse(target)
+  for (let number = 1; ; number++) {
+    const kept = join(dir, `${name}.replaced-${number}${ext}`)
+    try {
+      await copyFile(target, kept, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+      return await flushFile(kept)
+    } catch (error) {
+      if (errorCode(error) === 'ENOENT') return
+      if (errorCode(error) !== 'EEXIST') throw error
+    }
+  }
+}
