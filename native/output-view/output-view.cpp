@@ -114,7 +114,7 @@ Napi::Value createStaticImageFrameProvider(const Napi::CallbackInfo& info) {
   std::unique_ptr<FrameProvider>& provider = (*stills)[{std::move(bytes), width, height}];
   if (!provider) {
     const Still still = decode(png);
-    auto made = std::make_unique<FrameProvider>(2, 1);
+    auto made = std::make_unique<FrameProvider>(2, History{1, 1});
     FrameDraft draft = made->begin(width, height);
     if (!draft) throw Napi::Error::New(info.Env(), "FRAME_POOL_MEMORY_FULL");
     HalvedCopies copies;

@@ -9,7 +9,7 @@
 
 #ifdef __x86_64__
 namespace lyr::avx2 {
-#include "kernels.inc"
+#include "kernel-loops.h"
 const Kernels table = {mix, dim, over, sample, halve, premultiply, "AVX2"};
 }  // namespace lyr::avx2
 #endif

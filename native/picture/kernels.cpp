@@ -9,7 +9,7 @@
 namespace lyr {
 
 namespace plain {
-#include "kernels.inc"
+#include "kernel-loops.h"
 const Kernels table = {mix, dim, over, sample, halve, premultiply, "portable"};
 }  // namespace plain
 

@@ -57,6 +57,8 @@ class FrameLease {
   bool opaque() const { return picture_.opaque != 0; }
   /** Equal provider and content mean equal pixels. */
   uint64_t content() const { return picture_.content; }
+  /** The same for all providers together, for whoever keeps something made of the pixels. */
+  uint64_t identity() const { return std::hash<std::string>{}(segment_->name()) + picture_.content; }
   /** Rises with every publication, also when the same picture is shown again. */
   uint64_t generation() const { return generation_; }
   /** What the producer wrote on the publication. */

@@ -8,13 +8,13 @@
  *
  * To be a provider:
  *
- *     FrameProvider provider(8, 2);
+ *     FrameProvider provider;
  *     sendToConsumers(provider.handle());
  *     if (FrameDraft draft = provider.begin(1920, 1080)) {        // none: all slots are held, drop this picture
  *       paint(draft.pixels(), draft.stride());
  *       provider.publish(std::move(draft), {.opaque = true});
  *     }
- *     provider.publish(lease);                                    // the same picture once more, for consumers with a rate
+ *     provider.repeat();                                          // the same picture once more, for consumers with a rate
  *
  * To be a consumer:
  *

@@ -30,7 +30,7 @@ void FrameDraft::discard() {
   provider_ = nullptr;
 }
 
-FrameProvider::FrameProvider(unsigned slots, unsigned history) : segment_(Segment::create(slots, history)) {}
+FrameProvider::FrameProvider(unsigned slots, const History& history) : segment_(Segment::create(slots, history)) {}
 
 FrameDraft FrameProvider::begin(uint32_t width, uint32_t height) {
   const uint64_t stride = (uint64_t{width} * 4 + 63) / 64 * 64;
@@ -79,7 +79,7 @@ int FrameProvider::claimFreeSlot(size_t bytes) {
   std::array<bool, kMaxSlots> shown{};
   for (Channel& channel : header.channels) {
     const uint64_t published = channel.published.load();
-    for (uint64_t back = 0; back < std::min<uint64_t>(published, header.historyLength); ++back)
+    for (uint64_t back = 0; back < std::min<uint64_t>(published, channel.kept); ++back)
       shown[channel.at(published - back).slot.load()] = true;
   }
   std::array<unsigned, kMaxSlots> order{};
@@ -131,9 +131,11 @@ uint64_t FrameProvider::announce(unsigned slot, const Publishing& how) {
   return generation_;
 }
 
-uint64_t FrameProvider::generation() const {
+uint64_t FrameProvider::repeat(const Publishing& how) {
   std::lock_guard guard(lock_);
-  return generation_;
+  Channel& channel = segment_->header().channels.at(how.channel);
+  const uint64_t published = channel.published.load();
+  return published ? announce(channel.at(published).slot.load(), how) : 0;
 }
 
 }  // namespace lyr

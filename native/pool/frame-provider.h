@@ -55,9 +55,9 @@ class FrameProvider {
  public:
   /**
    * `slots`: the newest picture, the one being written and every picture that readers hold at once.
-   * `history`: how many of the last pictures stay readable for consumers that want each of them.
+   * `history`: how many of the last pictures of each channel stay readable for consumers that want every one.
    */
-  explicit FrameProvider(unsigned slots = 8, unsigned history = 2);
+  explicit FrameProvider(unsigned slots = 8, const History& history = {2, 1});
   ~FrameProvider() { segment_->close(); }
   FrameProvider(const FrameProvider&) = delete;
   FrameProvider& operator=(const FrameProvider&) = delete;
@@ -72,8 +72,8 @@ class FrameProvider {
   /** Shows a picture of this provider again, under a new generation, without touching a pixel. */
   uint64_t publish(const FrameLease& picture, const Publishing& how = {});
 
-  /** Generation of the last publication on any channel. */
-  uint64_t generation() const;
+  /** The channel's newest picture once more. Answers 0 when it has none. */
+  uint64_t repeat(const Publishing& how = {});
 
  private:
   friend class FrameDraft;
@@ -84,7 +84,7 @@ class FrameProvider {
   void giveBack(unsigned slot);
 
   std::shared_ptr<Segment> segment_;
-  mutable std::mutex lock_;
+  std::mutex lock_;
   uint64_t generation_ = 0;
   uint64_t content_ = 0;
   /** Memory that each slot has, and when it was last written: a slot that is still warm is the cheapest to fill. */

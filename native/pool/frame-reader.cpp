@@ -11,14 +11,6 @@
 #include "clock.h"
 
 namespace lyr {
-namespace {
-
-uint64_t keptPublications(const Segment& segment) {
-  return std::clamp<uint64_t>(segment.header().historyLength, 1, kMaxHistory);
-}
-
-}  // namespace
-
 std::string providerHandle(const std::string& provider, unsigned channel) {
   return channel == 0 ? provider : provider + '.' + std::to_string(channel);
 }
@@ -49,14 +41,18 @@ bool FrameReader::attach() {
   if (segment_ && !segment_->ended()) return true;
   // The last pictures of an ended provider stay readable until another one takes its name.
   if (name_.empty()) return false;
-  if (std::shared_ptr<Segment> next = Segment::open(name_)) segment_ = std::move(next);
+  if (std::shared_ptr<Segment> next = Segment::open(name_); next && next != segment_) {
+    startsAnew_ = segment_ != nullptr;
+    segment_ = std::move(next);
+  }
   return segment_ != nullptr;
 }
 
 FrameLease FrameReader::acquire(uint64_t after, unsigned behind) {
   if (!attach()) return {};
+  if (startsAnew_) after = 0;
   Channel& channel = segment_->header().channels[channel_];
-  const uint64_t kept = keptPublications(*segment_);
+  const uint64_t kept = std::clamp<uint64_t>(channel.kept, 1, kMaxHistory);
   // The producer may overtake us between two looks; it takes milliseconds for a picture, so a second try nearly always does.
   for (int attempt = 0; attempt < 8; ++attempt) {
     const uint64_t published = channel.published.load();
@@ -74,6 +70,7 @@ FrameLease FrameReader::acquire(uint64_t after, unsigned behind) {
     // The owner reuses a slot only after its publication has left the history. It has not yet, and now the pin holds it.
     if (channel.published.load() - number < kept) {
       FrameLease lease(segment_, slot, generation, tag, timestamp);
+      startsAnew_ = false;
       return lease.sound() ? std::move(lease) : FrameLease();
     }
     segment_->unpin(slot);
@@ -93,7 +90,7 @@ bool FrameReader::wait(uint64_t after, int64_t microseconds) {
     Channel& channel = segment_->header().channels[channel_];
     const uint32_t signal = channel.signal.load();
     const uint64_t published = channel.published.load();
-    if (published > 0 && channel.at(published).generation.load() > after) return true;
+    if (published > 0 && channel.at(published).generation.load() > (startsAnew_ ? 0 : after)) return true;
     if (left <= 0) return false;
     // Wakes twice a second to see whether the producer still lives.
     const int64_t nap = std::min<int64_t>(left, 500'000);

@@ -34,6 +34,8 @@ class FrameReader {
   std::string name_;
   unsigned channel_ = 0;
   std::shared_ptr<Segment> segment_;
+  /** Another provider has taken the name: its generations say nothing about those of the one before. */
+  bool startsAnew_ = false;
 };
 
 /** "<provider>" or "<provider>.1". */

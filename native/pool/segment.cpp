@@ -7,6 +7,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <cstring>
@@ -46,11 +47,8 @@ unsigned inspect(int file) {
   Header* header = map(file, 0, PROT_READ);
   if (!header) return 0;
   const unsigned slots = header->layout.load(std::memory_order_acquire) == kLayout ? header->slotCount : 0;
-  const unsigned history = header->historyLength;
   munmap(header, kHeaderBytes);
-  const bool sound = slots > 0 && slots <= kMaxSlots && history > 0 && history <= kMaxHistory &&
-                     status.st_size == static_cast<off_t>(segmentBytes(slots));
-  return sound ? slots : 0;
+  return slots <= kMaxSlots && status.st_size == static_cast<off_t>(segmentBytes(slots)) ? slots : 0;
 }
 
 void markClosed(Header& header) {
@@ -75,9 +73,9 @@ Segment::~Segment() {
   ::close(file_);
 }
 
-std::shared_ptr<Segment> Segment::create(unsigned slotCount, unsigned historyLength) {
-  if (slotCount < 2 || slotCount > kMaxSlots || historyLength < 1 || historyLength > kMaxHistory || historyLength >= slotCount)
-    throw std::invalid_argument("FRAME_PROVIDER_SIZE_INVALID");
+std::shared_ptr<Segment> Segment::create(unsigned slotCount, const History& history) {
+  const bool sound = std::ranges::all_of(history, [&](unsigned kept) { return kept > 0 && kept <= kMaxHistory && kept < slotCount; });
+  if (!sound || slotCount > kMaxSlots) throw std::invalid_argument("FRAME_PROVIDER_SIZE_INVALID");
   Run& run = Run::current();
   const std::string name = randomName();
   const std::string path = run.folder() + '/' + name;
@@ -96,7 +94,7 @@ std::shared_ptr<Segment> Segment::create(unsigned slotCount, unsigned historyLen
   }
   header->owner = run.member();
   header->slotCount = slotCount;
-  header->historyLength = historyLength;
+  for (unsigned channel = 0; channel < kChannels; ++channel) header->channels[channel].kept = history[channel];
   header->layout.store(kLayout, std::memory_order_release);
   std::shared_ptr<Segment> segment(new Segment(name, file, header, slotCount));
   std::lock_guard guard(openSegmentsLock);

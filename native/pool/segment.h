@@ -14,6 +14,7 @@ constexpr unsigned kMaxSlots = 24;
 constexpr unsigned kMaxHistory = 8;
 /** A provider may show two sequences of pictures out of one set of slots: a core's committed and its staged output. */
 constexpr unsigned kChannels = 2;
+using History = std::array<unsigned, kChannels>;
 /** Address space only: memory is taken when a picture first needs it. Enough for 8192 x 4608. */
 constexpr size_t kSlotBytes = size_t{8192} * 4608 * 4;
 
@@ -45,9 +46,11 @@ struct Publication {
 struct alignas(64) Channel {
   /**
    * How many pictures were published. Number n stands in history[n % size], and its slot is safe from the owner as long as
-   * n is among the last `historyLength` numbers.
+   * n is among the last `kept` numbers.
    */
   std::atomic<uint64_t> published;
+  /** How many of the last pictures readers may still come for. */
+  uint32_t kept;
   /** Changes with every publication; consumers sleep on it. */
   std::atomic<uint32_t> signal;
   std::array<Publication, 2 * kMaxHistory> history;
@@ -60,7 +63,6 @@ struct Header {
   std::atomic<uint64_t> layout;
   uint32_t owner;
   uint32_t slotCount;
-  uint32_t historyLength;
   std::atomic<uint32_t> closed;
   std::array<Channel, kChannels> channels;
   std::array<Slot, kMaxSlots> slots;
@@ -69,7 +71,7 @@ struct Header {
 /** One provider's shared memory as this process sees it. All readers and the owner of a process share one mapping. */
 class Segment {
  public:
-  static std::shared_ptr<Segment> create(unsigned slotCount, unsigned historyLength);
+  static std::shared_ptr<Segment> create(unsigned slotCount, const History& history);
   /** Nothing when no such provider is there (yet, or any more). `name` may be a link made by `linkProvider`. */
   static std::shared_ptr<Segment> open(const std::string& name);
   ~Segment();

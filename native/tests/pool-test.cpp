@@ -63,7 +63,7 @@ void killAndWait(pid_t child) {
 }
 
 void leasesHoldTheirPictures() {
-  FrameProvider provider(4, 2);
+  FrameProvider provider(4, {2, 1});
   FrameReader reader(provider.handle());
   CHECK(!reader.newest());
   const uint64_t first = show(provider, 1);
@@ -89,7 +89,7 @@ void leasesHoldTheirPictures() {
 }
 
 void everyPictureInOrder() {
-  FrameProvider provider(8, 4);
+  FrameProvider provider(8, {4, 1});
   FrameReader reader(provider.handle());
   for (uint32_t number = 1; number <= 6; ++number) show(provider, number, {.tag = number * 10, .timestamp = number});
   FrameLease picture = reader.acquire(0, 8);
@@ -108,7 +108,7 @@ void everyPictureInOrder() {
 }
 
 void threadsNeverSeeTornPictures() {
-  FrameProvider provider(8, 3);
+  FrameProvider provider(8, {3, 1});
   std::atomic<bool> running = true;
   std::atomic<uint32_t> seen = 0;
   std::vector<std::thread> readers;
@@ -136,7 +136,7 @@ void threadsNeverSeeTornPictures() {
 }
 
 void killedReadersGiveTheirSlotsBack() {
-  FrameProvider provider(4, 1);
+  FrameProvider provider(4, {1, 1});
   CHECK(show(provider, 1));
   for (int round = 0; round < 3; ++round) {
     const pid_t greedy = startSelf("hold-all", provider.handle());
@@ -178,9 +178,8 @@ void killedProvidersNeverBlockTheirReaders() {
 
   // A new process may take the name over, and its readers need not do anything.
   const pid_t successor = startSelf("produce", link);
-  CHECK(reader.wait(0, 5'000'000));
-  const std::string before = held.surface().provider;
-  while (reader.newest().surface().provider == before) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  CHECK(reader.wait(last, 5'000'000));
+  CHECK(reader.newest(last).surface().provider != held.surface().provider);
   killAndWait(successor);
   unlinkProvider(link);
 }
