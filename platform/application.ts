@@ -1,6 +1,9 @@
+import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { isAbsolute, join, resolve } from 'node:path'
+import { createInstanceLock } from './instance-lock.ts'
 import { createNotices, unopposed } from './notices.ts'
+import { processFamily } from './processes/process-table.ts'
 import type { Application, ApplicationFolder, ApplicationNotices, StudioWindow } from './shell.ts'
 
 export interface ApplicationOptions {
@@ -8,75 +11,100 @@ export interface ApplicationOptions {
   readonly version: string
   readonly packaged: boolean
   readonly applicationFolder: string
-  readonly resourcesFolder: string
   readonly userData: string
-  readonly ready: Promise<void>
   readonly windows: () => readonly StudioWindow[]
-  readonly processIds: () => readonly number[]
-  /** Ends everything the shell runs; the process ends after it. */
+  /** Ends everything the shell runs. */
   readonly dispose: () => Promise<void>
 }
 
-const xdg = (variable: string, otherwise: string) => {
-  const folder = process.env[variable]
-  return folder !== undefined && isAbsolute(folder) ? folder : join(homedir(), otherwise)
+const ENDING_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
+
+function configurationFolder(): string {
+  const named = process.env['XDG_CONFIG_HOME']
+  return named !== undefined && isAbsolute(named) ? named : join(homedir(), '.config')
+}
+
+/** Where the desktop keeps videos: it names the folder in the user's own language. */
+function videosFolder(): string {
+  let named: string | undefined
+  try {
+    named = /^XDG_VIDEOS_DIR="(.+)"$/m.exec(readFileSync(join(configurationFolder(), 'user-dirs.dirs'), 'utf8'))?.[1]
+  } catch {
+    // A desktop without such a list.
+  }
+  return named?.replace(/^\$HOME/, homedir()) ?? join(homedir(), 'Videos')
 }
 
 /** The process as a whole: its folders, its one lock, its end. */
 export function createApplication(options: ApplicationOptions) {
+  const { windows } = options
   const notices = createNotices<ApplicationNotices>()
+  const lock = createInstanceLock(({ argv, workingFolder }) => notices.emit('second-instance', argv, workingFolder))
   const folders: Record<ApplicationFolder, string> = {
-    appData: xdg('XDG_CONFIG_HOME', '.config'),
+    appData: configurationFolder(),
     userData: options.userData,
     home: homedir(),
-    videos: join(homedir(), 'Videos'),
-    resources: options.resourcesFolder,
+    videos: videosFolder(),
+    resources: options.applicationFolder,
     application: options.applicationFolder,
     pageEngineData: join(options.userData, 'pages'),
   }
-  let ready = false
-  let quitting = false
-  void options.ready.then(
-    () => (ready = true),
-    () => undefined,
-  )
+  let asking = false
+  let ending = false
 
   function quit(exitCode?: number): void {
     if (exitCode !== undefined) process.exitCode = exitCode
-    if (quitting || !unopposed((notice) => notices.emit('quit-requested', notice))) return
-    for (const window of options.windows()) window.close()
-    if (options.windows().length === 0) void finish()
+    if (asking || ending) return
+    asking = true
+    if (unopposed((notice) => notices.emit('quit-requested', notice))) {
+      for (const window of windows()) window.close()
+      if (windows().length === 0) void end()
+    }
+    asking = false
   }
 
-  async function finish(): Promise<void> {
-    if (quitting) return
-    quitting = true
+  async function end(): Promise<void> {
+    ending = true
     notices.emit('will-quit')
-    await options.dispose()
+    await Promise.allSettled([options.dispose(), lock.handedOver()])
     process.exit()
   }
 
-  const application: Application = {
+  /** The first signal asks as everybody who quits; the next one means it. */
+  let signalled = false
+  function onSignal(): void {
+    if (!signalled) {
+      signalled = true
+      return quit()
+    }
+    for (const window of windows()) window.destroy()
+    if (!ending) void end()
+  }
+  for (const signal of ENDING_SIGNALS) process.on(signal, onSignal)
+
+  const application: Application = Object.freeze({
     packaged: options.packaged,
     name: options.name,
     version: options.version,
     executablePath: process.execPath,
     firstArgument: process.argv[2],
     platform: process.platform,
-    folder: (name) => folders[name],
-    setFolder(name, path) {
+    folder: (name: ApplicationFolder) => folders[name],
+    setFolder(name: 'userData', path: string) {
       folders[name] = resolve(path)
     },
-    requestSingleInstanceLock: () => true,
-    whenReady: () => options.ready,
-    get ready() {
-      return ready
-    },
+    requestSingleInstanceLock: (argv: readonly string[] = process.argv) =>
+      lock.request(folders.userData, { argv, workingFolder: process.cwd() }),
+    whenReady: () => Promise.resolve(),
     quit,
-    windows: options.windows,
-    processIds: options.processIds,
-    setAboutPanel() {},
+    windows,
+    processIds: processFamily,
     on: notices.on,
+  })
+
+  function windowClosed(): void {
+    if (windows().length === 0 && !asking && !ending) notices.emit('window-all-closed')
   }
-  return { application, emit: notices.emit }
+
+  return { application, windowClosed, windowCreated: (window: StudioWindow) => notices.emit('window-created', window) }
 }

@@ -16,7 +16,8 @@ export function createNotices<Names extends { [Name in keyof Names]: (...args: n
   }
 
   function emit<Name extends keyof Names>(name: Name, ...args: Parameters<Names[Name]>): void {
-    for (const listener of [...(listeners.get(name) ?? [])]) {
+    // Who registers meanwhile hears the next one.
+    for (const listener of Array.from(listeners.get(name) ?? [])) {
       try {
         listener(...args)
       } catch (error) {

@@ -47,13 +47,11 @@ export interface Application {
   requestSingleInstanceLock(argv?: readonly string[]): boolean
   /** Resolves once the browser hosts run and the first window can be made. */
   whenReady(): Promise<void>
-  readonly ready: boolean
   /** Quit request, then the windows' close notices, then the final notice. */
   quit(exitCode?: number): void
   windows(): readonly StudioWindow[]
   /** Process ids of the studio and of every process it runs, browser hosts included. */
   processIds(): readonly number[]
-  setAboutPanel(about: { readonly name: string; readonly version: string }): void
   on<Name extends keyof ApplicationNotices>(name: Name, listener: ApplicationNotices[Name]): Unsubscribe
 }
 
@@ -144,14 +142,7 @@ export interface Page {
   isCrashed(): boolean
   /** Where the page's own storage lies. */
   storageFolder(): string
-  /** Answers what the page gets when it asks to capture a screen or window; nothing means refused. */
-  setDisplayCaptureHandler(handler: (request: { readonly audio: boolean }) => Promise<DisplayCaptureAnswer | undefined>): void
   on<Name extends keyof PageNotices>(name: Name, listener: PageNotices[Name]): Unsubscribe
-}
-
-export interface DisplayCaptureAnswer {
-  readonly video: DesktopSource
-  readonly audio?: 'loopback'
 }
 
 /* ---------------------------------------------------------------- channels */
@@ -223,7 +214,8 @@ export interface Displays {
   all(): readonly Display[]
   primary(): Display
   matching(rectangle: Rectangle): Display
-  cursorPosition(): { readonly x: number; readonly y: number }
+  /** Nothing where there is no screen. */
+  cursorPosition(): Promise<{ readonly x: number; readonly y: number } | undefined>
   on(name: 'display-added' | 'display-removed' | 'display-metrics-changed', listener: (display: Display) => void): Unsubscribe
 }
 

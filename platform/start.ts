@@ -1,12 +1,20 @@
 import { createHash } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { accessSync, constants, mkdirSync, readFileSync } from 'node:fs'
+import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
+import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import { createApplication } from './application.ts'
-import { createBrowserHost, type BrowserHost } from './browser/browser-host.ts'
+import { createBrowserHost, type BrowserHost, type BrowserHostOptions } from './browser/browser-host.ts'
 import { findChromium } from './browser/chromium.ts'
-import { PAGE_HOST, startPageServer } from './link/page-server.ts'
 import { NO_CAPABILITIES } from './capabilities.ts'
+import { watchDisplays } from './displays/displays.ts'
+import { SCREEN_SWITCH } from './displays/headless-displays.ts'
+import { images } from './images.ts'
+import { createMessageChannel } from './link/message-port.ts'
+import { PAGE_HOST, PAGE_ORIGIN, startPageServer } from './link/page-server.ts'
+import { createProcesses } from './processes/processes.ts'
+import { openScreen } from './screen.ts'
 import type { PageKind, Shell, StudioWindow, WindowOptions } from './shell.ts'
 import { createHostedWindow } from './windows/hosted-window.ts'
 
@@ -15,7 +23,7 @@ export interface ShellOptions {
   readonly headless?: boolean
   /** The folder for everything that stays between runs. */
   readonly userData: string
-  /** Opens the operator page to a debugger on 127.0.0.1. */
+  /** Opens the operator page to a debugger on 127.0.0.1. A packaged studio accepts none. */
   readonly remoteDebuggingPort?: number
   /** The folder that holds the built pages, one folder per page kind. */
   readonly pagesFolder: string
@@ -23,7 +31,10 @@ export interface ShellOptions {
   readonly packaged?: boolean
 }
 
-const HOST_OF_PAGE: Record<PageKind, 'operator' | 'outputs' | 'hidden'> = {
+type HostName = 'operator' | 'outputs' | 'hidden'
+
+/** The operator, the audience and the studio's silent workers never share a browser: one may end without the others. */
+const HOST_OF_PAGE: Record<PageKind, HostName> = {
   operator: 'operator',
   output: 'outputs',
   compositor: 'hidden',
@@ -31,84 +42,141 @@ const HOST_OF_PAGE: Record<PageKind, 'operator' | 'outputs' | 'hidden'> = {
   pdf: 'hidden',
 }
 
+const OPERATOR_PERMISSIONS: NonNullable<BrowserHostOptions['grants']>['permissions'] = [
+  'audioCapture',
+  'videoCapture',
+  'speakerSelection',
+  'midi',
+  'midiSysex',
+  'clipboardReadWrite',
+  'clipboardSanitizedWrite',
+  'windowManagement',
+]
+
+function requireWritable(folder: string): void {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    accessSync(folder, constants.W_OK)
+  } catch (cause) {
+    throw codedError('USER_DATA_UNWRITABLE', `The folder for the studio's data can't be written: ${folder}`, { cause })
+  }
+}
+
+async function requireFreePort(port: number): Promise<void> {
+  const probe = createServer()
+  await new Promise<void>((free, occupied) => {
+    probe.once('error', (cause) =>
+      occupied(
+        codedError('DEBUGGING_PORT_UNAVAILABLE', `The debugging port ${port} can't be used: ${errorMessage(cause)}`, { cause }),
+      ),
+    )
+    probe.listen(port, '127.0.0.1', free)
+  })
+  await new Promise((closed) => probe.close(closed))
+}
+
 /** Starts the desktop under the studio. */
 export async function startShell(options: ShellOptions): Promise<Shell> {
-  const { headless = false, remoteDebuggingPort, applicationFolder } = options
+  const { headless = false, packaged = false, applicationFolder } = options
   const userData = resolve(options.userData)
+  const debuggingPort = packaged ? undefined : options.remoteDebuggingPort
+  requireWritable(userData)
+  if (debuggingPort !== undefined) await requireFreePort(debuggingPort)
   const executable = findChromium()
+  const screen = await openScreen(headless)
+  const displays = await watchDisplays(screen.displays)
   const server = await startPageServer({ pagesFolder: resolve(options.pagesFolder) })
-  const mark = createHash('sha256').update(userData).digest('hex').slice(0, 12)
 
-  const host = (name: string, hidden: boolean, switches: readonly string[]) =>
-    createBrowserHost({
+  // Outside the user data: the names of sockets may not be long, and all of it ends with the run.
+  const temporary = join(tmpdir(), `lyr-studio-${createHash('sha256').update(userData).digest('hex').slice(0, 12)}`)
+  const profileOf = (name: HostName) => join(userData, 'pages', name)
+
+  function createHost(name: HostName, unseen: boolean, more: Pick<Partial<BrowserHostOptions>, 'switches' | 'grants'> = {}) {
+    return createBrowserHost({
+      name,
       executable,
-      profileFolder: join(userData, 'pages', name),
-      temporaryFolder: join(tmpdir(), `lyr-studio-${mark}`, name),
-      headless: hidden,
-      switches: [`--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${server.port}`, ...switches],
+      profileFolder: profileOf(name),
+      temporaryFolder: `${temporary}-${name}`,
+      headless: unseen,
+      ...more,
+      switches: [
+        `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${server.port}`,
+        unseen ? SCREEN_SWITCH : `--force-device-scale-factor=${displays.primary().scaleFactor}`,
+        ...(more.switches ?? []),
+      ],
     })
-  const hosts: Record<'operator' | 'outputs' | 'hidden', BrowserHost> = {
-    operator: host(
-      'operator',
-      headless,
-      remoteDebuggingPort === undefined ? [] : [`--remote-debugging-port=${remoteDebuggingPort}`],
-    ),
-    outputs: host('outputs', headless, headless ? [] : ['--kiosk']),
-    hidden: host('hidden', true, []),
   }
 
+  const hosts: Record<HostName, BrowserHost> = {
+    operator: createHost('operator', headless, {
+      switches: debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`],
+      grants: { origin: PAGE_ORIGIN, permissions: OPERATOR_PERMISSIONS },
+    }),
+    outputs: createHost('outputs', headless),
+    hidden: createHost('hidden', true),
+  }
+
+  const utilities = createProcesses()
   const windows = new Map<number, StudioWindow>()
   let nextWindowId = 1
 
+  const { application, windowCreated, windowClosed } = createApplication({
+    name: 'ЛИР Студия',
+    version: (JSON.parse(readFileSync(join(applicationFolder, 'package.json'), 'utf8')) as { version: string }).version,
+    packaged,
+    applicationFolder,
+    userData,
+    windows: () => [...windows.values()],
+    async dispose() {
+      utilities.dispose()
+      await Promise.all(Object.values(hosts).map((host) => host.dispose()))
+      await server.dispose()
+      screen.dispose()
+    },
+  })
+
   function createWindow(wanted: WindowOptions): StudioWindow {
     const id = nextWindowId++
-    const hosted = createHostedWindow({
+    const { page: kind, pageArguments = [], partition = '', width = 1400, height = 900 } = wanted
+    const hostName = HOST_OF_PAGE[kind]
+    const area = displays.primary().workArea
+    const centred = { x: area.x + (area.width - width) / 2, y: area.y + (area.height - height) / 2 }
+    const { window } = createHostedWindow({
       id,
-      options: wanted,
-      bounds: wanted.bounds ?? { x: 40, y: 40, width: wanted.width ?? 1400, height: wanted.height ?? 900 },
-      host: hosts[HOST_OF_PAGE[wanted.page]],
-      storageFolder: join(userData, 'pages', HOST_OF_PAGE[wanted.page], 'Default'),
+      // A packaged studio shows nobody its insides.
+      options: packaged ? { ...wanted, developerTools: false } : wanted,
+      bounds: wanted.bounds ?? { x: Math.max(area.x, centred.x), y: Math.max(area.y, centred.y), width, height },
+      host: hosts[hostName],
+      frameOf: hostName === 'hidden' ? screen.unseenFrame : screen.frame,
+      storageFolder: join(profileOf(hostName), 'Default'),
       admit: (page) =>
         server.admitPage({
           page,
-          kind: wanted.page,
-          pageArguments: wanted.pageArguments ?? [],
-          partition: wanted.partition ?? '',
-          environment: { capabilities: NO_CAPABILITIES, traceFrames: Boolean(process.env.LYR_FRAME_TRACE_DIR) },
+          kind,
+          pageArguments,
+          partition,
+          environment: { capabilities: NO_CAPABILITIES, traceFrames: Boolean(process.env['LYR_FRAME_TRACE_DIR']) },
         }),
       closed() {
         windows.delete(id)
         server.forgetPage(id)
-        if (windows.size === 0) emit('window-all-closed')
+        windowClosed()
       },
     })
-    windows.set(id, hosted.window)
-    emit('window-created', hosted.window)
-    return hosted.window
+    windows.set(id, window)
+    windowCreated(window)
+    return window
   }
-
-  const packageFile = JSON.parse(readFileSync(join(applicationFolder, 'package.json'), 'utf8')) as { version: string }
-  const { application, emit } = createApplication({
-    name: 'ЛИР Студия',
-    version: packageFile.version,
-    packaged: options.packaged ?? false,
-    applicationFolder,
-    resourcesFolder: applicationFolder,
-    userData,
-    ready: Promise.resolve(),
-    windows: () => [...windows.values()],
-    processIds: () => [process.pid, ...Object.values(hosts).flatMap((one) => one.processId() ?? [])],
-    async dispose() {
-      await Promise.all(Object.values(hosts).map((one) => one.dispose()))
-      await server.dispose()
-    },
-  })
 
   return {
     application,
     capabilities: NO_CAPABILITIES,
     channels: server.channels,
     schemes: server.schemes,
+    displays,
+    images,
+    processes: utilities.processes,
     createWindow,
+    createMessageChannel,
   } as Shell
 }

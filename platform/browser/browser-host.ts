@@ -1,10 +1,11 @@
 import { spawn, type ChildProcess } from 'node:child_process'
-import { randomUUID } from 'node:crypto'
-import { mkdirSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import type { Protocol } from 'devtools-protocol'
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { Rectangle } from '../shell.ts'
+import { endProcessesOf } from '../processes/process-table.ts'
 import { requireRecentChromium } from './chromium.ts'
 import { connectProtocol, type ProtocolConnection, type ProtocolSession } from './protocol.ts'
 
@@ -13,6 +14,7 @@ const EXIT_LIMIT = 5_000
 const WINDOW_LIMIT = 20_000
 
 export interface BrowserHostOptions {
+  readonly name: string
   readonly executable: string
   /** The browser's own folder: storage of the pages, device ids, preferences. */
   readonly profileFolder: string
@@ -20,9 +22,20 @@ export interface BrowserHostOptions {
   readonly temporaryFolder: string
   readonly headless: boolean
   readonly switches: readonly string[]
+  /** What the pages of these addresses may do without asking. Everything else is refused. */
+  readonly grants?: { readonly origin: string; readonly permissions: Protocol.Browser.PermissionType[] }
+}
+
+export interface WindowWish {
+  readonly title: string
+  readonly bounds: Rectangle
+  /** Only without a screen: pages of different partitions share nothing. */
+  readonly partition?: string
 }
 
 export interface HostedWindow {
+  /** Part of the class by which the window is found on its screen. */
+  readonly mark: string
   readonly targetId: string
   readonly windowId: number
   readonly session: ProtocolSession
@@ -31,13 +44,21 @@ export interface HostedWindow {
   readonly gone: Promise<{ readonly browserEnded: boolean }>
 }
 
+interface Arrival {
+  readonly targetId: string
+  readonly session: ProtocolSession
+  readonly gone: Promise<{ readonly browserEnded: boolean }>
+}
+
 interface Running {
   readonly child: ChildProcess
   readonly connection: ProtocolConnection
   readonly exited: Promise<void>
   readonly windows: Map<string, (details: { browserEnded: boolean }) => void>
+  /** Browser contexts by the partition they keep apart. */
+  readonly contexts: Map<string, Promise<string>>
   /** Windows on their way, by their first address. */
-  readonly expected: Map<string, (target: { targetId: string; session: ProtocolSession }) => void>
+  readonly expected: Map<string, (arrival: Arrival) => void>
 }
 
 const QUIET_SWITCHES = [
@@ -78,6 +99,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
   let running: Promise<Running> | undefined
   let current: Running | undefined
   let disposed = false
+  const marks = new Set<string>()
 
   const switches = [
     `--user-data-dir=${profileFolder}`,
@@ -90,14 +112,25 @@ export function createBrowserHost(options: BrowserHostOptions) {
   ]
   const environment = { ...process.env, TMPDIR: temporaryFolder, BREAKPAD_DUMP_LOCATION: temporaryFolder }
 
-  async function start(): Promise<Running> {
-    mkdirSync(profileFolder, { recursive: true, mode: 0o700 })
+  /** The studio's own lock guards these folders: whoever else still uses them is left over from a run that was killed. */
+  function prepareProfile(): void {
+    endProcessesOf(profileFolder)
+    rmSync(temporaryFolder, { recursive: true, force: true })
     mkdirSync(temporaryFolder, { recursive: true, mode: 0o700 })
-    // Whoever held these is gone: the studio's own lock guards the folder.
     for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket']) rmSync(join(profileFolder, name), { force: true })
+    const preferences = join(profileFolder, 'Default/Preferences')
+    if (existsSync(preferences)) return
+    mkdirSync(dirname(preferences), { recursive: true, mode: 0o700 })
+    // The desktop's own title bar: the one that the browser draws holds its menu.
+    writeFileSync(preferences, JSON.stringify({ browser: { custom_chrome_frame: false } }))
+  }
+
+  async function start({ x, y, width, height }: Rectangle): Promise<Running> {
+    prepareProfile()
 
     // A process group of its own: a key that interrupts the studio's terminal must not reach the browser first.
-    const child = spawn(executable, [...switches, '--remote-debugging-pipe', '--no-startup-window'], {
+    const firstPlace = [`--window-position=${x},${y}`, `--window-size=${width},${height}`]
+    const child = spawn(executable, [...switches, ...firstPlace, '--remote-debugging-pipe', '--no-startup-window'], {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       env: environment,
       detached: true,
@@ -109,7 +142,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
       child.once('exit', () => resolve())
       child.once('error', () => resolve())
     })
-    const host: Running = { child, connection, exited, windows: new Map(), expected: new Map() }
+    const host: Running = { child, connection, exited, windows: new Map(), contexts: new Map(), expected: new Map() }
     void exited.then(() => ended(host))
 
     try {
@@ -121,17 +154,13 @@ export function createBrowserHost(options: BrowserHostOptions) {
         flatten: true,
         filter: [{ type: 'page' }],
       })
+      if (options.grants) await connection.browser.send('Browser.grantPermissions', options.grants)
     } catch (error) {
       const ownExit = child.exitCode !== null
       await end(host)
       if (!ownExit) throw error
-      const noScreen = /Missing X server|platform failed to initialize|cannot open display/i.test(lastWords)
-      throw noScreen
-        ? codedError('BROWSER_NO_SCREEN', 'There is no screen to open a window on. "--headless" runs the studio without one.')
-        : codedError('BROWSER_FAILED', 'Chromium ended before it could open a window.', {
-            details: lastWords.trim(),
-            cause: error,
-          })
+      const details = lastWords.trim()
+      throw codedError('BROWSER_FAILED', 'Chromium ended before it could open a window.', { details, cause: error })
     }
     current = host
     return host
@@ -143,15 +172,16 @@ export function createBrowserHost(options: BrowserHostOptions) {
       const session = connection.session(sessionId)
       const welcome = expected.get(targetInfo.url)
       expected.delete(targetInfo.url)
-      if (welcome) welcome({ targetId: targetInfo.targetId, session })
+      const { targetId } = targetInfo
       // A window nobody asked for, from a browser key or a link: the studio has only its own.
-      else connection.browser.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => undefined)
+      if (!welcome) return void connection.browser.send('Target.closeTarget', { targetId }).catch(() => undefined)
+      const gone = new Promise<{ browserEnded: boolean }>((resolve) => windows.set(sessionId, resolve))
+      welcome({ targetId, session, gone })
     })
-    connection.browser.on('Target.detachedFromTarget', ({ sessionId, targetId }) => {
+    connection.browser.on('Target.detachedFromTarget', ({ sessionId }) => {
       connection.drop(sessionId)
-      if (targetId === undefined) return
-      windows.get(targetId)?.({ browserEnded: false })
-      windows.delete(targetId)
+      windows.get(sessionId)?.({ browserEnded: false })
+      windows.delete(sessionId)
     })
   }
 
@@ -181,58 +211,74 @@ export function createBrowserHost(options: BrowserHostOptions) {
     clearTimeout(limit)
   }
 
-  function requestWindow(host: Running, address: string, bounds: Rectangle, context: string | undefined): Promise<unknown> {
-    if (headless) {
-      const { x, y, width, height } = bounds
-      return host.connection.browser.send('Target.createTarget', {
-        url: address,
-        newWindow: true,
-        left: x,
-        top: y,
-        width,
-        height,
-        ...(context === undefined ? {} : { browserContextId: context }),
-      })
-    }
-    // The running browser takes the request over and opens a window without tabs and address bar; the protocol can't.
-    return new Promise<void>((resolve, reject) => {
-      const messenger = spawn(executable, [...switches, `--app=${address}`], { stdio: 'ignore', env: environment })
+  async function requestWindow(host: Running, address: string, { bounds, partition = '' }: WindowWish): Promise<void> {
+    if (!headless) return passOn(`--app=${address}`)
+    const { x, y, width, height } = bounds
+    const place = { left: x, top: y, width, height }
+    const context = partition === '' ? {} : { browserContextId: await contextOf(host, partition) }
+    await host.connection.browser.send('Target.createTarget', { url: address, newWindow: true, ...place, ...context })
+  }
+
+  function contextOf({ contexts, connection }: Running, partition: string): Promise<string> {
+    const known = contexts.get(partition)
+    if (known) return known
+    const created = connection.browser.send('Target.createBrowserContext').then(({ browserContextId }) => browserContextId)
+    contexts.set(partition, created)
+    return created
+  }
+
+  /** The running browser takes the order over and opens a window without tabs and address bar; the protocol can't. */
+  function passOn(order: string): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const messenger = spawn(executable, [...switches, order], { stdio: 'ignore', env: environment })
       messenger.once('error', reject)
       messenger.once('exit', () => resolve())
     })
   }
 
   /** A new window that shows nothing yet. Its page stands still until it is told to run. */
-  async function openWindow(bounds: Rectangle, context?: string): Promise<HostedWindow> {
+  async function openWindow(wish: WindowWish): Promise<HostedWindow> {
     if (disposed) throw new Error('The browser host is closed')
-    running ??= start().catch((error: unknown) => {
+    running ??= start(wish.bounds).catch((error: unknown) => {
       running = undefined
       throw error
     })
     const host = await running
-    const address = emptyPage(randomUUID())
-    const attached = new Promise<{ targetId: string; session: ProtocolSession }>((resolve, reject) => {
+    // The browser keeps the place of each window by its class: few and steady names keep its memory small.
+    let number = 1
+    while (marks.has(`${options.name}-${number}.`)) number++
+    const mark = `${options.name}-${number}.`
+    marks.add(mark)
+    const address = emptyPage(wish.title, mark)
+    const arrival = new Promise<Arrival>((resolve, reject) => {
       const limit = setTimeout(() => reject(new Error('The browser opened no window')), WINDOW_LIMIT)
-      host.expected.set(address, (target) => {
+      host.expected.set(address, (arrived) => {
         clearTimeout(limit)
-        resolve(target)
+        resolve(arrived)
       })
       void host.exited.then(() => {
         clearTimeout(limit)
         reject(new Error('The browser ended before its window opened'))
       })
     })
-    const [{ targetId, session }] = await Promise.all([attached, requestWindow(host, address, bounds, context)])
-    const gone = new Promise<{ browserEnded: boolean }>((resolve) => host.windows.set(targetId, resolve))
-    const { browser } = host.connection
-    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId })
-    return { targetId, windowId, session, browser, gone }
+    try {
+      const [{ targetId, session, gone }] = await Promise.all([arrival, requestWindow(host, address, wish)])
+      void gone.then(() => marks.delete(mark))
+      const { browser } = host.connection
+      const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId })
+      return { mark, targetId, windowId, session, browser, gone }
+    } catch (error) {
+      marks.delete(mark)
+      host.expected.delete(address)
+      throw error
+    }
   }
 
   async function dispose(): Promise<void> {
     disposed = true
     const host = await running?.catch(() => undefined)
     if (host) await end(host)
+    rmSync(temporaryFolder, { recursive: true, force: true })
   }
 
   return Object.freeze({
@@ -245,4 +291,5 @@ export function createBrowserHost(options: BrowserHostOptions) {
 export type BrowserHost = ReturnType<typeof createBrowserHost>
 
 /** What a window shows until it is sent to its own page: nothing, in the colour of the desk. */
-const emptyPage = (mark: string) => `data:text/html,<body style="background:%231e1e1e">#${mark}`
+const emptyPage = (title: string, mark: string) =>
+  `data:text/html;${mark},${encodeURIComponent(`<title>${title}</title><body style="background:#1e1e1e">`)}`

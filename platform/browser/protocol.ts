@@ -92,7 +92,7 @@ export function connectProtocol(input: Readable, output: Writable): ProtocolConn
       return
     }
     const set = listeners.get(listenerKey(message.sessionId, message.method ?? ''))
-    if (set) for (const listener of [...set]) listener(message.params as never)
+    if (set) for (const listener of Array.from(set)) listener(message.params as never)
   }
 
   function onData(chunk: Buffer): void {

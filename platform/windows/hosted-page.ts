@@ -1,17 +1,19 @@
-import { codedError } from '#contracts/core/coded-error.ts'
+import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import type { HostedWindow } from '../browser/browser-host.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
 import { PASS_NAME } from '../link/frames.ts'
 import type { AdmittedPage } from '../link/page-server.ts'
 import { createNotices } from '../notices.ts'
+import type { MessagePort, Page, PageNotices } from '../shell.ts'
 import { answerFilePaths } from './dropped-files.ts'
-import type { DisplayCaptureAnswer, MessagePort, Page, PageNotices } from '../shell.ts'
+import { guardPage } from './page-guards.ts'
 
 const LOAD_LIMIT = 30_000
 
 export interface HostedPageOptions {
   readonly id: number
   readonly backgroundColor: string
+  readonly developerTools: boolean
   readonly storageFolder: string
   /** Opens the window on the first call. */
   readonly window: () => Promise<HostedWindow>
@@ -20,19 +22,15 @@ export interface HostedPageOptions {
   /** The operator or the page itself wants to leave; true when nobody objects. */
   readonly mayLeave: () => boolean
   readonly left: () => void
-  readonly resized: () => void
 }
 
 const CONSOLE_LEVELS = { debug: 'debug', verbose: 'debug', warning: 'warning', error: 'error', assert: 'error' } as const
 
-/**
- * Runs before any script of the page, in its main frame only: hands the bridge its secret, and turns every way out
- * (window button, close and reload keys) into a question that the main process answers.
- */
-function openingScript(address: string, secret: string): string {
+/** Runs before any script of the page, in its main frame only: hands its bridge the pass, and takes the browser's habits away. */
+function openingScript({ address, secret }: AdmittedPage, developerTools: boolean): string {
   return `if (window === window.top && location.origin === ${JSON.stringify(new URL(address).origin)}) {
-  window.addEventListener('beforeunload', (event) => event.preventDefault())
   Object.defineProperty(window, ${JSON.stringify(PASS_NAME)}, { value: ${JSON.stringify(secret)}, configurable: true })
+  void (${guardPage.toString()})(${developerTools})
 }`
 }
 
@@ -47,7 +45,6 @@ export function createHostedPage(options: HostedPageOptions) {
   let zoom = 1
   /** Set while the studio itself sends the page away: its question is then answered with yes. */
   let leaving = false
-  let captureHandler: ((request: { readonly audio: boolean }) => Promise<DisplayCaptureAnswer | undefined>) | undefined
 
   async function readZoom(page: ProtocolSession): Promise<void> {
     const { cssVisualViewport } = await page.send('Page.getLayoutMetrics')
@@ -63,10 +60,8 @@ export function createHostedPage(options: HostedPageOptions) {
       if (go) options.left()
       else notices.emit('will-prevent-unload')
     })
-    page.on('Page.frameResized', () => {
-      readZoom(page).catch(() => undefined)
-      options.resized()
-    })
+    // Zooming changes the size of the page's view.
+    page.on('Page.frameResized', () => void readZoom(page).catch(() => undefined))
     page.on('Runtime.consoleAPICalled', ({ type, args }) => {
       const text = args.map((arg) => String(arg.value ?? arg.description ?? arg.type)).join(' ')
       notices.emit('console-message', { level: CONSOLE_LEVELS[type as keyof typeof CONSOLE_LEVELS] ?? 'info', text })
@@ -82,6 +77,7 @@ export function createHostedPage(options: HostedPageOptions) {
     listen(page)
     await Promise.all([
       page.send('Page.enable'),
+      page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       page.send('Runtime.enable'),
       page.send('Inspector.enable'),
       page.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
@@ -94,47 +90,62 @@ export function createHostedPage(options: HostedPageOptions) {
 
   async function load(): Promise<void> {
     session ??= await prepare(await options.window())
-    if (admissionUsed) admission = options.admit(page)
+    const page = session
+    if (admissionUsed) admission = options.admit(ownPage)
     admissionUsed = true
-    const { address, cookie, secret } = admission
-    await session.send('Network.setCookie', { ...cookie, url: address, httpOnly: true, sameSite: 'Strict' })
-    const script = await session.send('Page.addScriptToEvaluateOnNewDocument', { source: openingScript(address, secret) })
+    const { address, cookie } = admission
+    await page.send('Network.setCookie', { ...cookie, url: address, httpOnly: true, sameSite: 'Strict' })
+    const source = openingScript(admission, options.developerTools)
+    const script = await page.send('Page.addScriptToEvaluateOnNewDocument', { source })
     leaving = true
     try {
-      await arrive(session, address)
+      await arrive(page, address)
     } finally {
       leaving = false
-      await session.send('Page.removeScriptToEvaluateOnNewDocument', script).catch(() => undefined)
+      await page.send('Page.removeScriptToEvaluateOnNewDocument', script).catch(() => undefined)
     }
     // Without a gesture the browser would let the page go unasked. The way back to the empty first page is cut off.
-    await session.send('Runtime.evaluate', { expression: '0', userGesture: true })
-    await session.send('Page.resetNavigationHistory')
-    await readZoom(session)
+    const expression = `performance.getEntriesByType('navigation')[0].responseStatus`
+    const { result } = await page.send('Runtime.evaluate', { expression, userGesture: true })
+    if (result.value !== 200) throw loadFailure(`the answer was ${String(result.value)}`)
+    await page.send('Page.resetNavigationHistory')
+    await readZoom(page)
     if (loaded) return
     loaded = true
     notices.emit('did-finish-load')
   }
 
+  /** Resolves when the page at this address, and not the one before it, has loaded. */
   function arrive(page: ProtocolSession, address: string): Promise<void> {
     crashed = false
     return new Promise((resolve, reject) => {
+      const finished = new Set<string>()
+      let wanted: string | undefined
       const endings = [
-        page.on('Page.loadEventFired', () => finish()),
+        page.on('Page.lifecycleEvent', ({ name, loaderId }) => {
+          if (name === 'load') finished.add(loaderId)
+          settle()
+        }),
         notices.on('render-process-gone', () => finish('its process ended')),
         notices.on('destroyed', () => finish('its window was closed')),
       ]
       const limit = setTimeout(() => finish('it took too long'), LOAD_LIMIT)
+      function settle(): void {
+        if (wanted !== undefined && finished.has(wanted)) finish()
+      }
       function finish(failure?: string): void {
         clearTimeout(limit)
         for (const end of endings) end()
         if (failure === undefined) resolve()
-        else reject(codedError('PAGE_LOAD_FAILED', `The page could not be loaded: ${failure}.`))
+        else reject(loadFailure(failure))
       }
       page.send('Page.navigate', { url: address }).then(
-        ({ errorText }) => {
+        ({ errorText, loaderId }) => {
+          wanted = loaderId
           if (errorText !== undefined && errorText !== '') finish(errorText)
+          else settle()
         },
-        (error: unknown) => finish(String(error)),
+        (error: unknown) => finish(errorMessage(error)),
       )
     })
   }
@@ -142,6 +153,7 @@ export function createHostedPage(options: HostedPageOptions) {
   function gone(reason: string): void {
     if (crashed || destroyed) return
     crashed = true
+    if (reason === 'killed') session = undefined
     notices.emit('render-process-gone', { reason })
   }
 
@@ -152,7 +164,7 @@ export function createHostedPage(options: HostedPageOptions) {
     notices.emit('destroyed')
   }
 
-  const page: Page = Object.freeze({
+  const ownPage: Page = Object.freeze({
     id,
     load,
     reload: load,
@@ -166,18 +178,17 @@ export function createHostedPage(options: HostedPageOptions) {
     isDestroyed: () => destroyed,
     isCrashed: () => crashed,
     storageFolder: () => options.storageFolder,
-    setDisplayCaptureHandler(handler: typeof captureHandler) {
-      captureHandler = handler
-    },
     on: notices.on,
   })
   // What is sent before the first load waits for it.
-  let admission = options.admit(page)
+  let admission = options.admit(ownPage)
   let admissionUsed = false
-  return { page, gone, destroy, displayCapture: () => captureHandler }
+  return { page: ownPage, gone, destroy }
 }
 
 export type HostedPage = ReturnType<typeof createHostedPage>
+
+const loadFailure = (reason: string) => codedError('PAGE_LOAD_FAILED', `The page could not be loaded: ${reason}.`)
 
 function parseColor(text: string): { r: number; g: number; b: number; a: number } {
   const [r = 0, g = 0, b = 0] = (/^#(..)(..)(..)$/.exec(text) ?? []).slice(1).map((part) => Number.parseInt(part, 16))

@@ -3,15 +3,14 @@ import type { AdmittedPage } from '../link/page-server.ts'
 import { createNotices, unopposed } from '../notices.ts'
 import type { Page, Rectangle, StudioImage, StudioWindow, WindowNotices, WindowOptions } from '../shell.ts'
 import { createHostedPage } from './hosted-page.ts'
-
-type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
+import type { WindowFrame, WindowPlace } from './window-frame.ts'
 
 export interface HostedWindowOptions {
   readonly id: number
   readonly options: WindowOptions
   readonly bounds: Rectangle
   readonly host: BrowserHost
-  readonly context?: () => Promise<string | undefined>
+  readonly frameOf: (window: HostedWindow) => Promise<WindowFrame>
   readonly storageFolder: string
   readonly admit: (page: Page) => AdmittedPage
   /** Runs once, when the window is gone for good. */
@@ -20,145 +19,167 @@ export interface HostedWindowOptions {
 
 const DESK_COLOR = '#1e1e1e'
 
+const sameSize = (a: Rectangle, b: Rectangle) => a.width === b.width && a.height === b.height
+
 /**
- * A window of the studio. Orders are carried out one after another in the browser; what one asks about it answers
- * at once, from what was ordered and what the browser reported last.
+ * A window of the studio. Orders are carried out one after another; what one asks about it answers at once, from what
+ * the screen reported last.
+ *
+ * A window made hidden stands on the screen empty until it is shown: the browser can't open one unseen, and taking it
+ * away again would flicker.
  */
 export function createHostedWindow(setup: HostedWindowOptions) {
-  const { id, options, host } = setup
+  const { id, options } = setup
   const notices = createNotices<WindowNotices>()
-  let bounds = setup.bounds
-  let state: WindowState = options.kiosk ? 'fullscreen' : 'normal'
-  let contentSize = { width: bounds.width, height: bounds.height }
+  let place: WindowPlace = {
+    bounds: setup.bounds,
+    contentBounds: setup.bounds,
+    focused: false,
+    minimized: false,
+    fullScreen: false,
+  }
   let visible = options.show ?? true
-  let focused = false
+  let withdrawn = false
   let destroyed = false
-  let opening: Promise<HostedWindow> | undefined
+  let hosting: Promise<HostedWindow> | undefined
+  let framing: Promise<WindowFrame> | undefined
+  let frame: WindowFrame | undefined
   let orders: Promise<unknown> = Promise.resolve()
+  let looking = false
+  let lookAgain = false
 
-  function open(): Promise<HostedWindow> {
-    opening ??= openInBrowser()
-    return opening
+  function host(): Promise<HostedWindow> {
+    hosting ??= openInBrowser()
+    return hosting
   }
 
   async function openInBrowser(): Promise<HostedWindow> {
-    const window = await host.openWindow(bounds, await setup.context?.())
-    void window.gone.then(({ browserEnded }) => {
-      if (browserEnded) page.gone('killed')
-      destroy()
-    })
-    if (destroyed) {
-      closeTarget(window)
-      throw new Error('The window was closed before it opened')
-    }
-    const { browser, windowId } = window
-    if (options.kiosk) await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
-    await browser.send('Browser.setWindowBounds', { windowId, bounds: placed(bounds) })
-    if (options.kiosk) await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'fullscreen' } })
-    return window
+    const { title = '', partition } = options
+    const hosted = await setup.host.openWindow({ title, bounds: place.bounds, ...(partition === undefined ? {} : { partition }) })
+    void hosted.gone.then(({ browserEnded }) => (browserEnded ? lostBrowser() : destroy()))
+    if (destroyed) closeInBrowser(hosted)
+    order(async () => {})
+    return hosted
   }
 
-  const placed = ({ x, y, width, height }: Rectangle) => ({ left: x, top: y, width, height })
+  /** The window's place on the screen; found and put right while its page loads. */
+  function findFrame(): Promise<WindowFrame> {
+    framing ??= putInPlace()
+    return framing
+  }
 
-  function order(carryOut: (window: HostedWindow) => Promise<unknown>): void {
+  async function putInPlace(): Promise<WindowFrame> {
+    const { minWidth, minHeight, kiosk } = options
+    const found = await setup.frameOf(await host())
+    frame = found
+    if (minWidth !== undefined && minHeight !== undefined) await found.setMinimumSize(minWidth, minHeight)
+    await found.place(setup.bounds)
+    if (kiosk) await found.setFullScreen(true)
+    found.watch(() => void look())
+    await look()
+    return found
+  }
+
+  /** Whoever reloads the page on that notice gets the window back; otherwise it is closed. */
+  function lostBrowser(): void {
+    hosting = undefined
+    framing = undefined
+    frame = undefined
+    page.gone('killed')
+    if (hosting === undefined) destroy()
+  }
+
+  function closeInBrowser({ browser, targetId }: HostedWindow): void {
+    browser.send('Target.closeTarget', { targetId }).catch(() => undefined)
+  }
+
+  function order(carryOut: (frame: WindowFrame) => Promise<unknown>): void {
     orders = orders
       .then(async () => {
-        if (!destroyed) await carryOut(await open())
+        if (!destroyed) await carryOut(await findFrame())
       })
       .catch((error: unknown) => {
         if (!destroyed) console.warn(`[LYR2 WINDOW ORDER FAILED] ${String(error)}`)
       })
   }
 
-  const setState = (next: WindowState) =>
-    order(async ({ browser, windowId }) => {
-      await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: next } })
-      await look()
-    })
-
-  /** Learns from the browser how the window stands now. */
+  /** Learns how the window stands now. News that come meanwhile are looked at in one more turn. */
   async function look(): Promise<void> {
-    const { browser, windowId } = await open()
-    const { bounds: now } = await browser.send('Browser.getWindowBounds', { windowId })
-    if (destroyed) return
-    const before = { bounds, state }
-    state = now.windowState ?? 'normal'
-    if (state !== 'minimized') {
-      bounds = { x: now.left ?? 0, y: now.top ?? 0, width: now.width ?? bounds.width, height: now.height ?? bounds.height }
+    lookAgain = true
+    if (looking) return
+    looking = true
+    while (lookAgain && frame && !destroyed) {
+      lookAgain = false
+      const next = await frame.read().catch(() => undefined)
+      if (next && !destroyed) arrive(next)
     }
-    if (before.state !== 'fullscreen' && state === 'fullscreen') notices.emit('enter-full-screen')
-    if (before.state === 'fullscreen' && state !== 'fullscreen') notices.emit('leave-full-screen')
-    if (before.bounds.width !== bounds.width || before.bounds.height !== bounds.height) notices.emit('resize')
+    looking = false
   }
 
-  function closeTarget({ browser, targetId }: HostedWindow): void {
-    browser.send('Target.closeTarget', { targetId }).catch(() => undefined)
+  function arrive(next: WindowPlace): void {
+    const before = place
+    place = next
+    if (!sameSize(before.bounds, next.bounds)) notices.emit('resize')
+    if (before.fullScreen !== next.fullScreen) notices.emit(next.fullScreen ? 'enter-full-screen' : 'leave-full-screen')
+    if (before.focused !== next.focused) notices.emit(next.focused ? 'focus' : 'blur')
   }
 
   const page = createHostedPage({
     id,
     backgroundColor: options.backgroundColor ?? DESK_COLOR,
+    developerTools: options.developerTools ?? true,
     storageFolder: setup.storageFolder,
-    window: open,
+    window: host,
     admit: setup.admit,
     mayLeave: () => unopposed((notice) => notices.emit('close', notice)),
     left: destroy,
-    resized: () => void look().catch(() => undefined),
   })
 
   function destroy(): void {
     if (destroyed) return
     destroyed = true
     page.destroy()
-    opening?.then(closeTarget, () => undefined)
+    hosting?.then(closeInBrowser, () => undefined)
     notices.emit('closed')
     setup.closed()
   }
 
-  function setFocused(now: boolean): void {
-    if (focused === now) return
-    focused = now
-    notices.emit(now ? 'focus' : 'blur')
+  function setVisible(on: boolean): void {
+    visible = on
+    // An empty window that waits for its page is on the screen already.
+    if (on && !withdrawn) return
+    withdrawn = !on
+    order((current) => current.setVisible(on))
   }
 
   const window: StudioWindow = Object.freeze({
     id,
     page: page.page,
-    bounds: () => bounds,
-    contentBounds: () => ({ ...bounds, ...contentSize }),
-    setBounds(next: Rectangle) {
-      bounds = next
-      order(({ browser, windowId }) => browser.send('Browser.setWindowBounds', { windowId, bounds: placed(next) }))
+    bounds: () => place.bounds,
+    contentBounds: () => place.contentBounds,
+    setBounds(bounds: Rectangle) {
+      order((current) => current.place(bounds))
     },
-    show() {
-      visible = true
-      if (state === 'minimized') setState('normal')
-    },
-    hide() {
-      visible = false
-      setState('minimized')
-    },
-    focus() {
-      order(({ session }) => session.send('Page.bringToFront'))
-      setFocused(true)
-    },
-    restore() {
-      if (state === 'minimized') setState('normal')
-    },
+    show: () => setVisible(true),
+    hide: () => setVisible(false),
+    focus: () => order((current) => current.activate()),
+    restore: () => order((current) => current.activate()),
     close() {
       if (!destroyed && unopposed((notice) => notices.emit('close', notice))) destroy()
     },
     destroy,
-    setFullScreen: (on: boolean) => setState(on ? 'fullscreen' : 'normal'),
-    setIcon(_image: StudioImage) {},
-    isFullScreen: () => state === 'fullscreen',
-    isFocused: () => focused,
+    setFullScreen: (on: boolean) => order((current) => current.setFullScreen(on)),
+    setIcon: (image: StudioImage) => order((current) => current.setIcon(image)),
+    isFullScreen: () => place.fullScreen,
+    isFocused: () => place.focused && visible && !destroyed,
     isVisible: () => visible && !destroyed,
-    isMinimized: () => state === 'minimized',
+    isMinimized: () => place.minimized,
     isDestroyed: () => destroyed,
-    nativeHandle: () => 0n,
-    mediaSourceId: () => `window:${id}:0`,
+    nativeHandle: () => BigInt(frame?.id ?? 0),
+    mediaSourceId: () => `window:${frame?.id ?? 0}:0`,
     on: notices.on,
   })
-  return { window, page, setFocused }
+  return { window, page, frame: findFrame }
 }
+
+export type StudioHostedWindow = ReturnType<typeof createHostedWindow>

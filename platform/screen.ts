@@ -1,0 +1,48 @@
+import { codedError } from '#contracts/core/coded-error.ts'
+import type { HostedWindow } from './browser/browser-host.ts'
+import type { DisplaySource } from './displays/displays.ts'
+import { headlessDisplays } from './displays/headless-displays.ts'
+import { createUnseenFrame, type WindowFrame } from './windows/window-frame.ts'
+import { connectX, type XConnection } from './x11/x-connection.ts'
+import { openXDesktop } from './x11/x-desktop.ts'
+import { openXDisplays } from './x11/x-displays.ts'
+import { createXProperties } from './x11/x-properties.ts'
+
+/** Where the studio's windows stand: on a screen, or nowhere. */
+export interface Screen {
+  readonly displays: DisplaySource
+  frame(window: HostedWindow): Promise<WindowFrame>
+  /** For windows that nobody is meant to see, whatever screen there is. */
+  unseenFrame(window: HostedWindow): Promise<WindowFrame>
+  dispose(): void
+}
+
+/** How much larger than usual this desktop draws everything, as its settings say. */
+async function readScaleFactor(x: XConnection): Promise<number> {
+  const settings = (await createXProperties(x).readProperty(x.root, 'RESOURCE_MANAGER')).toString()
+  const dotsPerInch = Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(settings)?.[1] ?? 96)
+  return Math.max(1, Math.round((dotsPerInch / 96) * 100) / 100)
+}
+
+export async function openScreen(headless: boolean): Promise<Screen> {
+  const desk: { focused?: number } = {}
+  const unseenFrame = async (window: HostedWindow) => createUnseenFrame(window, desk)
+  if (headless) return { displays: headlessDisplays, frame: unseenFrame, unseenFrame, dispose: () => {} }
+
+  const x = await connectX(process.env['DISPLAY'] ?? '').catch((cause: unknown) => {
+    const text = 'There is no screen to open a window on. "--headless" runs the studio without one.'
+    throw codedError('SCREEN_MISSING', text, { cause })
+  })
+  const scaleFactor = await readScaleFactor(x)
+  const [displays, desktop] = await Promise.all([openXDisplays(x, scaleFactor), openXDesktop(x, scaleFactor)])
+  return {
+    displays: { ...displays, cursorPosition: desktop.cursorPosition },
+    async frame(window) {
+      const frame = await desktop.frame(window.mark)
+      void window.gone.then(() => desktop.forget(frame.id))
+      return frame
+    },
+    unseenFrame,
+    dispose: () => x.close(),
+  }
+}

@@ -1,0 +1,26 @@
+/**
+ * Keeps a page from being treated as a web page. Runs inside the page, before its own scripts, so it may use nothing
+ * from outside itself.
+ */
+export function guardPage(developerTools: boolean): void {
+  // Every way out, be it the window's button or a key, becomes a question that the main process answers.
+  window.addEventListener('beforeunload', (event) => event.preventDefault())
+
+  // The browser's own menu offers to go back, to print, to look at the source.
+  window.addEventListener('contextmenu', (event) => event.preventDefault())
+
+  // Keys of the browser, by their place on the keyboard: new windows and tabs, opening, saving, printing, searching,
+  // source, history, downloads, bookmarks, address bar. Editing, zooming, closing and reloading keep theirs.
+  const browserKeys = /^(Key[BDEFGHJKLMNOPSTU]|Digit[1-9]|Tab|F4|PageUp|PageDown)$/
+  const toolKeys = /^Key[CIJ]$/
+  window.addEventListener('keydown', (event) => {
+    const { code, ctrlKey, altKey, shiftKey } = event
+    const ofBrowser =
+      (ctrlKey && !altKey && browserKeys.test(code)) ||
+      (ctrlKey && shiftKey && !developerTools && toolKeys.test(code)) ||
+      (altKey && !ctrlKey && /^(ArrowLeft|ArrowRight|Home|KeyD|KeyE|KeyF)$/.test(code)) ||
+      /^(F1|F3|F6|F7|F10)$/.test(code) ||
+      (code === 'F12' && !developerTools)
+    if (ofBrowser) event.preventDefault()
+  })
+}

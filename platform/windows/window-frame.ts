@@ -1,0 +1,68 @@
+import type { HostedWindow } from '../browser/browser-host.ts'
+import type { Rectangle, StudioImage } from '../shell.ts'
+
+export interface WindowPlace {
+  /** With title bar and rim. */
+  readonly bounds: Rectangle
+  /** What the page fills. */
+  readonly contentBounds: Rectangle
+  readonly focused: boolean
+  readonly minimized: boolean
+  readonly fullScreen: boolean
+}
+
+/** How a window stands on its screen, apart from the page in it. */
+export interface WindowFrame {
+  /** The number under which the screen knows the window; 0 without a screen. */
+  readonly id: number
+  read(): Promise<WindowPlace>
+  /** Calls back whenever something of the window's place may have changed. */
+  watch(changed: () => void): void
+  place(bounds: Rectangle): Promise<void>
+  setFullScreen(on: boolean): Promise<void>
+  setVisible(on: boolean): Promise<void>
+  /** Brings the window back from the task bar, in front of the others, and gives it the keyboard. */
+  activate(): Promise<void>
+  setMinimumSize(width: number, height: number): Promise<void>
+  setIcon(image: StudioImage): Promise<void>
+  /** Keeps the window above its parent, which can't be used meanwhile. */
+  setModalTo(parent: WindowFrame): Promise<void>
+}
+
+/** A window that nobody sees: the browser keeps its size, and the window used last counts as focused. */
+export function createUnseenFrame({ browser, windowId }: HostedWindow, desk: { focused?: number }): WindowFrame {
+  let changed = () => {}
+
+  return {
+    id: 0,
+    async read() {
+      const { bounds } = await browser.send('Browser.getWindowBounds', { windowId })
+      const { left = 0, top = 0, width = 0, height = 0, windowState } = bounds
+      const place = { x: left, y: top, width, height }
+      return {
+        bounds: place,
+        contentBounds: place,
+        focused: desk.focused === windowId,
+        minimized: false,
+        fullScreen: windowState === 'fullscreen',
+      }
+    },
+    watch(listener) {
+      changed = listener
+    },
+    async place({ x, y, width, height }) {
+      await browser.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y, width, height } })
+    },
+    async setFullScreen(on) {
+      await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: on ? 'fullscreen' : 'normal' } })
+    },
+    async setVisible() {},
+    async activate() {
+      desk.focused = windowId
+      changed()
+    },
+    async setMinimumSize() {},
+    async setIcon() {},
+    async setModalTo() {},
+  }
+}
