@@ -1,12 +1,9 @@
 import { dirname, resolve } from 'node:path'
-import {
-  cloneProjectDocument,
-  parseProjectSourceUri,
-  projectFileReferences,
-  resolveProjectFileUri,
-  type ProjectDocument,
-  type ProjectFileEntry,
-} from '#contracts/project/project-document.ts'
+import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import { projectFileReferences, type ProjectFileEntry } from '#contracts/project/project-file-references.ts'
+import { parseProjectSourceUri } from '#contracts/project/project-source-uri.ts'
+import { cloneProjectDocument } from '#contracts/project/validate-project-document.ts'
+import { resolveProjectFileUri } from './resolve-project-file-uri.ts'
 
 export interface ProjectPathResolverOptions {
   /** Finds a file outside the project folder by what is remembered of it. */
@@ -31,7 +28,7 @@ export function createProjectPathResolver({ fileReferenceIndex, exists }: Projec
     const reference = parseProjectSourceUri(source.uri)
     if (reference.scheme !== 'project-file') {
       const lastKnownPath = typeof source.lastKnownPath === 'string' ? source.lastKnownPath : null
-      return fileReferenceIndex.resolve(reference.id, source.fingerprint ?? null, lastKnownPath)
+      return fileReferenceIndex.resolve(reference.value, source.fingerprint ?? null, lastKnownPath)
     }
     // What lies in the project folder is where the project is, wherever it was copied from.
     delete source.lastKnownPath

@@ -1,9 +1,5 @@
-import {
-  PROJECT_FORMAT,
-  PROJECT_SCHEMA_VERSION,
-  validateProjectDocument,
-  type ProjectDocument,
-} from '#contracts/project/project-document.ts'
+import { PROJECT_FORMAT, PROJECT_SCHEMA_VERSION, type ProjectDocument } from '#contracts/project/project-document.ts'
+import { validateProjectDocument } from '#contracts/project/validate-project-document.ts'
 
 const PREVIOUS_GENERATION_FORMAT = 'morvane-studio-project'
 

@@ -1,12 +1,9 @@
 import { codedError } from '#contracts/core/coded-error.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import type { DomainEvent } from '#contracts/core/envelopes.ts'
-import {
-  cloneProjectDocument,
-  projectFileReferences,
-  validateProjectDocument,
-  type ProjectDocument,
-} from '#contracts/project/project-document.ts'
+import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import { projectFileReferences } from '#contracts/project/project-file-references.ts'
+import { cloneProjectDocument, validateProjectDocument } from '#contracts/project/validate-project-document.ts'
 import { recoverLegacyUnpagedMaterials } from '#domain/catalog/catalog-rules.ts'
 import { publishEvent } from '../core/publish-event.ts'
 
