@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { createMixerClockPcm, type AlignedPcmPacket } from './mixer-clock-pcm.ts'
+
+const HERTZ = 440
+
+function tone(frame: number, frames: number) {
+  const samples = new Float32Array(frames * 2)
+  for (let index = 0; index < frames; index += 1)
+    samples.fill(Math.sin((2 * Math.PI * HERTZ * (frame + index)) / 48_000), index * 2, index * 2 + 2)
+  return { packet: new Uint8Array(samples.buffer), frames, frame }
+}
+
+test('without clock samples the sound passes unchanged', () => {
+  const pcm = createMixerClockPcm({ referenceFrame: 100, referenceUs: 0 })
+  const input = [tone(100, 960), tone(1060, 40)]
+  const output = [...input.flatMap((packet) => pcm.push(packet)), ...pcm.finish()]
+  expect(output).toEqual(input.map(({ packet, frames, frame }) => ({ packet, frames, positionFrames: frame - 100 })))
+  expect(() => pcm.push(tone(1101, 960))).toThrow('OUTPUT_PCM_RENDER_FRAME_GAP')
+})
+
+test('a minute from a mixer 0.5 % slow ends in step with the media clock', () => {
+  const pcm = createMixerClockPcm({ referenceFrame: 0, referenceUs: 1_000_000 })
+  const frameAt = (seconds: number) => Math.round(seconds * 48_000 * 0.995)
+  const output: AlignedPcmPacket[] = []
+  let pushed = 0
+  for (let tick = 1; tick <= 300; tick += 1) {
+    const seconds = tick / 5
+    for (; pushed + 960 <= frameAt(seconds); pushed += 960) output.push(...pcm.push(tone(pushed, 960)))
+    pcm.updateClock({ frame: frameAt(seconds), tickUs: 1_000_000 + seconds * 1_000_000 })
+    pcm.updateClock({ frame: 0, tickUs: 0 })
+  }
+  output.push(...pcm.push(tone(pushed, frameAt(60) - pushed)), ...pcm.finish())
+
+  const frames = output.reduce((sum, packet) => sum + packet.frames, 0)
+  expect(Math.abs(frames / 48 - 60_000)).toBeLessThan(5)
+  expect(output.every(({ positionFrames }, index) => positionFrames === index * 960)).toBe(true)
+
+  // No click anywhere: the tone never jumps further than its steepest slope at the strongest correction.
+  let previous = 0
+  let widestJump = 0
+  for (const { packet } of output.slice(0, -1)) {
+    const samples = new Float32Array(packet.buffer)
+    for (let index = 0; index < samples.length; index += 2) {
+      const sample = samples[index] ?? 0
+      widestJump = Math.max(widestJump, Math.abs(sample - previous))
+      previous = sample
+    }
+  }
+  expect(widestJump).toBeLessThan(((2 * Math.PI * HERTZ) / 48_000) * 1.02)
+})

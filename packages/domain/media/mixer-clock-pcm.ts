@@ -1,0 +1,139 @@
+const SAMPLE_RATE = 48_000
+const PACKET_FRAMES = 960
+const FRAMES_PER_US = SAMPLE_RATE / 1_000_000
+const MAX_CORRECTION = 0.018
+const DRIFT_SMOOTHING_SECONDS = 0.25
+const HORIZON_FRAMES = SAMPLE_RATE * 0.25
+/** Part of the way to the wanted rate that each input packet goes. */
+const STEP_SMOOTHING = 0.25
+
+export interface MixerClockReference {
+  /** A frame of the mixer's counter and the media clock time of the same instant. */
+  readonly referenceFrame: number
+  readonly referenceUs: number
+}
+
+export interface MixerClockSample {
+  readonly frame: number
+  readonly tickUs: number
+}
+
+export interface MixerPcmPacket {
+  /** Interleaved stereo, 32-bit float. */
+  readonly packet: Uint8Array
+  readonly frames: number
+  /** The mixer's frame counter at the first sample. */
+  readonly frame: number
+}
+
+export interface AlignedPcmPacket {
+  readonly packet: Uint8Array
+  readonly frames: number
+  readonly positionFrames: number
+}
+
+/**
+ * Keeps long programmes in step: the mixer counts frames at the pace of its sound device, the picture is stamped by the
+ * media clock. The sound is resampled by at most 1.8 % so that its frame count follows the media clock. Until clock
+ * samples arrive it passes unchanged.
+ */
+export function createMixerClockPcm({ referenceFrame, referenceUs }: MixerClockReference) {
+  let firstFrame: number | undefined
+  let inputFrames = 0
+  let outputFrames = 0
+  /** Index of the input frame, with its fraction, that the next output frame is read at. */
+  let position = 0
+  let filled = 0
+  let output = new Float32Array(PACKET_FRAMES * 2)
+
+  let lastSample: MixerClockSample = { frame: referenceFrame, tickUs: referenceUs }
+  let clockSamples = 0
+  let drift = 0
+  let smoothedDrift = 0
+  let targetStep = 1
+  /** Input frames read per output frame. */
+  let step = 1
+  let carriedLeft = 0
+  let carriedRight = 0
+
+  function updateClock({ frame, tickUs }: MixerClockSample): void {
+    if (!Number.isSafeInteger(frame) || !Number.isSafeInteger(tickUs)) return
+    if (frame < lastSample.frame || tickUs <= lastSample.tickUs) return
+    const seconds = (tickUs - lastSample.tickUs) / 1_000_000
+    // Frames that the media clock expects and the mixer has not counted.
+    drift = (tickUs - referenceUs) * FRAMES_PER_US - (frame - referenceFrame)
+    smoothedDrift += (drift - smoothedDrift) * (1 - Math.exp(-seconds / DRIFT_SMOOTHING_SECONDS))
+    lastSample = { frame, tickUs }
+    clockSamples += 1
+    const residual = smoothedDrift - (outputFrames - position)
+    targetStep = 1 - Math.min(MAX_CORRECTION, Math.max(-MAX_CORRECTION, residual / HORIZON_FRAMES))
+  }
+
+  function push({ packet, frames, frame }: MixerPcmPacket): AlignedPcmPacket[] {
+    firstFrame ??= frame
+    if (frame - firstFrame !== inputFrames) throw new Error('OUTPUT_PCM_RENDER_FRAME_GAP')
+    step += (targetStep - step) * STEP_SMOOTHING
+    const start = inputFrames
+    const end = start + frames
+    const samples = readSamples(packet)
+    const left = (index: number) => (index < start ? carriedLeft : (samples[(index - start) * 2] ?? 0))
+    const right = (index: number) => (index < start ? carriedRight : (samples[(index - start) * 2 + 1] ?? 0))
+
+    const finished: AlignedPcmPacket[] = []
+    while (position < end) {
+      const index = Math.floor(position)
+      const fraction = position - index
+      if (fraction === 0) write(left(index), right(index), finished)
+      // The frame to blend with comes with the next packet.
+      else if (index + 1 >= end) break
+      else write(blend(left(index), left(index + 1), fraction), blend(right(index), right(index + 1), fraction), finished)
+    }
+    carriedLeft = left(end - 1)
+    carriedRight = right(end - 1)
+    inputFrames = end
+    return finished
+  }
+
+  function write(left: number, right: number, finished: AlignedPcmPacket[]): void {
+    output[filled * 2] = left
+    output[filled * 2 + 1] = right
+    filled += 1
+    outputFrames += 1
+    position += step
+    if (filled === PACKET_FRAMES) finished.push(takeOutput())
+  }
+
+  function takeOutput(): AlignedPcmPacket {
+    const samples = filled === PACKET_FRAMES ? output : output.slice(0, filled * 2)
+    const packet = { packet: new Uint8Array(samples.buffer), frames: filled, positionFrames: outputFrames - filled }
+    output = new Float32Array(PACKET_FRAMES * 2)
+    filled = 0
+    return packet
+  }
+
+  /** The rest, its last value held where the resampling reads beyond the end. */
+  function finish(): AlignedPcmPacket[] {
+    const finished: AlignedPcmPacket[] = []
+    while (position < inputFrames) write(carriedLeft, carriedRight, finished)
+    if (filled > 0) finished.push(takeOutput())
+    return finished
+  }
+
+  function diagnostics() {
+    const correctionFrames = outputFrames - inputFrames
+    const residualOffsetMs = ((drift - correctionFrames) * 1000) / SAMPLE_RATE
+    return { clockSamples, inputFrames, outputFrames, correctionFrames, residualOffsetMs }
+  }
+
+  return Object.freeze({ push, finish, updateClock, diagnostics })
+}
+
+export type MixerClockPcm = ReturnType<typeof createMixerClockPcm>
+
+const blend = (from: number, to: number, fraction: number) => from + (to - from) * fraction
+
+function readSamples(packet: Uint8Array): Float32Array {
+  const isAligned = packet.byteOffset % 4 === 0
+  const { buffer, byteOffset } = isAligned ? packet : Uint8Array.from(packet)
+  return new Float32Array(buffer, byteOffset, Math.floor(packet.byteLength / 4))
+}
