@@ -41,8 +41,8 @@ async function buildMain() {
 }
 
 /** Joins the page's fragments into its frame; an id that stands twice would make controllers find the wrong element. */
-export async function assemblePage(folder) {
-  let html = await readFile(join(folder, 'index.html'), 'utf8')
+export async function assemblePage(folder, name = 'index.html') {
+  let html = await readFile(join(folder, name), 'utf8')
   for (;;) {
     const names = [...html.matchAll(/<!-- include ([\w./-]+) -->/g)].map((match) => match[1])
     if (names.length === 0) break
@@ -77,6 +77,9 @@ async function buildPage(kind, name) {
     ? html.replace('<head>', '<head>\n    <script type="module" src="bridge.js"></script>')
     : html
   await writeFile(join(target, 'index.html'), bridged)
+  // A page may bring a gallery of its controls, for those who build on them.
+  if (existsSync(join(folder, 'gallery.html')))
+    await writeFile(join(target, 'gallery.html'), await assemblePage(folder, 'gallery.html'))
   await build({
     ...common,
     entryPoints: [...scripts, ...workers, ...(existsSync(bridge) ? [{ in: bridge, out: 'bridge' }] : [])].map((entry) =>

@@ -61,6 +61,15 @@ const face = (family, range) => `@font-face {
 const hex = (code) => `'\\${code.toString(16)}'`
 const lastNamed = FIRST_NAMED + 0xff
 
+const shown = [
+  ...characters.map(({ code }) => `<li><span class="icon-button">${String.fromCodePoint(code)}</span></li>`),
+  ...named.map(({ name }) => `<li><span class="icon-button" data-sign="${name}"></span> ${name}</li>`),
+]
+await writeFile(
+  join(root, 'apps/desktop/renderer/gallery/signs.html'),
+  `<ul class="gallery-signs">\n  ${shown.join('\n  ')}\n</ul>\n`,
+)
+
 await writeFile(
   join(root, 'apps/desktop/renderer/styles/signs.css'),
   `/* Written by tools/signs/build-signs.mjs. */

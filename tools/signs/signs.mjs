@@ -12,8 +12,8 @@ const FLOPPY = 'M13 7V5.2L10.8 3H3V13H7.5'
 
 /** Signs that stand in texts as characters: the text stays as written and looks alike everywhere. */
 export const CHARACTERS = {
-  '▶': [['fill', 'M5 3.5L12.5 8L5 12.5Z']],
-  '◀': [['fill', 'M11 3.5L3.5 8L11 12.5Z']],
+  '▶': [['fill', 'M4.8 3.2L13 8L4.8 12.8Z']],
+  '◀': [['fill', 'M11.2 3.2L3 8L11.2 12.8Z']],
   '|': [[THIN, 'M2 3.8V12.2']],
   Ⅱ: [['fill', 'B4.3 3.5 2.6 9 0.4B9.1 3.5 2.6 9 0.4']],
   '■': [['fill', 'B3.8 3.8 8.4 8.4 0.6']],
@@ -65,10 +65,7 @@ export const CHARACTERS = {
 /** Signs without a character of their own, used by name. The order gives the code points: add new ones at the end. */
 export const NAMED = {
   loop: [
-    [
-      THIN,
-      'M2.8 7.8V7.2C2.8 5.8 3.6 5 5 5H12.8M10.6 2.6L13 5L10.6 7.4M13.2 8.2V8.8C13.2 10.2 12.4 11 11 11H3.2M5.4 8.6L3 11L5.4 13.4',
-    ],
+    [THIN, 'M3 7.4C3 6 4 5.2 5.4 5.2H11.8M9.4 2.8L11.8 5.2L9.4 7.6M13 8.6C13 10 12 10.8 10.6 10.8H4.2M6.6 8.4L4.2 10.8L6.6 13.2'],
   ],
   folder: [[THIN, 'M2.2 12.6V3.6H6.2L7.8 5.4H13.8V12.6Z']],
   new: [[THIN, 'M7.4 13.2H3.4V2.4H8.8L12 5.6V7.6M12 9.8V14.6M9.6 12.2H14.4']],
@@ -80,11 +77,9 @@ export const NAMED = {
   clicker: [[THIN, 'B5 1.8 6 12.4 3M6.9 6L8 4.9L9.1 6M6.9 9.4L8 10.5L9.1 9.4']],
   black: [
     [THIN, 'B1.8 3.2 12.4 9.6 0.8'],
-    ['fill', 'B4.4 5.8 7.2 4.4 0.2'],
+    ['fill', 'B4.1 5.5 7.8 5 0.2'],
   ],
-  'test-chart': [
-    [THIN, 'B1.8 3.2 12.4 9.6 0.8O8 8 2.5M1.8 8H3.4M12.6 8H14.2M4.4 5.4L5 5.9M11.6 5.4L11 5.9M4.4 10.6L5 10.1M11.6 10.6L11 10.1'],
-  ],
+  'test-chart': [[THIN, 'B1.8 3.2 12.4 9.6 0.8O8 8 2.6M1.8 8H5.4M10.6 8H14.2M8 3.2V5.4M8 10.6V12.8']],
   screen: [[THIN, 'B2 3 12 7.8 0.8M8 10.8V13.2M5.2 13.2H10.8']],
   window: [[THIN, 'B2.2 2.8 11.6 10.4 0.8M2.2 6H13.8']],
   globe: [[THIN, 'O8 8 5.8M2.2 8H13.8M8 2.2C4.8 5.4 4.8 10.6 8 13.8M8 2.2C11.2 5.4 11.2 10.6 8 13.8']],
@@ -110,7 +105,7 @@ export const NAMED = {
     ['fill', 'B2 9.2 3 4.4 0.8B11 9.2 3 4.4 0.8'],
   ],
   waves: [
-    [THIN, 'M5.7 10A8 8 3.1 140 220M10.3 6A8 8 3.1 -40 40M3.5 11.9A8 8 6 139 221M12.5 4.1A8 8 6 -41 41'],
+    [THIN, 'M5.4 10.2A8 8 3.4 140 220M10.6 5.8A8 8 3.4 -40 40M3.1 12.1A8 8 6.4 139 221M12.9 3.9A8 8 6.4 -41 41'],
     ['fill', 'O8 8 1.3'],
   ],
   rec: [
