@@ -1,6 +1,7 @@
+import fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { compositionLayers, editableCompositionLayers } from './composition-layers.ts'
-import { validateCompositionReferences, type LayerMaterial } from './composition-references.ts'
+import { validateAllCompositionReferences, validateCompositionReferences, type LayerMaterial } from './composition-references.ts'
 import { normalizeComposition } from './composition.ts'
 
 const place = { x: 0, y: 0, width: 50, height: 50 }
@@ -139,3 +140,28 @@ test.each([
   if (refusal) expect(validate).toThrow(expect.objectContaining(refusal))
   else expect(validate).not.toThrow()
 })
+
+test('all compositions of a project together are refused as one after the other', () => {
+  const ids = ['a', 'b', 'c', 'd', 'e', 'f']
+  const layers = fc.array(fc.constantFrom(...ids, 'image', 'gone'), { maxLength: 3 })
+  fc.assert(
+    fc.property(fc.tuple(...ids.map(() => layers)), (project) => {
+      const all = new Map([
+        ['image', { kind: 'image' }],
+        ...ids.map((id, index) => [id, composed(...(project[index] ?? []))] as const),
+      ])
+      expect(refusalOf(() => validateAllCompositionReferences(all))).toBe(
+        refusalOf(() => all.forEach(({ composition }, id) => composition && validateCompositionReferences(composition, all, id))),
+      )
+    }),
+    { numRuns: 2000 },
+  )
+})
+
+function refusalOf(validate: () => void): string | undefined {
+  try {
+    validate()
+  } catch (error) {
+    return String(error)
+  }
+}
