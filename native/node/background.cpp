@@ -1,8 +1,9 @@
 #include "background.h"
 
+#include <exception>
 #include <memory>
 
-#include "picture/team.h"
+#include "pool/team.h"
 
 namespace lyr {
 namespace {
@@ -12,23 +13,37 @@ struct Task {
   std::function<Answer()> work;
   Napi::ThreadSafeFunction road;
   Answer answer;
-  std::string code;
-  std::string message;
+  std::exception_ptr failure;
 };
 
 void settle(Napi::Env env, Task& task) {
   Napi::HandleScope scope(env);
   try {
-    if (task.answer) return task.deferred.Resolve(task.answer(env));
-  } catch (const Napi::Error& error) {
-    return task.deferred.Reject(error.Value());
+    if (task.failure) std::rethrow_exception(task.failure);
+    task.deferred.Resolve(task.answer(env));
+  } catch (const std::exception& error) {
+    task.deferred.Reject(errorOf(env, error).Value());
   }
-  Napi::Error error = Napi::Error::New(env, task.message);
-  if (!task.code.empty()) error.Set("code", Napi::String::New(env, task.code));
-  task.deferred.Reject(error.Value());
 }
 
 }  // namespace
+
+Napi::Error errorOf(Napi::Env env, const std::exception& error) {
+  if (const auto* already = dynamic_cast<const Napi::Error*>(&error)) return *already;
+  Napi::Error result = Napi::Error::New(env, error.what());
+  if (const auto* coded = dynamic_cast<const CodedError*>(&error)) result.Set("code", Napi::String::New(env, coded->code()));
+  return result;
+}
+
+Napi::Promise promised(Napi::Env env, const std::function<Napi::Value()>& make) {
+  const auto deferred = Napi::Promise::Deferred::New(env);
+  try {
+    deferred.Resolve(make());
+  } catch (const std::exception& error) {
+    deferred.Reject(errorOf(env, error).Value());
+  }
+  return deferred.Promise();
+}
 
 Napi::Promise inBackground(Napi::Env env, std::function<Answer()> work) {
   auto task = std::make_shared<Task>(Napi::Promise::Deferred::New(env), std::move(work));
@@ -36,14 +51,11 @@ Napi::Promise inBackground(Napi::Env env, std::function<Answer()> work) {
   Team::shared().post([task] {
     try {
       task->answer = task->work();
-    } catch (const CodedError& error) {
-      task->code = error.code();
-      task->message = error.what();
-    } catch (const std::exception& error) {
-      task->message = error.what();
+    } catch (...) {
+      task->failure = std::current_exception();
     }
     task->work = nullptr;
-    // When the page of JavaScript that asked is being closed nobody waits for the answer any more.
+    // When the JavaScript that asked is being taken down nobody waits for the answer any more.
     task->road.NonBlockingCall([task](Napi::Env env, Napi::Function) { settle(env, *task); });
     task->road.Release();
   });

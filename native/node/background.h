@@ -28,4 +28,10 @@ using Answer = std::function<Napi::Value(Napi::Env)>;
  */
 Napi::Promise inBackground(Napi::Env env, std::function<Answer()> work);
 
+/** A promise of what `make` answers or throws, at once: for asynchronous operations that have nothing to wait for. */
+Napi::Promise promised(Napi::Env env, const std::function<Napi::Value()>& make);
+
+/** The JavaScript error for something thrown here. */
+Napi::Error errorOf(Napi::Env env, const std::exception& error);
+
 }  // namespace lyr

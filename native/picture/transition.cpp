@@ -6,7 +6,7 @@
 #include <cstring>
 
 #include "kernels.h"
-#include "team.h"
+#include "pool/team.h"
 
 namespace lyr {
 namespace {

@@ -16,6 +16,7 @@
 
 #include "clock.h"
 #include "run.h"
+#include "team.h"
 
 namespace lyr {
 namespace {
@@ -31,6 +32,11 @@ std::mutex openSegmentsLock;
 std::map<std::string, std::weak_ptr<Segment>>& openSegments() {
   static auto* segments = new std::map<std::string, std::weak_ptr<Segment>>();
   return *segments;
+}
+
+/** Unmapping some hundred megabytes takes milliseconds, which whoever lets go last may not have. */
+void takeDown(Segment* segment) {
+  Team::shared().post([segment] { delete segment; });
 }
 
 /** The header alone, or everything when `slotCount` is given. */
@@ -96,7 +102,7 @@ std::shared_ptr<Segment> Segment::create(unsigned slotCount, const History& hist
   header->slotCount = slotCount;
   for (unsigned channel = 0; channel < kChannels; ++channel) header->channels[channel].kept = history[channel];
   header->layout.store(kLayout, std::memory_order_release);
-  std::shared_ptr<Segment> segment(new Segment(name, file, header, slotCount));
+  std::shared_ptr<Segment> segment(new Segment(name, file, header, slotCount), takeDown);
   std::lock_guard guard(openSegmentsLock);
   openSegments()[name] = segment;
   return segment;
@@ -131,7 +137,7 @@ std::shared_ptr<Segment> Segment::open(const std::string& given) {
   // A reader marks slots in the header; the pictures themselves are not his to change.
   mprotect(header, kHeaderBytes, PROT_READ | PROT_WRITE);
   std::erase_if(segments, [](const auto& entry) { return entry.second.expired(); });
-  std::shared_ptr<Segment> segment(new Segment(name, file, header, slotCount));
+  std::shared_ptr<Segment> segment(new Segment(name, file, header, slotCount), takeDown);
   segments[name] = segment;
   return segment;
 }

@@ -96,7 +96,9 @@ afterAll(() => core.stopAsync())
 test.each(CASES.map((settings, index) => ({ settings, index })))('lies where the page draws it: $settings', async (given) => {
   const { settings, index } = given
   const token = index + 1
-  expect(core.start(still, null, WIDTH, HEIGHT, 60, { transform: settings, frameToken: token, transactionId: token }).ok).toBe(true)
+  expect(core.start(still, null, WIDTH, HEIGHT, 60, { transform: settings, frameToken: token, transactionId: token }).ok).toBe(
+    true,
+  )
   while (!core.getFrame().ok) await sleep(2)
   const texture = view.acquireFrameProviderSharedTexture(core.getHandle())!
   const picture = pictureOf(texture.textureInfo)

@@ -6,7 +6,7 @@
 
 #include "node/background.h"
 #include "node/texture.h"
-#include "picture/team.h"
+#include "pool/team.h"
 #include "program-core.h"
 
 using namespace lyr;
@@ -158,9 +158,7 @@ class ProgramInstance : public Napi::ObjectWrap<ProgramInstance> {
   Napi::Value reserve(const Napi::CallbackInfo& info) {
     const auto reservation = core_->reserve(idOf(info[0]), idOf(info[1]));
     if (reservation) return Napi::Number::New(info.Env(), double(*reservation));
-    Napi::Error error = Napi::Error::New(info.Env(), "PROGRAM_READY_PIXELS_UNAVAILABLE");
-    error.Set("code", Napi::String::New(info.Env(), "PROGRAM_READY_PIXELS_UNAVAILABLE"));
-    throw error;
+    throw errorOf(info.Env(), CodedError("PROGRAM_READY_PIXELS_UNAVAILABLE"));
   }
 
   void releaseReservation(const Napi::CallbackInfo& info) {

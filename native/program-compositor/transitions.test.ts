@@ -69,7 +69,13 @@ function check(kind: string, progress: number, picture: Picture) {
 /** Stages what the driver would stage and waits for its first frame. */
 async function stage(picture: FrameProviderHandle, transitionId: string) {
   token++
-  const options = { transform: { fit: 'stretch' }, frameToken: token, transactionId: token, transitionId, durationMs: DURATION_MS }
+  const options = {
+    transform: { fit: 'stretch' },
+    frameToken: token,
+    transactionId: token,
+    transitionId,
+    durationMs: DURATION_MS,
+  }
   expect(core.start(picture, banner, WIDTH, HEIGHT, 60, options)).toEqual({ ok: true })
   for (;;) {
     const texture = view.acquireFrameProviderSharedTexture(core.getHandle())
