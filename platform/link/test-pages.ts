@@ -9,9 +9,12 @@ import { build } from 'esbuild'
 import { findChromium } from '../browser/chromium.ts'
 import { type ProtocolSession, connectProtocol } from '../browser/protocol.ts'
 import { NO_CAPABILITIES } from '../capabilities.ts'
-import type { Page, PageKind } from '../shell.ts'
+import type { Page } from '../shell.ts'
 import { PASS_NAME } from './frames.ts'
 import { PAGE_HOST, type PageAdmission, startPageServer } from './page-server.ts'
+
+// Measurements run this file from another folder.
+const here = join(process.cwd(), 'platform/link')
 
 const PAGE = `<!doctype html><meta charset="utf-8"><title>Test</title><script type="module" src="bridge.js"></script>`
 const BRIDGE = `import { openPageLink } from '../page/page-link.ts'
@@ -19,37 +22,18 @@ import { pathFromFile, watchDroppedFiles } from '../page/dropped-files.ts'
 watchDroppedFiles()
 Object.assign(globalThis, { link: openPageLink(), pathFromFile })`
 
-async function buildPages(folder: string): Promise<void> {
-  for (const kind of ['operator', 'output'] satisfies PageKind[]) {
-    await build({
-      stdin: { contents: BRIDGE, resolveDir: import.meta.dirname },
-      outfile: join(folder, kind, 'bridge.js'),
-      bundle: true,
-      format: 'esm',
-      target: 'chrome120',
-    })
-    await build({
-      entryPoints: [join(import.meta.dirname, '../page/road-worker.ts')],
-      outdir: join(folder, kind),
-      bundle: true,
-      format: 'esm',
-    })
-    await writeFile(join(folder, kind, 'index.html'), PAGE)
-  }
+async function buildPage(folder: string): Promise<void> {
+  const common = { bundle: true, format: 'esm', target: 'chrome120' } as const
+  await build({ ...common, stdin: { contents: BRIDGE, resolveDir: here }, outfile: join(folder, 'bridge.js') })
+  await build({ ...common, entryPoints: [join(here, '../page/road-worker.ts')], outdir: folder })
+  await writeFile(join(folder, 'index.html'), PAGE)
 }
 
 /** Builds a worker process's script. Its source has the studio's `parentPort` at hand. */
 async function buildWorker(folder: string, source: string): Promise<string> {
   const outfile = join(folder, `worker-${randomUUID()}.cjs`)
-  const contents = `import { parentPort } from ${JSON.stringify(join(import.meta.dirname, '../processes/parent-port.ts'))}\n${source}`
-  const platform = 'node'
-  await build({
-    stdin: { contents, resolveDir: import.meta.dirname, loader: 'ts' },
-    outfile,
-    bundle: true,
-    platform,
-    format: 'cjs',
-  })
+  const contents = `import { parentPort } from '../processes/parent-port.ts'\n${source}`
+  await build({ stdin: { contents, resolveDir: here }, outfile, bundle: true, platform: 'node', format: 'cjs' })
   return outfile
 }
 
@@ -57,7 +41,7 @@ async function buildWorker(folder: string, source: string): Promise<string> {
 export async function startTestPages() {
   const folder = await mkdtemp(join(tmpdir(), 'lyr-link-'))
   const pagesFolder = join(folder, 'pages')
-  await buildPages(pagesFolder)
+  await buildPage(join(pagesFolder, 'operator'))
   const server = await startPageServer({ pagesFolder })
   const child = spawn(
     findChromium(),
@@ -138,7 +122,14 @@ export async function startTestPages() {
     await rm(folder, { recursive: true, force: true, maxRetries: 5 })
   }
 
-  return { server, openPage, worker: (source: string) => buildWorker(folder, source), dispose }
+  return {
+    server,
+    openPage,
+    /** Lays a file beside the page. */
+    addFile: (name: string, text: string) => writeFile(join(pagesFolder, 'operator', name), text),
+    worker: (source: string) => buildWorker(folder, source),
+    dispose,
+  }
 }
 
 export type TestPages = Awaited<ReturnType<typeof startTestPages>>
