@@ -1,32 +1,28 @@
 import { codedError } from '../core/coded-error.ts'
-import { isOneOf, ownField, type Read } from '../core/shape.ts'
+import { accept, isOneOf, optional, ownField } from '../core/shape.ts'
 
-/** Whose catalogue an imported material joins. */
-export const MATERIAL_CATALOG_SCOPES = Object.freeze(['studio', 'stream', 'physical-1', 'physical-2'] as const)
-export type MaterialCatalogScope = (typeof MATERIAL_CATALOG_SCOPES)[number]
+/** The catalogue that receives an imported material: the studio's, the stream's, or that of a physical output. */
+export const MATERIAL_IMPORT_SCOPES = Object.freeze(['studio', 'stream', 'physical-1', 'physical-2'] as const)
+export type MaterialImportScope = (typeof MATERIAL_IMPORT_SCOPES)[number]
 
-/** What every import command carries. */
+/** What every import command of a material carries. */
 export interface MaterialImportPayload {
-  /** Path of the file or folder to import. */
+  /** Path of the file or the folder. */
   readonly location: string
-  readonly catalogScope?: MaterialCatalogScope
+  readonly catalogScope?: MaterialImportScope | undefined
 }
 
-const isScope = isOneOf(MATERIAL_CATALOG_SCOPES)
+export const readCatalogScope = optional(
+  accept(isOneOf(MATERIAL_IMPORT_SCOPES), () =>
+    codedError('MATERIAL_CATALOG_SCOPE_INVALID', 'Неизвестная область добавления материала.'),
+  ),
+)
 
-export const readCatalogScope: Read<MaterialCatalogScope | undefined> = (value) => {
-  if (value === undefined || isScope(value)) return value
-  throw codedError('MATERIAL_CATALOG_SCOPE_INVALID', 'Неизвестная область добавления материала.')
-}
-
-/** Hands the payload on when its scope, if it has one, is known. */
 export function validateMaterialImportScope<Payload>(payload: Payload): Payload {
   readCatalogScope(ownField(payload, 'catalogScope'))
   return payload
 }
 
-/** The payload of an import command; the scope stands in it only when there is one. */
-export function materialImportPayload(location: string, catalogScope?: unknown): MaterialImportPayload {
-  const scope = readCatalogScope(catalogScope)
-  return scope === undefined ? { location } : { location, catalogScope: scope }
+export function materialImportPayload(location: string, catalogScope?: MaterialImportScope): MaterialImportPayload {
+  return validateMaterialImportScope({ location, ...(catalogScope !== undefined && { catalogScope }) })
 }

@@ -1,5 +1,5 @@
 import { normalizeStreamAudioMix } from '../audio/stream-audio-mix.ts'
-import { validateCompositionReferences } from '../composition/composition-references.ts'
+import { validateAllCompositionReferences } from '../composition/composition-references.ts'
 import { normalizeComposition } from '../composition/composition.ts'
 import { namedErrors } from '../core/named-errors.ts'
 import { isCount, isFilledText, isOneOf, isRecord, isText, type PlainRecord } from '../core/shape.ts'
@@ -91,7 +91,7 @@ function validateMaterials(value: unknown): Materials {
 function normalizeCompositions(materials: Materials): void {
   const compositions = [...materials.values()].filter(({ kind }) => kind === 'composition')
   for (const material of compositions) material.composition = normalizeComposition(material.composition)
-  for (const { id, composition } of compositions) if (composition) validateCompositionReferences(composition, materials, id)
+  validateAllCompositionReferences(materials)
 }
 
 function validateCatalog(value: unknown, materials: Materials): void {

@@ -1,0 +1,48 @@
+import {
+  MAX_SHOW_QUEUES,
+  normalizeShowQueueCollection,
+  type ShowQueue,
+  type ShowQueueCollection,
+} from '#contracts/queue/show-queue.ts'
+
+const COPY_SUFFIX = ' — копия'
+/** Leaves room for the suffix in a title of full length. */
+const COPIED_TITLE_LENGTH = 92
+
+/** Untitled queues keep the number they are known by, wherever they stand afterwards. */
+function withNumbers(queues: readonly ShowQueue[]) {
+  return queues.map((queue, index) => ({ ...queue, defaultNumber: queue.defaultNumber ?? index + 1 }))
+}
+
+/** Takes a queue out. An empty one takes the place of the last. */
+export function removeShowQueue(collection: ShowQueueCollection, queueId: string, newId: () => string): ShowQueueCollection {
+  const place = collection.queues.findIndex(({ id }) => id === queueId)
+  if (place === -1) return collection
+  const others = withNumbers(collection.queues)
+    .filter(({ id }) => id !== queueId)
+    .map((queue) => (queue.nextQueueId === queueId ? { ...queue, nextQueueId: null } : queue))
+  const queues: readonly ShowQueue[] = others.length > 0 ? others : [{ id: newId(), title: '', steps: [], nextQueueId: null }]
+  const isSelected = collection.selectedQueueId === queueId
+  const neighbour = queues[Math.min(place, queues.length - 1)]
+  return { ...collection, queues, selectedQueueId: (isSelected && neighbour?.id) || collection.selectedQueueId }
+}
+
+/** Puts a copy right behind a queue and selects it. */
+export function copyShowQueue(collection: ShowQueueCollection, queueId: string, newId: () => string): ShowQueueCollection {
+  const queues = withNumbers(collection.queues)
+  const place = queues.findIndex(({ id }) => id === queueId)
+  const source = queues[place]
+  if (!source || queues.length >= MAX_SHOW_QUEUES) return collection
+  const used = new Set(queues.map(({ defaultNumber }) => defaultNumber))
+  let defaultNumber = 1
+  while (used.has(defaultNumber)) defaultNumber += 1
+  const name = source.title || `Очередь ${source.defaultNumber}`
+  const copy = {
+    ...source,
+    id: newId(),
+    title: name.slice(0, COPIED_TITLE_LENGTH).trimEnd() + COPY_SUFFIX,
+    defaultNumber,
+    steps: source.steps.map((step) => ({ ...step, id: newId() })),
+  }
+  return normalizeShowQueueCollection({ ...collection, queues: queues.toSpliced(place + 1, 0, copy), selectedQueueId: copy.id })
+}
