@@ -10,7 +10,14 @@ const desktop = join(root, 'apps/desktop')
 const out = join(root, 'build')
 
 /** Page kind to its folder in apps/desktop. */
-const PAGES = { operator: 'renderer', output: 'output', compositor: 'compositor', encoder: 'encoder', pdf: 'pdf' }
+const PAGES = {
+  operator: 'renderer',
+  output: 'output',
+  compositor: 'compositor',
+  encoder: 'encoder',
+  pdf: 'pdf',
+  dialog: 'dialog',
+}
 
 const common = { bundle: true, sourcemap: true, logLevel: 'warning', define: { 'process.env.NODE_ENV': '"production"' } }
 
@@ -65,12 +72,13 @@ async function buildPage(kind, name) {
   const target = join(out, 'pages', kind)
   await mkdir(target, { recursive: true })
   const scripts = ['main.ts', 'styles.css'].map((file) => join(folder, file)).filter(existsSync)
+  const bridge = join(desktop, 'preload', `${kind}-bridge.ts`)
   const workers = [
-    ...(await scriptsBelow(join(root, 'platform/page'), '-worker.ts')),
+    // The bridge's own: it carries sound and pictures between the page and worker processes.
+    ...(existsSync(bridge) ? [join(root, 'platform/page/road-worker.ts')] : []),
     ...(await scriptsBelow(folder, '-worker.ts')),
     ...(await scriptsBelow(folder, '-processor.ts')),
   ]
-  const bridge = join(desktop, 'preload', `${kind}-bridge.ts`)
   const html = await assemblePage(folder)
   // Whatever the page runs, its bridge to the main process stands first.
   const bridged = existsSync(bridge)
