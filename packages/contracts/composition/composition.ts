@@ -1,4 +1,5 @@
 import { codedError } from '../core/coded-error.ts'
+import { isColour } from '../core/colour.ts'
 import {
   accept,
   isBoolean,
@@ -28,7 +29,6 @@ export const compositionInvalid = (message: string) => codedError('COMPOSITION_I
 const refuse = (message: string) => () => compositionInvalid(message)
 
 const isId = (value: unknown): value is string => isText(value) && value.length >= 1 && value.length <= 180
-const isColour = (value: unknown): value is string => isText(value) && /^#[0-9a-f]{6}$/i.test(value)
 
 /** For a field that null leaves out as well. */
 const unlessNull = <T>(read: Read<T>) => optional<T | undefined>((value) => (value === null ? undefined : read(value)))

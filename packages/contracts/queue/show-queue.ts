@@ -1,4 +1,5 @@
 import { codedError } from '../core/coded-error.ts'
+import { isColour } from '../core/colour.ts'
 import {
   accept,
   isBoolean,
@@ -29,7 +30,6 @@ const isSlot = isWholeNumberFrom(1, 8)
 const isSlotList = (value: unknown): value is readonly number[] => isListOf(isSlot)(value) && new Set(value).size === value.length
 const isShortText = (value: unknown): value is string => isText(value) && value.length <= MAX_SHOW_QUEUE_TITLE_LENGTH
 const isId = (value: unknown): value is string => isText(value) && value.length >= 1 && value.length <= 256
-const isColour = (value: unknown): value is string => isText(value) && /^#[0-9a-f]{6}$/i.test(value)
 
 const id = accept(isId, refuse)
 /** Null says "none"; a missing value says nothing and is refused. */
