@@ -2,7 +2,7 @@
 import { writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import opentype from 'opentype.js'
+import { Font, Glyph, Path } from 'opentype.js/dist/opentype.mjs'
 import { compress } from 'wawoff2'
 import { outlineSign } from './outline.mjs'
 import { CHARACTERS, NAMED } from './signs.mjs'
@@ -16,27 +16,27 @@ const ABOVE_BASELINE = 14
 const FIRST_NAMED = 0xe000
 
 function drawGlyph(name, unicode, drawing) {
-  const path = new opentype.Path()
+  const path = new Path()
   const place = ([x, y]) => [Math.round(x * UNIT), Math.round((ABOVE_BASELINE - y) * UNIT)]
   for (const points of outlineSign(drawing)) {
     path.moveTo(...place(points[0]))
     for (const point of points.slice(1)) path.lineTo(...place(point))
     path.close()
   }
-  return new opentype.Glyph({ name, unicode, advanceWidth: (name === 'u7c' ? GRID / 4 : GRID) * UNIT, path })
+  return new Glyph({ name, unicode, advanceWidth: (name === 'u7c' ? GRID / 4 : GRID) * UNIT, path })
 }
 
 const characters = Object.entries(CHARACTERS).map(([text, drawing]) => ({ code: text.codePointAt(0), drawing }))
 const named = Object.entries(NAMED).map(([name, drawing], index) => ({ name, code: FIRST_NAMED + index, drawing }))
 
-const font = new opentype.Font({
+const font = new Font({
   familyName: 'Studio Signs',
   styleName: 'Regular',
   unitsPerEm: GRID * UNIT,
   ascender: ABOVE_BASELINE * UNIT,
   descender: (ABOVE_BASELINE - GRID) * UNIT,
   glyphs: [
-    new opentype.Glyph({ name: '.notdef', unicode: 0, advanceWidth: GRID * UNIT, path: new opentype.Path() }),
+    new Glyph({ name: '.notdef', unicode: 0, advanceWidth: GRID * UNIT, path: new Path() }),
     ...[...characters, ...named]
       .toSorted((one, other) => one.code - other.code)
       .map(({ name, code, drawing }) => drawGlyph(name ?? `u${code.toString(16)}`, code, drawing)),

@@ -1,0 +1,175 @@
+import { element } from './element.ts'
+
+export interface StudioDialogRequest {
+  readonly title?: string
+  readonly text?: string
+  readonly acceptLabel?: string
+  readonly cancelLabel?: string
+  /** What is accepted destroys something. */
+  readonly danger?: boolean
+  /** Nothing is asked: there is only the accept button. */
+  readonly notice?: boolean
+  readonly discardLabel?: string
+  /** Given, also as an empty text, the operator can name a file. */
+  readonly filename?: string
+  /** A button that leads to choosing the file's place. */
+  readonly finderLabel?: string
+}
+
+export type StudioDialogResult = boolean | 'discard' | { readonly action: 'save' | 'finder'; readonly name?: string }
+
+interface WaitingDialog {
+  readonly request: StudioDialogRequest
+  readonly resolve: (result: StudioDialogResult) => void
+}
+
+interface DialogOwner {
+  readonly queue: WaitingDialog[]
+  end: ((result: StudioDialogResult) => void) | null
+  closed: boolean
+}
+
+const LONGEST_FILENAME = 180
+const REACHABLE = ':is(button, input, select, textarea):not(:disabled, [hidden])'
+
+const owners = new WeakMap<Document, DialogOwner>()
+let lastNumber = 0
+
+function ownerOf(document: Document): DialogOwner {
+  const owner = owners.get(document) ?? { queue: [], end: null, closed: false }
+  owners.set(document, owner)
+  return owner
+}
+
+/** Asks or tells the operator something. One dialog shows at a time, later ones wait; every way out gives a result. */
+export function showStudioDialog(document: Document, request: StudioDialogRequest): Promise<StudioDialogResult> {
+  const owner = ownerOf(document)
+  if (owner.closed) return Promise.resolve(false)
+  return new Promise((resolve) => {
+    owner.queue.push({ request, resolve })
+    showNext(document, owner)
+  })
+}
+
+export function confirmStudioAction(
+  document: Document,
+  text: string,
+  options: StudioDialogRequest = {},
+): Promise<StudioDialogResult> {
+  return showStudioDialog(document, { text, ...options })
+}
+
+/** The page closes: every question, shown or waiting, ends with "no", and none is asked any more. */
+export function cancelStudioDialogs(document: Document): void {
+  const owner = ownerOf(document)
+  owner.closed = true
+  for (const { resolve } of owner.queue.splice(0)) resolve(false)
+  owner.end?.(false)
+}
+
+function showNext(document: Document, owner: DialogOwner): void {
+  if (owner.end || owner.closed) return
+  const next = owner.queue.shift()
+  if (!next) return
+  const before = document.activeElement
+  const { dialog, first, read } = buildDialog(document, next.request, end)
+
+  function end(result: StudioDialogResult): void {
+    if (owner.end !== end) return
+    owner.end = null
+    dialog.close()
+    dialog.remove()
+    if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
+    next?.resolve(result === true ? read() : result)
+    showNext(document, owner)
+  }
+
+  owner.end = end
+  document.body.append(dialog)
+  dialog.showModal()
+  first.focus()
+}
+
+function buildDialog(document: Document, request: StudioDialogRequest, end: (result: StudioDialogResult) => void) {
+  const { title = 'Подтверждение', text = '', acceptLabel = 'Продолжить', cancelLabel = 'Отмена' } = request
+  const { danger = false, notice = false, discardLabel = '', filename, finderLabel = '' } = request
+  const id = `studio-dialog-${(lastNumber += 1)}`
+
+  const button = (label: string, classes: string, result: () => StudioDialogResult) => {
+    const created = element(document, 'button', { type: 'button', class: `app-confirm-btn ${classes}`.trim() }, label)
+    created.addEventListener('click', () => end(result()))
+    return created
+  }
+  const field =
+    filename === undefined ? null : element(document, 'input', { type: 'text', maxlength: LONGEST_FILENAME, value: filename })
+  const name = () => field?.value.trim()
+
+  const close = element(
+    document,
+    'button',
+    { type: 'button', class: 'app-confirm-close icon-button', 'aria-label': 'Закрыть' },
+    '×',
+  )
+  close.addEventListener('click', () => end(false))
+  const cancel = button(cancelLabel, 'app-confirm-cancel', () => false)
+  cancel.hidden = notice
+  const accept = button(acceptLabel, danger ? 'app-confirm-ok danger' : 'app-confirm-ok', () => true)
+
+  const dialog = element(
+    document,
+    'dialog',
+    {
+      class: field ? 'app-confirm app-confirm-project-close' : 'app-confirm',
+      role: notice ? 'dialog' : 'alertdialog',
+      'aria-modal': 'true',
+      'aria-labelledby': `${id}-title`,
+      'aria-describedby': `${id}-text`,
+    },
+    element(
+      document,
+      'div',
+      { class: 'app-confirm-card' },
+      element(document, 'header', { class: 'app-confirm-header' }, element(document, 'h2', { id: `${id}-title` }, title), close),
+      element(document, 'p', { id: `${id}-text`, class: 'app-confirm-text' }, text),
+      field && element(document, 'label', { class: 'app-confirm-filename' }, 'Имя файла', field),
+      element(
+        document,
+        'div',
+        { class: 'app-confirm-actions' },
+        cancel,
+        discardLabel ? button(discardLabel, 'app-confirm-discard', () => 'discard') : null,
+        finderLabel ? button(finderLabel, '', () => ({ action: 'finder', ...(field && { name: name() }) })) : null,
+        accept,
+      ),
+    ),
+  )
+
+  const checkName = () => {
+    accept.disabled = field !== null && name() === ''
+  }
+  field?.addEventListener('input', checkName)
+  field?.addEventListener('keydown', (event) => {
+    if (event.key === 'Enter' && !event.isComposing) accept.click()
+  })
+  checkName()
+  dialog.addEventListener('cancel', (event) => {
+    event.preventDefault()
+    end(false)
+  })
+  dialog.addEventListener('keydown', (event) => {
+    if (event.key === 'Tab') moveFocus(dialog, event)
+  })
+
+  const read = (): StudioDialogResult => (field ? { action: 'save', name: name() } : true)
+  return { dialog, first: notice ? accept : cancel, read }
+}
+
+/** The focus goes round inside the dialog. */
+function moveFocus(dialog: HTMLDialogElement, event: KeyboardEvent): void {
+  event.preventDefault()
+  const controls = [...dialog.querySelectorAll<HTMLElement>(REACHABLE)]
+  const present = controls.findIndex((control) => control === dialog.ownerDocument.activeElement)
+  const step = event.shiftKey ? -1 : 1
+  const from = present === -1 && event.shiftKey ? 0 : present
+  controls[(from + step + controls.length) % controls.length]?.focus()
+}

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { codedError } from '#contracts/core/coded-error.ts'
+import { userFacingError } from './user-facing-error.ts'
+
+const UNKNOWN = 'Не удалось выполнить действие. Подробности доступны в журнале событий.'
+const NO_FILE = 'Файл не найден. Подключите диск или выберите файл заново.'
+
+test.each([
+  [codedError('STREAM_DESTINATION_REQUIRED', 'x'), 'Выберите и настройте хотя бы одну площадку трансляции.'],
+  [codedError('AUDIO_DEVICE_UNAVAILABLE', 'x'), 'Выбранное устройство не подключено. Подключите его или выберите другое.'],
+  [new Error("ENOENT: no such file, open '/Users/anna/слайд.png'"), NO_FILE],
+  ["Error invoking remote method 'lyr2:pdf:command': Error: Страница 7 не найдена.", 'Страница 7 не найдена.'],
+  [new Error('[PROJECT_BUSY] Проект занят.'), 'Проект занят.'],
+  [new Error('Не удалось записать /Volumes/Показ/форум.lyrstudio2'), UNKNOWN],
+  [new Error('Cannot read properties of undefined'), UNKNOWN],
+  [null, UNKNOWN],
+])('%s reads "%s"', (error, text) => expect(userFacingError(error)).toBe(text))
+
+test('a caller can say what did not work', () => {
+  expect(userFacingError(new Error('boom'), 'Не удалось добавить файл.')).toBe('Не удалось добавить файл.')
+})

@@ -1,0 +1,47 @@
+import { errorCode } from '#contracts/core/coded-error.ts'
+
+const UNKNOWN = 'Не удалось выполнить действие. Подробности доступны в журнале событий.'
+
+/** What an operator can do something about, by what the error's code or message says. The first match counts. */
+const KNOWN: readonly (readonly [RegExp, string])[] = [
+  [/STREAM_DESTINATION_REQUIRED/, 'Выберите и настройте хотя бы одну площадку трансляции.'],
+  [
+    /Requested device not found|NotFoundError|DEVICE_(?:NOT_FOUND|UNAVAILABLE)/i,
+    'Выбранное устройство не подключено. Подключите его или выберите другое.',
+  ],
+  [
+    /PPTX_ACCESSIBILITY_REQUIRED|-25211/,
+    'Для управления PowerPoint нужен доступ в разделе «Универсальный доступ» macOS. Разрешите его текущей Студии и повторите подготовку.',
+  ],
+  [/PPTX_AUTOMATION_REQUIRED|-1743/, 'Разрешите Студии управление PowerPoint в разделе «Автоматизация» macOS.'],
+  [/ENOENT|no such file or directory/i, 'Файл не найден. Подключите диск или выберите файл заново.'],
+  [/EACCES|EPERM|permission denied/i, 'Нет доступа. Проверьте разрешения Студии в настройках macOS.'],
+  [
+    /CAPTURE_SOURCE_UNAVAILABLE|CAPTURE_SOURCE_ENDED|CAPTURE_SOURCE_AMBIGUOUS|CAPTURE_FIRST_FRAME/,
+    'Источник захвата временно недоступен. Восстанавливаем изображение.',
+  ],
+]
+
+/** What the page's link to the main process puts before the message of a failed request. */
+const LINK_PREFIX = /^Error invoking remote method '[^']*':\s*(?:Error:\s*)?/
+const PATH = /file:\/\/|\/(?:Users|private|var|Volumes|tmp)\/|[A-Z]:\\/
+
+/** The text an operator may read about any error: Russian, without paths and codes. Never fails. */
+export function userFacingError(error: unknown, fallback = UNKNOWN): string {
+  const message = textOf(error)
+  const all = `${errorCode(error) ?? ''} ${message}`
+  const known = KNOWN.find(([pattern]) => pattern.test(all))
+  if (known) return known[1]
+  const own = message.replace(LINK_PREFIX, '').replace(/^Error:\s*/, '')
+  if (!/[А-яЁё]/.test(own) || PATH.test(own)) return fallback
+  return own.replace(/^\[[A-Z0-9_]+\]\s*/, '')
+}
+
+function textOf(error: unknown): string {
+  const message = (error as { message?: unknown } | null | undefined)?.message ?? error
+  try {
+    return String(message)
+  } catch {
+    return ''
+  }
+}
