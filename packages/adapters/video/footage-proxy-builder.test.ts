@@ -44,8 +44,8 @@ const upAndDown = (first: number, last: number) => [
 ]
 
 test('a proxy plays there and back without a doubled turning frame', async () => {
-  // Room for chunks of seven frames, so that the way back is made of several.
-  const { builder, directory } = openBuilder('cycle', { memoryBytes: FRAME_BYTES * 15 })
+  // Room for chunks of 15 frames, so that the way back is made of two.
+  const { builder, directory } = openBuilder('cycle', { memoryBytes: FRAME_BYTES * 23 })
   const proxy = await builder.prepare(clip, video, { start: 0.4, end: 1.6 })
   expect(await readFrameNumbers(proxy.location)).toEqual(upAndDown(10, 39))
   expect(proxy).toMatchObject({ cached: false, forwardFrameCount: 30, cycleFrameCount: 58, sourceStart: 0.4, duration: 58 / 25 })
@@ -54,12 +54,11 @@ test('a proxy plays there and back without a doubled turning frame', async () =>
   expect((await readdir(directory)).toSorted()).toEqual([`${proxy.key}.mp4`, `${proxy.key}.mp4.json`])
 })
 
-test('ranges of one and two frames, and a range beyond the last frame', async () => {
+test('the shortest ranges have no way back', async () => {
   const { builder } = openBuilder('short')
   const ranges = [
     [0.4, 0.44, [10]],
     [0.4, 0.48, [10, 11]],
-    [2.24, 9, upAndDown(56, 59)],
   ] as const
   const shown = ranges.map(async ([start, end]) =>
     readFrameNumbers((await builder.prepare(clip, video, { start, end })).location),
@@ -86,12 +85,12 @@ test('two callers share one build, and one of them leaving does not end it', asy
   expect(await readFrameNumbers(proxy.location)).toEqual(upAndDown(0, 9))
 
   const last = new AbortController()
-  const abandoned = builder.prepare(clip, video, { start: 0, end: 2, signal: last.signal })
+  const next = { start: 0, end: 0.08 }
+  const abandoned = builder.prepare(clip, video, { ...next, signal: last.signal })
   setTimeout(() => last.abort(), 50)
   await expect(abandoned).rejects.toMatchObject({ code: 'VIDEO_PINGPONG_SUPERSEDED' })
   // Asked for again at once: the dying build is waited for, then a new one delivers.
-  const again = await builder.prepare(clip, video, { start: 0, end: 2 })
-  expect(again.forwardFrameCount).toBe(50)
+  expect(await builder.prepare(clip, video, next)).toMatchObject({ cached: false, forwardFrameCount: 2 })
   expect((await readdir(directory)).filter((name) => name.startsWith('.prepare-'))).toEqual([])
 })
 

@@ -1,3 +1,4 @@
+import { toNumber } from '#contracts/core/to-number.ts'
 import type { FootageDescriptor } from '#contracts/video/footage-descriptor.ts'
 
 export type FootageDirection = 'forward' | 'reverse'
@@ -16,14 +17,18 @@ export interface FootageClock {
 
 type MaybeDescriptor = Partial<FootageDescriptor> | null | undefined
 
-const finite = (value: unknown): number => (Number.isFinite(Number(value)) ? Number(value) : 0)
-const isCount = (value: unknown): value is number => Number.isInteger(value) && Number(value) >= 1
+const isFrameCount = (value: unknown): value is number => Number.isInteger(value) && toNumber(value) >= 1
+
+function finite(value: unknown): number {
+  const number = toNumber(value)
+  return Number.isFinite(number) ? number : 0
+}
 
 /** Nothing when the descriptor cannot be played by. */
 export function footageClock(descriptor: MaybeDescriptor): FootageClock | null {
   const { frameRate, forwardFrameCount: frames, cycleFrameCount: cycle, sourceStart } = descriptor ?? {}
   const step = Number(frameRate?.denominator) / Number(frameRate?.numerator)
-  if (!Number.isFinite(step) || step <= 0 || !isCount(frames) || !isCount(cycle)) return null
+  if (!Number.isFinite(step) || step <= 0 || !isFrameCount(frames) || !isFrameCount(cycle)) return null
   const start = finite(sourceStart)
   return { step, frames, cycle, duration: cycle * step, start, last: start + (frames - 1) * step }
 }
