@@ -33,10 +33,15 @@ export function createPageConnection({ page, desk, openRoad }: PageConnectionOpt
   }
 
   async function answer(id: unknown, channel: string, args: readonly unknown[]): Promise<void> {
+    const asker = socket
+    // A page that has loaded anew meanwhile counts its own requests from the beginning.
+    const reply = (frame: readonly unknown[]) => {
+      if (socket === asker) send(frame)
+    }
     try {
-      send([Frame.Answer, id, await desk.request(sender, channel, args)])
+      reply([Frame.Answer, id, await desk.request(sender, channel, args)])
     } catch (error) {
-      send([Frame.Failure, id, `Error invoking remote method '${channel}': Error: ${errorMessage(error)}`])
+      reply([Frame.Failure, id, `Error invoking remote method '${channel}': Error: ${errorMessage(error)}`])
     }
   }
 
@@ -52,6 +57,7 @@ export function createPageConnection({ page, desk, openRoad }: PageConnectionOpt
     disconnect()
     socket = next
     next.on('message', (data: Buffer) => {
+      if (socket !== next) return
       const frame = readFrame(data)
       // A page that sends damaged bytes is no page of ours any more.
       if (frame) receive(frame)

@@ -67,6 +67,23 @@ describe('requests', () => {
   })
 })
 
+it('starts afresh with a page that loads anew', async () => {
+  const page = await pages.openPage()
+  let answerLate: ((value: string) => void) | undefined
+  pages.server.channels.handle('slow', () => new Promise((resolve) => (answerLate = resolve)))
+  pages.server.channels.handle('quick', () => new Promise((resolve) => setTimeout(resolve, 50, 'new')))
+  await page.run(() => void link.invoke('slow').catch(() => undefined))
+  await vi.waitFor(() => expect(answerLate).toBeDefined())
+  const { port1, port2 } = createMessageChannel()
+  const closed = new Promise<void>((resolve) => port1.on('close', resolve))
+  page.send('port', undefined, [port2])
+  await page.load()
+  await closed
+  const answer = page.run(() => link.invoke('quick'))
+  setTimeout(() => answerLate?.('old'), 20)
+  expect(await answer).toBe('new')
+})
+
 it('keeps one order over answers, notices and ports, and loses nothing under load', async () => {
   const { channels } = pages.server
   const page = await pages.openPage()
@@ -137,6 +154,17 @@ describe('ports', () => {
       port.close()
     })
     await vi.waitFor(() => expect(heardHere).toEqual(['early', 'last', 'closed']))
+  })
+
+  it('join two pages', async () => {
+    const both = [await pages.openPage(), await pages.openPage()] as const
+    const { port1, port2 } = createMessageChannel()
+    await Promise.all(both.map((page) => page.run(listen)))
+    both[0].send('port', undefined, [port1])
+    both[1].send('port', undefined, [port2])
+    for (const page of both) await vi.waitFor(async () => expect(await page.run(() => heard)).toEqual(['early']))
+    await both[0].run(() => port.close())
+    await vi.waitFor(async () => expect(await both[1].run(() => heard)).toEqual(['early', 'closed']))
   })
 
   const WORKER = `parentPort.on('message', (message, [port]) => {

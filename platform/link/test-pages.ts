@@ -90,27 +90,31 @@ export async function startTestPages() {
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
     const session = connection.session(sessionId)
     await session.send('Page.enable')
-    await session.send('Network.setCookie', { ...admitted.cookie, url: admitted.address, httpOnly: true, sameSite: 'Strict' })
-    await session.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: `if (window === top) window.${PASS_NAME} = ${JSON.stringify(admitted.secret)}`,
-    })
-    const loaded = new Promise<void>((resolve) => {
-      const end = session.on('Page.loadEventFired', () => {
-        end()
-        resolve()
+
+    async function load({ address, cookie, secret } = admit()): Promise<void> {
+      await session.send('Network.setCookie', { ...cookie, url: address, httpOnly: true, sameSite: 'Strict' })
+      const source = `if (window === top) window.${PASS_NAME} = ${JSON.stringify(secret)}`
+      const script = await session.send('Page.addScriptToEvaluateOnNewDocument', { source })
+      const loaded = new Promise<void>((resolve) => {
+        const end = session.on('Page.loadEventFired', () => {
+          end()
+          resolve()
+        })
       })
-    })
-    await session.send('Page.navigate', { url: admitted.address })
-    await loaded
+      await session.send('Page.navigate', { url: address })
+      await loaded
+      await session.send('Page.removeScriptToEvaluateOnNewDocument', script)
+    }
+    await load(admitted)
     return {
       id,
       ...admitted,
       session,
-      /** As for a further load. */
       admit,
+      /** Loads the page anew. */
+      load: () => load(),
       run: <Args extends readonly unknown[], Result>(work: (...args: Args) => Result, ...args: Args) =>
         run(session, work, ...args),
-      close: () => browser.send('Target.closeTarget', { targetId }),
     }
   }
 
