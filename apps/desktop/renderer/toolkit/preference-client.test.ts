@@ -1,10 +1,15 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test, vi, type Mock } from 'vitest'
 import { createPreferenceClient, type PreferenceClientOptions } from './preference-client.ts'
 
-function open(options: Partial<PreferenceClientOptions['port']> & Pick<PreferenceClientOptions, 'storage'> = {}) {
-  const port = { read: vi.fn(async () => null as unknown), write: vi.fn(async () => {}), ...options }
+type Port = PreferenceClientOptions['port']
+
+function open({
+  read = async () => null,
+  write = vi.fn<Port['write']>(async () => {}),
+  storage = null,
+}: { read?: Port['read']; write?: Mock<Port['write']>; storage?: PreferenceClientOptions['storage'] } = {}) {
   const onError = vi.fn()
-  return { port, onError, client: createPreferenceClient({ port, storage: options.storage, onError }) }
+  return { port: { write }, onError, client: createPreferenceClient({ port: { read, write }, storage, onError }) }
 }
 
 test('values set during a write go together into one further write', async () => {
@@ -20,7 +25,7 @@ test('values set during a write go together into one further write', async () =>
 })
 
 test('after a failed write a newer value is still written', async () => {
-  const write = vi.fn(async () => {})
+  const write = vi.fn<Port['write']>(async () => {})
   write.mockRejectedValueOnce(new Error('full'))
   const { onError, client } = open({ write })
   const preferences = await client
@@ -32,7 +37,7 @@ test('after a failed write a newer value is still written', async () => {
 })
 
 test('a write that failed is reported until the value could be stored', async () => {
-  const write = vi.fn(async () => {})
+  const write = vi.fn<Port['write']>(async () => {})
   write.mockRejectedValueOnce(new Error('full'))
   const { client } = open({ write })
   const preferences = await client
@@ -44,10 +49,10 @@ test('a write that failed is reported until the value could be stored', async ()
 })
 
 test('a document that could not be read is never written over', async () => {
-  const read = vi.fn(async (name: string) => {
+  const read = async (name: string) => {
     if (name === 'sampler') throw new Error('damaged')
     return null
-  })
+  }
   const { port, client } = open({ read })
   const preferences = await client
   await expect(preferences.persist('sampler', {})).rejects.toMatchObject({ code: 'PREFERENCE_RECOVERY_REQUIRED' })
