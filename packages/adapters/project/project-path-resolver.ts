@@ -43,12 +43,12 @@ export function createProjectPathResolver({ fileReferenceIndex, exists }: Projec
     const bindings: { materialId: string; resolvedPath: string }[] = []
     const unresolved: { materialId: string; uri: string }[] = []
     for (const { entry } of projectFileReferences(project)) {
+      const materialId = entry.id ?? ''
       const path = await locate(entry, folder)
-      const found = path !== undefined && path !== '' && (await exists(path, entry).catch(() => false))
-      if (found) {
+      if (path && (await exists(path, entry).catch(() => false))) {
         entry.source.lastKnownPath = path
-        bindings.push({ materialId: entry.id, resolvedPath: path })
-      } else unresolved.push({ materialId: entry.id, uri: entry.source.uri })
+        bindings.push({ materialId, resolvedPath: path })
+      } else unresolved.push({ materialId, uri: String(entry.source.uri) })
     }
     return { project, bindings, unresolved }
   }

@@ -1,8 +1,8 @@
-import { mergeStreamAudioMix } from '#contracts/audio/stream-audio-mix.ts'
+import { normalizeStreamAudioMix } from '#contracts/audio/stream-audio-mix.ts'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import type { DomainEvent } from '#contracts/core/envelopes.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
-import { normalizeShowQueue } from '#contracts/queue/show-queue.ts'
+import { normalizeStoredShowQueue } from '#contracts/queue/show-queue.ts'
 import {
   bindOutputPage,
   ensureOutputPage,
@@ -277,13 +277,18 @@ export function createProjectApplicationService({
     if (update.sessionGeneration !== coordinator.sessionToken()) throw stale()
     return edit((document) => {
       if (document.projectId !== update.projectId) throw stale()
-      const next = normalizeShowQueue(update.queue)
+      const next = normalizeStoredShowQueue(update.queue)
       const stored = document.workspace.showQueue
       // An older page knows one queue only: its steps belong to the selected one.
-      if (stored?.version === 2 && next.version === 1) {
-        const selected = stored.queues.find(({ id }) => id === stored.selectedQueueId)
-        if (selected) selected.steps = next.steps
-      } else document.workspace.showQueue = next
+      document.workspace.showQueue =
+        stored?.version === 2 && next.version === 1
+          ? {
+              ...stored,
+              queues: stored.queues.map((queue) =>
+                queue.id === stored.selectedQueueId ? { ...queue, steps: next.steps } : queue,
+              ),
+            }
+          : next
     })
   }
 
@@ -317,7 +322,7 @@ export function createProjectApplicationService({
     updateShowQueue,
     updateStreamAudioMix: ({ mix }: { readonly mix: unknown }) =>
       edit(({ workspace }) => {
-        workspace.streamScene.audioMix = mergeStreamAudioMix(workspace.streamScene.audioMix, mix)
+        workspace.streamScene.audioMix = normalizeStreamAudioMix(mix, normalizeStreamAudioMix(workspace.streamScene.audioMix))
       }),
     createCatalogOutputPage: ({ outputId, name }: { readonly outputId: string; readonly name?: string | undefined }) =>
       edit((document) => ensureOutputPage(document, outputId, name, { replace: true })),

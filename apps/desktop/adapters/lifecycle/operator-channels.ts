@@ -10,7 +10,7 @@ export interface OperatorChannelsOptions {
 }
 
 interface EventSource {
-  subscribe(listener: (event: never) => void): Unsubscribe
+  subscribe(listener: (event: unknown) => void): Unsubscribe
 }
 
 /** Requests and notices of the operator page's main frame, and events to it. Nobody else is heard. */
@@ -45,7 +45,7 @@ export function createOperatorChannels({ channels, getWindow, isClosing }: Opera
     send,
 
     /** Hands every event of a service to the page. */
-    forward: (channel: string, source: EventSource): Unsubscribe => source.subscribe((event: unknown) => send(channel, event)),
+    forward: (channel: string, source: EventSource): Unsubscribe => source.subscribe((event) => send(channel, event)),
   })
 }
 

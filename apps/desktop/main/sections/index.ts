@@ -1,5 +1,7 @@
 import type { MainSection } from '../root.ts'
+import { projectShellSection } from './project-shell.ts'
+import { projectSection } from './project.ts'
 import { windowSection } from './window.ts'
 
 /** Every domain's share of the plan. A new domain is a new file and a line here. */
-export const SECTIONS: readonly MainSection[] = [windowSection]
+export const SECTIONS: readonly MainSection[] = [projectSection, projectShellSection, windowSection]

@@ -204,7 +204,7 @@ export function createProjectShellController({
     return command()
   }
 
-  const actions: ProjectShellActions = Object.freeze({
+  const actions: ProjectShellActions = {
     create: () => replace(() => send('project.create.v1', { title: 'Новый проект' })),
     async open() {
       const location = await dialogs.openProject()
@@ -219,7 +219,7 @@ export function createProjectShellController({
       if (generation() !== snapshot.generation) return null
       return send('project.recover-previous.v1', { location: snapshot.location })
     },
-  })
+  }
 
   view.bind(actions)
   view.bindCatalogActions?.(catalogActions(send))

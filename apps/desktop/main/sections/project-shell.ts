@@ -1,0 +1,123 @@
+import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
+import { createStudioFileDialogs, type StudioFileDialogs } from '../../adapters/project-shell/file-dialogs.ts'
+import { createSerialQueue, type SerialQueue } from '#application/core/serial-queue.ts'
+import type { Unsubscribe } from '#platform/shell.ts'
+import type { MainSection, Root } from '../root.ts'
+
+declare module '../root.ts' {
+  interface Services {
+    fileDialogs: StudioFileDialogs
+    /** Dialogs and listings of the desktop's windows take turns. */
+    desktopInteraction: SerialQueue
+  }
+  interface Registries {
+    /** A request of the operator page that a service answers; refused once the studio closes. */
+    shellRequests: { readonly channel: string; readonly run: (...args: never[]) => unknown }
+    /** A service whose every event goes to the operator page. */
+    shellEvents: { readonly channel: string; readonly source: { subscribe(listener: (event: unknown) => void): Unsubscribe } }
+    /** What the page is told first, when it is ready. */
+    initialState: () => { readonly channel: string; readonly payload: unknown }
+  }
+}
+
+const PREFERENCES_DENIED = 'PREFERENCES_SENDER_DENIED'
+
+function installPreferenceChannels(root: Root): void {
+  const channels = root.need('operatorChannels')
+  const store = root.need('preferences')
+  const registrations = [
+    channels.handle('lyr2:preferences:read', PREFERENCES_DENIED, (name: string) => store.read(name)),
+    channels.handle('lyr2:preferences:write', PREFERENCES_DENIED, (name: string, value: unknown) => {
+      // The permission history is the main process's own.
+      if (name === 'macPermissions') throw new Error('PREFERENCE_NAME_INVALID')
+      return store.write(name, value)
+    }),
+  ]
+  // The page writes its last settings while it closes: these two channels outlive all others.
+  root.atShutdown('preferences', 1, () => {
+    for (const end of registrations) end()
+  })
+}
+
+function contributeProject(root: Root): void {
+  const dialogs = createStudioFileDialogs({
+    dialogs: root.shell.dialogs,
+    getWindow: () => root.find('operatorWindow'),
+    homeFolder: root.shell.application.folder('home'),
+    lastLocation: () => root.need('recentProjects').snapshot()[0]?.location,
+    translate: root.texts.text,
+    runDialog: root.need('desktopInteraction').run,
+  })
+  root.provide('fileDialogs', dialogs)
+
+  const requests: Readonly<Record<string, (...args: never[]) => unknown>> = {
+    [CHANNEL.command]: root.need('projectCommandHandler').handle,
+    [CHANNEL.openDialog]: dialogs.openProject,
+    [CHANNEL.saveDialog]: dialogs.saveProject,
+  }
+  for (const [channel, run] of Object.entries(requests)) root.contribute('shellRequests', 1, { channel, run })
+  root.contribute('shellEvents', 1, { channel: CHANNEL.projectEvent, source: root.need('projectService') })
+  root.contribute('shellEvents', 2, { channel: CHANNEL.recentProjects, source: root.need('recentProjects') })
+  root.contribute('initialState', 4, () => ({
+    channel: CHANNEL.recentProjects,
+    payload: root.need('recentProjects').snapshot(),
+  }))
+}
+
+function installShellChannels(root: Root): void {
+  contributeProject(root)
+  const channels = root.need('operatorChannels')
+  const registrations = [
+    ...root.contributions('shellRequests').map(({ channel, run }) => channels.handleCommand(channel, run)),
+    ...root.contributions('shellEvents').map(({ channel, source }) => channels.forward(channel, source)),
+  ]
+  root.atShutdown('subscriptions', 9, () => {
+    for (const end of registrations) end()
+  })
+}
+
+function installLifecycleChannels(root: Root): void {
+  const channels = root.need('operatorChannels')
+  const lifecycle = root.need('lifecycle')
+  const service = root.need('projectService')
+  const coordinator = root.need('projectCoordinator')
+
+  async function welcomePage(): Promise<{ readonly ready: true }> {
+    for (const state of root.contributions('initialState')) {
+      const { channel, payload } = state()
+      channels.send(channel, payload)
+    }
+    if (!coordinator.snapshot()) await service.create({ title: 'Новый проект' })
+    return { ready: true }
+  }
+
+  // One answer for all times: a page that loads anew must not create a second project.
+  let welcomed: ReturnType<typeof welcomePage> | undefined
+  const registrations = [
+    channels.handle('lyr2:lifecycle:renderer-ready', 'RENDERER_READY_SENDER_DENIED', () => {
+      if (lifecycle.closing) throw new Error('APPLICATION_CLOSING')
+      lifecycle.pageReady = true
+      return (welcomed ??= welcomePage())
+    }),
+    channels.handle(
+      'lyr2:lifecycle:has-unsaved-changes',
+      'CLOSE_STATUS_SENDER_DENIED',
+      () => coordinator.hasUnsavedChanges() || service.getCurrentLocation() === null,
+    ),
+  ]
+  root.atShutdown('subscriptions', 8, () => {
+    for (const end of registrations) end()
+  })
+}
+
+export const projectShellSection: MainSection = {
+  name: 'project shell',
+  steps: {
+    67: installPreferenceChannels,
+    72: (root) => root.provide('desktopInteraction', createSerialQueue()),
+    73(root) {
+      installShellChannels(root)
+      installLifecycleChannels(root)
+    },
+  },
+}

@@ -1,0 +1,141 @@
+import { stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import {
+  createPreferenceStore,
+  desktopPreferenceDirectory,
+  type PreferenceStore,
+} from '#adapters/preferences/preference-store.ts'
+import { createRecentProjectsFile } from '#adapters/preferences/recent-projects-file.ts'
+import type { ImageFolderLister } from '#adapters/project/asset-batch.ts'
+import { createProjectPathResolver } from '#adapters/project/project-path-resolver.ts'
+import { createProjectRepository } from '#adapters/project/project-repository.ts'
+import {
+  createProjectApplicationService,
+  type ProjectApplicationService,
+} from '#application/project/project-application-service.ts'
+import { createProjectCommandHandler, type ProjectCommandHandler } from '#application/project/project-command-handler.ts'
+import { createProjectMigrationRegistry, type ProjectMigrationRegistry } from '#application/project/project-migrations.ts'
+import { createProjectStateCoordinator, type ProjectStateCoordinator } from '#application/project/project-state-coordinator.ts'
+import { createRecentProjectsService, type RecentProjectsService } from '#application/project/recent-projects.ts'
+import { restoreProjectRuntime, type RestoreBlock } from '#application/project/restore-project-runtime.ts'
+import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import type { MainSection, Root } from '../root.ts'
+
+declare module '../root.ts' {
+  interface Services {
+    preferences: PreferenceStore
+    projectRepository: ReturnType<typeof createProjectRepository>
+    projectMigrations: ProjectMigrationRegistry
+    projectPathResolver: ReturnType<typeof createProjectPathResolver>
+    projectCoordinator: ProjectStateCoordinator
+    recentProjects: RecentProjectsService
+    projectService: ProjectApplicationService
+    projectCommandHandler: ProjectCommandHandler
+    /** Lists the pictures of a folder; there once image folders are. */
+    imageFolderSource: ImageFolderLister
+    /** Removes an ordinary page with its materials from every scene and service. */
+    catalogPageRemoval: (pageId: string) => Promise<unknown>
+  }
+  interface Registries {
+    /** Whoever writes the project in the background: a save waits for all of them. */
+    idleBeforeSave: () => Promise<unknown>
+    /** Where materials stand on each surface; a later table wins. */
+    positionTables: () => Readonly<Record<string, Readonly<Record<string, unknown>>>>
+    /** What an opened project brings back first, side by side. */
+    restoreOwners: RestoreBlock
+    /** What it brings back afterwards, one by one. */
+    restoreScenes: RestoreBlock
+  }
+}
+
+const isKind = (path: string, folder: boolean): Promise<boolean> =>
+  stat(path).then(
+    (found) => (folder ? found.isDirectory() : found.isFile()),
+    () => false,
+  )
+
+function buildRepository(root: Root): void {
+  const imageFolders: ImageFolderLister = { list: (folder, options) => root.need('imageFolderSource').list(folder, options) }
+  root.provide('projectRepository', createProjectRepository({ imageFolders }))
+}
+
+function buildPathResolver(root: Root): void {
+  const resolver = createProjectPathResolver({
+    // A file outside the project folder is looked for where it was last seen.
+    fileReferenceIndex: { resolve: (_id, _fingerprint, lastKnownPath) => lastKnownPath ?? undefined },
+    exists: (path, entry) => isKind(path, entry.kind === 'image-folder'),
+  })
+  root.provide('projectPathResolver', resolver)
+}
+
+function buildCoordinator(root: Root): void {
+  const coordinator = createProjectStateCoordinator({
+    repository: root.need('projectRepository'),
+    migrate: root.need('projectMigrations').migrate,
+    resolvePaths: root.need('projectPathResolver'),
+    now: root.now,
+  })
+  root.provide('projectCoordinator', coordinator)
+}
+
+async function buildRecentProjects(root: Root): Promise<void> {
+  const filePath = join(root.shell.application.folder('userData'), 'recent-projects.json')
+  const recent = createRecentProjectsService({ repository: createRecentProjectsFile({ filePath }), now: root.now })
+  root.provide('recentProjects', recent)
+  await recent.load()
+}
+
+/** Writes where every material stands into the document that is about to be saved. */
+function captureRuntimeState(root: Root, document: ProjectDocument): ProjectDocument {
+  const positions = new Map(root.contributions('positionTables').flatMap((table) => Object.entries(table())))
+  for (const material of document.workspace.materials) {
+    const own = positions.get(material.id)
+    if (own) material.positions = { ...own }
+  }
+  return document
+}
+
+function buildService(root: Root): void {
+  const service = createProjectApplicationService({
+    coordinator: root.need('projectCoordinator'),
+    repository: root.need('projectRepository'),
+    recentProjects: root.need('recentProjects'),
+    idFactory: root.idFactory,
+    now: root.now,
+    beforeSave: () => Promise.all(root.contributions('idleBeforeSave').map((whenIdle) => whenIdle())),
+    captureRuntimeState: (document) => captureRuntimeState(root, document),
+    removeCatalogPage: (pageId) => {
+      const remove = root.find('catalogPageRemoval')
+      if (!remove) throw new Error('PROJECT_CATALOG_REMOVE_OWNER_REQUIRED')
+      return remove(pageId)
+    },
+    restoreRuntime: (project, { isCurrent, signal }) =>
+      restoreProjectRuntime({
+        project,
+        isCurrent,
+        signal,
+        owners: root.contributions('restoreOwners'),
+        scenes: root.contributions('restoreScenes'),
+      }),
+  })
+  root.provide('projectService', service)
+  root.atShutdown('project', 1, () => service.dispose())
+}
+
+export const projectSection: MainSection = {
+  name: 'project',
+  steps: {
+    4(root) {
+      const directory = desktopPreferenceDirectory(root.shell.application.folder('userData'))
+      const store = root.provide('preferences', createPreferenceStore({ directory }))
+      root.atShutdown('preferences', 2, () => store.flush())
+    },
+    8: buildRepository,
+    9: (root) => root.provide('projectMigrations', createProjectMigrationRegistry()),
+    10: buildPathResolver,
+    11: buildCoordinator,
+    12: buildRecentProjects,
+    13: buildService,
+    14: (root) => root.provide('projectCommandHandler', createProjectCommandHandler({ service: root.need('projectService') })),
+  },
+}
