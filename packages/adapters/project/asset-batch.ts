@@ -71,8 +71,11 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
     const pictures = await listPictures(path, itemPaths)
     if (pictures === null) return null
     const location = join(folder, String(++sources))
-    const targets = pictures.map((picture, index) => join(location, String(index + 1), assetName(picture)))
-    copies.push(...pictures.map((from, index) => ({ from, to: targets[index] ?? '', digest: null })))
+    const targets = pictures.map((from, index) => {
+      const to = join(location, String(index + 1), assetName(from))
+      copies.push({ from, to, digest: null })
+      return to
+    })
     return { location, itemPaths: targets }
   }
 

@@ -64,13 +64,14 @@ async function findMedia(
   const isFolder = scope === 'material' && entry.kind === 'image-folder'
   const referred = uri.startsWith('project-file:') ? resolveProjectFileUri(uri, projectFolder) : undefined
   for (const path of new Set([lastKnownPath, referred])) {
-    if (typeof path !== 'string' || !isAbsolute(path) || !(await isAvailable(path, isFolder))) continue
+    if (typeof path !== 'string' || !isAbsolute(path) || !(await isThere(path, isFolder))) continue
     const ownPictures =
       isFolder && path === referred && Array.isArray(itemFiles)
         ? itemFiles.map((file) => resolveProjectFileUri(file, projectFolder))
         : undefined
     if (path === referred && path.startsWith(assetFolder + sep))
       return { isInPlace: true, asset: { location: path, ...(ownPictures && { itemPaths: ownPictures }) } }
+    if (!(await isReadable(path))) continue
     const pictures = isFolder ? [itemPaths, ownPictures].find((list) => Array.isArray(list) && list.length > 0) : undefined
     const digest = !isFolder && typeof assetId === 'string' && /^[0-9a-f]{64}$/.test(assetId) ? assetId : null
     return { isInPlace: false, path, isFolder, itemPaths: pictures ?? null, digest }
@@ -78,16 +79,16 @@ async function findMedia(
   return null
 }
 
-async function isAvailable(path: string, isFolder: boolean): Promise<boolean> {
-  try {
-    const found = await stat(path)
-    if (!(isFolder ? found.isDirectory() : found.isFile())) return false
-    await access(path, constants.R_OK)
-    return true
-  } catch (error) {
+const isThere = (path: string, isFolder: boolean) =>
+  orUnavailable(stat(path).then((found) => (isFolder ? found.isDirectory() : found.isFile())))
+
+const isReadable = (path: string) => orUnavailable(access(path, constants.R_OK).then(() => true))
+
+async function orUnavailable(answer: Promise<boolean>): Promise<boolean> {
+  return answer.catch((error: unknown) => {
     if (UNAVAILABLE.has(errorCode(error) ?? '')) return false
     throw error
-  }
+  })
 }
 
 /** Makes the stored entry name the copy, and answers what the open project has to know of it. */

@@ -1,0 +1,52 @@
+import { spawnSync } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { testMaterial, testProject } from '#contracts/project/test-project.ts'
+import { createProjectRepository } from './project-repository.ts'
+import { testImageFolders } from './test-image-folders.ts'
+
+const MEGABYTE = 1024 * 1024
+const folder = mkdtempSync(join(tmpdir(), 'failing-disk-'))
+const mount = (...options: string[]) => spawnSync('mount', options).status === 0
+// Only a superuser may make a disk small or read-only.
+const isMounted = process.getuid?.() === 0 && mount('-t', 'tmpfs', '-o', 'size=3m', 'tmpfs', folder)
+afterAll(() => {
+  if (isMounted) spawnSync('umount', [folder])
+  rmSync(folder, { recursive: true })
+})
+
+const { writeAtomic, read } = createProjectRepository({ imageFolders: testImageFolders })
+const file = join(folder, 'show.lyrstudio2')
+
+async function project(revision: number, film: string, bytes: number) {
+  const path = join(tmpdir(), `${process.pid}-${film}`)
+  await writeFile(path, Buffer.alloc(bytes))
+  const source = { uri: 'external-file:1', lastKnownPath: path }
+  return { ...testProject([testMaterial('film', 'video', { source })]), revision }
+}
+
+test.skipIf(!isMounted)('a full or read-only disk fails a save and leaves the last one whole', async () => {
+  const small = await project(1, 'small.mp4', MEGABYTE)
+  const large = await project(2, 'large.mp4', 3 * MEGABYTE)
+  const refusal = { code: 'PROJECT_ATOMIC_WRITE_FAILED' }
+  await writeAtomic(file, small)
+  const before = await readdir(folder, { recursive: true })
+  const text = await readFile(file, 'utf8')
+
+  const full = { ...refusal, details: { cause: expect.stringContaining('ENOSPC') as string } }
+  await expect(writeAtomic(file, large)).rejects.toMatchObject(full)
+  await expect(writeAtomic(file, { ...testProject(), title: 'a'.repeat(3 * MEGABYTE) })).rejects.toMatchObject(full)
+  expect(await readdir(folder, { recursive: true })).toEqual(before)
+
+  mount('-o', 'remount,ro', folder)
+  await expect(writeAtomic(file, small)).rejects.toMatchObject(refusal)
+  expect(await readFile(file, 'utf8')).toBe(text)
+
+  mount('-o', 'remount,rw', folder)
+  await writeAtomic(file, { ...(await read(file)), revision: 2 })
+  expect((await read(file)).revision).toBe(2)
+  await Promise.all([small, large].map(({ workspace }) => rm(workspace.materials[0]?.source.lastKnownPath ?? '')))
+})
