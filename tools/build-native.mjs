@@ -10,7 +10,9 @@ const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const tree = join(root, 'build/cmake/components')
 
 function run(args) {
-  const { status, stdout, stderr } = spawnSync('cmake', args, { encoding: 'utf8', maxBuffer: 1 << 26 })
+  // Two builds at once, say of a test run and of the studio, would leave half a library behind.
+  const locked = [join(tree, 'lock'), 'cmake', ...args]
+  const { status, stdout, stderr } = spawnSync('flock', locked, { encoding: 'utf8', maxBuffer: 1 << 26 })
   if (status !== 0) throw new Error(`The native components could not be built:\n${stdout ?? ''}${stderr ?? ''}`)
 }
 
@@ -21,10 +23,10 @@ export function buildNative() {
     `-DCMAKE_LIBRARY_OUTPUT_DIRECTORY=${join(root, 'build/native')}`,
   ]
   // The build tree looks after changed sources and build files by itself, not after another Node or another place.
+  mkdirSync(tree, { recursive: true })
   const stampFile = join(tree, 'options')
   const stamp = options.join('\n')
   if (!existsSync(stampFile) || readFileSync(stampFile, 'utf8') !== stamp) {
-    mkdirSync(tree, { recursive: true })
     run(['-S', join(root, 'native'), '-B', tree, ...options])
     writeFileSync(stampFile, stamp)
   }

@@ -91,6 +91,7 @@ struct Painter {
     else if (const uint32_t* ready = rowOf(scene.picture, y, row); ready != row)
       std::memcpy(row, ready, size_t{width} * 4);
     if (scene.overlay) scene.overlay->paint(y, row);
+    if (scene.plate) scene.plate->lay(y, row);
   }
 };
 

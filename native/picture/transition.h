@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "painting.h"
+#include "plate.h"
 
 namespace lyr {
 
@@ -23,7 +24,9 @@ struct Scene {
   Transition transition = Transition::cut;
   /** 0 to 1 */
   double progress = 1;
+  /** Laid over all of it: a moving picture or a still one. */
   const Painting* overlay = nullptr;
+  const Plate* plate = nullptr;
 };
 
 /** Paints a frame on several threads. The target is opaque afterwards. */

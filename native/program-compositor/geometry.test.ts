@@ -75,15 +75,12 @@ beforeAll(() => {
     `<style>body { margin: 0 } div { width: ${WIDTH}px; height: ${HEIGHT}px; overflow: hidden }
      img { display: block; width: 100%; height: 100% }</style>${frames.join('')}`,
   )
-  execFileSync(
-    'chromium',
-    [
-      ...['--headless=new', '--hide-scrollbars', '--disable-gpu', '--no-first-run', `--user-data-dir=${folder}/profile`],
-      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-      ...[`--window-size=${WIDTH},${HEIGHT * CASES.length}`, `--screenshot=${folder}/page.png`, `${folder}/page.html`],
-    ],
-    { stdio: 'ignore' },
-  )
+  const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+  const size = `--window-size=${WIDTH},${HEIGHT * CASES.length}`
+  const quiet = ['--headless=new', '--hide-scrollbars', '--disable-gpu', '--no-first-run', `--user-data-dir=${folder}/profile`]
+  execFileSync('chromium', [...quiet, ...asRoot, size, `--screenshot=${folder}/page.png`, `${folder}/page.html`], {
+    stdio: 'ignore',
+  })
   const page = view.createStaticImageFrameProvider(readFileSync(join(folder, 'page.png')), WIDTH, HEIGHT * CASES.length)
   const texture = view.acquireFrameProviderSharedTexture(page)!
   drawnByPage = pictureOf(texture.textureInfo)

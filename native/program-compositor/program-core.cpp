@@ -43,7 +43,8 @@ struct ProgramCore::Stage {
             configuration.height, zoom};
   }
 
-  void paint(FrameDraft& draft, const Change* change = nullptr, double progress = 1) {
+  /** `lastPlate`: the core's newest, since its configurations mostly have the same overlay. */
+  void paint(FrameDraft& draft, std::shared_ptr<Plate>& lastPlate, const Change* change = nullptr, double progress = 1) {
     Scene scene;
     std::optional<Painting> before, over;
     const Painting picture = painting(change ? zoomAt(change->transition, progress) : 1);
@@ -53,9 +54,15 @@ struct ProgramCore::Stage {
       scene.progress = progress;
       if (change->from && change->from->frame) scene.before = &before.emplace(change->from->painting());
     }
-    if (overlayFrame)
+    if (overlayFrame && configuration.liveOverlay) {
       scene.overlay = &over.emplace(imageOf(overlayFrame), overlayFrame.identity(), overlayCopies, Placement{.fit = Fit::stretch},
                                     false, configuration.width, configuration.height);
+    } else if (overlayFrame) {
+      const uint64_t content = overlayFrame.identity();
+      if (!plate && lastPlate && lastPlate->fits(content, configuration.width, configuration.height)) plate = lastPlate;
+      if (!plate) plate = lastPlate = std::make_shared<Plate>(imageOf(overlayFrame), content, configuration.width, configuration.height);
+      scene.plate = plate.get();
+    }
     paintScene(scene, draft.pixels(), draft.stride(), draft.width(), draft.height());
   }
 
@@ -63,6 +70,7 @@ struct ProgramCore::Stage {
   FrameReader picture, overlay;
   FrameLease frame, overlayFrame;
   HalvedCopies pictureCopies, overlayCopies;
+  std::shared_ptr<Plate> plate;
   int64_t waitingSince = 0;
   /** What its last frame on the staged output shows. */
   std::optional<Look> stagedLook;
@@ -221,7 +229,7 @@ void ProgramCore::paintCommitted(int64_t time) {
   const bool unchanged = !changing && shown == stage->look();
   FrameDraft draft;
   if (!unchanged) draft = output_.begin(stage->configuration.width, stage->configuration.height);
-  if (draft) stage->paint(draft, changing ? &*change : nullptr, progress);
+  if (draft) stage->paint(draft, lastPlate_, changing ? &*change : nullptr, progress);
 
   guard.lock();
   // Somebody else went on air meanwhile: this frame would be a step back.
@@ -249,7 +257,7 @@ void ProgramCore::paintStaged(int64_t time) {
   if (!stage || !stage->refresh(time) || stage->stagedLook == stage->look()) return;
   FrameDraft draft = output_.begin(stage->configuration.width, stage->configuration.height);
   if (!draft) return;
-  stage->paint(draft);
+  stage->paint(draft, lastPlate_);
   guard.lock();
   if (staged_ != stage) return;
   const Publishing how{.opaque = true, .channel = kStaged, .tag = stage->configuration.token, .timestamp = time};

@@ -118,6 +118,9 @@ class ProgramCore {
   std::array<std::pair<uint64_t, uint64_t>, 1024> tokens_{};
   uint64_t painted_ = 0, repeated_ = 0, dropped_ = 0, late_ = 0;
 
+  /** Belongs to the painting thread. */
+  std::shared_ptr<Plate> lastPlate_;
+
   std::condition_variable wake_;
   bool stopping_ = false;
   std::once_flag stopped_;
