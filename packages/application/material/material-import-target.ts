@@ -1,8 +1,7 @@
 import { codedError } from '#contracts/core/coded-error.ts'
+import { readCatalogScope } from '#contracts/material/material-import.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import { ALL_MATERIALS, defaultWorkingPage, isOrdinaryFileMaterial, outputPage } from '#domain/catalog/catalog-rules.ts'
-
-export type MaterialImportScope = 'studio' | 'stream' | 'physical-1' | 'physical-2'
 
 /** Where an import lands: fixed when it starts, so that turning a page meanwhile does not move it. */
 export type MaterialImportTarget =
@@ -14,13 +13,11 @@ export type MaterialImportTarget =
       readonly defaultPageId: string | null
     }
 
-const SCOPES: ReadonlySet<string> = new Set<MaterialImportScope>(['studio', 'stream', 'physical-1', 'physical-2'])
-
 export function captureMaterialImportTarget(
   document: ProjectDocument | null | undefined,
-  scope: string = 'studio',
+  requestedScope?: string,
 ): MaterialImportTarget {
-  if (!SCOPES.has(scope)) throw codedError('MATERIAL_CATALOG_SCOPE_INVALID', 'Неизвестная область добавления материала.')
+  const scope = readCatalogScope(requestedScope) ?? 'studio'
   if (!document) throw new Error('PROJECT_NOT_OPEN')
   const { projectId } = document
   if (scope === 'stream') return Object.freeze({ scope, projectId })
