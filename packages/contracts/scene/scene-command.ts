@@ -43,6 +43,8 @@ const PAYLOADS = {
 
 /** Goes to the selected direction unless it names one. Which directions there are is the router's business. */
 export type SceneCommand = PayloadCommandsOf<typeof PAYLOADS> & { readonly directionId?: DirectionId }
+export type ExpectedPreview = NonNullable<PayloadOf<'scene.take.v1'>['expectedPreview']>
+export type QueueVideoLoop = NonNullable<PayloadOf<'scene.take.v1'>['queueVideoLoop']>
 type PayloadOf<Type extends SceneCommand['type']> = Extract<SceneCommand, { type: Type }>['payload']
 
 /** Hands the command on as it is, or refuses it. */

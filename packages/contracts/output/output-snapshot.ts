@@ -1,0 +1,41 @@
+import type { DirectionId, OutputSourceMode } from './directions.ts'
+
+/** How an output places the program picture: percent, turned clockwise by degrees. */
+export interface OutputTransform {
+  readonly videoRenderFps: 30 | 60
+  /** "auto" is the aspect of the output itself. */
+  readonly sceneAspect: 'auto' | '16:9' | '16:10' | '4:3' | '21:9' | '1:1' | '9:16'
+  readonly scale: number
+  readonly stretchX: number
+  readonly stretchY: number
+  readonly offsetX: number
+  readonly offsetY: number
+  readonly rotate: number
+}
+
+export type OutputState = 'detached' | 'attaching' | 'ready' | 'presenting' | 'lost' | 'detaching'
+export type OutputCover = 'none' | 'blackout' | 'calibration'
+
+/** One output window as its coordinator knows it. */
+export interface OutputWindowSnapshot {
+  readonly state: OutputState
+  /** Empty when there is none. */
+  readonly displayId: string
+  /** The last one shown there. */
+  readonly revision: number
+  readonly cover: OutputCover
+  readonly transform: OutputTransform
+  readonly wanted: boolean
+  /** Absent, like the time, for an output that has no window. */
+  readonly preferredDisplayId?: string
+  /** Milliseconds. */
+  readonly updatedAt?: number
+}
+
+/** The published state of one output. */
+export interface OutputSnapshot extends OutputWindowSnapshot {
+  readonly outputId: DirectionId
+  readonly name: string
+  readonly sourceMode: OutputSourceMode
+  readonly sourceDirectionId: DirectionId
+}
