@@ -7,8 +7,8 @@ export interface StreamAudioMix {
   readonly master: number
 }
 
-const isMixKey = isOneOf(['air', 'custom', 'master'] as const)
-const isLevel = isNumberFrom(0, 1)
+export const isStreamMixKey = isOneOf(['air', 'custom', 'master'] as const)
+export const isStreamMixLevel = isNumberFrom(0, 1)
 
 export function defaultStreamAudioMix(): StreamAudioMix {
   return { air: 1, custom: 1, master: 1 }
@@ -16,7 +16,7 @@ export function defaultStreamAudioMix(): StreamAudioMix {
 
 /** The base with the given levels over it. */
 export function normalizeStreamAudioMix(mix: unknown = {}, base: StreamAudioMix = defaultStreamAudioMix()): StreamAudioMix {
-  if (!isRecord(mix) || !Object.keys(mix).every(isMixKey)) throw new Error('STREAM_AUDIO_MIX_INVALID')
-  if (!Object.values(mix).every(isLevel)) throw new Error('STREAM_AUDIO_LEVEL_INVALID')
+  if (!isRecord(mix) || !Object.keys(mix).every(isStreamMixKey)) throw new Error('STREAM_AUDIO_MIX_INVALID')
+  if (!Object.values(mix).every(isStreamMixLevel)) throw new Error('STREAM_AUDIO_LEVEL_INVALID')
   return { ...base, ...mix }
 }

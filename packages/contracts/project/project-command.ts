@@ -1,20 +1,8 @@
-import type { StreamAudioMix } from '../audio/stream-audio-mix.ts'
+import { isStreamMixKey, isStreamMixLevel, type StreamAudioMix } from '../audio/stream-audio-mix.ts'
 import { COMPOSITIONS_PAGE_ID } from '../composition/composition.ts'
 import { namedErrors } from '../core/named-errors.ts'
 import { payloadCommandValidator, type PayloadCommandsOf } from '../core/payload-commands.ts'
-import {
-  accept,
-  isBoolean,
-  isCount,
-  isFilledText,
-  isNumberFrom,
-  isRecord,
-  isText,
-  optional,
-  orNull,
-  shape,
-  type Read,
-} from '../core/shape.ts'
+import { accept, isBoolean, isCount, isFilledText, isRecord, isText, optional, orNull, shape, type Read } from '../core/shape.ts'
 import { isAdditionalDirection } from '../output/directions.ts'
 import { normalizeStoredShowQueue } from '../queue/show-queue.ts'
 
@@ -28,9 +16,8 @@ const isFilledLine = (value: unknown): value is string => isText(value) && value
 const isPageId = (value: unknown): value is string =>
   value === COMPOSITIONS_PAGE_ID ||
   (isText(value) && /^(page-\d+|output-physical-[1-4]|complex-pptx|sources|all-materials)$/.test(value))
-const isLevel = isNumberFrom(0, 1)
 const isStreamMix = (value: unknown): value is Partial<StreamAudioMix> =>
-  isRecord(value) && Object.entries(value).every(([key, level]) => ['air', 'custom', 'master'].includes(key) && isLevel(level))
+  isRecord(value) && Object.entries(value).every(([key, level]) => isStreamMixKey(key) && isStreamMixLevel(level))
 
 const location = accept(isFilledText, refuse('PROJECT_LOCATION_REQUIRED', 'Для команды требуется location.'))
 const pageId = accept(isPageId, refuse('PROJECT_PAGE_INVALID', 'Нужен корректный идентификатор страницы материалов.'))

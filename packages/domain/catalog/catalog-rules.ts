@@ -72,7 +72,7 @@ export function recoverLegacyUnpagedMaterials(document: ProjectDocument): Projec
     ...(catalog.unpagedMaterialIds ?? []),
   ])
   const lost = new Set(materials.filter((each) => isOrdinaryFileMaterial(each) && !placed.has(each.id)).map(({ id }) => id))
-  page.materialIds.push(...(catalog.materialOrder ?? []).filter((id) => lost.has(id)))
+  page.materialIds = page.materialIds.concat((catalog.materialOrder ?? []).filter((id) => lost.has(id)))
   return document
 }
 
