@@ -5,6 +5,7 @@ import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { projectFileReferences } from '#contracts/project/project-file-references.ts'
 import { cloneProjectDocument, validateProjectDocument } from '#contracts/project/validate-project-document.ts'
 import { recoverLegacyUnpagedMaterials } from '#domain/catalog/catalog-rules.ts'
+import { assertProjectRepository } from '#ports/core/port-checks.ts'
 import { publishEvent } from '../core/publish-event.ts'
 
 /** A file that a save copied beside the project, and the source that now names it. */
@@ -70,8 +71,7 @@ export function createProjectStateCoordinator({
   resolvePaths = (document) => document,
   now,
 }: ProjectStateCoordinatorOptions) {
-  for (const method of ['read', 'writeAtomic'] as const)
-    if (typeof repository?.[method] !== 'function') throw new TypeError(`ProjectRepository должен реализовать ${method}().`)
+  assertProjectRepository(repository)
   if (typeof migrate !== 'function' || typeof now !== 'function') throw new TypeError('Нужны migrate() и now().')
 
   let active: ProjectDocument | undefined

@@ -1,3 +1,4 @@
+import { assertRecentProjectsRepository } from '#ports/core/port-checks.ts'
 import { createSerialQueue } from '../core/serial-queue.ts'
 
 export interface RecentProjectEntry {
@@ -18,9 +19,7 @@ const text = (value: unknown): string => (value === undefined || value === null 
 
 /** The projects opened last, newest first, one entry for each place. */
 export function createRecentProjectsService({ repository, now, limit = 7 }: RecentProjectsOptions) {
-  for (const method of ['load', 'save'] as const)
-    if (typeof repository?.[method] !== 'function')
-      throw new TypeError(`RecentProjectsRepository должен реализовать ${method}().`)
+  assertRecentProjectsRepository(repository)
   if (typeof now !== 'function') throw new TypeError('Нужен now().')
 
   let entries: readonly RecentProjectEntry[] = []
