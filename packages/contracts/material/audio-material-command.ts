@@ -1,0 +1,89 @@
+import { isKeyOf, type CommandTable } from '../core/command-table.ts'
+import { accept, isBoolean, isFilledText, isNumberFrom, isOneOf, isRecord, optional, ownField, shape } from '../core/shape.ts'
+import type { Read, ShapeOf } from '../core/shape.ts'
+import { toNumber } from '../core/to-number.ts'
+import { isMaterialSurface } from '../presentation/material-surfaces.ts'
+import { readCatalogScope } from './material-import.ts'
+
+/** The refusals of this contract carry a sentence for the operator and no code. */
+const refuse = (message: string) => () => new TypeError(message)
+
+const materialId = accept(isFilledText, refuse('Не задан AUDIO-материал.'))
+const surface = accept(isMaterialSurface, refuse('Неверная AUDIO-поверхность.'))
+/** In seconds. */
+const position = accept(isNumberFrom(0, Number.MAX_VALUE), refuse('Неверная AUDIO-позиция.'))
+
+const flag = optional(accept(isBoolean, refuse('Неверное значение переключателя аудиоматериала.')))
+const readSwitches = shape({ loop: flag, muted: flag, autoplay: flag })
+const isSetting = isOneOf(['loop', 'muted', 'autoplay', 'volume'])
+
+/** In percent; a text may hold the number. */
+const volume = optional((value): number => accept(isNumberFrom(0, 100), refuse('Неверная громкость AUDIO.'))(toNumber(value)))
+const readVolume = shape({ volume })
+
+function readPatch(patch: unknown) {
+  if (!isRecord(patch) || Object.keys(patch).length === 0) throw new TypeError('Не заданы настройки аудиоматериала.')
+  const switches = readSwitches(patch)
+  const stranger = Object.keys(patch).find((key) => !isSetting(key))
+  if (stranger !== undefined) throw new TypeError(`Поле AUDIO не поддерживается: ${stranger}.`)
+  return { ...switches, ...readVolume(patch) }
+}
+
+const PAYLOADS = {
+  'material.audio.import.v1': shape({
+    catalogScope: readCatalogScope,
+    location: accept(isFilledText, refuse('Не задан AUDIO-файл.')),
+  }),
+  'material.audio.remove.v1': shape({ materialId }),
+  'audio-material.playback.v1': shape({
+    materialId,
+    surface,
+    action: accept(isOneOf(['restart', 'play', 'pause', 'stop']), refuse('Неверная AUDIO-команда транспорта.')),
+  }),
+  'audio-material.seek.v1': shape({ materialId, surface, position }),
+  'audio-material.settings.v1': shape({ materialId, patch: readPatch }),
+  /** What the page hears: where the sound is, and whether it has come to its end. */
+  'audio-material.clock.v1': shape({
+    materialId,
+    surface,
+    position,
+    ended: optional(accept(isBoolean, refuse('Неверный признак завершения аудио.'))),
+  }),
+} satisfies CommandTable
+const isCommandType = isKeyOf(PAYLOADS)
+
+type Payloads = typeof PAYLOADS
+interface Stamp {
+  readonly commandId: string
+  readonly createdAt: string
+}
+interface CommandOf<Type extends keyof Payloads> extends Stamp {
+  readonly type: Type
+  readonly version: 1
+  readonly payload: ShapeOf<Payloads[Type]>
+}
+export type AudioMaterialCommand = { [Type in keyof Payloads]: CommandOf<Type> }[keyof Payloads]
+
+/** Answers a copy in which every number is one, or refuses the command. */
+export const validateAudioMaterialCommand: Read<AudioMaterialCommand> = (command) => {
+  const type = ownField(command, 'type')
+  if (!isCommandType(type)) throw new TypeError('Неизвестная команда AUDIO-материала.')
+  if (ownField(command, 'version') !== 1) throw new TypeError(`Неверная команда ${type}.`)
+  for (const field of ['commandId', 'createdAt'])
+    if (!isFilledText(ownField(command, field))) throw new TypeError(`Не задано ${field}.`)
+  const copy = structuredClone(command) as AudioMaterialCommand
+  return { ...copy, payload: { ...copy.payload, ...PAYLOADS[type](copy.payload) } } as AudioMaterialCommand
+}
+
+/** The receiver tests the command; whoever makes it only writes it down. */
+function creator<const Type extends keyof Payloads>(type: Type) {
+  return ({ commandId, createdAt, ...payload }: Stamp & ShapeOf<Payloads[Type]>) =>
+    Object.freeze({ type, version: 1, commandId, createdAt, payload: Object.freeze(payload) })
+}
+
+export const createAudioMaterialImportCommand = creator('material.audio.import.v1')
+export const createAudioMaterialRemoveCommand = creator('material.audio.remove.v1')
+export const createAudioMaterialPlaybackCommand = creator('audio-material.playback.v1')
+export const createAudioMaterialSeekCommand = creator('audio-material.seek.v1')
+export const createAudioMaterialSettingsCommand = creator('audio-material.settings.v1')
+export const createAudioMaterialClockCommand = creator('audio-material.clock.v1')
