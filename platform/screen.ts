@@ -29,12 +29,13 @@ export async function openScreen(headless: boolean): Promise<Screen> {
   const unseenFrame = async (window: HostedWindow) => createUnseenFrame(window, desk)
   if (headless) return { displays: headlessDisplays, frame: unseenFrame, unseenFrame, dispose: () => {} }
 
-  const x = await connectX(process.env['DISPLAY'] ?? '').catch((cause: unknown) => {
+  const display = process.env['DISPLAY'] ?? ''
+  const x = await connectX(display).catch((cause: unknown) => {
     const text = 'There is no screen to open a window on. "--headless" runs the studio without one.'
     throw codedError('SCREEN_MISSING', text, { cause })
   })
   const scaleFactor = await readScaleFactor(x)
-  const [displays, desktop] = await Promise.all([openXDisplays(x, scaleFactor), openXDesktop(x, scaleFactor)])
+  const [displays, desktop] = await Promise.all([openXDisplays(x, scaleFactor), openXDesktop(x, scaleFactor, display)])
   return {
     displays: { ...displays, cursorPosition: desktop.cursorPosition },
     async frame(window) {

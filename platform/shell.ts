@@ -250,6 +250,8 @@ export interface MessageBoxOptions {
 }
 
 export interface Dialogs {
+  /** For the words that the dialogs bring themselves; everything else arrives translated. */
+  useTranslator(translate: (text: string) => string): void
   open(
     parent: StudioWindow | undefined,
     options: OpenDialogOptions,

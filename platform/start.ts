@@ -8,15 +8,19 @@ import { createApplication } from './application.ts'
 import { createBrowserHost, type BrowserHost, type BrowserHostOptions } from './browser/browser-host.ts'
 import { findChromium } from './browser/chromium.ts'
 import { NO_CAPABILITIES } from './capabilities.ts'
+import { createDialogWindows } from './dialogs/dialog-window.ts'
+import { createDialogs } from './dialogs/dialogs.ts'
+import { folderQuestions } from './dialogs/folders.ts'
 import { watchDisplays } from './displays/displays.ts'
 import { SCREEN_SWITCH } from './displays/headless-displays.ts'
 import { images } from './images.ts'
 import { createMessageChannel } from './link/message-port.ts'
 import { PAGE_HOST, PAGE_ORIGIN, startPageServer } from './link/page-server.ts'
 import { createProcesses } from './processes/processes.ts'
+import { openSecretStorage } from './secrets.ts'
 import { openScreen } from './screen.ts'
 import type { PageKind, Shell, StudioWindow, WindowOptions } from './shell.ts'
-import { createHostedWindow } from './windows/hosted-window.ts'
+import { createHostedWindow, type StudioHostedWindow } from './windows/hosted-window.ts'
 
 export interface ShellOptions {
   /** Runs the same studio without a screen. */
@@ -79,13 +83,14 @@ async function requireFreePort(port: number): Promise<void> {
 export async function startShell(options: ShellOptions): Promise<Shell> {
   const { headless = false, packaged = false, applicationFolder } = options
   const userData = resolve(options.userData)
+  const pagesFolder = resolve(options.pagesFolder)
   const debuggingPort = packaged ? undefined : options.remoteDebuggingPort
   requireWritable(userData)
   if (debuggingPort !== undefined) await requireFreePort(debuggingPort)
   const executable = findChromium()
   const screen = await openScreen(headless)
   const displays = await watchDisplays(screen.displays)
-  const server = await startPageServer({ pagesFolder: resolve(options.pagesFolder) })
+  const server = await startPageServer({ pagesFolder })
 
   // Outside the user data: the names of sockets may not be long, and all of it ends with the run.
   const temporary = join(tmpdir(), `lyr-studio-${createHash('sha256').update(userData).digest('hex').slice(0, 12)}`)
@@ -117,7 +122,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   }
 
   const utilities = createProcesses()
-  const windows = new Map<number, StudioWindow>()
+  const secretStorage = openSecretStorage()
+  const windows = new Map<number, StudioHostedWindow>()
   let nextWindowId = 1
 
   const { application, windowCreated, windowClosed } = createApplication({
@@ -126,9 +132,10 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     packaged,
     applicationFolder,
     userData,
-    windows: () => [...windows.values()],
+    windows: () => Array.from(windows.values(), ({ window }) => window),
     async dispose() {
       utilities.dispose()
+      secretStorage.dispose()
       await Promise.all(Object.values(hosts).map((host) => host.dispose()))
       await server.dispose()
       screen.dispose()
@@ -141,7 +148,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     const hostName = HOST_OF_PAGE[kind]
     const area = displays.primary().workArea
     const centred = { x: area.x + (area.width - width) / 2, y: area.y + (area.height - height) / 2 }
-    const { window } = createHostedWindow({
+    const hosted = createHostedWindow({
       id,
       // A packaged studio shows nobody its insides.
       options: packaged ? { ...wanted, developerTools: false } : wanted,
@@ -163,10 +170,23 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
         windowClosed()
       },
     })
-    windows.set(id, window)
-    windowCreated(window)
-    return window
+    windows.set(id, hosted)
+    windowCreated(hosted.window)
+    return hosted.window
   }
+
+  const dialogWindows = createDialogWindows({
+    host: hosts.operator,
+    frameOf: screen.frame,
+    pageFolder: join(pagesFolder, 'dialog'),
+    questions: folderQuestions,
+  })
+  const dialogs = createDialogs({
+    openWindow: dialogWindows.open,
+    parentOf: async ({ id }) => windows.get(id)?.dialogParent(),
+    area: () => displays.primary().workArea,
+    videosFolder: application.folder('videos'),
+  })
 
   return {
     application,
@@ -174,7 +194,9 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     channels: server.channels,
     schemes: server.schemes,
     displays,
+    dialogs,
     images,
+    secrets: secretStorage.secrets,
     processes: utilities.processes,
     createWindow,
     createMessageChannel,

@@ -173,6 +173,11 @@ export function createBrowserHost(options: BrowserHostOptions) {
       const welcome = expected.get(targetInfo.url)
       expected.delete(targetInfo.url)
       const { targetId } = targetInfo
+      // The developer tools live beside the page they look into.
+      if (targetInfo.url.startsWith('devtools://')) {
+        session.send('Runtime.runIfWaitingForDebugger').catch(() => undefined)
+        return void connection.browser.send('Target.detachFromTarget', { sessionId }).catch(() => undefined)
+      }
       // A window nobody asked for, from a browser key or a link: the studio has only its own.
       if (!welcome) return void connection.browser.send('Target.closeTarget', { targetId }).catch(() => undefined)
       const gone = new Promise<{ browserEnded: boolean }>((resolve) => windows.set(sessionId, resolve))

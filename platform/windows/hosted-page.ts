@@ -6,9 +6,10 @@ import type { AdmittedPage } from '../link/page-server.ts'
 import { createNotices } from '../notices.ts'
 import type { MessagePort, Page, PageNotices } from '../shell.ts'
 import { answerFilePaths } from './dropped-files.ts'
-import { guardPage } from './page-guards.ts'
+import { askBeforeLeaving, quietBrowser } from './page-guards.ts'
 
 const LOAD_LIMIT = 30_000
+const ANSWER_LIMIT = 1_000
 
 export interface HostedPageOptions {
   readonly id: number
@@ -30,7 +31,8 @@ const CONSOLE_LEVELS = { debug: 'debug', verbose: 'debug', warning: 'warning', e
 function openingScript({ address, secret }: AdmittedPage, developerTools: boolean): string {
   return `if (window === window.top && location.origin === ${JSON.stringify(new URL(address).origin)}) {
   Object.defineProperty(window, ${JSON.stringify(PASS_NAME)}, { value: ${JSON.stringify(secret)}, configurable: true })
-  void (${guardPage.toString()})(${developerTools})
+  void (${askBeforeLeaving.toString()})()
+  void (${quietBrowser.toString()})(${developerTools})
 }`
 }
 
@@ -183,7 +185,23 @@ export function createHostedPage(options: HostedPageOptions) {
   // What is sent before the first load waits for it.
   let admission = options.admit(ownPage)
   let admissionUsed = false
-  return { page: ownPage, gone, destroy }
+
+  async function isAnswering(): Promise<boolean> {
+    const answer = session?.send('Runtime.evaluate', { expression: '0' }).then(
+      () => true,
+      () => false,
+    )
+    return Promise.race([answer ?? false, new Promise<boolean>((resolve) => setTimeout(resolve, ANSWER_LIMIT, false))])
+  }
+
+  let dialogs = 0
+  /** Mouse and keys do nothing here while a dialog waits for its answer. */
+  function setUsable(on: boolean): void {
+    dialogs += on ? -1 : 1
+    session?.send('Input.setIgnoreInputEvents', { ignore: dialogs > 0 }).catch(() => undefined)
+  }
+
+  return { page: ownPage, gone, destroy, isAnswering, setUsable }
 }
 
 export type HostedPage = ReturnType<typeof createHostedPage>

@@ -1,4 +1,5 @@
 import type { BrowserHost, HostedWindow } from '../browser/browser-host.ts'
+import type { DialogParent } from '../dialogs/dialog-window.ts'
 import type { AdmittedPage } from '../link/page-server.ts'
 import { createNotices, unopposed } from '../notices.ts'
 import type { Page, Rectangle, StudioImage, StudioWindow, WindowNotices, WindowOptions } from '../shell.ts'
@@ -74,10 +75,21 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     frame = found
     if (minWidth !== undefined && minHeight !== undefined) await found.setMinimumSize(minWidth, minHeight)
     await found.place(setup.bounds)
-    if (kiosk) await found.setFullScreen(true)
+    if (kiosk) {
+      await found.setFullScreen(true)
+      // A picture for the audience must not catch the operator's keys.
+      await found.yieldFocus()
+    }
     found.watch(() => void look())
+    // Without it the window only counts as open as long as its page answers.
+    await found.onCloseWish(() => void closeFrozen()).catch(() => undefined)
     await look()
     return found
+  }
+
+  /** The browser asks a page before it closes, and waits forever for one that hangs. */
+  async function closeFrozen(): Promise<void> {
+    if (!(await page.isAnswering()) && !destroyed) window.close()
   }
 
   /** Whoever reloads the page on that notice gets the window back; otherwise it is closed. */
@@ -116,8 +128,10 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     looking = false
   }
 
-  function arrive(next: WindowPlace): void {
+  function arrive(read: WindowPlace): void {
     const before = place
+    // In the task bar a window lies nowhere; it will come back to where it was.
+    const next = read.minimized ? { ...read, bounds: before.bounds, contentBounds: before.contentBounds } : read
     place = next
     if (!sameSize(before.bounds, next.bounds)) notices.emit('resize')
     if (before.fullScreen !== next.fullScreen) notices.emit(next.fullScreen ? 'enter-full-screen' : 'leave-full-screen')
@@ -127,7 +141,8 @@ export function createHostedWindow(setup: HostedWindowOptions) {
   const page = createHostedPage({
     id,
     backgroundColor: options.backgroundColor ?? DESK_COLOR,
-    developerTools: options.developerTools ?? true,
+    // Over a program picture a stray key must open nothing.
+    developerTools: options.developerTools ?? options.page === 'operator',
     storageFolder: setup.storageFolder,
     window: host,
     admit: setup.admit,
@@ -179,7 +194,12 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     mediaSourceId: () => `window:${frame?.id ?? 0}:0`,
     on: notices.on,
   })
-  return { window, page, frame: findFrame }
+  async function dialogParent(): Promise<DialogParent> {
+    const closed = new Promise<void>((resolve) => notices.on('closed', resolve))
+    return { bounds: place.bounds, frame: await findFrame(), closed, setUsable: page.setUsable }
+  }
+
+  return { window, dialogParent }
 }
 
 export type StudioHostedWindow = ReturnType<typeof createHostedWindow>

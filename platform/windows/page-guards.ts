@@ -1,11 +1,14 @@
-/**
- * Keeps a page from being treated as a web page. Runs inside the page, before its own scripts, so it may use nothing
- * from outside itself.
+/*
+ * Functions that run inside pages, before their own scripts: each may use nothing from outside itself.
  */
-export function guardPage(developerTools: boolean): void {
-  // Every way out, be it the window's button or a key, becomes a question that the main process answers.
-  window.addEventListener('beforeunload', (event) => event.preventDefault())
 
+/** Every way out, be it the window's button or a key, becomes a question that the main process answers. */
+export function askBeforeLeaving(): void {
+  window.addEventListener('beforeunload', (event) => event.preventDefault())
+}
+
+/** Takes away what the browser offers for web pages: its menu and most of its keys. */
+export function quietBrowser(developerTools: boolean): void {
   // The browser's own menu offers to go back, to print, to look at the source.
   window.addEventListener('contextmenu', (event) => event.preventDefault())
 

@@ -18,11 +18,15 @@ export interface WindowFrame {
   read(): Promise<WindowPlace>
   /** Calls back whenever something of the window's place may have changed. */
   watch(changed: () => void): void
+  /** Calls back when somebody presses the window's close button, whatever state its page is in. */
+  onCloseWish(wished: () => void): Promise<void>
   place(bounds: Rectangle): Promise<void>
   setFullScreen(on: boolean): Promise<void>
   setVisible(on: boolean): Promise<void>
   /** Brings the window back from the task bar, in front of the others, and gives it the keyboard. */
   activate(): Promise<void>
+  /** Gives the keyboard back to the window that this one took it from when it opened. */
+  yieldFocus(): Promise<void>
   setMinimumSize(width: number, height: number): Promise<void>
   setIcon(image: StudioImage): Promise<void>
   /** Keeps the window above its parent, which can't be used meanwhile. */
@@ -50,6 +54,7 @@ export function createUnseenFrame({ browser, windowId }: HostedWindow, desk: { f
     watch(listener) {
       changed = listener
     },
+    async onCloseWish() {},
     async place({ x, y, width, height }) {
       await browser.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y, width, height } })
     },
@@ -61,6 +66,7 @@ export function createUnseenFrame({ browser, windowId }: HostedWindow, desk: { f
       desk.focused = windowId
       changed()
     },
+    async yieldFocus() {},
     async setMinimumSize() {},
     async setIcon() {},
     async setModalTo() {},

@@ -3,11 +3,13 @@ import { connect, type Socket } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 
-/** An event as it came: 32 bytes, the kind in the first. */
+/** An event as it came, the kind in the first byte. Further answers to one request count as events too. */
 export type XEvent = Buffer
 
 export interface XConnection {
   readonly root: number
+  /** The first of the numbers that this connection may give to what it makes. */
+  readonly firstResource: number
   /** Sends a request that has no answer. */
   send(opcode: number, detail: number, body: Buffer): void
   /** Sends a request and gives its answer. */
@@ -80,10 +82,10 @@ export async function connectX(display: string): Promise<XConnection> {
   const listeners: ((event: XEvent) => void)[] = []
   let received: Buffer = Buffer.alloc(0)
   let sequence = 0
-  let welcomed: ((root: number) => void) | undefined
+  let welcomed: ((ids: { root: number; firstResource: number }) => void) | undefined
   let refused: ((error: Error) => void) | undefined
 
-  const root = new Promise<number>((resolve, reject) => {
+  const ids = new Promise<{ root: number; firstResource: number }>((resolve, reject) => {
     welcomed = resolve
     refused = reject
   })
@@ -99,7 +101,8 @@ export async function connectX(display: string): Promise<XConnection> {
     }
     const vendor = received.readUInt16LE(24)
     const formats = received[29] ?? 0
-    welcomed?.(received.readUInt32LE(40 + Math.ceil(vendor / 4) * 4 + formats * 8))
+    const root = received.readUInt32LE(40 + Math.ceil(vendor / 4) * 4 + formats * 8)
+    welcomed?.({ root, firstResource: received.readUInt32LE(12) })
     welcomed = undefined
     received = received.subarray(length)
     return true
@@ -115,7 +118,7 @@ export async function connectX(display: string): Promise<XConnection> {
     received = received.subarray(length)
     const waiting = kind <= 1 ? pending.get(message.readUInt16LE(2)) : undefined
     if (kind <= 1) pending.delete(message.readUInt16LE(2))
-    if (kind === 1) waiting?.resolve(message)
+    if (kind === 1 && waiting) waiting.resolve(message)
     else if (kind === 0) waiting?.reject(new Error(`The screen refused a request (error ${message[1]})`))
     else for (const listener of listeners) listener(message)
     return true
@@ -144,7 +147,7 @@ export async function connectX(display: string): Promise<XConnection> {
   }
 
   return {
-    root: await root,
+    ...(await ids),
     send,
     ask(opcode, detail, body) {
       if (socket.destroyed) return Promise.reject(new Error('The connection to the screen has ended'))

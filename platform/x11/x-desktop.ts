@@ -1,7 +1,9 @@
+import { setTimeout } from 'node:timers/promises'
 import { rasterOf } from '../images.ts'
 import type { Rectangle, StudioImage } from '../shell.ts'
 import type { WindowFrame } from '../windows/window-frame.ts'
 import { words, type XConnection } from './x-connection.ts'
+import { recordCloseWishes } from './x-close-wishes.ts'
 import { createXProperties } from './x-properties.ts'
 
 const Request = {
@@ -30,11 +32,13 @@ const AS_TOOL = 2
 const ICONIC = 3
 const ICON_WIDTH = 128
 const APPEARANCE_LIMIT = 5_000
+const FOCUS_LIMIT = 500
 
 /** The windows of a real or virtual screen as its window manager sees them, in the browser's units. */
-export async function openXDesktop(x: XConnection, scaleFactor: number) {
+export async function openXDesktop(x: XConnection, scaleFactor: number, display: string) {
   const { atom, readProperty, readNumbers, writeNumbers } = createXProperties(x)
   const watchers = new Map<number, () => void>()
+  const recordings = new Map<number, () => void>()
   let appearance = () => {}
 
   const pixels = (length: number) => Math.round(length * scaleFactor)
@@ -49,13 +53,22 @@ export async function openXDesktop(x: XConnection, scaleFactor: number) {
 
   const rootNews = await Promise.all([atom('_NET_ACTIVE_WINDOW'), atom('_NET_CLIENT_LIST')])
   const windowNews = await Promise.all(['WM_STATE', '_NET_WM_STATE', '_NET_FRAME_EXTENTS'].map(atom))
+  /** The windows that had the keyboard last, newest first. */
+  let active = (await readNumbers(x.root, '_NET_ACTIVE_WINDOW')).slice(0, 1)
+  async function noteActive(): Promise<void> {
+    const [now] = await readNumbers(x.root, '_NET_ACTIVE_WINDOW')
+    if (now !== undefined && now !== 0) active = [now, ...active.filter((id) => id !== now)].slice(0, 2)
+  }
+
   watchEvents(x.root, EventMask.Property)
   x.onEvent((event) => {
     const kind = (event[0] ?? 0) & 0x7f
     const window = event.readUInt32LE(4)
     const property = kind === Event.PropertyNotify ? event.readUInt32LE(8) : 0
-    if (window === x.root && property === rootNews[0]) for (const changed of watchers.values()) changed()
-    else if (window === x.root && property === rootNews[1]) appearance()
+    if (window === x.root && property === rootNews[0]) {
+      void noteActive().catch(() => undefined)
+      for (const changed of watchers.values()) changed()
+    } else if (window === x.root && property === rootNews[1]) appearance()
     else if (kind === Event.ConfigureNotify || windowNews.includes(property)) watchers.get(window)?.()
   })
 
@@ -80,13 +93,7 @@ export async function openXDesktop(x: XConnection, scaleFactor: number) {
       const id = await findWindow(mark)
       if (id !== undefined) return describe(id)
       if (Date.now() > deadline) throw new Error(`No window "${mark}" appeared on the screen`)
-      await new Promise<void>((resolve) => {
-        const again = setTimeout(resolve, 100)
-        appearance = () => {
-          clearTimeout(again)
-          resolve()
-        }
-      })
+      await Promise.race([setTimeout(100), new Promise<void>((resolve) => (appearance = resolve))])
     }
   }
 
@@ -116,7 +123,7 @@ export async function openXDesktop(x: XConnection, scaleFactor: number) {
     return {
       id,
       async read() {
-        const [content, [left, right, top, bottom], [active], [wmState], states, fullScreen] = await Promise.all([
+        const [content, [left, right, top, bottom], [focused], [wmState], states, fullScreen] = await Promise.all([
           readContent(id),
           readRim(id),
           readNumbers(x.root, '_NET_ACTIVE_WINDOW'),
@@ -132,7 +139,7 @@ export async function openXDesktop(x: XConnection, scaleFactor: number) {
             height: content.height + top + bottom,
           },
           contentBounds: content,
-          focused: active === id,
+          focused: focused === id,
           minimized: wmState === ICONIC,
           fullScreen: states.includes(fullScreen),
         }
@@ -140,6 +147,9 @@ export async function openXDesktop(x: XConnection, scaleFactor: number) {
       watch(changed) {
         watchers.set(id, changed)
         watchEvents(id, EventMask.Structure | EventMask.Property)
+      },
+      async onCloseWish(wished) {
+        recordings.set(id, await recordCloseWishes(display, id, wished))
       },
       async place(bounds) {
         const [left, right, top, bottom] = await readRim(id)
@@ -150,6 +160,12 @@ export async function openXDesktop(x: XConnection, scaleFactor: number) {
       setFullScreen: (on) => setState(id, '_NET_WM_STATE_FULLSCREEN', on),
       async setVisible(on) {
         x.send(on ? Request.MapWindow : Request.UnmapWindow, 0, words(id))
+      },
+      async yieldFocus() {
+        for (const deadline = Date.now() + FOCUS_LIMIT; Date.now() < deadline; await setTimeout(20)) {
+          const [latest, before] = active
+          if (latest === id && before !== undefined) return tellManager(before, '_NET_ACTIVE_WINDOW', AS_TOOL)
+        }
       },
       activate: () => tellManager(id, '_NET_ACTIVE_WINDOW', AS_TOOL),
       async setMinimumSize(width, height) {
@@ -177,7 +193,11 @@ export async function openXDesktop(x: XConnection, scaleFactor: number) {
   return Object.freeze({
     frame,
     /** The window is gone: nothing more is told about it. */
-    forget: (id: number) => void watchers.delete(id),
+    forget(id: number) {
+      watchers.delete(id)
+      recordings.get(id)?.()
+      recordings.delete(id)
+    },
     async cursorPosition() {
       const answer = await x.ask(Request.QueryPointer, 0, words(x.root))
       return { x: scaled(answer.readInt16LE(16)), y: scaled(answer.readInt16LE(18)) }

@@ -1,0 +1,138 @@
+import type { FolderEntry } from '#platform/dialogs/dialog-link.ts'
+
+export interface EntryListOptions {
+  readonly element: HTMLElement
+  readonly multiple: boolean
+  readonly emptyText: string
+  readonly changed: () => void
+  /** A double click or the return key. */
+  readonly opened: (entry: FolderEntry) => void
+  /** The return key with several chosen. */
+  readonly accepted: () => void
+  /** The way back up. */
+  readonly left: () => void
+}
+
+const order = new Intl.Collator(undefined, { numeric: true })
+const dates = new Intl.DateTimeFormat(undefined, { dateStyle: 'short', timeStyle: 'short' })
+const SIZES = ['byte', 'kilobyte', 'megabyte', 'gigabyte', 'terabyte'].map(
+  (unit, step) => new Intl.NumberFormat(undefined, { style: 'unit', unit, maximumFractionDigits: step < 2 ? 0 : 1 }),
+)
+const PAGE = 15
+const TYPING_PAUSE = 1_000
+
+function readableSize(bytes: number): string {
+  const step = bytes === 0 ? 0 : Math.min(SIZES.length - 1, Math.floor(Math.log10(bytes) / 3))
+  return SIZES[step]?.format(bytes / 1_000 ** step) ?? ''
+}
+
+/** The contents of a folder: folders first, chosen with the mouse, the arrows or the first letters of a name. */
+export function createEntryList({ element, multiple, emptyText, changed, opened, accepted, left }: EntryListOptions) {
+  let entries: readonly FolderEntry[] = []
+  let rows: readonly HTMLElement[] = []
+  const selected = new Set<number>()
+  let current = -1
+  let anchor = 0
+  let typed = ''
+  let typedAt = 0
+
+  function createRow({ name, folder, size, modifiedAt }: FolderEntry, index: number): HTMLElement {
+    const row = document.createElement('div')
+    row.id = `entry-${index}`
+    row.className = 'row'
+    row.role = 'option'
+    row.dataset['sign'] = folder ? 'folder' : 'pages'
+    const label = document.createElement('span')
+    label.className = 'one-line'
+    label.textContent = name
+    label.title = name
+    const length = document.createElement('small')
+    length.textContent = folder ? '' : readableSize(size)
+    const date = document.createElement('time')
+    date.textContent = dates.format(modifiedAt)
+    row.append(label, length, date)
+    return row
+  }
+
+  function show(next: readonly FolderEntry[]): void {
+    entries = next.toSorted((a, b) => Number(b.folder) - Number(a.folder) || order.compare(a.name, b.name))
+    rows = entries.map(createRow)
+    selected.clear()
+    current = -1
+    const nothing = document.createElement('p')
+    nothing.className = 'empty-place'
+    nothing.textContent = emptyText
+    element.replaceChildren(...(rows.length === 0 ? [nothing] : rows))
+    element.scrollTop = 0
+    mark()
+  }
+
+  function mark(): void {
+    rows.forEach((row, index) => {
+      row.ariaSelected = String(selected.has(index))
+      row.classList.toggle('current', index === current)
+    })
+    if (current === -1) element.removeAttribute('aria-activedescendant')
+    else element.setAttribute('aria-activedescendant', `entry-${current}`)
+  }
+
+  function choose(index: number, { range = false, toggle = false } = {}): void {
+    if (entries.length === 0) return
+    current = Math.max(0, Math.min(entries.length - 1, index))
+    if (multiple && toggle) {
+      if (!selected.delete(current)) selected.add(current)
+    } else {
+      selected.clear()
+      const [from, to] = multiple && range ? [Math.min(anchor, current), Math.max(anchor, current)] : [current, current]
+      for (let one = from; one <= to; one++) selected.add(one)
+    }
+    if (!range) anchor = current
+    mark()
+    rows[current]?.scrollIntoView({ block: 'nearest' })
+    changed()
+  }
+
+  function findByLetters(letter: string): void {
+    const now = performance.now()
+    typed = now - typedAt > TYPING_PAUSE ? letter : typed + letter
+    typedAt = now
+    const prefix = typed.toLocaleLowerCase()
+    const found = entries.findIndex(({ name }) => name.toLocaleLowerCase().startsWith(prefix))
+    if (found !== -1) choose(found)
+  }
+
+  const steps: Readonly<Record<string, () => number>> = {
+    ArrowDown: () => current + 1,
+    ArrowUp: () => (current === -1 ? 0 : current - 1),
+    PageDown: () => current + PAGE,
+    PageUp: () => current - PAGE,
+    Home: () => 0,
+    End: () => entries.length - 1,
+  }
+
+  element.ariaMultiSelectable = String(multiple)
+  element.addEventListener('keydown', (event) => {
+    const { key, ctrlKey, altKey, metaKey, shiftKey } = event
+    const step = steps[key]
+    const entry = entries[current]
+    if (step) choose(step(), { range: shiftKey })
+    else if (key === 'Enter' && selected.size > 1) accepted()
+    else if (key === 'Enter' && entry) opened(entry)
+    else if (key === 'Backspace') left()
+    else if (key === ' ' && typed === '') choose(current, { toggle: true })
+    else if (key.length === 1 && !ctrlKey && !altKey && !metaKey) findByLetters(key)
+    else return
+    event.preventDefault()
+  })
+  const indexOf = ({ target }: Event) => (target instanceof Element ? rows.indexOf(target.closest('.row') as HTMLElement) : -1)
+  element.addEventListener('click', (event) => {
+    const index = indexOf(event)
+    if (index !== -1) choose(index, { range: event.shiftKey, toggle: event.ctrlKey })
+  })
+  element.addEventListener('dblclick', (event) => {
+    const entry = entries[indexOf(event)]
+    if (entry) opened(entry)
+  })
+
+  return { show, selected: () => entries.filter((_, index) => selected.has(index)) }
+}

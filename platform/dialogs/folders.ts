@@ -1,0 +1,98 @@
+import { constants } from 'node:fs'
+import { access, mkdir, readFile, readdir, realpath, stat } from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
+import { errorCode } from '#contracts/core/coded-error.ts'
+import type { DialogQuestions, FolderEntry } from './dialog-link.ts'
+
+const REASONS: Readonly<Record<string, string>> = {
+  ENOENT: 'Такой папки нет.',
+  ENOTDIR: 'Это не папка.',
+  EACCES: 'К этой папке нет доступа.',
+  EPERM: 'К этой папке нет доступа.',
+  EROFS: 'На этот диск нельзя записать.',
+  EEXIST: 'Такое имя уже есть.',
+  ENAMETOOLONG: 'Имя слишком длинное.',
+}
+
+const failure = (error: unknown) => new Error(REASONS[errorCode(error) ?? ''] ?? 'Папка не отвечает.')
+
+const isPlainName = (name: string) => name !== '' && name !== '.' && name !== '..' && !/[/\0]/.test(name)
+
+/** A link counts as what it leads to; one that leads nowhere is left out. */
+async function describe(folder: string, name: string): Promise<FolderEntry | undefined> {
+  const found = await stat(join(folder, name)).catch(() => undefined)
+  if (!found?.isDirectory() && !found?.isFile()) return undefined
+  return { name, folder: found.isDirectory(), size: found.size, modifiedAt: found.mtimeMs }
+}
+
+export const folderQuestions: DialogQuestions = {
+  async list(path) {
+    try {
+      const folder = await realpath(resolve(path))
+      const names = (await readdir(folder)).filter((name) => !name.startsWith('.'))
+      const described = await Promise.all(names.map((name) => describe(folder, name)))
+      const parent = dirname(folder)
+      return {
+        path: folder,
+        parent: parent === folder ? null : parent,
+        entries: described.filter((entry) => entry !== undefined),
+      }
+    } catch (error) {
+      throw failure(error)
+    }
+  },
+
+  async createFolder(parent, name) {
+    if (!isPlainName(name)) throw new Error('Такое имя не подходит.')
+    try {
+      const path = join(parent, name)
+      await mkdir(path)
+      return path
+    } catch (error) {
+      throw failure(error)
+    }
+  },
+
+  async nameState(folder, name) {
+    if (!isPlainName(name)) return 'unusable'
+    try {
+      await access(folder, constants.W_OK)
+    } catch (error) {
+      throw failure(error)
+    }
+    const found = await stat(join(folder, name)).catch((error: unknown) => errorCode(error))
+    if (typeof found === 'object') return found.isDirectory() ? 'folder' : 'file'
+    return found === 'ENOENT' ? 'free' : 'unusable'
+  },
+}
+
+const MOUNT_FOLDERS = ['/media/', '/run/media/', '/mnt/']
+
+/** Disks and cards that somebody plugged in, by the names they carry. */
+export async function mountedVolumes(mounts?: string): Promise<readonly { readonly name: string; readonly path: string }[]> {
+  const table = mounts ?? (await readFile('/proc/self/mounts', 'utf8').catch(() => ''))
+  return table
+    .split('\n')
+    .map((line) => line.split(' ')[1] ?? '')
+    .map((path) => path.replace(/\\(\d{3})/g, (_, octal: string) => String.fromCharCode(Number.parseInt(octal, 8))))
+    .filter((path) => MOUNT_FOLDERS.some((folder) => path.startsWith(folder)))
+    .map((path) => ({ name: basename(path), path }))
+}
+
+/** The nearest folder above a wished path that is there, and what is left of the path's end. */
+export async function splitDefaultPath(
+  wished: string,
+  home: string,
+): Promise<{ readonly folder: string; readonly name: string }> {
+  const path = resolve(home, wished)
+  if (await isFolder(path)) return { folder: path, name: '' }
+  let folder = dirname(path)
+  while (!(await isFolder(folder))) folder = dirname(folder)
+  return { folder, name: basename(path) }
+}
+
+const isFolder = (path: string) =>
+  stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  )
