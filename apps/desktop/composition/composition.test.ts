@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { build, createComposition, planOf } from './composition.ts'
 
-const settle = async (disposers: readonly (() => unknown)[]) => void (await Promise.all(disposers.map((dispose) => dispose())))
+const settle = (disposers: readonly (() => unknown)[]) => Promise.all(disposers.map((dispose) => dispose()))
 
 describe('composition', () => {
   it('builds steps in their order, whoever fills them, and refuses two owners of one step', async () => {

@@ -45,7 +45,7 @@ export interface ProjectApplicationServiceOptions {
   /** Writes where every material stands into the document, before each save. */
   readonly captureRuntimeState?: ((document: ProjectDocument) => ProjectDocument) | null
   /** Resolves when nobody writes the project in the background any more. */
-  readonly beforeSave?: () => Promise<unknown> | unknown
+  readonly beforeSave?: () => unknown
   readonly runtimeRestoreTimeoutMs?: number
 }
 

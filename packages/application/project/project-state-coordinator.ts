@@ -204,7 +204,9 @@ export function createProjectStateCoordinator({
       subscribers.add(listener)
       return () => void subscribers.delete(listener)
     },
-    whenIdle: async () => void (await saves),
+    async whenIdle(): Promise<void> {
+      await saves
+    },
     sessionToken: () => session,
     unresolvedPaths: () => structuredClone(unresolved),
   })

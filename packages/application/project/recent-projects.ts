@@ -1,3 +1,4 @@
+import { toText } from '#contracts/core/to-text.ts'
 import { assertRecentProjectsRepository } from '#ports/core/port-checks.ts'
 import { createSerialQueue } from '../core/serial-queue.ts'
 
@@ -15,7 +16,6 @@ export interface RecentProjectsOptions {
 }
 
 const isLocation = (value: unknown): value is string => typeof value === 'string' && value !== ''
-const text = (value: unknown): string => (value === undefined || value === null ? '' : String(value))
 
 /** The projects opened last, newest first, one entry for each place. */
 export function createRecentProjectsService({ repository, now, limit = 7 }: RecentProjectsOptions) {
@@ -38,7 +38,7 @@ export function createRecentProjectsService({ repository, now, limit = 7 }: Rece
     for (const entry of Array.isArray(stored) ? (stored as unknown[]) : []) {
       const { location, title, openedAt } = (entry ?? {}) as Record<string, unknown>
       if (isLocation(location) && !known.has(location))
-        known.set(location, { location, title: text(title), openedAt: text(openedAt) })
+        known.set(location, { location, title: toText(title), openedAt: toText(openedAt) })
     }
     entries = [...known.values()].slice(0, limit)
     tell()
@@ -47,7 +47,7 @@ export function createRecentProjectsService({ repository, now, limit = 7 }: Rece
 
   async function remember({ location, title = '' }: { readonly location: string; readonly title?: string }) {
     if (!isLocation(location)) return snapshot()
-    const entry = { location, title: text(title), openedAt: now() }
+    const entry = { location, title: toText(title), openedAt: now() }
     entries = [entry, ...entries.filter((other) => other.location !== location)].slice(0, limit)
     const list = entries
     await saves.run(() => repository.save(list))

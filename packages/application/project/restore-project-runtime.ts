@@ -17,7 +17,7 @@ export interface RestoreContext {
 /** One owner of running things: sources of a kind of material, or a scene. Its name is what the operator reads. */
 export interface RestoreBlock {
   readonly name: string
-  restore(project: ProjectDocument, context: RestoreContext): Promise<unknown> | unknown
+  restore(project: ProjectDocument, context: RestoreContext): unknown
 }
 
 export interface RestoreProjectRuntimeOptions {

@@ -82,7 +82,7 @@ export function createProjectShellReadModel({ service, recentProjects }: Project
     const generation = state.generation + (opensAnother(event) ? 1 : 0)
     const activated = event.type === 'project-shell.activated.v1'
     if (activated) lastActivation = event.sessionGeneration
-    const { catalog, materials = [] } = project.workspace ?? {}
+    const { catalog, materials } = project.workspace
     const compactMaterialIds = materials.filter(({ settings }) => settings.compact === true).map(({ id }) => id)
     change({
       status: 'ready',

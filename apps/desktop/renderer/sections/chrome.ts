@@ -1,0 +1,55 @@
+import { createAppTooltipController, type AppTooltipController } from '../toolkit/app-tooltip.ts'
+import { installEditableValueWheel } from '../toolkit/editable-value-wheel.ts'
+import { getStudioWorkspaceNavigation, type StudioWorkspaceNavigation } from '../toolkit/studio-workspace-navigation.ts'
+import { installBrandControl } from '../window/brand-control.ts'
+import { showCameraCutout, type CameraCutout } from '../window/camera-cutout.ts'
+import type { PageRoot, PageSection } from '../page-root.ts'
+
+declare module '../page-root.ts' {
+  interface PageServices {
+    tooltip: AppTooltipController
+    workspaceNavigation: StudioWorkspaceNavigation
+  }
+}
+
+const TAB_COLOURS = ['#f45f68', '#42df87', '#ad54e6', '#ffe06c', '#5bcbe0', '#f39b45']
+const LATER_TAB_COLOUR = '#7b2de2'
+
+function prepareTitleBar({ document, window, bridge }: PageRoot): void {
+  const { nativeTitleBarHidden, subscribeCameraCutout } = bridge.windowControls
+  document.documentElement.dataset.nativeTitleBarHidden = String(nativeTitleBarHidden)
+  if (!nativeTitleBarHidden) return
+  const frame = document.querySelector<HTMLElement>('[data-approved-skin-frame]')
+  const stop = subscribeCameraCutout((cutout: CameraCutout | null) => frame && showCameraCutout(frame, cutout))
+  window.addEventListener('pagehide', stop, { once: true })
+}
+
+/** Titles are built from these labels, whatever the elements show later. */
+function rememberHealthLabels({ document }: PageRoot): void {
+  for (const item of document.querySelectorAll<HTMLElement>('.header-health-item'))
+    item.dataset.lyrHealthLabel = (item.textContent ?? '').replace(/\s+/g, ' ').trim()
+}
+
+function colourPageTabs({ document }: PageRoot): void {
+  document.querySelectorAll<HTMLElement>('.material-pages button').forEach((tab, index) => {
+    tab.classList.add('material-page-tab')
+    tab.style.setProperty('--lyr-page-color', TAB_COLOURS[index] ?? LATER_TAB_COLOUR)
+  })
+}
+
+export const chromeSection: PageSection = {
+  name: 'chrome',
+  steps: {
+    1(root) {
+      const tooltip = root.provide('tooltip', createAppTooltipController(root))
+      root.atShutdown('interface', 1, () => tooltip.dispose())
+    },
+    2: prepareTitleBar,
+    3: (root) => root.atShutdown('wheel-controls', 1, installEditableValueWheel(root.document)),
+    4: (root) => root.provide('workspaceNavigation', getStudioWorkspaceNavigation(root.document)),
+    5: ({ document }) => (document.body.inert = true),
+    8: rememberHealthLabels,
+    9: colourPageTabs,
+    10: (root) => root.atShutdown('logo-pointer', 1, installBrandControl(root.window, root.bridge.windowControls)),
+  },
+}

@@ -1,0 +1,8 @@
+import type { PageSection } from '../page-root.ts'
+import { chromeSection } from './chrome.ts'
+import { lifecycleSection } from './lifecycle.ts'
+import { preferencesSection } from './preferences.ts'
+import { projectSection } from './project.ts'
+
+/** Every domain's share of the page. A new domain is a new file and a line here. */
+export const PAGE_SECTIONS: readonly PageSection[] = [chromeSection, preferencesSection, projectSection, lifecycleSection]

@@ -1,0 +1,61 @@
+import { createShutdownSequence } from '#application/core/shutdown-sequence.ts'
+import { PAGE_SHUTDOWN_STEPS } from '../page-plan.ts'
+import type { PageRoot, PageSection } from '../page-root.ts'
+import { cancelStudioDialogs } from '../toolkit/studio-dialog.ts'
+
+declare module '../page-root.ts' {
+  interface PageServices {
+    /** Set once the main process asked this page to prepare for its end. */
+    closing: { requested: boolean }
+  }
+}
+
+interface CloseRequest {
+  readonly token: string
+}
+
+function installClosing(root: PageRoot): void {
+  const { lifecycle } = root.bridge
+  const closing = root.provide('closing', { requested: false })
+  const sequence = createShutdownSequence({
+    steps: PAGE_SHUTDOWN_STEPS.map((name) => ({ name, run: () => root.runShutdown(name) })),
+    onError: (error, failure) => console.error('[LYR2 RENDERER SHUTDOWN FAILED]', failure, error),
+  })
+  root.atShutdown('midi', 1, () => (root.document.body.inert = true))
+  root.atShutdown('dialogs', 1, () => cancelStudioDialogs(root.document))
+
+  async function decide({ token }: CloseRequest): Promise<void> {
+    let approved = false
+    try {
+      approved = await root
+        .need('projectShell')
+        .requestClose({ onInteractive: () => lifecycle.completeCloseRequest({ token, pendingUser: true }) })
+    } catch (error) {
+      console.error('[LYR2 CLOSE REQUEST FAILED]', error)
+    }
+    lifecycle.completeCloseRequest({ token, approved })
+  }
+
+  async function prepareClose({ token }: CloseRequest): Promise<void> {
+    closing.requested = true
+    lifecycle.completeClose({ token, ...(await sequence.run()) })
+  }
+
+  lifecycle.subscribeCloseRequest((request: CloseRequest) => void decide(request))
+  lifecycle.subscribePrepareClose((request: CloseRequest) => void prepareClose(request))
+  root.window.addEventListener('beforeunload', (event) => {
+    if (closing.requested) void sequence.run()
+    else event.preventDefault()
+  })
+}
+
+export const lifecycleSection: PageSection = {
+  name: 'lifecycle',
+  steps: {
+    82: installClosing,
+    84: (root) => root.bridge.lifecycle.rendererReady(),
+    85(root) {
+      if (!root.need('closing').requested) root.document.body.inert = false
+    },
+  },
+}
