@@ -17,7 +17,7 @@ namespace {
 constexpr double kThumbnailWidth = 640, kThumbnailHeight = 360;
 
 struct Relay {
-  explicit Relay(bool small) : thumbnail(small), provider(small ? 3 : 8, {1, 1}) {}
+  explicit Relay(bool small) : thumbnail(small), provider(small ? 3 : 8, small ? History{1, 1} : History{2, 1}) {}
 
   void copy(const Region& source, bool topDown) {
     const std::array<uint64_t, 6> look = {source.frame.identity(), source.x, source.y, source.width, source.height, topDown};

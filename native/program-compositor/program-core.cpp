@@ -25,7 +25,8 @@ struct ProgramCore::Stage {
 
   /** Takes what is new and tells whether there is everything to paint a frame. */
   bool refresh(int64_t time) {
-    const unsigned behind = configuration.everyPicture ? kMaxHistory : 1;
+    // Starts with the newest picture, then lets itself fall one behind, so that trembling clocks neither skip nor repeat.
+    const unsigned behind = !frame ? 0 : configuration.everyPicture ? kMaxHistory : 1;
     if (FrameLease newer = picture.acquire(frame.generation(), behind)) frame = std::move(newer);
     if (configuration.overlay.empty()) return bool(frame);
     if (!overlayFrame || configuration.liveOverlay)

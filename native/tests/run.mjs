@@ -15,5 +15,5 @@ for (const sanitizers of ['address,undefined', 'thread']) {
   run('cmake', '-S', native, '-B', folder, `-DLYR_SANITIZE=${sanitizers}`, '--log-level=WARNING')
   run('cmake', '--build', folder, '--parallel', '4', '--', '--quiet')
   console.log(`Sanitizers: ${sanitizers}`)
-  run(join(folder, 'frame_tests'))
+  for (const test of ['pool_test', 'core_test']) run(join(folder, test))
 }

@@ -1,0 +1,208 @@
+// The program core under a driver that changes its mind all the time, and under sources and readers with clocks of their own.
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <random>
+#include <thread>
+#include <vector>
+
+#include "check.h"
+#include "pool/frame-pool.h"
+#include "program-compositor/program-core.h"
+
+using namespace lyr;
+
+namespace {
+
+constexpr uint32_t kWidth = 64, kHeight = 36;
+
+void show(FrameProvider& provider, uint32_t colour) {
+  FrameDraft draft = provider.begin(kWidth, kHeight);
+  CHECK(draft);
+  for (uint32_t y = 0; y < kHeight; ++y) std::fill_n(reinterpret_cast<uint32_t*>(draft.row(y)), kWidth, 0xff000000 | colour);
+  provider.publish(std::move(draft), {.opaque = true});
+}
+
+uint32_t colourOf(const FrameLease& picture) { return *reinterpret_cast<const uint32_t*>(picture.row(7)) & 0xffffff; }
+
+Configuration showing(const FrameProvider& provider, uint64_t token) {
+  Configuration configuration;
+  configuration.picture = provider.handle();
+  configuration.width = kWidth;
+  configuration.height = kHeight;
+  configuration.token = configuration.transaction = token;
+  return configuration;
+}
+
+template <class Condition>
+void waitUntil(Condition condition) {
+  for (int i = 0; !condition(); ++i) {
+    CHECK(i < 5000);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+}
+
+/** What the driver does: waits for the staged frame and keeps its pixels. */
+uint64_t reserveStaged(ProgramCore& core, uint64_t token, uint32_t* colour = nullptr) {
+  FrameReader staged(core.stagedHandle());
+  std::optional<uint64_t> reservation;
+  waitUntil([&] {
+    FrameLease frame = staged.newest();
+    if (!frame || core.tokenOf(frame.generation()) != token) return false;
+    if (colour) *colour = colourOf(frame);
+    reservation = core.reserve(token, frame.generation());
+    return reservation.has_value();
+  });
+  return *reservation;
+}
+
+void whatIsAcceptedShowsTheReservedPixels() {
+  FrameProvider source;
+  ProgramCore core;
+  FrameReader output(core.committedHandle());
+  for (uint64_t token = 1; token < 20; ++token) {
+    show(source, uint32_t(token));
+    core.start(showing(source, token));
+    uint32_t reserved = 0;
+    const uint64_t pixels = reserveStaged(core, token, &reserved);
+    show(source, 200 + uint32_t(token));
+    std::this_thread::sleep_for(std::chrono::milliseconds(token * 2));
+    const auto generation = core.accept(token, pixels);
+    CHECK(generation);
+    FrameLease first = output.acquire(*generation - 1, kMaxHistory);
+    CHECK(first && first.generation() == *generation && core.tokenOf(*generation) == token);
+    CHECK(colourOf(first) == reserved && reserved == token);
+    core.releaseReservation(pixels);
+    waitUntil([&] { return colourOf(output.newest()) == 200 + token; });
+  }
+  CHECK(!core.accept(77, 0) && !core.reserve(77, 1));
+}
+
+void everyPictureComesThroughOnce() {
+  FrameProvider source(8, {4, 1});
+  ProgramCore core;
+  std::atomic<bool> running = true;
+  // Sixty pictures a second by a clock that trembles around the core's own beat: the worst place to be read at.
+  std::thread producer([&] {
+    std::minstd_rand random(7);
+    for (int64_t beat = nowMicroseconds() * 60 / 1'000'000 + 2, number = 1; running; ++beat, ++number) {
+      const int64_t due = beat * 1'000'000 / 60 + int64_t(random() % 6000) - 3000;
+      std::this_thread::sleep_for(std::chrono::microseconds(std::max<int64_t>(0, due - nowMicroseconds())));
+      show(source, uint32_t(number));
+    }
+  });
+  core.start(showing(source, 1));
+  core.accept(1, 0);
+  FrameReader output(core.committedHandle());
+  uint64_t last = 0;
+  uint32_t number = 0;
+  int twice = 0, missed = 0;
+  for (int frames = 0; frames < 180; ++frames) {
+    CHECK(output.wait(last, 1'000'000));
+    FrameLease frame = output.acquire(last, kMaxHistory);
+    const uint32_t next = colourOf(frame);
+    CHECK(next >= number);
+    if (frames > 30) {
+      twice += next == number;
+      missed += next > number + 1;
+    }
+    number = next;
+    last = frame.generation();
+  }
+  running = false;
+  producer.join();
+  std::printf("core: of 150 pictures %d came twice and %d were missed\n", twice, missed);
+  // Once each is the rule; a machine that is busy with other things may stumble.
+  CHECK(twice + missed <= 6);
+}
+
+void aChangedOverlayNeverDisturbsATransition() {
+  FrameProvider dark, light, overlay;
+  show(dark, 0x000000);
+  show(light, 0xc8c8c8);
+  ProgramCore core;
+  core.start(showing(dark, 1));
+  core.accept(1, 0);
+  waitUntil([&] { return core.hasFrame(); });
+  Configuration next = showing(light, 2);
+  next.transition = Transition::dissolve;
+  next.durationMs = 500;
+  core.start(next);
+  const uint64_t pixels = reserveStaged(core, 2);
+  CHECK(core.acceptTransition(2));
+  core.releaseReservation(pixels);
+
+  FrameReader output(core.committedHandle());
+  FrameDraft nothing = overlay.begin(kWidth, kHeight);
+  for (uint32_t y = 0; y < kHeight; ++y) std::fill_n(reinterpret_cast<uint32_t*>(nothing.row(y)), kWidth, 0);
+  overlay.publish(std::move(nothing));
+  uint64_t last = 0;
+  uint32_t shade = 0;
+  for (uint64_t token = 3; core.diagnostics().transitionActive; ++token) {
+    next.token = token;
+    next.overlay = token % 2 ? overlay.handle() : "";
+    core.start(next);
+    core.accept(token, 0);
+    if (!output.wait(last, 1'000'000)) continue;
+    FrameLease frame = output.acquire(last, kMaxHistory);
+    last = frame.generation();
+    const uint32_t now = colourOf(frame) & 255;
+    CHECK(now >= shade && now <= shade + 80);
+    shade = now;
+  }
+  waitUntil([&] { return colourOf(output.newest()) == 0xc8c8c8; });
+}
+
+void aRestlessDriver() {
+  FrameProvider sources[3];
+  for (uint32_t i = 0; i < 3; ++i) show(sources[i], i);
+  ProgramCore core;
+  std::atomic<bool> running = true;
+  std::vector<std::thread> readers;
+  for (int i = 0; i < 2; ++i)
+    readers.emplace_back([&] {
+      FrameReader output(core.committedHandle());
+      uint64_t last = 0;
+      while (running) {
+        if (!output.wait(last, 50'000)) continue;
+        FrameLease frame = output.acquire(last, kMaxHistory);
+        if (!frame) continue;
+        CHECK(frame.generation() > last);
+        last = frame.generation();
+      }
+    });
+  std::minstd_rand random(3);
+  std::vector<uint64_t> reservations;
+  for (uint64_t token = 1; token < 400; ++token) {
+    Configuration configuration = showing(sources[random() % 3], token);
+    configuration.transaction = token / 3;
+    configuration.transition = Transition(random() % 10);
+    configuration.durationMs = random() % 60;
+    configuration.rate = random() % 2 ? 60 : 30;
+    configuration.width += random() % 3 * 16;
+    if (random() % 3 == 0) configuration.overlay = sources[random() % 3].handle();
+    configuration.liveOverlay = random() % 2;
+    core.start(configuration);
+    std::this_thread::sleep_for(std::chrono::milliseconds(random() % 25));
+    if (FrameLease staged = FrameReader(core.stagedHandle()).newest())
+      if (const auto kept = core.reserve(token, staged.generation())) reservations.push_back(*kept);
+    if (random() % 4 == 0) continue;
+    if (!core.acceptTransition(token)) core.accept(token, reservations.empty() ? 0 : reservations.back());
+    for (const uint64_t reservation : reservations) core.releaseReservation(reservation);
+    reservations.clear();
+  }
+  running = false;
+  for (std::thread& reader : readers) reader.join();
+  const ProgramCore::Diagnostics state = core.diagnostics();
+  CHECK(state.painted > 50 && state.dropped == 0);
+}
+
+}  // namespace
+
+int main() {
+  whatIsAcceptedShowsTheReservedPixels();
+  everyPictureComesThroughOnce();
+  aChangedOverlayNeverDisturbsATransition();
+  aRestlessDriver();
+  std::puts("core: all promises kept");
+}
