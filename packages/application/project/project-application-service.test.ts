@@ -1,0 +1,130 @@
+import { expect, test, vi } from 'vitest'
+import type { DomainEvent } from '#contracts/core/envelopes.ts'
+import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import { createEmptyProject } from '#domain/project/empty-project.ts'
+import { createProjectApplicationService, type ProjectApplicationServiceOptions } from './project-application-service.ts'
+import { createProjectStateCoordinator } from './project-state-coordinator.ts'
+
+const now = () => '2026-05-01T10:00:00.000Z'
+
+function studio(options: Partial<ProjectApplicationServiceOptions> = {}) {
+  const files = new Map<string, ProjectDocument>()
+  const missingFiles: { id: string; name: string; uri: string }[] = []
+  const coordinator = createProjectStateCoordinator({
+    now,
+    migrate: (document) => document as ProjectDocument,
+    repository: {
+      async read(location) {
+        const file = files.get(location)
+        if (!file) throw new Error('ENOENT')
+        return structuredClone(file)
+      },
+      async writeAtomic(location, document) {
+        files.set(location, document)
+        return { location, bytes: 0, revision: document.revision, missingFiles }
+      },
+    },
+  })
+  let ids = 0
+  const service = createProjectApplicationService({
+    coordinator,
+    repository: { recoverPrevious: async () => {} },
+    idFactory: () => `project-${(ids += 1)}`,
+    now,
+    ...options,
+  })
+  const events: DomainEvent[] = []
+  service.subscribe((event) => void events.push(event))
+  const told = () => events.map(({ type, reason, runtimeStatus }) => [type, reason ?? runtimeStatus].join(' '))
+  const place = (location: string) => files.set(location, createEmptyProject({ projectId: location, now, title: location }))
+  return { service, coordinator, files, missingFiles, events, told, place }
+}
+
+test('a project opened while another is still restoring takes over, and the first ends quietly', async () => {
+  const restored: string[] = []
+  const { service, events, place, coordinator } = studio({
+    restoreRuntime: async (project, { signal }) => {
+      if (project.projectId === '/slow') await new Promise((resolve) => signal.addEventListener('abort', resolve))
+      restored.push(project.projectId)
+    },
+  })
+  place('/slow')
+  place('/next')
+  const slow = service.open({ location: '/slow' })
+  await vi.waitFor(() => expect(coordinator.snapshot()?.projectId).toBe('/slow'))
+  const next = await service.open({ location: '/next' })
+  await slow
+  expect(next.projectId).toBe('/next')
+  const opened = events.filter(({ type }) => type === 'project-shell.opened.v1')
+  expect(opened.map(({ location }) => location)).toEqual(['/next'])
+  expect(events.some(({ type }) => type === 'project-shell.runtime.failed.v1')).toBe(false)
+})
+
+test('sources that fail to come back are told, and the project is open all the same', async () => {
+  const failures = [{ block: 'PDF', code: 'BUSY', message: 'Занято.' }]
+  const { service, events, told } = studio({ restoreRuntime: async () => ({ failures }) })
+  await service.create()
+  expect(told()).toEqual([
+    'project-shell.activated.v1 created',
+    'project-shell.runtime.failed.v1 degraded',
+    'project-shell.profile-warning.v1 ',
+    'project-shell.created.v1 degraded',
+  ])
+  expect(events[2]?.warning).toMatchObject({ message: 'Проект открыт. Ошибки восстановления: PDF: Занято.' })
+})
+
+test('a project has a place only once it was saved, and five missing files are named by four', async () => {
+  const { service, missingFiles, events } = studio()
+  await service.create()
+  await expect(service.save()).rejects.toThrow('PROJECT_LOCATION_REQUIRED')
+  missingFiles.push(...['a', 'b', 'c', 'd', 'e'].map((name) => ({ id: name, name, uri: '' })))
+  await service.saveAs({ location: '/show' })
+  expect(service.getCurrentLocation()).toBe('/show')
+  expect((await service.save()).revision).toBe(2)
+  expect(events.find(({ warning }) => warning)?.warning).toMatchObject({
+    message: 'Проект сохранён. Недоступные файлы не скопированы: a, b, c, d и ещё 1.',
+  })
+})
+
+test('when the recovered copy fails halfway, the project from before is back, without a file it could overwrite', async () => {
+  const { service, coordinator, place } = studio()
+  await service.create({ title: 'Сегодня' })
+  await service.saveAs({ location: '/show' })
+  place('/show')
+  const broken = createProjectApplicationService({
+    coordinator: {
+      ...coordinator,
+      async open(location) {
+        await coordinator.open(location)
+        throw new Error('half open')
+      },
+    },
+    repository: { recoverPrevious: async () => {} },
+    idFactory: () => 'id',
+    now,
+  })
+  await expect(broken.recoverPrevious({ location: '/show' })).rejects.toThrow('half open')
+  expect(coordinator.snapshot()?.title).toBe('Сегодня')
+  expect(broken.getCurrentLocation()).toBeNull()
+})
+
+test('pages are added, ordered and removed as the operator asks; the last one stays', async () => {
+  const removeCatalogPage = vi.fn(async (pageId: string) => {
+    coordinator.updateActive(({ workspace: { catalog } }) => {
+      catalog.pages = catalog.pages.filter(({ id }) => id !== pageId)
+      catalog.activePageId = 'all-materials'
+    })
+  })
+  const { service, coordinator } = studio({ removeCatalogPage })
+  const pageIds = () => coordinator.snapshot()?.workspace.catalog.pages.map(({ id }) => id)
+  await service.create()
+  service.addCatalogPage()
+  service.reorderCatalogPages({ pageId: 'page-6', targetId: 'page-2' })
+  expect(pageIds()).toEqual(['page-1', 'page-6', 'page-2', 'page-3', 'page-4', 'page-5'])
+  expect(() => service.renameCatalogPage({ pageId: 'page-6', name: '  ' })).toThrow('Введите название страницы.')
+  service.ensureCatalogOutputPage({ outputId: 'physical-1', name: 'Зал' })
+  await service.removeCatalogPage({ pageId: 'page-7' })
+  expect(removeCatalogPage).not.toHaveBeenCalled()
+  for (const pageId of ['page-6', 'page-2', 'page-3', 'page-4', 'page-5']) await service.removeCatalogPage({ pageId })
+  await expect(service.removeCatalogPage({ pageId: 'page-1' })).rejects.toMatchObject({ code: 'PROJECT_LAST_PAGE' })
+})
