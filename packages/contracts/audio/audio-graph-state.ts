@@ -39,7 +39,7 @@ export interface AudioDestination {
 export interface AudioSource {
   /** What feeds it, as "process-audio" for the sound of an application. */
   readonly sourceKind: string
-  readonly bus: SourceAudioBus
+  readonly bus: AudioBus
   /** What the owner of the sound sets. */
   readonly level: number
   readonly muted: boolean
@@ -57,4 +57,9 @@ export interface AudioSource {
 export interface AudioSourceControl {
   readonly level?: number
   readonly muted?: boolean
+}
+
+/** The part of the state that outlasts the studio's run. */
+export interface AudioProfile extends Pick<AudioGraphState, 'sourceControls' | 'streamMix' | 'buses' | 'routes'> {
+  readonly version: 2
 }
