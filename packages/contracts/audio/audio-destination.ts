@@ -87,7 +87,7 @@ export type AudioSend = ShapeOf<typeof readSend>
 /** By the control key of a source, by a source bus, or by a direction send. */
 export type AudioSends = Readonly<Record<string, AudioSend>>
 
-const isChannelList = isListOf(isWholeNumberFrom(1, 128))
+const MAX_CHANNEL = 128
 const hasLabel = isKeyOf(AUDIO_DESTINATION_LABELS)
 
 function readSends(sends: unknown): AudioSends {
@@ -96,9 +96,14 @@ function readSends(sends: unknown): AudioSends {
   return Object.fromEntries(Object.entries(sends).map(([key, send]) => [key, readSend(send)]))
 }
 
+/** One channel of a device for mono or two different ones for stereo, counted from 1. */
+export function isChannelList(channels: unknown, maxChannel: number): channels is readonly number[] {
+  const isList = isListOf(isWholeNumberFrom(1, maxChannel))(channels)
+  return isList && [1, 2].includes(channels.length) && new Set(channels).size === channels.length
+}
+
 function readChannels(channels: unknown = [1, 2]): readonly number[] {
-  const isValid = isChannelList(channels) && [1, 2].includes(channels.length) && new Set(channels).size === channels.length
-  if (!isValid) throw new Error('AUDIO_CHANNELS_INVALID')
+  if (!isChannelList(channels, MAX_CHANNEL)) throw new Error('AUDIO_CHANNELS_INVALID')
   return [...channels]
 }
 
