@@ -12,6 +12,20 @@ export interface PageSession {
   readonly operator: boolean
 }
 
+/**
+ * The browser keeps six connections to one host, and a playing element that has read ahead enough leaves its own half
+ * read: six clips on the desk would stop every other request. So elements that ask for "the rest" get a part that the
+ * browser takes at once, and ask again for more. Smaller parts would slow down the heaviest files.
+ */
+const ELEMENT_PART = 1024 * 1024
+
+function wantedRange({ headers }: IncomingMessage): string | undefined {
+  const { range, 'sec-fetch-dest': reader = '' } = headers
+  const [, start] = /^bytes=(\d+)-$/.exec(range ?? '') ?? []
+  if (start === undefined || !['video', 'audio'].includes(String(reader))) return range
+  return `bytes=${start}-${Number(start) + ELEMENT_PART - 1}`
+}
+
 /** The handlers of the media addresses, one set for each partition. Pages reach them as paths of their own origin. */
 export function createMediaSchemes() {
   const handlers = new Map<string, Handler>()
@@ -41,7 +55,8 @@ export function createMediaSchemes() {
     const gone = new AbortController()
     out.once('close', () => gone.abort())
     const headers = new Headers()
-    if (request.headers.range !== undefined) headers.set('Range', request.headers.range)
+    const range = wantedRange(request)
+    if (range !== undefined) headers.set('Range', range)
     // The server lets only the studio's own pages in. To the handlers their origin is "null", as for pages out of files.
     if (request.headers.origin !== undefined) headers.set('Origin', 'null')
     try {

@@ -111,6 +111,13 @@ describe('byte ranges', () => {
     expect((await ask('lyr-video://media/empty.mp4', { headers: { Range } })).status).toBe(416)
   })
 
+  it('gives a media element parts, so that it never holds a connection while it plays', async () => {
+    const headers = { Range: 'bytes=10-', 'Sec-Fetch-Dest': 'video' }
+    const { status, headers: given, body } = await ask('lyr-video://media/large.mov', { headers })
+    expect([status, given['content-range'], body.length]).toEqual([206, `bytes 10-${9 + 1024 ** 2}/${LARGE}`, 1024 ** 2])
+    expect((await ask('lyr-video://media/clip.mp4', { headers })).headers['content-range']).toBe('bytes 10-999/1000')
+  })
+
   it('answers a question for the head alone without reading', async () => {
     const question = { headers: { Range: 'bytes=1-' } }
     const content = await ask('lyr-video://media/clip.mp4', question)
