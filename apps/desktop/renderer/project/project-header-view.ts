@@ -1,0 +1,88 @@
+import { errorMessage } from '#contracts/core/coded-error.ts'
+import { element } from '../toolkit/element.ts'
+import { pageElement } from '../toolkit/page-element.ts'
+import { reportRuntimeError } from '../toolkit/runtime-error.ts'
+import { showStudioDialog } from '../toolkit/studio-dialog.ts'
+import type { ProjectShellActions } from './project-shell-controller.ts'
+import type { ProjectShellSnapshot, RecentProject } from './project-shell-read-model.ts'
+
+function statusText({ status, error, warning, runtimeStatus }: ProjectShellSnapshot): string {
+  if (status === 'busy') return 'Выполняется…'
+  return error?.message ?? warning?.message ?? (runtimeStatus === 'restoring' ? 'Восстановление источников…' : 'Готово')
+}
+
+/** What the header says of the open project, and its buttons. */
+export function createProjectHeaderView(document: Document) {
+  const title = pageElement(document, '#projectTitle')
+  const meta = pageElement(document, '#projectMeta')
+  const status = pageElement(document, '#projectStatus')
+  const recentList = pageElement(document, '#recentProjects')
+  const button = (id: string) => pageElement<HTMLButtonElement>(document, `#${id}`)
+  const [create, open, save, saveAs, recover] = [
+    button('projectCreate'),
+    button('projectOpen'),
+    button('projectSave'),
+    button('projectSaveAs'),
+    button('projectRecover'),
+  ]
+  const bindings = new AbortController()
+  const { signal } = bindings
+  let reported = ''
+
+  /** One problem is reported once, however many snapshots carry it. */
+  function reportProblem({ error, warning }: ProjectShellSnapshot): void {
+    const problem = error ?? warning
+    const key = problem ? `${problem.code}:${problem.message}` : ''
+    if (problem && key !== reported) {
+      reportRuntimeError(document, { source: 'project', code: problem.code, message: problem.message })
+    }
+    reported = key
+  }
+
+  function renderRecent(projects: readonly RecentProject[]): void {
+    recentList.replaceChildren(
+      ...projects.map(({ location, title: name }) =>
+        element(document, 'button', { type: 'button', title: location, 'data-location': location }, name || location),
+      ),
+    )
+  }
+
+  return {
+    render(snapshot: ProjectShellSnapshot): void {
+      const { location, revision, canSave, recentProjects } = snapshot
+      const busy = snapshot.status === 'busy'
+      reportProblem(snapshot)
+      title.textContent = snapshot.title
+      meta.textContent = location ? `${location} · ревизия ${revision}` : 'Проект ещё не сохранён'
+      status.textContent = statusText(snapshot)
+      save.disabled = !canSave || busy
+      recover.disabled = !location || busy
+      renderRecent(recentProjects)
+    },
+    bind(actions: ProjectShellActions): void {
+      create.addEventListener('click', () => void actions.create(), { signal })
+      open.addEventListener('click', () => void actions.open(), { signal })
+      save.addEventListener('click', () => void actions.save(), { signal })
+      saveAs.addEventListener('click', () => void actions.saveAs(), { signal })
+      recover.addEventListener('click', () => void actions.recover(), { signal })
+      recentList.addEventListener(
+        'click',
+        ({ target }) => {
+          const location = target instanceof Element && target.closest<HTMLElement>('[data-location]')?.dataset.location
+          if (!location) return
+          recentList.hidePopover()
+          void actions.openRecent(location)
+        },
+        { signal },
+      )
+    },
+    reportSaveError: (error: unknown) =>
+      showStudioDialog(document, {
+        title: 'Не удалось сохранить проект',
+        text: errorMessage(error),
+        notice: true,
+        acceptLabel: 'Понятно',
+      }),
+    dispose: () => bindings.abort(),
+  }
+}

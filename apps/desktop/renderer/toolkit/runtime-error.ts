@@ -1,0 +1,11 @@
+export interface RuntimeErrorDetail {
+  /** The part of the studio that failed, as the journal groups it. */
+  readonly source: string
+  readonly code?: string
+  readonly message: string
+}
+
+/** Tells the event journal of a failure that a controller has handled itself. */
+export function reportRuntimeError(document: Document, detail: RuntimeErrorDetail): void {
+  document.dispatchEvent(new CustomEvent('lyr-runtime-error', { detail }))
+}
