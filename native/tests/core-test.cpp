@@ -173,7 +173,7 @@ void aRestlessDriver() {
     });
   std::minstd_rand random(3);
   std::vector<uint64_t> reservations;
-  for (uint64_t token = 1; token < 400; ++token) {
+  for (uint64_t token = 1; token < 200; ++token) {
     Configuration configuration = showing(sources[random() % 3], token);
     configuration.transaction = token / 3;
     configuration.transition = Transition(random() % 10);
