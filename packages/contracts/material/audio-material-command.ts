@@ -53,10 +53,7 @@ const PAYLOADS = {
 const isCommandType = isKeyOf(PAYLOADS)
 
 type Payloads = typeof PAYLOADS
-interface Stamp {
-  readonly commandId: string
-  readonly createdAt: string
-}
+type Stamp = ShapeOf<typeof readStamp>
 interface CommandOf<Type extends keyof Payloads> extends Stamp {
   readonly type: Type
   readonly version: 1
@@ -64,15 +61,18 @@ interface CommandOf<Type extends keyof Payloads> extends Stamp {
 }
 export type AudioMaterialCommand = { [Type in keyof Payloads]: CommandOf<Type> }[keyof Payloads]
 
-/** Answers a copy in which every number is one, or refuses the command. */
+const readStamp = shape({
+  commandId: accept(isFilledText, refuse('Не задано commandId.')),
+  createdAt: accept(isFilledText, refuse('Не задано createdAt.')),
+})
+
+/** Answers a copy that holds the command alone, with every number as one, or refuses it. */
 export const validateAudioMaterialCommand: Read<AudioMaterialCommand> = (command) => {
   const type = ownField(command, 'type')
   if (!isCommandType(type)) throw new TypeError('Неизвестная команда AUDIO-материала.')
   if (ownField(command, 'version') !== 1) throw new TypeError(`Неверная команда ${type}.`)
-  for (const field of ['commandId', 'createdAt'])
-    if (!isFilledText(ownField(command, field))) throw new TypeError(`Не задано ${field}.`)
-  const copy = structuredClone(command) as AudioMaterialCommand
-  return { ...copy, payload: { ...copy.payload, ...PAYLOADS[type](copy.payload) } } as AudioMaterialCommand
+  const stamp = readStamp(command)
+  return { type, version: 1, ...stamp, payload: PAYLOADS[type](ownField(command, 'payload')) } as AudioMaterialCommand
 }
 
 /** The receiver tests the command; whoever makes it only writes it down. */

@@ -1,3 +1,4 @@
+import { isColour } from '../core/colour.ts'
 import { isOneOf, isText, ownField } from '../core/shape.ts'
 import { toNumber } from '../core/to-number.ts'
 import { toText } from '../core/to-text.ts'
@@ -135,7 +136,7 @@ function oneOf<const Value>(values: readonly [Value, ...Value[]]) {
 }
 
 function colour(fallback: string) {
-  return (value: unknown): string => (isText(value) && /^#[0-9a-f]{6}$/i.test(value) ? value : fallback)
+  return (value: unknown): string => (isColour(value) ? value : fallback)
 }
 
 function filledText(value: unknown, fallback: string): string {
