@@ -28,7 +28,7 @@ export type DirectionAudioDestination = (typeof DIRECTIONS)[DirectionId]['audio'
 
 export const isDirection = isOneOf(DIRECTION_IDS)
 export const isAdditionalDirection = isOneOf(ADDITIONAL_DIRECTION_IDS)
-const isStage = isOneOf(DIRECTION_STAGES)
+export const isDirectionStage = isOneOf(DIRECTION_STAGES)
 const isSourceMode = isOneOf(OUTPUT_SOURCE_MODES)
 
 export function directionName(directionId: DirectionId): string {
@@ -43,7 +43,7 @@ export function assertDirection(directionId: unknown): DirectionId {
 /** The surface on which a stage of a direction shows its material. */
 export function directionSurface(directionId: unknown, stage: unknown): DirectionSurface {
   const direction = DIRECTIONS[assertDirection(directionId)]
-  if (!isStage(stage)) throw new Error('Неизвестная область направления.')
+  if (!isDirectionStage(stage)) throw new Error('Неизвестная область направления.')
   return direction[stage]
 }
 

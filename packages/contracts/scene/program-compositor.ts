@@ -1,4 +1,5 @@
 import type { ProgramFrameOrigin } from '../frame/final-frame-metadata.ts'
+import type { OverlayLayer } from '../overlay/overlay-state.ts'
 import type { MaterialPresentation } from './scene-source.ts'
 import type { SceneTransition } from './scene-event.ts'
 
@@ -30,11 +31,6 @@ export interface StagedFrameCommit {
   finalize(): Promise<unknown>
   /** Shows the previous picture again; after a commit the same as `finalize`. */
   rollback(): Promise<unknown>
-}
-
-/** An overlay as a compositor paints it. */
-export interface OverlayLayer {
-  readonly [field: string]: unknown
 }
 
 /** Makes the program picture of one direction or of one stream stage. */

@@ -1,3 +1,4 @@
+import type { DomainEvent } from '../core/envelopes.ts'
 import type { DirectionId, DirectionStage } from '../output/directions.ts'
 import type { ScenePresentation } from './scene-source.ts'
 
@@ -34,8 +35,7 @@ export interface SceneRemoval {
   readonly clearedMaterialIds?: readonly string[]
 }
 
-interface SceneEventOf<Type extends string> {
-  readonly type: Type
+interface SceneEventOf<Type extends string> extends DomainEvent<Type> {
   /** Set once an event has left its direction. */
   readonly directionId?: DirectionId
 }

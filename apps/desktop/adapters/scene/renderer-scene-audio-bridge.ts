@@ -1,0 +1,184 @@
+import { codedError } from '#contracts/core/coded-error.ts'
+import { isFilledText, ownField } from '#contracts/core/shape.ts'
+import type { SceneActivationContext, SceneActivationPlan } from '#contracts/scene/scene-activation.ts'
+import type { PresentationChanges } from '#contracts/scene/scene-source.ts'
+import { settleOwners } from '#application/core/settle-owners.ts'
+import type { Channels, Sender, StudioWindow } from '#platform/shell.ts'
+import { isPageMainFrame } from '../lifecycle/is-page-main-frame.ts'
+
+export const SCENE_AUDIO_CHANNELS = Object.freeze({
+  transaction: 'lyr2:scene-audio:transaction',
+  acknowledge: 'lyr2:scene-audio:ack',
+  fileLoopFailed: 'lyr2:scene-audio:file-loop-failed',
+} as const)
+
+/** What the page is asked to do with the sound of one scene change. */
+export interface SceneAudioTransaction {
+  readonly token: string
+  readonly requestId: string
+  readonly phase: 'activate' | 'rollback' | 'finalize' | 'dispose' | 'file-loop'
+  readonly changes?: PresentationChanges
+  readonly context?: SceneActivationContext
+  readonly committed?: boolean
+  readonly command?: unknown
+}
+
+/** For the sound of a looping program video; whoever makes it and the page understand the rest. */
+export interface FileLoopCommand {
+  readonly sourceId: string
+}
+
+export interface RendererSceneAudioBridgeOptions {
+  readonly channels: Pick<Channels, 'on'>
+  readonly getWindow: () => StudioWindow | undefined
+  readonly timeoutMs?: number
+  readonly onFileLoopFailure?: (sourceId: string, error: Error) => void
+}
+
+const NATIVE_VIDEO_ID = /^native-video:[\da-f-]{36}$/i
+const DISPOSED = 'SCENE_AUDIO_BRIDGE_DISPOSED'
+
+/** Lets the operator page's mixer take part in scene changes: each phase goes there and is acknowledged. */
+export function createRendererSceneAudioBridge({
+  channels,
+  getWindow,
+  timeoutMs = 10_000,
+  onFileLoopFailure = () => {},
+}: RendererSceneAudioBridgeOptions) {
+  interface Request {
+    readonly token: string
+    settle(failure?: Error): void
+  }
+  const requests = new Map<string, Request>()
+  /** Token to whether the plan was committed. */
+  const plans = new Map<string, () => boolean>()
+  let closing: Promise<void> | undefined
+  let closed = false
+
+  function request(token: string, phase: SceneAudioTransaction['phase'], fields: Partial<SceneAudioTransaction> = {}) {
+    return new Promise<void>((resolve, reject) => {
+      if (closed) throw new Error(DISPOSED)
+      const window = getWindow()
+      if (!window || window.isDestroyed()) throw new Error('Окно звуковой сцены недоступно.')
+      const requestId = crypto.randomUUID()
+      const settle = (failure?: Error) => {
+        clearTimeout(timer)
+        requests.delete(requestId)
+        if (failure) reject(failure)
+        else resolve()
+      }
+      const timer = setTimeout(
+        () => settle(codedError('SCENE_AUDIO_ACTIVATION_TIMEOUT', 'Истекло время подтверждения звуковой сцены.')),
+        timeoutMs,
+      )
+      requests.set(requestId, { token, settle })
+      try {
+        window.page.send(SCENE_AUDIO_CHANNELS.transaction, { token, requestId, phase, ...fields } satisfies SceneAudioTransaction)
+      } catch (error) {
+        settle(error as Error)
+      }
+    })
+  }
+
+  function acknowledge(sender: Sender, answer: unknown): void {
+    if (!isPageMainFrame(sender, getWindow())) return
+    const pending = requests.get(String(ownField(answer, 'requestId')))
+    if (!pending || pending.token !== ownField(answer, 'token')) return
+    if (ownField(answer, 'ok') === true) return pending.settle()
+    const code = ownField(answer, 'code')
+    const message = ownField(answer, 'message')
+    pending.settle(
+      codedError(
+        isFilledText(code) ? code : 'SCENE_AUDIO_ACTIVATION_FAILED',
+        isFilledText(message) ? message : 'Звук подготовленной сцены не подтвердился.',
+      ),
+    )
+  }
+
+  function reportFileLoop(sender: Sender, notice: unknown): void {
+    const sourceId = ownField(notice, 'sourceId')
+    const message = ownField(notice, 'message')
+    if (closing || !isPageMainFrame(sender, getWindow())) return
+    if (!isFilledText(sourceId) || !NATIVE_VIDEO_ID.test(sourceId)) return
+    const text = isFilledText(message) ? message : 'Прервался звук зацикленного видео.'
+    onFileLoopFailure(sourceId, new Error(text.slice(0, 300)))
+  }
+
+  const registrations = [
+    channels.on(SCENE_AUDIO_CHANNELS.acknowledge, acknowledge),
+    channels.on(SCENE_AUDIO_CHANNELS.fileLoopFailed, reportFileLoop),
+  ]
+
+  function prepareSceneActivation(changes: PresentationChanges, context: SceneActivationContext): SceneActivationPlan {
+    if (closing) throw new Error(DISPOSED)
+    const token = crypto.randomUUID()
+    const scene = structuredClone({ changes, context })
+    let phase: 'made' | 'activating' | 'acknowledged' | 'committed' = 'made'
+
+    async function end(last: 'rollback' | 'finalize'): Promise<void> {
+      try {
+        await request(token, last)
+      } finally {
+        plans.delete(token)
+      }
+    }
+
+    return Object.freeze({
+      async activate() {
+        if (phase !== 'made') throw new Error('SCENE_AUDIO_ALREADY_ACTIVATED')
+        phase = 'activating'
+        plans.set(token, () => phase === 'committed')
+        await request(token, 'activate', scene)
+        phase = 'acknowledged'
+      },
+      /** Nothing is sent: the page switches when it is told to finish. */
+      commit<Result>(commitState: () => Result): Result {
+        if (phase !== 'acknowledged') throw new Error('SCENE_AUDIO_NOT_ACTIVATED')
+        const result = commitState()
+        if (typeof (result as { then?: unknown } | null | undefined)?.then === 'function')
+          throw new TypeError('SCENE_AUDIO_COMMIT_MUST_BE_SYNCHRONOUS')
+        phase = 'committed'
+        return result
+      },
+      async rollback() {
+        if (phase === 'committed') throw new Error('SCENE_AUDIO_ALREADY_COMMITTED')
+        if (phase !== 'made') await end('rollback')
+      },
+      async finalize() {
+        if (phase === 'made') return
+        if (phase !== 'committed') throw new Error('SCENE_AUDIO_NOT_COMMITTED')
+        await end('finalize')
+      },
+    })
+  }
+
+  async function close(): Promise<void> {
+    try {
+      await settleOwners(
+        [...plans].map(
+          ([token, isCommitted]) =>
+            () =>
+              request(token, 'dispose', { committed: isCommitted() }),
+        ),
+        'Не все звуковые сцены окна завершились штатно.',
+      )
+    } finally {
+      closed = true
+      for (const end of registrations) end()
+      for (const { settle } of [...requests.values()]) settle(new Error(DISPOSED))
+      plans.clear()
+    }
+  }
+
+  return Object.freeze({
+    prepareSceneActivation,
+    async fileLoop(command: FileLoopCommand): Promise<void> {
+      if (closing) throw new Error(DISPOSED)
+      await request(command.sourceId, 'file-loop', { command })
+    },
+    dispose: () => (closing ??= close()),
+    diagnostics: () => ({ requests: requests.size, plans: plans.size, closed }),
+  })
+}
+
+export type RendererSceneAudioBridge = ReturnType<typeof createRendererSceneAudioBridge>

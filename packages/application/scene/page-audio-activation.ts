@@ -1,0 +1,40 @@
+import type { PrepareSceneActivation, SceneActivationContext, SceneActivationPlan } from '#contracts/scene/scene-activation.ts'
+import type { PresentationChanges } from '#contracts/scene/scene-source.ts'
+import { rendererAudioRole } from '#domain/audio/renderer-audio-role.ts'
+import { createSceneActivationProjection } from './scene-activation-projection.ts'
+
+type AudioRoles = Readonly<Record<string, ReturnType<typeof rendererAudioRole>>>
+
+/** Lets the operator page's mixer take part in a scene change when the sound of the scene changes. */
+export function createPageAudioActivation(prepare: PrepareSceneActivation) {
+  let roles: AudioRoles = {}
+  let streamMode: NonNullable<SceneActivationContext['streamMode']> = 'mirror'
+
+  const rolesAfter = (changes: PresentationChanges): AudioRoles => ({
+    ...roles,
+    ...Object.fromEntries(Object.entries(changes).map(([surface, shown]) => [surface, rendererAudioRole(shown)])),
+  })
+  const activation = createSceneActivationProjection({
+    prepare,
+    project: (changes, context) => ({
+      roles: Object.entries(rolesAfter(changes))
+        .filter(([, role]) => role)
+        .sort(([a], [b]) => (a < b ? -1 : 1)),
+      streamMode: context.streamMode ?? streamMode,
+    }),
+  })
+
+  return (changes: PresentationChanges, context: SceneActivationContext): SceneActivationPlan => {
+    const plan = activation(changes, context)
+    return Object.freeze({
+      ...plan,
+      commit: <Result>(commitState: () => Result): Result =>
+        plan.commit(() => {
+          const result = commitState()
+          roles = rolesAfter(changes)
+          streamMode = context.streamMode ?? streamMode
+          return result
+        }),
+    })
+  }
+}

@@ -1,0 +1,66 @@
+import { directionSurface, MAIN_DIRECTION_ID, type DirectionId, type DirectionStage } from '#contracts/output/directions.ts'
+import type { OverlayState } from '#contracts/overlay/overlay-state.ts'
+import type { ProgramCompositor } from '#contracts/scene/program-compositor.ts'
+import type { SceneActivationContext } from '#contracts/scene/scene-activation.ts'
+import type { PresentationChanges } from '#contracts/scene/scene-source.ts'
+import type { PreviewCommit, ProgramCommit } from '#ports/scene/scene-commits.ts'
+import type { MediaSceneCommit } from './media-scene-commit.ts'
+
+export interface SceneCommitsOptions {
+  readonly directionId: DirectionId
+  readonly mediaSceneCommit: Pick<MediaSceneCommit, 'commit'>
+  /** The direction's compositor; throws while there is none. */
+  readonly getCompositor: () => ProgramCompositor
+  readonly sessionToken: () => unknown
+  /** The overlays over this direction's program, if it has any. */
+  readonly getOverlays?: () => OverlayState | undefined
+}
+
+const visibleLayers = ({ slots }: OverlayState) => slots.flatMap((layer) => (layer?.visible ? [layer] : []))
+
+/** Brings the changes of one direction's scene onto its picture and sound. */
+export function createSceneCommits({
+  directionId,
+  mediaSceneCommit,
+  getCompositor,
+  sessionToken,
+  getOverlays = () => undefined,
+}: SceneCommitsOptions) {
+  const context: SceneActivationContext = directionId === MAIN_DIRECTION_ID ? {} : { directionId }
+
+  /** Media services know every surface of the studio by a name of its own. */
+  const onOwnSurfaces = (changes: PresentationChanges): PresentationChanges =>
+    Object.fromEntries(
+      Object.entries(changes).map(([stage, shown]) => [directionSurface(directionId, stage as DirectionStage), shown]),
+    )
+
+  const previewCommit: PreviewCommit = ({ presentationChanges }, commitState) =>
+    mediaSceneCommit.commit({ changes: onOwnSurfaces(presentationChanges), context, commitState })
+
+  const programCommit: ProgramCommit = async (request, commitState) => {
+    const compositor = getCompositor()
+    const overlays = getOverlays()
+    if (overlays) await compositor.paintOverlays(visibleLayers(overlays), { revision: overlays.revision })
+    const { presentation, materialId, transition } = request
+    const metadata = { sceneRevision: request.revision, projectSession: sessionToken() ?? null, ...context }
+    const prepared = await compositor.prepare({ presentation, materialId, metadata })
+    const frame = await compositor.stageCommit(prepared, { transition })
+    const changes = onOwnSurfaces(request.presentationChanges)
+    const result = await mediaSceneCommit.commit({ frames: [frame], changes, context, commitState })
+    await paintLateOverlays(compositor)
+    return result
+  }
+
+  /** While a frame is staged the compositor holds overlays back: what was shown or hidden meanwhile follows now. */
+  async function paintLateOverlays(compositor: ProgramCompositor): Promise<void> {
+    const overlays = getOverlays()
+    if (!overlays || overlays.revision === compositor.diagnostics().overlayRevision) return
+    try {
+      await compositor.paintOverlays(visibleLayers(overlays), { revision: overlays.revision })
+    } catch (error) {
+      console.error('[LYR2 FINAL OVERLAY AFTER COMMIT FAILED]', error)
+    }
+  }
+
+  return Object.freeze({ previewCommit, programCommit })
+}

@@ -1,0 +1,51 @@
+import type { StoredScene } from '#contracts/project/project-document.ts'
+import type { ExpectedPreview, QueueVideoLoop } from '#contracts/scene/scene-command.ts'
+import type { SceneSnapshot } from '#contracts/scene/scene-event.ts'
+import { createPreviewAssignment } from './preview-assignment.ts'
+import { createSurfaceRefresh, refreshMaterial, type RefreshSurfaceOptions } from './scene-refresh.ts'
+import { removeMaterials, type SceneRemovalOptions } from './scene-removal.ts'
+import { recoverSource, restoreScene, type RestoreSceneOptions } from './scene-restore.ts'
+import { createSceneTransactions, type SceneTransactionsOptions } from './scene-transactions.ts'
+import { take } from './take.ts'
+
+export interface SceneCoordinatorOptions extends SceneTransactionsOptions, RefreshSurfaceOptions {}
+
+/**
+ * Owns Preview and Program of one direction. Every change is prepared beside the picture on air and then switched at once;
+ * assignments, takes, restorations and removals end what an earlier command still prepares.
+ */
+export function createSceneCoordinator({ readProgramVideoClock, ...options }: SceneCoordinatorOptions) {
+  const transactions = createSceneTransactions(options)
+  const assignment = createPreviewAssignment(transactions)
+  const surfaces = createSurfaceRefresh(transactions, { readProgramVideoClock })
+  const { sourceResolver } = options
+  const canRestore = (materialId: string) => sourceResolver.canRestore?.(materialId) ?? true
+
+  async function dispose(): Promise<void> {
+    transactions.close()
+    await assignment.dispose()
+    await transactions.dispose()
+  }
+
+  return Object.freeze({
+    assignPreview: assignment.assign,
+    take: (transition?: unknown, expectedPreview?: ExpectedPreview, queueVideoLoop?: QueueVideoLoop) =>
+      take(transactions, transition, expectedPreview, queueVideoLoop),
+    restore: (scene: StoredScene, restoreOptions?: RestoreSceneOptions) =>
+      restoreScene(transactions, canRestore, scene, restoreOptions),
+    recoverSource: (materialId: string) => recoverSource(transactions, materialId),
+    refreshMaterial: (materialId: string) => refreshMaterial(transactions, materialId),
+    ...surfaces,
+    removeMaterials: (materialIds: readonly string[], removal?: SceneRemovalOptions) =>
+      removeMaterials(transactions, materialIds, removal),
+    snapshot: (): SceneSnapshot => transactions.state().scene,
+    subscribe: transactions.subscribe,
+    /** Runs work that must not overlap with a change of the scene. */
+    runPresentationUpdate: transactions.run,
+    /** Leases of sources: prepared, shown, being released, not released. */
+    diagnostics: transactions.diagnostics,
+    dispose,
+  })
+}
+
+export type SceneCoordinator = ReturnType<typeof createSceneCoordinator>

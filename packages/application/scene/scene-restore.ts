@@ -1,0 +1,103 @@
+import { DIRECTION_STAGES, type DirectionStage } from '#contracts/output/directions.ts'
+import type { StoredScene } from '#contracts/project/project-document.ts'
+import type { ProgramCommittedEvent, SceneSnapshot, SurfaceRefreshedEvent } from '#contracts/scene/scene-event.ts'
+import type { SceneSourceResolver } from '#ports/scene/scene-sources.ts'
+import type { PreparedStage, SceneTransactions } from './scene-transactions.ts'
+
+export interface RestoreSceneOptions {
+  readonly signal?: AbortSignal
+}
+
+/** The field of a scene that names a surface's material. */
+const FIELDS = { preview: 'previewMaterialId', program: 'programMaterialId' } as const satisfies Record<DirectionStage, string>
+
+const unavailableIn = (stage: PreparedStage) => ('sourceError' in stage ? stage.unavailableMaterialId : undefined)
+
+/** Shows a stored scene. What is unavailable now leaves its surface empty, and the project remembers it. */
+export async function restoreScene(
+  transactions: SceneTransactions,
+  canRestore: SceneSourceResolver['canRestore'],
+  stored: StoredScene,
+  { signal }: RestoreSceneOptions = {},
+): Promise<SceneSnapshot> {
+  transactions.preempt()
+  return transactions.change(
+    'Восстановление сцены устарело.',
+    async (transaction) => {
+      const restorable = (id: string | null) => (id !== null && canRestore?.(id) !== false ? id : null)
+      const kept: StoredScene = {
+        previewMaterialId: restorable(stored.previewMaterialId),
+        programMaterialId: restorable(stored.programMaterialId),
+      }
+      const [preview, program] = await Promise.all([
+        transaction.prepare({ materialId: kept.previewMaterialId, stage: 'preview', tolerant: true }),
+        transaction.prepare({ materialId: kept.programMaterialId, stage: 'program', tolerant: true, queueVideoLoop: null }),
+      ])
+      transaction.assertCurrent()
+
+      // The project names the scene already, except for what can't come back, and for a scene that returns after a failed
+      // removal.
+      const named = transactions.projectScene()
+      const outdated = Object.values(FIELDS).filter((field) => stored[field] !== null && named?.[field] !== kept[field])
+      const unavailable = { preview: unavailableIn(preview), program: unavailableIn(program) }
+      const { scene } = await transaction.commit<ProgramCommittedEvent>({
+        scene: { previewMaterialId: preview.materialId, programMaterialId: program.materialId },
+        shown: { preview: preview.presentation, program: program.presentation },
+        unavailable,
+        ...(outdated.length > 0 && {
+          writeProject({ workspace }) {
+            for (const field of outdated) workspace.scene[field] = kept[field]
+          },
+        }),
+        event: (state) => ({
+          type: 'scene.program.committed.v1',
+          scene: state.scene,
+          previewPresentation: preview.presentation,
+          programPresentation: program.presentation,
+          restored: true,
+          unavailableMaterialIds: [...new Set(Object.values(unavailable))].filter((id) => id !== undefined),
+        }),
+      })
+      return scene
+    },
+    signal,
+  )
+}
+
+/** Brings a material back to the surfaces that were left empty because it was unavailable. */
+export async function recoverSource(transactions: SceneTransactions, materialId: string): Promise<SceneSnapshot> {
+  return transactions.change('Обновление материала устарело.', async (transaction) => {
+    const { unavailable } = transaction.before
+    const stages = DIRECTION_STAGES.filter((stage) => unavailable[stage] === materialId)
+    if (stages.length === 0) return transactions.state().scene
+
+    const shown: { [Stage in DirectionStage]?: PreparedStage['presentation'] } = {}
+    for (const stage of stages) shown[stage] = (await transaction.prepare({ materialId, stage })).presentation
+    const recovered = Object.fromEntries(stages.map((stage) => [FIELDS[stage], materialId]))
+    const others = DIRECTION_STAGES.filter((stage) => !stages.includes(stage))
+    const { scene } = await transaction.commit<ProgramCommittedEvent | SurfaceRefreshedEvent>({
+      scene: recovered,
+      shown,
+      unavailable: Object.fromEntries(others.map((stage) => [stage, unavailable[stage]])),
+      writeProject: ({ workspace }) => void Object.assign(workspace.scene, recovered),
+      event: (state) =>
+        shown.program === undefined
+          ? {
+              type: 'scene.surface.refreshed.v1',
+              scene: state.scene,
+              surface: 'preview',
+              materialId,
+              presentation: state.shown.preview,
+              recoveredMaterialId: materialId,
+            }
+          : {
+              type: 'scene.program.committed.v1',
+              scene: state.scene,
+              previewPresentation: state.shown.preview,
+              programPresentation: state.shown.program,
+              recoveredMaterialId: materialId,
+            },
+    })
+    return scene
+  })
+}

@@ -1,0 +1,345 @@
+import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { DIRECTION_STAGES, type DirectionStage } from '#contracts/output/directions.ts'
+import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import type { QueueVideoLoop } from '#contracts/scene/scene-command.ts'
+import { CUT, type SceneEvent, type SceneSnapshot, type SceneTransition } from '#contracts/scene/scene-event.ts'
+import type { ScenePresentation, SceneSource, SceneSourceRequest } from '#contracts/scene/scene-source.ts'
+import { assertPreviewSurfacePort, assertSceneSourceResolver } from '#ports/core/port-checks.ts'
+import type { PreviewCommit, ProgramCommit } from '#ports/scene/scene-commits.ts'
+import type { PreviewSurfacePort, SceneSourceResolver } from '#ports/scene/scene-sources.ts'
+import { createOperationBoundary } from '../core/operation-boundary.ts'
+import { publishEvent } from '../core/publish-event.ts'
+import { createSerialQueue } from '../core/serial-queue.ts'
+import { createPreparedSceneResources } from './prepared-scene-resources.ts'
+import { describeSceneFailure, sceneError } from './scene-failure.ts'
+import type { SceneProject } from './scene-project.ts'
+import { isCancelledSceneSource, unavailableSceneSource, type UnavailableSceneSource } from './source-availability.ts'
+
+export interface SceneTransactionsOptions {
+  readonly sourceResolver: SceneSourceResolver
+  readonly previewSurface: PreviewSurfacePort
+  readonly projectCoordinator: SceneProject
+  /** Shows a changed Program. Without it only the state changes. */
+  readonly programCommit?: ProgramCommit | undefined
+  /** The same for changes that leave Program alone. */
+  readonly previewCommit?: PreviewCommit | undefined
+  /** Limit of each source and of each surface. */
+  readonly sourceTimeoutMs?: number
+  /** Lets whoever prepares a picture for this direction give up as well. */
+  readonly cancelPreparation?: (error: unknown) => void
+}
+
+type ShownPresentations = Readonly<Record<DirectionStage, ScenePresentation | null>>
+type StageMaterials = Readonly<Partial<Record<DirectionStage, string>>>
+
+/** What a direction's surfaces show. */
+export interface SceneState {
+  readonly scene: SceneSnapshot
+  readonly shown: ShownPresentations
+  /** Materials that the project names but that could not be restored; any later change of the scene forgets them. */
+  readonly unavailable: StageMaterials
+}
+
+export interface StageRequest {
+  readonly materialId: string | null
+  readonly stage: DirectionStage
+  /** Where the material stands now, when that is another surface. */
+  readonly from?: DirectionStage
+  /** An unavailable source then leaves the surface empty; a cancelled one still ends the change. */
+  readonly tolerant?: boolean
+  /** Absent keeps the loop that runs on Program; null ends it. */
+  readonly queueVideoLoop?: QueueVideoLoop | null | undefined
+  readonly programVideoClock?: unknown
+}
+
+export type PreparedStage =
+  { readonly materialId: string | null; readonly presentation: ScenePresentation | null } | UnavailableSceneSource
+
+/** A prepared change of the scene. What it does not name stays. */
+export interface SceneChange<Event extends SceneEvent> {
+  readonly scene?: Partial<Omit<SceneSnapshot, 'revision'>>
+  readonly shown: Partial<ShownPresentations>
+  readonly unavailable?: StageMaterials
+  readonly transition?: SceneTransition | null | undefined
+  /** The first effect: when the project refuses, nothing has changed. */
+  readonly writeProject?: (document: ProjectDocument) => void
+  readonly event: (state: SceneState) => Event
+  readonly isTake?: boolean
+}
+
+export interface SceneTransaction {
+  /** The scene before the change. */
+  readonly before: SceneState
+  readonly revision: number
+  /** Makes a material ready for a surface. */
+  prepare(request: StageRequest): Promise<PreparedStage>
+  /** The same for a source that is there already. */
+  show(source: SceneSource, stage: DirectionStage): Promise<ScenePresentation>
+  /** To be asked after waits that nothing else guards. */
+  assertCurrent(): void
+  /** Switches picture, sound, project and scene together, and answers the event that tells of it. */
+  commit<Event extends SceneEvent>(change: SceneChange<Event>): Promise<Event>
+}
+
+const SUPERSEDED = 'SCENE_OPERATION_SUPERSEDED'
+const EMPTY_STAGE: PreparedStage = Object.freeze({ materialId: null, presentation: null })
+const NOTHING_SHOWN: ShownPresentations = Object.freeze({ preview: null, program: null })
+const EMPTY_SCENE = Object.freeze({ revision: 0, previewMaterialId: null, programMaterialId: null })
+
+/**
+ * The one place in which a direction's scene changes: one change at a time, prepared while the old picture stays, and
+ * committed in a single synchronous step. A change that fails, comes late or belongs to a closed project leaves no trace.
+ */
+export function createSceneTransactions({
+  sourceResolver,
+  previewSurface,
+  projectCoordinator: project,
+  programCommit,
+  previewCommit,
+  sourceTimeoutMs = 20_000,
+  cancelPreparation = () => {},
+}: SceneTransactionsOptions) {
+  assertSceneSourceResolver(sourceResolver)
+  assertPreviewSurfacePort(previewSurface)
+  if (typeof project?.updateActive !== 'function') throw new TypeError('Нужен ProjectStateCoordinator.')
+
+  let state: SceneState = { scene: EMPTY_SCENE, shown: NOTHING_SHOWN, unavailable: {} }
+  /** The project that the state belongs to. */
+  let stateSession = project.sessionToken()
+  /** Names the change that may still commit. */
+  let generation = 0
+  let disposed = false
+  const changes = createSerialQueue()
+  const subscribers = new Set<(event: SceneEvent) => unknown>()
+  const boundary = createOperationBoundary({
+    timeoutMs: sourceTimeoutMs,
+    onError: (error) => console.error('[LYR2 LATE SCENE SOURCE RELEASE FAILED]', error),
+  })
+  const resources = createPreparedSceneResources<DirectionStage>({
+    onError: (error) => console.error('[LYR2 SCENE SOURCE RELEASE FAILED]', error),
+  })
+
+  function assertOpen(): void {
+    if (disposed) throw sceneError('SCENE_DISPOSED', 'Работа со сценой завершена.')
+  }
+
+  function assertSession(session: unknown): void {
+    assertOpen()
+    if (session === project.sessionToken()) return
+    resources.discardStaged()
+    throw sceneError('SCENE_PROJECT_REPLACED', 'Проект изменился во время подготовки сцены.')
+  }
+
+  /** A newer command of the operator ends what still waits for a source or a picture. */
+  function preempt(): void {
+    assertOpen()
+    const error = sceneError(SUPERSEDED, 'Оператор выбрал другую команду.')
+    boundary.cancelPending(error, { preemptibleOnly: true })
+    cancelPreparation(error)
+  }
+
+  async function run<Result>(task: () => Promise<Result> | Result): Promise<Result> {
+    assertOpen()
+    const session = project.sessionToken()
+    return changes.run(() => {
+      assertSession(session)
+      return task()
+    })
+  }
+
+  /** Runs one change when its turn comes. If it fails, everything it prepared is released. */
+  function change<Result>(
+    staleMessage: string,
+    work: (transaction: SceneTransaction) => Promise<Result>,
+    signal?: AbortSignal,
+  ): Promise<Result> {
+    return run(async () => {
+      signal?.throwIfAborted()
+      generation += 1
+      const own = generation
+      resources.begin(own)
+      try {
+        return await work(createTransaction(own, staleMessage, signal))
+      } catch (error) {
+        await discard(own, error)
+        throw error
+      }
+    })
+  }
+
+  async function discard(own: number, error: unknown): Promise<void> {
+    // A hook that gave up must not commit afterwards.
+    if (generation === own) generation += 1
+    const released = resources.discard(own)
+    // The command that superseded this one is waiting for its turn.
+    if (errorCode(error) !== SUPERSEDED) await released
+  }
+
+  function resolve(materialId: string, request: SceneSourceRequest, { preemptible }: { readonly preemptible: boolean }) {
+    return boundary.run<SceneSource>(({ signal }) => sourceResolver.resolve(materialId, { ...request, signal }), {
+      code: 'SCENE_SOURCE_TIMEOUT',
+      message: `Источник материала «${materialId}» не ответил вовремя.`,
+      onLateValue: (source) => source?.resourceLease?.release(),
+      preemptible,
+      ...(request.signal && { signal: request.signal }),
+    })
+  }
+
+  function createTransaction(own: number, staleMessage: string, signal: AbortSignal | undefined): SceneTransaction {
+    const session = project.sessionToken()
+    // Between the opening of a project and its restoration the surfaces still show the one before it.
+    const { scene } = state
+    const before: SceneState =
+      stateSession === session
+        ? state
+        : { scene: { ...EMPTY_SCENE, revision: scene.revision }, shown: NOTHING_SHOWN, unavailable: {} }
+    const revision = scene.revision + 1
+
+    function assertCurrent(message = staleMessage): void {
+      signal?.throwIfAborted()
+      assertSession(session)
+      if (own !== generation) throw sceneError('SCENE_CANDIDATE_STALE', message)
+    }
+
+    async function show(source: SceneSource, stage: DirectionStage): Promise<ScenePresentation> {
+      await resources.track(own, stage, source)
+      const surface = await boundary.run(() => previewSurface.prepare(source, revision, stage), {
+        code: 'SCENE_SURFACE_TIMEOUT',
+        message: `Не удалось подготовить кадр материала «${source.materialId}» вовремя.`,
+        preemptible: true,
+      })
+      return surface.presentation
+    }
+
+    function runningLoop({ materialId, stage, from = stage }: StageRequest): QueueVideoLoop | null | undefined {
+      const staysOnProgram = stage === 'program' && from === 'program' && materialId === before.scene.programMaterialId
+      return staysOnProgram ? (before.shown.program?.queueVideoLoop ?? undefined) : undefined
+    }
+
+    async function prepare(request: StageRequest): Promise<PreparedStage> {
+      const { materialId, stage, from = stage, tolerant = false, programVideoClock } = request
+      if (materialId === null) return EMPTY_STAGE
+      const queueVideoLoop = request.queueVideoLoop === undefined ? runningLoop(request) : request.queueVideoLoop
+      const isTolerable = (error: unknown) => tolerant && !isCancelledSceneSource(error)
+      const sourceRequest: SceneSourceRequest = {
+        surface: stage,
+        sourceSurface: from,
+        ...(signal && { signal }),
+        ...(queueVideoLoop !== undefined && { queueVideoLoop }),
+        ...(programVideoClock !== undefined && { programVideoClock }),
+      }
+
+      let source: SceneSource
+      try {
+        source = await resolve(materialId, sourceRequest, { preemptible: true })
+      } catch (error) {
+        if (isTolerable(error)) return unavailableSceneSource(materialId, error)
+        const details = { materialId, destination: stage }
+        throw sceneError(errorCode(error) ?? 'SCENE_SOURCE_NOT_READY', errorMessage(error), details, error)
+      }
+      try {
+        return { materialId, presentation: await show(source, stage) }
+      } catch (error) {
+        if (!isTolerable(error)) throw error
+        void resources.discardDestination(own, stage)
+        return unavailableSceneSource(materialId, error)
+      }
+    }
+
+    /** Everything here happens in one step: nobody ever sees half a change. */
+    function apply<Event extends SceneEvent>(changed: SceneChange<Event>): Event {
+      if (changed.writeProject) project.updateActive(changed.writeProject)
+      resources.commit(
+        own,
+        DIRECTION_STAGES.filter((stage) => changed.shown[stage] !== undefined),
+      )
+      generation += 1
+      stateSession = session
+      state = {
+        scene: Object.freeze({ ...before.scene, ...changed.scene, revision }),
+        shown: { ...before.shown, ...changed.shown },
+        unavailable: changed.unavailable ?? {},
+      }
+      const event = changed.event(state)
+      publish(event)
+      return structuredClone(event)
+    }
+
+    async function commit<Event extends SceneEvent>(changed: SceneChange<Event>): Promise<Event> {
+      const { shown: presentationChanges, isTake = false } = changed
+      const request = { revision, presentationChanges }
+      const commitState = (): Event => {
+        assertCurrent('Подготовленный кадр устарел.')
+        try {
+          return apply(changed)
+        } catch (error) {
+          if (isTake) publishFailure(error, 'SCENE_TAKE_COMMIT_FAILED')
+          throw error
+        }
+      }
+      const { program: presentation } = presentationChanges
+      if (presentation === undefined)
+        return previewCommit && presentationChanges.preview !== undefined ? previewCommit(request, commitState) : commitState()
+      if (!programCommit && isTake) return commitState()
+
+      const { programMaterialId: materialId } = { ...before.scene, ...changed.scene }
+      try {
+        if (!programCommit) return commitState()
+        return await programCommit({ ...request, materialId, presentation, transition: changed.transition ?? CUT }, commitState)
+      } catch (error) {
+        await discard(own, error)
+        publishFailure(error, 'SCENE_PROGRAM_COMMIT_FAILED')
+        throw error
+      }
+    }
+
+    return { before, revision, prepare, show, assertCurrent: () => assertCurrent(), commit }
+  }
+
+  const publish = (event: SceneEvent) => publishEvent(subscribers, event)
+
+  function publishFailure(error: unknown, defaultCode: string): void {
+    publish({ type: 'scene.take.failed.v1', error: describeSceneFailure(error, defaultCode) })
+  }
+
+  function close(): void {
+    if (disposed) return
+    disposed = true
+    boundary.dispose(sceneError('SCENE_DISPOSED', 'Работа со сценой завершена.'))
+    generation += 1
+    resources.discardStaged()
+  }
+
+  async function dispose(): Promise<void> {
+    close()
+    await changes.whenIdle()
+    try {
+      await resources.dispose()
+    } finally {
+      subscribers.clear()
+    }
+  }
+
+  return Object.freeze({
+    state: () => state,
+    sessionToken: () => project.sessionToken(),
+    projectScene: () => project.snapshot()?.workspace.scene ?? null,
+    assertSession,
+    preempt,
+    run,
+    change,
+    resolve,
+    /** For a source that no change took over. */
+    release: resources.release,
+    publish,
+    subscribe(listener: (event: SceneEvent) => unknown) {
+      subscribers.add(listener)
+      return () => void subscribers.delete(listener)
+    },
+    close,
+    dispose,
+    diagnostics: resources.diagnostics,
+  })
+}
+
+export type SceneTransactions = ReturnType<typeof createSceneTransactions>

@@ -1,0 +1,50 @@
+import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import type { SceneRemovalEvent } from '#contracts/scene/scene-event.ts'
+import { compositionsUsing } from '#domain/composition/compositions-using.ts'
+import { restoreCleared, type DirectionSceneRouter } from './direction-scene-router.ts'
+import type { MaterialRefresh } from './material-refresh.ts'
+import type { SceneCoordinator } from './scene-coordinator.ts'
+import type { SceneRemovalOptions } from './scene-removal.ts'
+
+export interface StudioSceneRemovalOptions {
+  readonly getProject: () => ProjectDocument | null
+  readonly mainScene: () => Pick<SceneCoordinator, 'removeMaterials'>
+  readonly directions: () => Pick<DirectionSceneRouter, 'clearMaterials'> | undefined
+  readonly refreshOneMaterial: MaterialRefresh['refreshOneMaterial']
+  /** Whoever else keeps something of materials that have left the project. */
+  readonly onRemoved?: (materials: ProjectDocument['workspace']['materials']) => unknown
+}
+
+/** Takes materials out of the scenes of all directions; a failure leaves them all as they were. */
+export function createStudioSceneRemoval({
+  getProject,
+  mainScene,
+  directions,
+  refreshOneMaterial,
+  onRemoved = () => {},
+}: StudioSceneRemovalOptions) {
+  async function removeMaterials(materialIds: readonly string[], options: SceneRemovalOptions = {}): Promise<SceneRemovalEvent> {
+    const project = getProject()
+    const compositions = options.keepMaterials ? [] : compositionsUsing(project, materialIds)
+    const cleared = (await directions()?.clearMaterials(materialIds)) ?? []
+    let event: SceneRemovalEvent
+    try {
+      event = await mainScene().removeMaterials(materialIds, options)
+    } catch (error) {
+      await restoreCleared(cleared)
+      throw error
+    }
+    if (options.keepMaterials) return event
+    await onRemoved(project?.workspace.materials.filter(({ id }) => materialIds.includes(id)) ?? [])
+    for (const compositionId of compositions) {
+      try {
+        await refreshOneMaterial(compositionId)
+      } catch (error) {
+        console.error('[LYR2 COMPOSITION REFERENCE REFRESH FAILED]', error)
+      }
+    }
+    return event
+  }
+
+  return Object.freeze({ removeMaterials })
+}

@@ -1,0 +1,63 @@
+import { isFilledText, ownField } from '#contracts/core/shape.ts'
+import { toNumber } from '#contracts/core/to-number.ts'
+import type { ExpectedPreview, QueueVideoLoop } from '#contracts/scene/scene-command.ts'
+import { CUT, type ProgramCommittedEvent, type SceneTransition } from '#contracts/scene/scene-event.ts'
+import { sceneError } from './scene-failure.ts'
+import type { SceneTransactions } from './scene-transactions.ts'
+
+/** Commands bring transitions as they are; the picture needs a type and a duration. */
+function readTransition(value: unknown): SceneTransition {
+  if (typeof value !== 'object' || value === null) return CUT
+  const type = ownField(value, 'type')
+  const durationMs = toNumber(ownField(value, 'durationMs') ?? 0)
+  return Object.freeze({
+    type: isFilledText(type) ? type : CUT.type,
+    durationMs: Number.isFinite(durationMs) ? Math.max(0, durationMs) : 0,
+  })
+}
+
+/** Swaps the surfaces: Preview goes on Program, and what was there comes back to Preview if it still can. */
+export async function take(
+  transactions: SceneTransactions,
+  transition?: unknown,
+  expectedPreview?: ExpectedPreview,
+  queueVideoLoop?: QueueVideoLoop,
+): Promise<ProgramCommittedEvent> {
+  transactions.preempt()
+  return transactions.change('Кандидат TAKE устарел.', async (transaction) => {
+    const { previewMaterialId, programMaterialId } = transaction.before.scene
+    if (
+      expectedPreview &&
+      (expectedPreview.sessionGeneration !== transactions.sessionToken() || expectedPreview.materialId !== previewMaterialId)
+    )
+      throw sceneError('SCENE_PREVIEW_CHANGED', 'Материал в Preview или открытый проект изменились.')
+    if (previewMaterialId === null && programMaterialId === null)
+      throw sceneError('SCENE_PREVIEW_EMPTY', 'Нечего переводить в Program.')
+
+    const [program, preview] = await Promise.all([
+      transaction.prepare({ materialId: previewMaterialId, stage: 'program', from: 'preview', queueVideoLoop }),
+      transaction.prepare({ materialId: programMaterialId, stage: 'preview', from: 'program', tolerant: true }),
+    ])
+    const scene = { previewMaterialId: preview.materialId, programMaterialId: program.materialId }
+    const shownAs = readTransition(transition)
+    transactions.publish({ type: 'scene.take.prepared.v1', transaction: { revision: transaction.revision, ...scene } })
+    return transaction.commit<ProgramCommittedEvent>({
+      isTake: true,
+      scene,
+      shown: { preview: preview.presentation, program: program.presentation },
+      transition: shownAs,
+      writeProject: ({ workspace }) => void Object.assign(workspace.scene, scene),
+      event: (state) => ({
+        type: 'scene.program.committed.v1',
+        scene: state.scene,
+        previewPresentation: preview.presentation,
+        programPresentation: program.presentation,
+        transition: shownAs,
+        ...('sourceError' in preview && {
+          unavailablePreviewMaterialId: preview.unavailableMaterialId,
+          outgoingSourceError: preview.sourceError,
+        }),
+      }),
+    })
+  })
+}
