@@ -21,6 +21,7 @@ const BUILD_PACKAGES = {
   make: ['make'],
   cmake: ['cmake'],
   'libmpv-dev': ['/usr/include/mpv/client.h'],
+  'libpng-dev': ['/usr/include/png.h'],
   'libx264-dev': ['/usr/include/x264.h'],
 }
 const TEST_PACKAGES = {

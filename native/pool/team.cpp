@@ -1,5 +1,7 @@
 #include "team.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <atomic>
 #include <memory>
@@ -32,7 +34,11 @@ Team& Team::shared() {
 
 Team::Team() {
   const unsigned threads = std::clamp(std::thread::hardware_concurrency() / 2, 2u, 8u);
-  for (unsigned i = 0; i < threads; ++i) std::thread([this] { work(); }).detach();
+  for (unsigned i = 0; i < threads; ++i) {
+    std::thread thread([this] { work(); });
+    pthread_setname_np(thread.native_handle(), "pictures");
+    thread.detach();
+  }
 }
 
 void Team::work() {

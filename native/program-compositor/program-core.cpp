@@ -39,32 +39,33 @@ struct ProgramCore::Stage {
     return {configuration.token, frame ? frame.identity() : 0, overlayFrame ? overlayFrame.identity() : 0};
   }
 
-  Painting painting(double zoom = 1) {
-    return {imageOf(frame),      frame.identity(),     pictureCopies, configuration.placement, true, configuration.width,
-            configuration.height, zoom};
+  Painting painting(const FrameDraft& canvas, double zoom = 1) {
+    return {imageOf(frame), frame.identity(), pictureCopies, configuration.placement, true, canvas.width(), canvas.height(), zoom};
   }
 
-  /** `lastPlate`: the core's newest, since its configurations mostly have the same overlay. */
-  void paint(FrameDraft& draft, std::shared_ptr<Plate>& lastPlate, const Change* change = nullptr, double progress = 1) {
+  /** `lastPlate`: the newest of the core, whose configurations mostly have the same overlay. */
+  void paint(FrameDraft& canvas, std::weak_ptr<Plate>& lastPlate, const Change* change = nullptr, double progress = 1) {
     Scene scene;
     std::optional<Painting> before, over;
-    const Painting picture = painting(change ? zoomAt(change->transition, progress) : 1);
-    scene.picture = &picture;
+    const Painting after = painting(canvas, change ? zoomAt(change->transition, progress) : 1);
+    scene.picture = &after;
     if (change) {
       scene.transition = change->transition;
       scene.progress = progress;
-      if (change->from && change->from->frame) scene.before = &before.emplace(change->from->painting());
+      if (change->from && change->from->frame) scene.before = &before.emplace(change->from->painting(canvas));
     }
     if (overlayFrame && configuration.liveOverlay) {
       scene.overlay = &over.emplace(imageOf(overlayFrame), overlayFrame.identity(), overlayCopies, Placement{.fit = Fit::stretch},
-                                    false, configuration.width, configuration.height);
+                                    false, canvas.width(), canvas.height());
     } else if (overlayFrame) {
       const uint64_t content = overlayFrame.identity();
-      if (!plate && lastPlate && lastPlate->fits(content, configuration.width, configuration.height)) plate = lastPlate;
-      if (!plate) plate = lastPlate = std::make_shared<Plate>(imageOf(overlayFrame), content, configuration.width, configuration.height);
+      if (!plate) plate = lastPlate.lock();
+      if (!plate || !plate->fits(content, canvas.width(), canvas.height()))
+        plate = std::make_shared<Plate>(imageOf(overlayFrame), content, canvas.width(), canvas.height());
+      lastPlate = plate;
       scene.plate = plate.get();
     }
-    paintScene(scene, draft.pixels(), draft.stride(), draft.width(), draft.height());
+    paintScene(scene, canvas.pixels(), canvas.stride(), canvas.width(), canvas.height());
   }
 
   const Configuration configuration;
@@ -100,24 +101,24 @@ std::optional<uint64_t> ProgramCore::accept(uint64_t token, uint64_t reservation
   std::lock_guard guard(lock_);
   if (!staged_ || staged_->configuration.token != token) return std::nullopt;
   std::shared_ptr<Stage> stage = std::exchange(staged_, nullptr);
-  const bool sameThing = onAir_ && onAir_->configuration.transaction == stage->configuration.transaction;
-  const auto reserved = reservations_.find(reservation);
+  FrameLease first;
   // A change within what is on air comes with the next frame, so that a running transition shows no whole picture between.
-  if (sameThing || (reserved == reservations_.end() && !stage->shown)) {
+  if (!onAir_ || onAir_->configuration.transaction != stage->configuration.transaction) {
+    if (const auto reserved = reservations_.find(reservation); reserved != reservations_.end())
+      first = reserved->second.share();
+    else if (stage->shown)
+      first = FrameReader(output_.handle(kStaged)).newest();
+  }
+  if (!first) {
     next_ = std::move(stage);
     return std::nullopt;
   }
   next_.reset();
-  const Publishing how{.channel = kCommitted, .tag = token};
-  uint64_t generation = 0;
-  if (reserved != reservations_.end())
-    generation = output_.publish(reserved->second, how);
-  else if (FrameLease staged = FrameReader(output_.handle(kStaged)).newest())
-    generation = output_.publish(staged, how);
-  remember(generation, token);
   change_.reset();
   committedLook_.reset();
   onAir_ = std::move(stage);
+  const uint64_t generation = output_.publish(first, {.channel = kCommitted, .tag = token});
+  remember(generation, token);
   return generation;
 }
 
@@ -193,9 +194,10 @@ void ProgramCore::run() {
     if (wake_.wait_for(guard, std::chrono::microseconds(time - now), [this] { return stopping_; })) return;
 
     const auto over = std::partition(stages_.begin(), stages_.end(), [](const auto& stage) { return stage.use_count() > 1; });
-    const std::vector<std::shared_ptr<Stage>> finished(over, stages_.end());
+    std::vector<std::shared_ptr<Stage>> finished(over, stages_.end());
     stages_.erase(over, stages_.end());
     guard.unlock();
+    finished.clear();
     paintCommitted(time);
     paintStaged(time);
     guard.lock();
@@ -235,6 +237,8 @@ void ProgramCore::paintCommitted(int64_t time) {
   guard.lock();
   // Somebody else went on air meanwhile: this frame would be a step back.
   if (onAir_ != stage) return;
+  if (change_) change_->started = change->started;
+  if (!changing) change_.reset();
   if (!unchanged && !draft) {
     ++dropped_;
     return;
@@ -244,10 +248,6 @@ void ProgramCore::paintCommitted(int64_t time) {
   remember(unchanged ? output_.repeat(how) : output_.publish(std::move(draft), how), how.tag);
   stage->shown = true;
   committedLook_ = changing ? std::nullopt : std::optional(stage->look());
-  if (changing)
-    change_->started = change->started;
-  else
-    change_.reset();
 }
 
 void ProgramCore::paintStaged(int64_t time) {

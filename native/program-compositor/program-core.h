@@ -119,7 +119,7 @@ class ProgramCore {
   uint64_t painted_ = 0, repeated_ = 0, dropped_ = 0, late_ = 0;
 
   /** Belongs to the painting thread. */
-  std::shared_ptr<Plate> lastPlate_;
+  std::weak_ptr<Plate> lastPlate_;
 
   std::condition_variable wake_;
   bool stopping_ = false;
