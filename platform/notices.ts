@@ -12,7 +12,10 @@ export function createNotices<Names extends { [Name in keyof Names]: (...args: n
     // A wrapper of its own: the same function may be registered twice and each registration ends alone.
     const entry = (...args: never[]) => listener(...args)
     set.add(entry)
-    return () => void set.delete(entry)
+    return () => {
+      set.delete(entry)
+      if (set.size === 0 && listeners.get(name) === set) listeners.delete(name)
+    }
   }
 
   function emit<Name extends keyof Names>(name: Name, ...args: Parameters<Names[Name]>): void {

@@ -1,4 +1,4 @@
-import { open } from 'node:fs/promises'
+import { open, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 
 const CHUNK = 256 * 1024
@@ -35,11 +35,11 @@ export async function fileBody(path: string, start: number, end: number): Promis
       async pull(controller) {
         try {
           const buffer = Buffer.allocUnsafe(Math.min(CHUNK, end - at + 1))
-          const { bytesRead } = buffer.length > 0 ? await file.read(buffer, 0, buffer.length, at) : { bytesRead: 0 }
+          const { bytesRead } = await file.read(buffer, 0, buffer.length, at)
           // A file that shrank meanwhile must not look like a whole answer.
-          if (bytesRead === 0 && at <= end) throw new Error(`${path} ended before its announced length`)
+          if (bytesRead === 0) throw new Error(`${path} ended before its announced length`)
           at += bytesRead
-          if (bytesRead > 0) controller.enqueue(buffer.subarray(0, bytesRead))
+          controller.enqueue(buffer.subarray(0, bytesRead))
           if (at > end) {
             await file.close()
             controller.close()
@@ -57,8 +57,7 @@ export async function fileBody(path: string, start: number, end: number): Promis
 
 /** A file of this machine as a response with its type and length. Fails when there is no such file. */
 export async function fetchFile(path: string): Promise<Response> {
-  const file = await open(path)
-  const status = await file.stat().finally(() => file.close())
+  const status = await stat(path)
   if (!status.isFile()) throw new Error(`${path} is not a file`)
   const headers = {
     'Content-Type': CONTENT_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream',

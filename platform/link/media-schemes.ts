@@ -59,14 +59,9 @@ export function createMediaSchemes() {
     if (range !== undefined) headers.set('Range', range)
     // The server lets only the studio's own pages in. To the handlers their origin is "null", as for pages out of files.
     if (request.headers.origin !== undefined) headers.set('Origin', 'null')
-    try {
-      const url = `${scheme}://${rest.join('/')}`
-      const method = request.method ?? 'GET'
-      await sendResponse(await handler({ url, method, headers, signal: gone.signal }), out, { headOnly: method === 'HEAD' })
-    } catch {
-      // No answer: the page sees a failed load, as the handler wants it.
-      out.destroy()
-    }
+    const url = `${scheme}://${rest.join('/')}`
+    const method = request.method ?? 'GET'
+    await sendResponse(await handler({ url, method, headers, signal: gone.signal }), out, { headOnly: method === 'HEAD' })
   }
 
   return { schemes, answer }

@@ -96,7 +96,7 @@ export function createPageConnection({ page, desk, openRoad }: PageConnectionOpt
   }
 }
 
-export function readFrame(data: Uint8Array): readonly unknown[] | undefined {
+function readFrame(data: Uint8Array): readonly unknown[] | undefined {
   try {
     const frame = decodeValue(data)
     return Array.isArray(frame) ? frame : undefined

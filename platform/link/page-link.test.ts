@@ -221,6 +221,12 @@ it('tells a page where the files lie that are dropped on it', async () => {
   }
   const expected = [50, ['hostname', '/etc/hostname'], ['hosts', '/etc/hosts']]
   await vi.waitFor(async () => expect(await page.run(() => heard)).toEqual(expected))
+  // Beside the target: the page stays what it is.
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await page.session.send('Input.dispatchDragEvent', { type, x: 50, y: 500, data })
+  }
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(await page.run(() => [location.pathname, heard.length])).toEqual(['/operator/index.html', 3])
 })
 
 describe('strangers', () => {

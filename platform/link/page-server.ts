@@ -64,7 +64,10 @@ export async function startPageServer({ pagesFolder }: { readonly pagesFolder: s
   const expected = new Map<string, PageConnection>()
   const roads = new Map<string, TakeRoad>()
 
-  const server = createServer((request, response) => void answer(request, response))
+  const server = createServer((request, response) => {
+    // Where there is no answer to give, the page sees a failed load.
+    answer(request, response).catch(() => response.destroy())
+  })
   server.on('upgrade', upgrade)
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)
@@ -100,6 +103,8 @@ export async function startPageServer({ pagesFolder }: { readonly pagesFolder: s
   }
 
   function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+    // Whoever breaks off here must not end the studio.
+    socket.on('error', () => socket.destroy())
     const { url = '' } = request
     const page = take(expected, url, LINK_ADDRESS)
     const takeRoad = take(roads, url, ROAD_ADDRESS)

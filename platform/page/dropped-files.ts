@@ -22,6 +22,12 @@ export const pathFromFile = (file: File): string => paths.get(file) ?? ''
 export function watchDroppedFiles(): void {
   Reflect.defineProperty(window, ASKED_FILES, { value: asked })
   window.addEventListener('drop', (event) => void holdBack(event), { capture: true })
+  window.addEventListener('dragover', (event) => {
+    if (event.defaultPrevented || !event.dataTransfer) return
+    // Nobody wants it here. Without this the browser would show the file in place of the studio.
+    event.preventDefault()
+    event.dataTransfer.dropEffect = 'none'
+  })
 }
 
 async function holdBack(event: DragEvent): Promise<void> {

@@ -1,5 +1,6 @@
 import { Frame, LINK_ADDRESS, PASS_NAME, type PagePass } from '../link/frames.ts'
 import { decodeValue, encodeValue } from '../link/structured-value.ts'
+import { createNotices } from '../notices.ts'
 import type { Unsubscribe } from '../shell.ts'
 
 const ENDED = 'The studio has ended.'
@@ -22,7 +23,7 @@ export interface PageLink {
 export function openPageLink(): PageLink {
   const { secret, pageArguments, environment } = takePass()
   const requests = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>()
-  const listeners = new Map<string, Set<Listener>>()
+  const notices = createNotices<Record<string, Listener>>()
   const ports = new Map<number, MessagePort>()
   const early: Uint8Array<ArrayBuffer>[] = []
   let socket: WebSocket | undefined
@@ -31,8 +32,8 @@ export function openPageLink(): PageLink {
 
   function send(frame: readonly unknown[]): void {
     const bytes = encodeValue(frame)
-    if (socket?.readyState === WebSocket.OPEN) socket.send(bytes)
-    else early.push(bytes)
+    if (!socket || socket.readyState === WebSocket.CONNECTING) early.push(bytes)
+    else socket.send(bytes)
   }
 
   function connect(): void {
@@ -53,7 +54,7 @@ export function openPageLink(): PageLink {
   function receive(data: ArrayBuffer): void {
     const buffers: ArrayBuffer[] = []
     const [kind, name, value, ids] = decodeValue(new Uint8Array(data), buffers) as readonly [number, never, unknown, number[]]
-    if (kind === Frame.Notice) notice(name, value, ids.map(openPort))
+    if (kind === Frame.Notice) notices.emit(name, value, ids.map(openPort))
     else if (kind === Frame.Answer || kind === Frame.Failure) settle(kind, name, value)
     else if (kind === Frame.PortMessage) ports.get(name)?.postMessage(value, buffers)
     else if (kind === Frame.PortOpen) ports.get(name)?.start()
@@ -69,16 +70,6 @@ export function openPageLink(): PageLink {
     requests.delete(id)
     if (kind === Frame.Answer) request?.resolve(value)
     else request?.reject(new Error(String(value)))
-  }
-
-  function notice(channel: string, payload: unknown, withPorts: readonly MessagePort[]): void {
-    for (const listener of Array.from(listeners.get(channel) ?? [])) {
-      try {
-        listener(payload, withPorts)
-      } catch (error) {
-        reportError(error)
-      }
-    }
   }
 
   /** The page gets a port of its own. What it posts there waits in the other end until that end is started. */
@@ -115,15 +106,7 @@ export function openPageLink(): PageLink {
         requests.set(id, { resolve, reject })
       }),
     send: (channel: string, payload?: unknown) => send([Frame.Notice, channel, payload]),
-    on(channel: string, listener: Listener) {
-      const own = listeners.get(channel) ?? new Set()
-      listeners.set(channel, own)
-      own.add(listener)
-      return () => {
-        own.delete(listener)
-        if (own.size === 0 && listeners.get(channel) === own) listeners.delete(channel)
-      }
-    },
+    on: notices.on,
   })
 }
 

@@ -72,7 +72,14 @@ function openRoad(id: number, road: WebSocket): void {
   const port = ports.get(id)
   ports.delete(id)
   if (!port) return road.close()
-  road.on('message', (data: Buffer) => port.message(decodeValue(data)))
+  road.on('message', (data: Buffer) => {
+    try {
+      port.message(decodeValue(data))
+    } catch {
+      // A page that sends damaged bytes is no page of the studio any more.
+      road.terminate()
+    }
+  })
   // A broken connection closes next, which says it all.
   road.on('error', () => undefined)
   road.on('close', () => {

@@ -25,7 +25,11 @@ export function createProcesses() {
         send,
         takeRoad(id, greeting, socket) {
           if (!child.connected) socket.destroy()
-          else child.send([ProcessFrame.Road, id, greeting], socket, {}, () => undefined)
+          else {
+            child.send([ProcessFrame.Road, id, greeting], socket, {}, (error) => {
+              if (error) socket.destroy()
+            })
+          }
         },
       })
 
@@ -46,7 +50,8 @@ export function createProcesses() {
         ports.closeAll()
         notices.emit('exit', code)
       }
-      child.once('exit', end)
+      // Its last messages have arrived by then.
+      child.once('close', end)
       // Not even started.
       child.once('error', () => end(null))
 
@@ -62,9 +67,5 @@ export function createProcesses() {
     },
   })
 
-  return {
-    processes,
-    processIds: () => [...running].flatMap(({ pid }) => pid ?? []),
-    dispose: () => running.forEach((utility) => utility.kill()),
-  }
+  return { processes, dispose: () => running.forEach((utility) => utility.kill()) }
 }
