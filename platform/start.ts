@@ -35,6 +35,8 @@ export interface ShellOptions {
   readonly packaged?: boolean
 }
 
+const LONGEST_TEMPORARY_PATH = 30
+
 type HostName = 'operator' | 'outputs' | 'hidden'
 
 /** The operator, the audience and the studio's silent workers never share a browser: one may end without the others. */
@@ -92,8 +94,9 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   const displays = await watchDisplays(screen.displays)
   const server = await startPageServer({ pagesFolder })
 
-  // Outside the user data: the names of sockets may not be long, and all of it ends with the run.
-  const temporary = join(tmpdir(), `lyr-studio-${createHash('sha256').update(userData).digest('hex').slice(0, 12)}`)
+  // Outside the user data: all of it ends with the run, and the names of sockets must stay short.
+  const temporaryFolders = tmpdir().length > LONGEST_TEMPORARY_PATH ? '/tmp' : tmpdir()
+  const temporary = join(temporaryFolders, `lyr-${createHash('sha256').update(userData).digest('hex').slice(0, 12)}`)
   const profileOf = (name: HostName) => join(userData, 'pages', name)
 
   function createHost(name: HostName, unseen: boolean, more: Pick<Partial<BrowserHostOptions>, 'switches' | 'grants'> = {}) {

@@ -36,19 +36,21 @@ export interface WindowFrame {
 /** A window that nobody sees: the browser keeps its size, and the window used last counts as focused. */
 export function createUnseenFrame({ browser, windowId }: HostedWindow, desk: { focused?: number }): WindowFrame {
   let changed = () => {}
+  let size: { readonly width: number; readonly height: number } | undefined
 
   return {
     id: 0,
     async read() {
       const { bounds } = await browser.send('Browser.getWindowBounds', { windowId })
       const { left = 0, top = 0, width = 0, height = 0, windowState } = bounds
-      const place = { x: left, y: top, width, height }
+      const fullScreen = windowState === 'fullscreen'
+      const place = { x: left, y: top, width, height, ...(fullScreen ? {} : size) }
       return {
         bounds: place,
         contentBounds: place,
         focused: desk.focused === windowId,
         minimized: false,
-        fullScreen: windowState === 'fullscreen',
+        fullScreen,
       }
     },
     watch(listener) {
@@ -57,6 +59,9 @@ export function createUnseenFrame({ browser, windowId }: HostedWindow, desk: { f
     async onCloseWish() {},
     async place({ x, y, width, height }) {
       await browser.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y, width, height } })
+      // The page gets all of it: tabs and address bar, which nobody sees, come on top.
+      size = { width, height }
+      await browser.send('Browser.setContentsSize', { windowId, ...size })
     },
     async setFullScreen(on) {
       await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: on ? 'fullscreen' : 'normal' } })

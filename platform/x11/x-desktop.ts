@@ -38,6 +38,8 @@ const FOCUS_LIMIT = 500
 export async function openXDesktop(x: XConnection, scaleFactor: number, display: string) {
   const { atom, readProperty, readNumbers, writeNumbers } = createXProperties(x)
   const watchers = new Map<number, () => void>()
+  const icons = new Map<number, readonly number[]>()
+  const ownIconWrites = new Map<number, number>()
   const recordings = new Map<number, () => void>()
   let appearance = () => {}
 
@@ -52,6 +54,7 @@ export async function openXDesktop(x: XConnection, scaleFactor: number, display:
   const watchEvents = (window: number, mask: number) => x.send(Request.ChangeWindowAttributes, 0, words(window, 1 << 11, mask))
 
   const rootNews = await Promise.all([atom('_NET_ACTIVE_WINDOW'), atom('_NET_CLIENT_LIST')])
+  const iconNews = await atom('_NET_WM_ICON')
   const windowNews = await Promise.all(['WM_STATE', '_NET_WM_STATE', '_NET_FRAME_EXTENTS'].map(atom))
   /** The windows that had the keyboard last, newest first. */
   let active = (await readNumbers(x.root, '_NET_ACTIVE_WINDOW')).slice(0, 1)
@@ -69,6 +72,7 @@ export async function openXDesktop(x: XConnection, scaleFactor: number, display:
       void noteActive().catch(() => undefined)
       for (const changed of watchers.values()) changed()
     } else if (window === x.root && property === rootNews[1]) appearance()
+    else if (property === iconNews) restoreIcon(window)
     else if (kind === Event.ConfigureNotify || windowNews.includes(property)) watchers.get(window)?.()
   })
 
@@ -114,6 +118,20 @@ export async function openXDesktop(x: XConnection, scaleFactor: number, display:
   async function readRim(id: number): Promise<readonly [number, number, number, number]> {
     const [left = 0, right = 0, top = 0, bottom = 0] = (await readNumbers(id, '_NET_FRAME_EXTENTS')).map(scaled)
     return [left, right, top, bottom]
+  }
+
+  async function writeIcon(id: number): Promise<void> {
+    const icon = icons.get(id)
+    if (!icon) return
+    ownIconWrites.set(id, (ownIconWrites.get(id) ?? 0) + 1)
+    await writeNumbers(id, '_NET_WM_ICON', 'CARDINAL', icon)
+  }
+
+  /** The browser puts the sign of the page there whenever it finds one. */
+  function restoreIcon(id: number): void {
+    const expected = ownIconWrites.get(id) ?? 0
+    if (expected > 0) ownIconWrites.set(id, expected - 1)
+    else void writeIcon(id).catch(() => undefined)
   }
 
   const setState = async (id: number, name: string, on: boolean) =>
@@ -181,7 +199,8 @@ export async function openXDesktop(x: XConnection, scaleFactor: number, display:
           const [red = 0, green = 0, blue = 0, alpha = 0] = rgba.subarray(index * 4, index * 4 + 4)
           return ((alpha << 24) | (red << 16) | (green << 8) | blue) >>> 0
         })
-        await writeNumbers(id, '_NET_WM_ICON', 'CARDINAL', [width, height, ...argb])
+        icons.set(id, [width, height, ...argb])
+        await writeIcon(id)
       },
       async setModalTo(parent) {
         await writeNumbers(id, 'WM_TRANSIENT_FOR', 'WINDOW', [parent.id])
@@ -194,7 +213,7 @@ export async function openXDesktop(x: XConnection, scaleFactor: number, display:
     frame,
     /** The window is gone: nothing more is told about it. */
     forget(id: number) {
-      watchers.delete(id)
+      for (const memory of [watchers, icons, ownIconWrites]) memory.delete(id)
       recordings.get(id)?.()
       recordings.delete(id)
     },

@@ -1,0 +1,37 @@
+import { execFile, spawn } from 'node:child_process'
+import { promisify } from 'node:util'
+
+const run = promisify(execFile)
+
+/** A screen that nobody sees, with a window manager, real keys and a real mouse. */
+export async function startScreen(size = '1920x1080') {
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  })
+  const number = await new Promise<string>((resolve, reject) => {
+    server.once('error', reject)
+    server.stdio[3]?.once('data', (chunk: Buffer) => resolve(chunk.toString().trim()))
+  })
+  const display = `:${number}`
+  const env = { ...process.env, DISPLAY: display }
+  const manager = spawn('openbox', [], { env, stdio: 'ignore' })
+
+  return {
+    display,
+    /** Runs a command of xdotool and gives what it says. */
+    async tool(...args: readonly string[]): Promise<string> {
+      return (await run('xdotool', args, { env })).stdout.trim()
+    },
+    async picture(path: string): Promise<void> {
+      await run('import', ['-window', 'root', path], { env })
+    },
+    async dispose(): Promise<void> {
+      manager.kill()
+      const ended = new Promise((resolve) => server.once('exit', resolve))
+      server.kill()
+      await ended
+    },
+  }
+}
+
+export type Screen = Awaited<ReturnType<typeof startScreen>>

@@ -1,0 +1,148 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { mkdir, mkdtemp, readFile, readdir, rm } from 'node:fs/promises'
+import { createServer, type AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { chromium, type Browser, type Page } from 'playwright-core'
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)))
+const START_LIMIT = 20_000
+
+export interface StudioOptions {
+  /** A folder that outlives one studio; without it each gets its own, which is removed at the end. */
+  readonly folder?: string
+  /** Address of a screen, as `startScreen` gives it. Without one the studio runs headless. */
+  readonly display?: string
+  readonly args?: readonly string[]
+  readonly environment?: Readonly<Record<string, string>>
+}
+
+/** A started studio program: what it says, and how it ends. */
+export interface StudioProcess {
+  readonly process: ChildProcess
+  readonly folder: string
+  readonly output: () => string
+  readonly exited: Promise<number | null>
+}
+
+export interface Studio extends StudioProcess {
+  /** The operator's page, for real mouse and keys. */
+  readonly page: Page
+  /** All pages of the operator's browser, dialogs among them. */
+  readonly pages: () => readonly Page[]
+  /** Waits for the page of a dialog. */
+  dialog(limit?: number): Promise<Page>
+  /** Ends the studio whatever it has to say, and removes its folder. */
+  dispose(): Promise<void>
+}
+
+export async function freePort(): Promise<number> {
+  const server = createServer()
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const { port } = server.address() as AddressInfo
+  await new Promise((resolve) => server.close(resolve))
+  return port
+}
+
+export async function until<Value>(
+  look: () => Value | Promise<Value>,
+  { limit = 5_000, what = 'It' }: { readonly limit?: number; readonly what?: string } = {},
+): Promise<NonNullable<Value>> {
+  for (const deadline = Date.now() + limit; ; await new Promise((resolve) => setTimeout(resolve, 25))) {
+    const value = await look()
+    if (value) return value
+    if (Date.now() > deadline) throw new Error(`${what} did not happen within ${limit} ms`)
+  }
+}
+
+export async function temporaryFolder(): Promise<string> {
+  return mkdtemp(join(tmpdir(), 'studio-test-'))
+}
+
+/** Starts the built studio. It keeps to its folder: settings, lock and data of other studios stay untouched. */
+export async function runStudio({ folder, display, args = [], environment = {} }: StudioOptions = {}): Promise<StudioProcess> {
+  const entry = join(root, 'build/main/entry.js')
+  if (!existsSync(entry)) throw new Error('The studio is not built: run "npm run build"')
+  const ownFolder = folder ?? (await temporaryFolder())
+  await mkdir(join(ownFolder, 't'), { recursive: true })
+  const { DISPLAY: _, ...inherited } = process.env
+  const studio = spawn(
+    process.execPath,
+    [entry, `--user-data=${join(ownFolder, 'data')}`, ...(display === undefined ? ['--headless'] : []), ...args],
+    {
+      stdio: ['ignore', 'pipe', 'pipe'],
+      env: {
+        ...inherited,
+        ...(display === undefined ? {} : { DISPLAY: display }),
+        XDG_CONFIG_HOME: join(ownFolder, 'config'),
+        TMPDIR: join(ownFolder, 't'),
+        // No session of a desktop: nothing may ask the person at this machine for a password.
+        DBUS_SESSION_BUS_ADDRESS: 'disabled:',
+        ...environment,
+      },
+    },
+  )
+  let output = ''
+  for (const stream of [studio.stdout, studio.stderr]) stream.on('data', (chunk: Buffer) => (output += chunk.toString()))
+  const exited = new Promise<number | null>((resolve) => studio.once('close', resolve))
+  return { process: studio, folder: ownFolder, output: () => output, exited }
+}
+
+/** Starts the studio and waits until the operator's page has loaded. */
+export async function startStudio(options: StudioOptions = {}): Promise<Studio> {
+  const port = await freePort()
+  const studio = await runStudio({ ...options, args: [`--remote-debugging-port=${port}`, ...(options.args ?? [])] })
+  let browser: Browser | undefined
+
+  async function dispose(): Promise<void> {
+    await browser?.close().catch(() => undefined)
+    // The second signal means it.
+    for (const signal of ['SIGTERM', 'SIGTERM'] as const) {
+      studio.process.kill(signal)
+      await Promise.race([studio.exited, new Promise((resolve) => setTimeout(resolve, 500))])
+    }
+    await studio.exited
+    if (options.folder === undefined) await rm(studio.folder, { recursive: true, force: true })
+  }
+
+  try {
+    browser = await until(
+      () => {
+        if (studio.process.exitCode !== null) throw new Error(`The studio ended:\n${studio.output()}`)
+        return chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined)
+      },
+      { limit: START_LIMIT, what: 'The start of the browser' },
+    )
+    const connected = browser
+    const pages = () => connected.contexts().flatMap((context) => context.pages())
+    const page = await until(() => pages().find((one) => one.url().includes('/operator/')), { what: 'The operator page' })
+    // The studio answers the questions of its pages itself.
+    page.on('dialog', () => undefined)
+    await page.waitForLoadState('load')
+    const dialog = (limit = 5_000) =>
+      until(() => pages().find((one) => one.url().startsWith('http://dialogs.localhost')), { limit, what: 'A dialog' })
+    return { ...studio, page, pages, dialog, dispose }
+  } catch (error) {
+    await dispose()
+    throw error
+  }
+}
+
+export interface FoundProcess {
+  readonly id: number
+  readonly command: string
+}
+
+/** Every living process whose command line names the folder. */
+export async function processesOf(folder: string): Promise<readonly FoundProcess[]> {
+  const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name)).map(Number)
+  const processes = await Promise.all(
+    ids.map(async (id) => {
+      const text = await readFile(`/proc/${id}/cmdline`, 'utf8').catch(() => '')
+      return { id, command: text.replaceAll('\0', ' ') }
+    }),
+  )
+  return processes.filter(({ command }) => command.includes(folder))
+}

@@ -1,0 +1,135 @@
+import { readdir, rm, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:net'
+import { basename, join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { listeningAddresses } from './listening-addresses.ts'
+import { startScreen, type Screen } from './screen.ts'
+import { type FoundProcess, processesOf, runStudio, startStudio, type Studio, temporaryFolder, until } from './studio.ts'
+
+const browserOf = (folder: string): Promise<FoundProcess> =>
+  until(async () => (await processesOf(folder)).find(({ command }) => command.includes('--remote-debugging-pipe')))
+
+describe('the end of a studio', () => {
+  let folder = ''
+  beforeAll(async () => void (folder = await temporaryFolder()))
+  afterAll(() => rm(folder, { recursive: true, force: true }))
+
+  test.each<[string, (studio: Studio) => unknown]>([
+    ['is killed', ({ process }) => process.kill('SIGKILL')],
+    ['loses its browser', async () => process.kill((await browserOf(folder)).id, 'SIGKILL')],
+    [
+      'is asked to quit',
+      async ({ process, page }) => {
+        process.kill('SIGTERM')
+        await page.getByRole('button', { name: 'Закрыть без сохранения' }).click()
+      },
+    ],
+  ])('ends everything it started when it %s, and the next one opens', async (_, end) => {
+    const studio = await startStudio({ folder })
+    expect(await studio.page.evaluate(() => crossOriginIsolated)).toBe(true)
+    await end(studio)
+    await studio.exited
+    await until(async () => (await processesOf(folder)).length === 0, { what: 'The end of all processes' })
+  })
+
+  test('leaves no files behind, not even those of killed runs', async () => {
+    expect(await readdir(join(folder, 't'))).toEqual([])
+    expect((await readdir('/dev/shm')).filter((name) => name.includes(basename(folder)))).toEqual([])
+  })
+})
+
+test('hears nobody but this machine, and no debugger unless it was asked to', async () => {
+  const studio = await runStudio()
+  const browser = await browserOf(studio.folder)
+  await until(async () => (await processesOf(studio.folder)).some(({ command }) => command.includes('--type=renderer')))
+  expect(await listeningAddresses([browser.id])).toEqual([])
+  const own = await listeningAddresses([studio.process.pid!])
+  expect(own).toEqual([expect.stringMatching(/^tcp 0100007F:/)])
+  studio.process.kill()
+  await studio.exited
+  await rm(studio.folder, { recursive: true, force: true })
+})
+
+describe('a studio that cannot start says why in one sentence', () => {
+  test.each<[string, (folder: string) => Promise<readonly string[]>, RegExp]>([
+    [
+      'a data folder that cannot be written',
+      async (folder) => {
+        await writeFile(join(folder, 'file'), '')
+        return [`--user-data=${join(folder, 'file/data')}`]
+      },
+      /data can't be written: .*file\/data/,
+    ],
+    [
+      'an occupied debugging port',
+      async () => {
+        const occupant = createServer().unref()
+        await new Promise<void>((resolve) => occupant.listen(0, '127.0.0.1', resolve))
+        const address = occupant.address()
+        return [`--remote-debugging-port=${typeof address === 'object' ? address?.port : ''}`]
+      },
+      /debugging port \d+ can't be used/,
+    ],
+  ])('%s', async (_, prepare, sentence) => {
+    const folder = await temporaryFolder()
+    const studio = await runStudio({ folder, args: await prepare(folder) })
+    expect(await studio.exited).toBe(1)
+    expect(studio.output()).toMatch(sentence)
+    expect(studio.output()).not.toMatch(/^\s+at /m)
+    await rm(folder, { recursive: true, force: true })
+  })
+})
+
+describe('on a screen', () => {
+  let screen: Screen
+  let studio: Studio
+  beforeAll(async () => {
+    screen = await startScreen()
+    studio = await startStudio({ display: screen.display })
+  })
+  afterAll(async () => {
+    await studio?.dispose()
+    await screen?.dispose()
+  })
+
+  test('every way out asks first, and a refusal leaves the page as it was', async () => {
+    const { page } = studio
+    await page.evaluate(() => Reflect.set(window, 'untouched', true))
+    const question = page.getByText('Закрыть ЛИР Студию?')
+    for (const key of ['ctrl+w', 'alt+F4', 'F5', 'ctrl+r']) {
+      await screen.tool('key', key)
+      await question.waitFor({ state: 'visible' })
+      await page.getByRole('button', { name: 'Отмена' }).click()
+      await question.waitFor({ state: 'hidden' })
+    }
+    expect(await page.evaluate(() => Reflect.get(window, 'untouched'))).toBe(true)
+  })
+
+  test('the close button of a frozen window brings the question to the operator', async () => {
+    const { page } = studio
+    page.evaluate(() => {
+      for (const end = Date.now() + 12_000; Date.now() < end;);
+    })
+    await screen.tool('key', 'alt+F4')
+    const dialog = await studio.dialog(15_000)
+    await dialog.getByText('Окно Студии не отвечает.').waitFor()
+    await dialog.getByRole('button', { name: 'Отмена' }).click()
+    await until(() => dialog.isClosed())
+    await page.getByText('Закрыть ЛИР Студию?').waitFor()
+    await page.getByRole('button', { name: 'Отмена' }).click()
+  })
+
+  test('a second launch ends at once and raises the first', async () => {
+    const window = await screen.tool('getactivewindow')
+    await screen.tool('windowminimize', '--sync', window)
+    const second = await runStudio({ folder: studio.folder, display: screen.display })
+    expect(await second.exited).toBe(0)
+    expect(await until(() => screen.tool('getactivewindow').catch(() => ''))).toBe(window)
+  })
+
+  test('keys of the browser open nothing', async () => {
+    for (const key of ['ctrl+n', 'ctrl+t', 'ctrl+shift+n', 'ctrl+o']) await screen.tool('key', key)
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    expect(studio.pages()).toHaveLength(1)
+  })
+})
