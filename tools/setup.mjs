@@ -14,7 +14,7 @@ const RUN_PACKAGES = {
   chromium: ['chromium', 'chromium-browser', 'google-chrome'],
   ffmpeg: ['ffmpeg'],
   'pulseaudio-utils': ['pactl'],
-  'x11-xserver-utils': ['xrandr'],
+  'libsecret-tools': ['secret-tool'],
 }
 const BUILD_PACKAGES = {
   'g++': ['g++'],
@@ -30,6 +30,8 @@ const TEST_PACKAGES = {
   xdotool: ['xdotool'],
   pulseaudio: ['pulseaudio'],
   imagemagick: ['convert'],
+  'gnome-keyring': ['gnome-keyring-daemon'],
+  dbus: ['dbus-run-session'],
 }
 
 function there(probe) {

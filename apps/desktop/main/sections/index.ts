@@ -1,7 +1,8 @@
 import type { MainSection } from '../root.ts'
+import { permissionsSection } from './permissions.ts'
 import { projectShellSection } from './project-shell.ts'
 import { projectSection } from './project.ts'
 import { windowSection } from './window.ts'
 
 /** Every domain's share of the plan. A new domain is a new file and a line here. */
-export const SECTIONS: readonly MainSection[] = [projectSection, projectShellSection, windowSection]
+export const SECTIONS: readonly MainSection[] = [projectSection, projectShellSection, permissionsSection, windowSection]

@@ -74,6 +74,11 @@ function installPageRules(root: Root): void {
   window.page.on('will-prevent-unload', () =>
     console.warn('[LYR2 PAGE RELOAD BLOCKED] Use the application restart so source cleanup can finish.'),
   )
+  // A page or browser that ended takes nothing with it: the project and what is on air live here.
+  window.page.on('render-process-gone', () => {
+    if (root.need('lifecycle').closing) return
+    window.page.reload().catch((error: unknown) => console.error('[LYR2 PAGE RESTART FAILED]', error))
+  })
   window.page.on('console-message', ({ text }) => {
     if (text.includes('[LYR2')) console.error(text)
   })

@@ -1,8 +1,15 @@
 import type { PageSection } from '../page-root.ts'
 import { chromeSection } from './chrome.ts'
 import { lifecycleSection } from './lifecycle.ts'
+import { permissionsSection } from './permissions.ts'
 import { preferencesSection } from './preferences.ts'
 import { projectSection } from './project.ts'
 
 /** Every domain's share of the page. A new domain is a new file and a line here. */
-export const PAGE_SECTIONS: readonly PageSection[] = [chromeSection, preferencesSection, projectSection, lifecycleSection]
+export const PAGE_SECTIONS: readonly PageSection[] = [
+  chromeSection,
+  preferencesSection,
+  projectSection,
+  lifecycleSection,
+  permissionsSection,
+]
