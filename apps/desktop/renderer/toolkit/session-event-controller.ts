@@ -176,7 +176,11 @@ export function createSessionEventController({ window, bridge, limit = 1000 }: S
   const { signal } = listeners
   window.addEventListener(
     'error',
-    (event) => push({ level: 'error', type: 'renderer.error', message: event.message || 'Ошибка интерфейса' }),
+    // The event's own text begins with words of the browser; the error says it in ours.
+    ({ error, message }) => {
+      const text = (error as Error | null)?.message || message || 'Ошибка интерфейса'
+      push({ level: 'error', type: 'renderer.error', message: text })
+    },
     { signal },
   )
   window.addEventListener(
