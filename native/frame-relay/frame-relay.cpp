@@ -83,7 +83,8 @@ class RelayInstance : public Napi::ObjectWrap<RelayInstance> {
       const auto source = std::make_shared<Region>(regionOf(request.Get("textureInfo")));
       if (relay_->busy.exchange(true)) throw CodedError("FRAME_RELAY_ADMISSION_REJECTED");
       return inBackground(info.Env(), [relay = relay_, source, upright] {
-        const std::unique_ptr<std::atomic<bool>, void (*)(std::atomic<bool>*)> admitted(&relay->busy, [](auto* busy) { *busy = false; });
+        const auto done = [](std::atomic<bool>* busy) { *busy = false; };
+        const std::unique_ptr<std::atomic<bool>, decltype(done)> admitted(&relay->busy, done);
         relay->copy(*source, upright);
         return [](Napi::Env env) { return env.Undefined(); };
       });

@@ -85,6 +85,26 @@ void sample(uint32_t* target, size_t count, const uint8_t* source, size_t stride
   }
 }
 
+void stretch(uint32_t* target, size_t count, const uint32_t* source, Fixed u, Fixed du) {
+  size_t i = 0;
+#ifdef __AVX2__
+  // Two pixels a turn, each from two neighbours that lie side by side.
+  const __m256i half = _mm256_set1_epi16(128);
+  const auto neighbours = [&](Fixed at) { return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(source + (at >> 32))); };
+  const auto shares = [&](Fixed at) { return _mm_load_si128(reinterpret_cast<const __m128i*>(neighbourShares[at >> 24 & 255])); };
+  for (; i + 2 <= count; i += 2, u += 2 * du) {
+    const __m256i channels = _mm256_cvtepu8_epi16(_mm_unpacklo_epi64(neighbours(u), neighbours(u + du)));
+    const __m256i products = _mm256_mullo_epi16(channels, _mm256_set_m128i(shares(u + du), shares(u)));
+    const __m256i sums = _mm256_add_epi16(_mm256_add_epi16(products, _mm256_srli_si256(products, 8)), half);
+    const __m256i pixels = _mm256_packus_epi16(_mm256_srli_epi16(sums, 8), half);
+    target[i] = uint32_t(_mm256_cvtsi256_si32(pixels));
+    target[i + 1] = uint32_t(_mm256_extract_epi32(pixels, 4));
+  }
+#endif
+  for (; i < count; ++i, u += du)
+    target[i] = gather(between(spread(source[u >> 32]), spread(source[(u >> 32) + 1]), u >> 24 & 255));
+}
+
 void halve(uint32_t* target, const uint32_t* upper, const uint32_t* lower, size_t count) {
   for (size_t i = 0; i < count; ++i) {
     const uint64_t sum = spread(upper[2 * i]) + spread(upper[2 * i + 1]) + spread(lower[2 * i]) + spread(lower[2 * i + 1]);

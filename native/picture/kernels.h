@@ -25,6 +25,8 @@ struct Kernels {
    * pixel. Whoever calls keeps all of that inside the source.
    */
   void (*sample)(uint32_t* target, size_t count, const uint8_t* source, size_t stride, Fixed u, Fixed v, Fixed du, Fixed dv);
+  /** The same along one row. */
+  void (*stretch)(uint32_t* target, size_t count, const uint32_t* source, Fixed u, Fixed du);
   /** Two rows to one of half the width, each pixel the mean of four. */
   void (*halve)(uint32_t* target, const uint32_t* upper, const uint32_t* lower, size_t count);
   /** Turns straight alpha into premultiplied, in place. */

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 #include "kernels.h"
 
@@ -14,6 +15,12 @@ struct Range {
   void meet(const Range& other) {
     from = std::max(from, other.from);
     to = std::min(to, other.to);
+  }
+  /** The pixels of low to high (without high) whose places lie in the range; empty where it would begin. */
+  std::pair<int64_t, int64_t> pixelsWithin(int64_t low, int64_t high) const {
+    const int64_t first = std::clamp(int64_t(std::ceil(std::clamp(from, -1e9, 1e9))), low, high);
+    const int64_t end = std::clamp(int64_t(std::floor(std::clamp(to, -1e9, 1e9))) + 1, low, high);
+    return {first, std::max(first, end)};
   }
 };
 
@@ -127,52 +134,64 @@ uint32_t Painting::sampleClamped(double u, double v) const {
   return result;
 }
 
+/** Samples the picture for the pixels `from` to `to` of a row on which u = xx x + startU and v = yx x + startV. */
+uint32_t* Painting::sampleRow(double startU, double startV, int64_t from, int64_t to) const {
+  const Projection& p = projection_;
+  uint32_t* sampled = scratchRow(size_t{canvasWidth_} + image_.width);
+  // Between these the four neighbours of each sampled point lie inside the picture. The few others are sampled with care.
+  Range inner = solve(p.xx, startU - 0.5, 0.001, image_.width - 1.001);
+  inner.meet(solve(p.yx, startV - 0.5, 0.001, image_.height - 1.001));
+  const auto [innerFrom, innerTo] = inner.pixelsWithin(from, to);
+  const auto carefully = [&](int64_t x) { sampled[x] = sampleClamped(p.xx * x + startU - 0.5, p.yx * x + startV - 0.5); };
+  for (int64_t x = from; x < innerFrom; ++x) carefully(x);
+  for (int64_t x = innerTo; x < to; ++x) carefully(x);
+  if (innerFrom == innerTo) return sampled;
+
+  const auto fixed = [](double value) { return Fixed(std::llround(value * kOnePixel)); };
+  const size_t count = size_t(innerTo - innerFrom);
+  const Fixed u = fixed(p.xx * innerFrom + startU - 0.5), v = fixed(p.yx * innerFrom + startV - 0.5), step = fixed(p.xx);
+  if (p.yx != 0) {
+    kernels().sample(sampled + innerFrom, count, image_.pixels, image_.stride, u, v, step, fixed(p.yx));
+    return sampled;
+  }
+  // Not turned: the whole row lies between the same two rows of the picture, which are cheaper to mix first.
+  const Fixed last = u + Fixed(count - 1) * step;
+  const size_t leftmost = size_t(std::min(u, last) >> 32), columns = size_t(std::max(u, last) >> 32) + 2 - leftmost;
+  const uint8_t* upper = image_.pixels + size_t(v >> 32) * image_.stride + leftmost * 4;
+  uint32_t* mixed = sampled + canvasWidth_;
+  kernels().mix(mixed, reinterpret_cast<const uint32_t*>(upper), reinterpret_cast<const uint32_t*>(upper + image_.stride),
+                columns, v >> 24 & 255);
+  kernels().stretch(sampled + innerFrom, count, mixed, u - (Fixed(leftmost) << 32), step);
+  return sampled;
+}
+
 void Painting::paintSampled(uint32_t y, uint32_t* row) const {
   const Projection& p = projection_;
-  // Along this row, at the centre of pixel x: u = xx x + startU and v = yx x + startV.
   const double startU = p.xx / 2 + p.xy * (y + 0.5) + p.x0, startV = p.yx / 2 + p.yy * (y + 0.5) + p.y0;
   const double stepU = std::hypot(p.xx, p.xy), stepV = std::hypot(p.yx, p.yy);
 
   // A pixel counts by how much of it the picture covers: pixels up to half a step outside show a little of it.
-  Range touched = solve(p.xx, startU, p.left - stepU / 2, p.right + stepU / 2);
-  touched.meet(solve(p.yx, startV, p.top - stepV / 2, p.bottom + stepV / 2));
-  Range covered = solve(p.xx, startU, p.left + stepU / 2 - 1e-6, p.right - stepU / 2 + 1e-6);
-  covered.meet(solve(p.yx, startV, p.top + stepV / 2 - 1e-6, p.bottom - stepV / 2 + 1e-6));
-  // Between these the four neighbours of each sampled point lie inside the picture.
-  Range inner = solve(p.xx, startU - 0.5, 0.001, image_.width - 1.001);
-  inner.meet(solve(p.yx, startV - 0.5, 0.001, image_.height - 1.001));
+  const auto within = [&](double margin) {
+    Range range = solve(p.xx, startU, p.left + margin * stepU, p.right - margin * stepU);
+    range.meet(solve(p.yx, startV, p.top + margin * stepV, p.bottom - margin * stepV));
+    return range;
+  };
+  const auto [from, to] = within(-0.5).pixelsWithin(left_, right_);
+  if (from == to) return;
+  uint32_t* sampled = sampleRow(startU, startV, from, to);
 
-  const auto pixel = [](double x) { return int64_t(std::clamp(x, -1e9, 1e9)); };
-  const int64_t from = std::max<int64_t>(left_, pixel(std::ceil(touched.from)));
-  const int64_t to = std::min<int64_t>(right_, pixel(std::floor(touched.to)) + 1);
-  if (touched.from > touched.to || from >= to) return;
-
-  uint32_t* sampled = scratchRow(canvasWidth_);
-  const int64_t innerFrom = std::clamp(pixel(std::ceil(inner.from)), from, to);
-  const int64_t innerTo = inner.from > inner.to ? innerFrom : std::clamp(pixel(std::floor(inner.to)) + 1, innerFrom, to);
-  const auto slowly = [&](int64_t x) { sampled[x] = sampleClamped(p.xx * x + startU - 0.5, p.yx * x + startV - 0.5); };
-  for (int64_t x = from; x < innerFrom; ++x) slowly(x);
-  for (int64_t x = innerTo; x < to; ++x) slowly(x);
-  if (innerFrom < innerTo) {
-    const auto fixed = [](double value) { return Fixed(std::llround(value * kOnePixel)); };
-    kernels().sample(sampled + innerFrom, size_t(innerTo - innerFrom), image_.pixels, image_.stride,
-                     fixed(p.xx * innerFrom + startU - 0.5), fixed(p.yx * innerFrom + startV - 0.5), fixed(p.xx), fixed(p.yx));
-  }
-
-  const int64_t wholeFrom = std::clamp(pixel(std::ceil(covered.from)), from, to);
-  const int64_t wholeTo = covered.from > covered.to ? wholeFrom : std::clamp(pixel(std::floor(covered.to)) + 1, wholeFrom, to);
+  const auto [wholeFrom, wholeTo] = within(0.5 - 1e-6).pixelsWithin(from, to);
   const auto partly = [&](int64_t x) {
     const double u = p.xx * x + startU, v = p.yx * x + startV;
     const auto share = [](double inside, double step) { return std::clamp(inside / step + 0.5, 0.0, 1.0); };
-    const double coverage = share(u - p.left, stepU) * share(p.right - u, stepU) * share(v - p.top, stepV) *
-                            share(p.bottom - v, stepV);
+    const double coverage =
+        share(u - p.left, stepU) * share(p.right - u, stepU) * share(v - p.top, stepV) * share(p.bottom - v, stepV);
     const uint32_t nothing = 0;
     kernels().mix(&sampled[x], &nothing, &sampled[x], 1, unsigned(std::lround(coverage * 256)));
     kernels().over(row + x, sampled + x, 1);
   };
   for (int64_t x = from; x < wholeFrom; ++x) partly(x);
   for (int64_t x = wholeTo; x < to; ++x) partly(x);
-  if (wholeFrom >= wholeTo) return;
   if (image_.opaque)
     std::memcpy(row + wholeFrom, sampled + wholeFrom, size_t(wholeTo - wholeFrom) * 4);
   else

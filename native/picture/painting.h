@@ -48,6 +48,7 @@ class Painting {
  private:
   void paintStraight(uint32_t y, uint32_t* row) const;
   void paintSampled(uint32_t y, uint32_t* row) const;
+  uint32_t* sampleRow(double startU, double startV, int64_t from, int64_t to) const;
   uint32_t sampleClamped(double u, double v) const;
 
   Image image_;

@@ -65,7 +65,10 @@ class FrameProvider {
   /** What consumers in any process of the run need to find this provider. */
   std::string handle(unsigned channel = 0) const { return providerHandle(segment_->name(), channel); }
 
-  /** A free slot, or nothing when readers hold all of them or memory is short: then this picture is dropped. */
+  /**
+   * A free slot, or nothing when readers hold all of them or memory is short: then this picture is dropped. Throws when no slot
+   * could ever hold that size.
+   */
   FrameDraft begin(uint32_t width, uint32_t height);
   /** Makes the draft the newest picture and answers its generation. */
   uint64_t publish(FrameDraft&& draft, const Publishing& how = {});

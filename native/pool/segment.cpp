@@ -80,8 +80,8 @@ Segment::~Segment() {
 }
 
 std::shared_ptr<Segment> Segment::create(unsigned slotCount, const History& history) {
-  const bool sound = std::ranges::all_of(history, [&](unsigned kept) { return kept > 0 && kept <= kMaxHistory && kept < slotCount; });
-  if (!sound || slotCount > kMaxSlots) throw std::invalid_argument("FRAME_PROVIDER_SIZE_INVALID");
+  const auto sound = [&](unsigned kept) { return kept > 0 && kept <= kMaxHistory && kept < slotCount; };
+  if (slotCount > kMaxSlots || !std::ranges::all_of(history, sound)) throw std::invalid_argument("FRAME_PROVIDER_SIZE_INVALID");
   Run& run = Run::current();
   const std::string name = randomName();
   const std::string path = run.folder() + '/' + name;

@@ -40,7 +40,8 @@ struct ProgramCore::Stage {
   }
 
   Painting painting(const FrameDraft& canvas, double zoom = 1) {
-    return {imageOf(frame), frame.identity(), pictureCopies, configuration.placement, true, canvas.width(), canvas.height(), zoom};
+    const Placement& placement = configuration.placement;
+    return {imageOf(frame), frame.identity(), pictureCopies, placement, true, canvas.width(), canvas.height(), zoom};
   }
 
   /** `lastPlate`: the newest of the core, whose configurations mostly have the same overlay. */
