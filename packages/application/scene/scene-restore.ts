@@ -35,18 +35,22 @@ export async function restoreScene(
       ])
       transaction.assertCurrent()
 
-      // The project names the scene already, except for what can't come back, and for a scene that returns after a failed
-      // removal.
-      const named = transactions.projectScene()
-      const outdated = Object.values(FIELDS).filter((field) => stored[field] !== null && named?.[field] !== kept[field])
+      // The project names the scene already, except for what can never come back, and for a scene that returns after a
+      // failed removal. What is merely unavailable stays as it is.
+      const shown = { previewMaterialId: preview.materialId, programMaterialId: program.materialId }
+      const named = transactions.projectScene() ?? shown
+      const isLost = (field: keyof StoredScene) => kept[field] === null && stored[field] !== null
+      const outdated = Object.values(FIELDS).filter(
+        (field) => named[field] !== shown[field] && (shown[field] !== null || isLost(field)),
+      )
       const unavailable = { preview: unavailableIn(preview), program: unavailableIn(program) }
       const { scene } = await transaction.commit<ProgramCommittedEvent>({
-        scene: { previewMaterialId: preview.materialId, programMaterialId: program.materialId },
+        scene: shown,
         shown: { preview: preview.presentation, program: program.presentation },
         unavailable,
         ...(outdated.length > 0 && {
           writeProject({ workspace }) {
-            for (const field of outdated) workspace.scene[field] = kept[field]
+            for (const field of outdated) workspace.scene[field] = shown[field]
           },
         }),
         event: (state) => ({

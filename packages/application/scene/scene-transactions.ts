@@ -125,9 +125,8 @@ export function createSceneTransactions({
 
   function assertSession(session: unknown): void {
     assertOpen()
-    if (session === project.sessionToken()) return
-    resources.discardStaged()
-    throw sceneError('SCENE_PROJECT_REPLACED', 'Проект изменился во время подготовки сцены.')
+    if (session !== project.sessionToken())
+      throw sceneError('SCENE_PROJECT_REPLACED', 'Проект изменился во время подготовки сцены.')
   }
 
   /** A newer command of the operator ends what still waits for a source or a picture. */

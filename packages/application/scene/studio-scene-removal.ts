@@ -1,4 +1,4 @@
-import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import type { SceneRemovalEvent } from '#contracts/scene/scene-event.ts'
 import { compositionsUsing } from '#domain/composition/compositions-using.ts'
 import { restoreCleared, type DirectionSceneRouter } from './direction-scene-router.ts'
@@ -12,7 +12,7 @@ export interface StudioSceneRemovalOptions {
   readonly directions: () => Pick<DirectionSceneRouter, 'clearMaterials'> | undefined
   readonly refreshOneMaterial: MaterialRefresh['refreshOneMaterial']
   /** Whoever else keeps something of materials that have left the project. */
-  readonly onRemoved?: (materials: ProjectDocument['workspace']['materials']) => unknown
+  readonly followers?: () => readonly ((materials: readonly Material[]) => unknown)[]
 }
 
 /** Takes materials out of the scenes of all directions; a failure leaves them all as they were. */
@@ -21,7 +21,7 @@ export function createStudioSceneRemoval({
   mainScene,
   directions,
   refreshOneMaterial,
-  onRemoved = () => {},
+  followers = () => [],
 }: StudioSceneRemovalOptions) {
   async function removeMaterials(materialIds: readonly string[], options: SceneRemovalOptions = {}): Promise<SceneRemovalEvent> {
     const project = getProject()
@@ -35,15 +35,20 @@ export function createStudioSceneRemoval({
       throw error
     }
     if (options.keepMaterials) return event
-    await onRemoved(project?.workspace.materials.filter(({ id }) => materialIds.includes(id)) ?? [])
-    for (const compositionId of compositions) {
-      try {
-        await refreshOneMaterial(compositionId)
-      } catch (error) {
-        console.error('[LYR2 COMPOSITION REFERENCE REFRESH FAILED]', error)
-      }
-    }
+
+    // The materials are gone by now: what fails here is told and leaves the removal as it is.
+    const removed = project?.workspace.materials.filter(({ id }) => materialIds.includes(id)) ?? []
+    for (const follow of followers()) await attempt('[LYR2 MATERIAL REMOVAL FOLLOWER FAILED]', () => follow(removed))
+    for (const id of compositions) await attempt('[LYR2 COMPOSITION REFERENCE REFRESH FAILED]', () => refreshOneMaterial(id))
     return event
+  }
+
+  async function attempt(tag: string, work: () => unknown): Promise<void> {
+    try {
+      await work()
+    } catch (error) {
+      console.error(tag, error)
+    }
   }
 
   return Object.freeze({ removeMaterials })

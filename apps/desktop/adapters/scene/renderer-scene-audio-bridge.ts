@@ -1,32 +1,15 @@
 import { codedError } from '#contracts/core/coded-error.ts'
 import { isFilledText, ownField } from '#contracts/core/shape.ts'
 import type { SceneActivationContext, SceneActivationPlan } from '#contracts/scene/scene-activation.ts'
+import {
+  SCENE_AUDIO_CHANNELS,
+  type FileLoopCommand,
+  type SceneAudioTransaction,
+} from '#contracts/scene/scene-audio-transaction.ts'
 import type { PresentationChanges } from '#contracts/scene/scene-source.ts'
 import { settleOwners } from '#application/core/settle-owners.ts'
 import type { Channels, Sender, StudioWindow } from '#platform/shell.ts'
 import { isPageMainFrame } from '../lifecycle/is-page-main-frame.ts'
-
-export const SCENE_AUDIO_CHANNELS = Object.freeze({
-  transaction: 'lyr2:scene-audio:transaction',
-  acknowledge: 'lyr2:scene-audio:ack',
-  fileLoopFailed: 'lyr2:scene-audio:file-loop-failed',
-} as const)
-
-/** What the page is asked to do with the sound of one scene change. */
-export interface SceneAudioTransaction {
-  readonly token: string
-  readonly requestId: string
-  readonly phase: 'activate' | 'rollback' | 'finalize' | 'dispose' | 'file-loop'
-  readonly changes?: PresentationChanges
-  readonly context?: SceneActivationContext
-  readonly committed?: boolean
-  readonly command?: unknown
-}
-
-/** For the sound of a looping program video; whoever makes it and the page understand the rest. */
-export interface FileLoopCommand {
-  readonly sourceId: string
-}
 
 export interface RendererSceneAudioBridgeOptions {
   readonly channels: Pick<Channels, 'on'>

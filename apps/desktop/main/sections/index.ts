@@ -2,7 +2,14 @@ import type { MainSection } from '../root.ts'
 import { permissionsSection } from './permissions.ts'
 import { projectShellSection } from './project-shell.ts'
 import { projectSection } from './project.ts'
+import { scenesSection } from './scenes.ts'
 import { windowSection } from './window.ts'
 
 /** Every domain's share of the plan. A new domain is a new file and a line here. */
-export const SECTIONS: readonly MainSection[] = [projectSection, projectShellSection, permissionsSection, windowSection]
+export const SECTIONS: readonly MainSection[] = [
+  projectSection,
+  projectShellSection,
+  permissionsSection,
+  scenesSection,
+  windowSection,
+]

@@ -41,6 +41,8 @@ declare module '../root.ts' {
     idleBeforeSave: () => Promise<unknown>
     /** Where materials stand on each surface; a later table wins. */
     positionTables: () => Readonly<Record<string, Readonly<Record<string, unknown>>>>
+    /** What has to end before another project's sources come back. */
+    beforeRestore: () => Promise<unknown>
     /** What an opened project brings back first, side by side. */
     restoreOwners: RestoreBlock
     /** What it brings back afterwards, one by one. */
@@ -109,14 +111,16 @@ function buildService(root: Root): void {
       if (!remove) throw new Error('PROJECT_CATALOG_REMOVE_OWNER_REQUIRED')
       return remove(pageId)
     },
-    restoreRuntime: (project, { isCurrent, signal }) =>
-      restoreProjectRuntime({
+    async restoreRuntime(project, { isCurrent, signal }) {
+      for (const prepare of root.contributions('beforeRestore')) await prepare()
+      return restoreProjectRuntime({
         project,
         isCurrent,
         signal,
         owners: root.contributions('restoreOwners'),
         scenes: root.contributions('restoreScenes'),
-      }),
+      })
+    },
   })
   root.provide('projectService', service)
   root.atShutdown('project', 1, () => service.dispose())

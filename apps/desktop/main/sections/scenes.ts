@@ -1,0 +1,306 @@
+import { createCompositionService, type CompositionService } from '#application/composition/composition-service.ts'
+import { combineSceneActivations } from '#application/scene/combine-scene-activations.ts'
+import { createCompositeSceneSourceResolver } from '#application/scene/composite-scene-source-resolver.ts'
+import {
+  createCoordinatedMaterialRemoval,
+  type CoordinatedMaterialRemoval,
+  type StreamSceneRemovalPort,
+} from '#application/scene/coordinated-material-removal.ts'
+import {
+  createDirectionSceneRouter,
+  type DirectionPresentations,
+  type DirectionSceneRouter,
+} from '#application/scene/direction-scene-router.ts'
+import { createMaterialRefresh, type MaterialRefresh } from '#application/scene/material-refresh.ts'
+import { createMediaSceneCommit, type MediaSceneCommit } from '#application/scene/media-scene-commit.ts'
+import { createPageAudioActivation } from '#application/scene/page-audio-activation.ts'
+import { createPhysicalDirection } from '#application/scene/physical-direction.ts'
+import {
+  createPresentationSurfaceManager,
+  type PresentationSurfaceManager,
+} from '#application/scene/presentation-surface-manager.ts'
+import { createSceneCommandHandler, type SceneCommandHandler } from '#application/scene/scene-command-handler.ts'
+import { createSceneCommits } from '#application/scene/scene-commits.ts'
+import { createSceneCoordinator, type SceneCoordinator } from '#application/scene/scene-coordinator.ts'
+import type { SurfaceRefreshOptions } from '#application/scene/scene-refresh.ts'
+import { createStudioSceneRemoval } from '#application/scene/studio-scene-removal.ts'
+import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
+import { codedError } from '#contracts/core/coded-error.ts'
+import type { CommandEnvelope } from '#contracts/core/envelopes.ts'
+import { isAdditionalDirection, MAIN_DIRECTION_ID, type DirectionId } from '#contracts/output/directions.ts'
+import type { OverlayState } from '#contracts/overlay/overlay-state.ts'
+import type { Material } from '#contracts/project/project-document.ts'
+import type { ProgramCompositor } from '#contracts/scene/program-compositor.ts'
+import type { PrepareSceneActivation, SceneActivationPlan } from '#contracts/scene/scene-activation.ts'
+import type { SceneEvent } from '#contracts/scene/scene-event.ts'
+import type { SceneSourceOwner, SceneSourceResolver } from '#ports/scene/scene-sources.ts'
+import {
+  createRendererSceneAudioBridge,
+  type RendererSceneAudioBridge,
+} from '../../adapters/scene/renderer-scene-audio-bridge.ts'
+import type { MainSection, Root } from '../root.ts'
+
+/** The scene of the stream, as far as the studio's own scenes deal with it. */
+interface StreamSceneOwner extends StreamSceneRemovalPort<{ readonly revision: number }> {
+  refreshMaterial(materialId: string): Promise<unknown>
+  refreshSurface(materialId: string, surface: string, options?: SurfaceRefreshOptions): Promise<unknown>
+}
+
+declare module '../root.ts' {
+  interface Services {
+    /** How material services reach what shows their materials. There from the start, for closures that run later. */
+    materialRefresh: MaterialRefresh
+    surfaceRefresh: (materialId: string, surface: string, options?: SurfaceRefreshOptions) => Promise<unknown>
+    materialRemoval: CoordinatedMaterialRemoval
+    rendererSceneAudio: RendererSceneAudioBridge
+    mediaSceneCommit: MediaSceneCommit
+    presentationSurfaces: PresentationSurfaceManager
+    materialSources: SceneSourceResolver
+    sceneSources: SceneSourceResolver
+    compositions: CompositionService
+    mainScene: SceneCoordinator
+    streamScene: StreamSceneOwner
+    sceneCommandHandler: SceneCommandHandler
+    directionScenes: DirectionSceneRouter
+    /** Gives a material command of the page the surface name that material services know. */
+    mapSurfaceCommand: <Command extends CommandEnvelope>(command: Command) => Command
+    mainCompositor: ProgramCompositor
+    /** Makes the compositor of a physical direction when it is first needed. */
+    directionCompositors: { get(directionId: DirectionId): ProgramCompositor; has(directionId: DirectionId): boolean }
+    studioOverlays: { snapshot(): OverlayState }
+    /** The direction whose program an output shows. */
+    outputSources: { sourceDirection(directionId: DirectionId): DirectionId }
+  }
+  interface Registries {
+    /** Who can show a material: images 1, image folders 2, PDF 3, presentations 4, video 5, audio 6, captures 7. */
+    sceneSourceOwners: SceneSourceOwner
+    /** Who plays along when a scene changes: video 1, presentations 2, application sound 3; the page's mixer comes last. */
+    sceneActivations: {
+      /** Whether it also serves physical directions. */
+      readonly everyDirection: boolean
+      readonly prepare: PrepareSceneActivation
+    }
+    /** Who follows the main scene. */
+    sceneFollowers: (event: SceneEvent) => unknown
+    /** Who follows the scenes of physical directions. */
+    directionFollowers: (directionId: DirectionId, event: SceneEvent, shown: DirectionPresentations) => void
+    /** Who keeps something of materials that have left the project. */
+    removedMaterialFollowers: (materials: readonly Material[]) => unknown
+    /** Who lets go of a material when its whole page is removed. */
+    materialReleases: { readonly kind: Material['kind']; readonly release: (materialId: string) => Promise<unknown> }
+  }
+}
+
+/** Until there is a stream, nothing has to be taken from it. */
+const NO_STREAM_SCENE: StreamSceneRemovalPort<{ readonly revision: number }> = {
+  snapshot: () => ({ revision: 0 }),
+  removeMaterials: async () => {},
+  restore: async () => {},
+}
+
+function buildMaterialWays(root: Root): void {
+  const project = root.need('projectCoordinator')
+  const refresh = createMaterialRefresh({
+    getProject: project.snapshot,
+    scenes: () => [root.need('mainScene'), root.find('streamScene'), root.find('directionScenes')].filter((scene) => !!scene),
+  })
+  root.provide('materialRefresh', refresh)
+  root.provide('surfaceRefresh', async (materialId, surface, options) => {
+    if (surface.startsWith('physical-')) return root.find('directionScenes')?.refreshSurface(materialId, surface, options)
+    if (surface.startsWith('stream-')) return root.find('streamScene')?.refreshSurface(materialId, surface, options)
+    return root.need('mainScene').refreshSurface(materialId, surface, options)
+  })
+
+  const streamScene = () => root.find('streamScene') ?? NO_STREAM_SCENE
+  const removal = createCoordinatedMaterialRemoval({
+    studioScene: createStudioSceneRemoval({
+      getProject: project.snapshot,
+      mainScene: () => root.need('mainScene'),
+      directions: () => root.find('directionScenes'),
+      refreshOneMaterial: refresh.refreshOneMaterial,
+      followers: () => root.contributions('removedMaterialFollowers'),
+    }),
+    streamScene: {
+      snapshot: () => streamScene().snapshot(),
+      removeMaterials: (materialIds) => streamScene().removeMaterials(materialIds),
+      restore: (scene, options) => streamScene().restore(scene, options),
+    },
+    getProjectSession: project.sessionToken,
+  })
+  root.provide('materialRemoval', removal)
+  root.provide('catalogPageRemoval', (pageId) => removeCatalogPage(root, pageId))
+}
+
+async function removeCatalogPage(root: Root, pageId: string): Promise<void> {
+  const { workspace } = root.need('projectCoordinator').snapshot() ?? {}
+  const ids = workspace?.catalog.pages.find(({ id }) => id === pageId)?.materialIds ?? []
+  const materials = workspace?.materials.filter(({ id }) => ids.includes(id)) ?? []
+  await root.need('materialRemoval').removeMaterials(ids, { removePageId: pageId })
+  const releases = root.contributions('materialReleases')
+  await Promise.all(
+    materials.flatMap((material) =>
+      releases.filter(({ kind }) => kind === material.kind).map(({ release }) => release(material.id)),
+    ),
+  )
+}
+
+function buildMediaSceneCommit(root: Root): void {
+  const bridge = createRendererSceneAudioBridge({
+    channels: root.shell.channels,
+    getWindow: () => root.find('operatorWindow'),
+  })
+  root.provide('rendererSceneAudio', bridge)
+  root.atShutdown('renderer-scene-audio', 1, bridge.dispose)
+
+  const pageAudio = createPageAudioActivation(bridge.prepareSceneActivation)
+  const commit = createMediaSceneCommit({
+    async prepareActivation(changes, context) {
+      const isMain = context.directionId === undefined
+      const plans: SceneActivationPlan[] = []
+      for (const { everyDirection, prepare } of root.contributions('sceneActivations'))
+        if (isMain || everyDirection) plans.push(await prepare(changes, context))
+      return combineSceneActivations([...plans, pageAudio(changes, isMain ? context : {})])
+    },
+    onError: (error, info) => console.error('[LYR2 MEDIA SCENE COMMIT FAILED]', info, error),
+  })
+  root.provide('mediaSceneCommit', commit)
+  root.atShutdown('media-scene-commit', 1, commit.dispose)
+}
+
+function buildCompositions(root: Root): void {
+  const compositions = createCompositionService({
+    projectCoordinator: root.need('projectCoordinator'),
+    materialSources: root.need('materialSources'),
+    removeMaterial: root.need('materialRemoval').removeMaterial,
+    refreshMaterial: root.need('materialRefresh').refreshMaterial,
+    idFactory: root.idFactory,
+  })
+  root.provide('compositions', compositions)
+  root.contribute('idleBeforeSave', 4, compositions.whenIdle)
+  root.contribute('shellRequests', 2, { channel: CHANNEL.compositionCommand, run: compositions.handle })
+}
+
+function mainCompositor(root: Root): ProgramCompositor {
+  const compositor = root.find('mainCompositor')
+  if (!compositor) throw new Error('FINAL_COMPOSITION_NOT_INITIALIZED')
+  return compositor
+}
+
+function buildMainScene(root: Root): void {
+  const project = root.need('projectCoordinator')
+  const commits = createSceneCommits({
+    directionId: MAIN_DIRECTION_ID,
+    mediaSceneCommit: root.need('mediaSceneCommit'),
+    getCompositor: () => mainCompositor(root),
+    sessionToken: project.sessionToken,
+    getOverlays: () => root.find('studioOverlays')?.snapshot(),
+  })
+  const scene = createSceneCoordinator({
+    sourceResolver: root.need('sceneSources'),
+    previewSurface: root.need('presentationSurfaces'),
+    projectCoordinator: project,
+    previewCommit: commits.previewCommit,
+    programCommit: root.shell.capabilities.nativeFrames ? commits.programCommit : undefined,
+    cancelPreparation: (error) => root.find('mainCompositor')?.cancelPreparation?.(error),
+  })
+  root.provide('mainScene', scene)
+  root.atShutdown('scene', 2, scene.dispose, { together: true })
+  const registrations = root.contributions('sceneFollowers').map(scene.subscribe)
+  root.atShutdown('subscriptions', 2, () => {
+    for (const end of registrations) end()
+  })
+  root.contribute('shellEvents', 3, { channel: CHANNEL.sceneEvent, source: scene })
+  root.contribute('restoreScenes', 1, {
+    name: 'Основная сцена',
+    // Sources take their time; what the operator changed in the new project meanwhile counts.
+    restore: (opened, { signal }) => scene.restore((project.snapshot() ?? opened).workspace.scene, { signal }),
+  })
+  buildSceneCommands(root)
+}
+
+function buildSceneCommands(root: Root): void {
+  /** Whoever follows another direction is not directed by himself. */
+  function independent(directionId: DirectionId = MAIN_DIRECTION_ID): DirectionId {
+    if ((root.find('outputSources')?.sourceDirection(directionId) ?? directionId) === directionId) return directionId
+    throw codedError('OUTPUT_FOLLOWS_MAIN', 'Управление показом — в основном окне Студии.')
+  }
+  const scenes = () => root.need('directionScenes')
+  const handler = createSceneCommandHandler({
+    coordinator: {
+      assignPreview: async (materialId, directionId) => scenes().assignPreview(materialId, independent(directionId)),
+      take: async (transition, directionId, expectedPreview, queueVideoLoop) =>
+        scenes().take(transition, independent(directionId), expectedPreview, queueVideoLoop),
+      releaseQueueVideoLoop: async (token, directionId) => scenes().releaseQueueVideoLoop(token, independent(directionId)),
+    },
+  })
+  root.provide('sceneCommandHandler', handler)
+  root.contribute('shellRequests', 3, { channel: CHANNEL.sceneCommand, run: handler.handle })
+}
+
+function createDirection(root: Root, directionId: DirectionId) {
+  if (!isAdditionalDirection(directionId)) throw new Error('DIRECTION_SCENE_PRIMARY')
+  const project = root.need('projectCoordinator')
+  const compositors = () => root.find('directionCompositors')
+  const commits = createSceneCommits({
+    directionId,
+    mediaSceneCommit: root.need('mediaSceneCommit'),
+    getCompositor() {
+      const compositor = compositors()?.get(directionId)
+      if (!compositor) throw new Error('DIRECTION_COMPOSITOR_NOT_READY')
+      return compositor
+    },
+    sessionToken: project.sessionToken,
+  })
+  return createPhysicalDirection({
+    directionId,
+    project,
+    sourceResolver: root.need('sceneSources'),
+    previewSurface: root.need('presentationSurfaces'),
+    ...commits,
+    cancelPreparation(error) {
+      if (compositors()?.has(directionId)) compositors()?.get(directionId).cancelPreparation?.(error)
+    },
+  })
+}
+
+function buildDirections(root: Root): void {
+  const directions = createDirectionSceneRouter({
+    primary: root.need('mainScene'),
+    createDirection: (directionId) => createDirection(root, directionId),
+    onSelect: (_directionId, scene) => scene.ready?.(),
+    onScene(directionId, event, shown) {
+      if (directionId === MAIN_DIRECTION_ID) return
+      for (const follow of root.contributions('directionFollowers')) follow(directionId, event, shown)
+    },
+    onError: (error) => console.error('[LYR2 DIRECTION FAILED]', error),
+    shouldRestore: (directionId) => root.find('directionCompositors')?.has(directionId) ?? false,
+  })
+  root.provide('directionScenes', directions)
+  root.provide('mapSurfaceCommand', (command) => directions.mapCommand({ directionId: MAIN_DIRECTION_ID, ...command }))
+  root.atShutdown('scene', 1, directions.dispose, { together: true })
+  root.contribute('beforeRestore', 1, directions.reset)
+  root.contribute('restoreScenes', 2, {
+    name: 'Дополнительные направления',
+    restore: (project, { signal }) => directions.restore(project, { signal }),
+  })
+}
+
+export const scenesSection: MainSection = {
+  name: 'scenes',
+  steps: {
+    15: buildMaterialWays,
+    33: buildMediaSceneCommit,
+    37: (root) => root.provide('presentationSurfaces', createPresentationSurfaceManager()),
+    38(root) {
+      const services = root.contributions('sceneSourceOwners')
+      root.provide('materialSources', createCompositeSceneSourceResolver({ services }))
+    },
+    39: buildCompositions,
+    40(root) {
+      const services = [root.need('compositions'), ...root.contributions('sceneSourceOwners')]
+      root.provide('sceneSources', createCompositeSceneSourceResolver({ services }))
+    },
+    41: buildMainScene,
+    58: buildDirections,
+  },
+}

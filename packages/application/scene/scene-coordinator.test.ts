@@ -1,0 +1,213 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createPlayedStudio } from './played-studio.ts'
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }))
+afterEach(() => void vi.useRealTimers())
+
+const types = ({ events }: ReturnType<typeof createPlayedStudio>) => events.map(({ type }) => type)
+const soon = () => vi.advanceTimersByTimeAsync(0)
+
+test('a take swaps the surfaces, the project and the picture together', async () => {
+  const studio = createPlayedStudio()
+  const { scene, project, screen, leases } = studio
+  await scene.assignPreview('a')
+  await scene.take()
+  await scene.assignPreview('b')
+  const event = await scene.take({ type: 'wipe-left', durationMs: -5 }, { materialId: 'b', sessionGeneration: 1 })
+
+  expect(event).toMatchObject({
+    type: 'scene.program.committed.v1',
+    scene: { revision: 4, previewMaterialId: 'a', programMaterialId: 'b' },
+    transition: { type: 'wipe-left', durationMs: 0 },
+  })
+  expect(project.snapshot()?.workspace.scene).toStrictEqual({ previewMaterialId: 'a', programMaterialId: 'b' })
+  expect(screen.onAir()).toBe('b')
+  await soon()
+  expect(leases.open.size).toBe(2)
+})
+
+test('two takes 10 ms apart with a slow source: the first ends as superseded and leaves nothing behind', async () => {
+  const studio = createPlayedStudio()
+  const { scene, sources, leases } = studio
+  await scene.assignPreview('a')
+  sources.set('a', { ms: 300 })
+  const first = expect(scene.take()).rejects.toMatchObject({ code: 'SCENE_OPERATION_SUPERSEDED' })
+  await vi.advanceTimersByTimeAsync(10)
+  const second = scene.take()
+  await first
+  await vi.advanceTimersByTimeAsync(1000)
+
+  expect(await second).toMatchObject({ scene: { revision: 2, previewMaterialId: null, programMaterialId: 'a' } })
+  expect(types(studio)).not.toContain('scene.take.failed.v1')
+  expect(scene.diagnostics()).toStrictEqual({ staged: 0, active: 1, pending: 0, failures: 0 })
+  expect([leases.open.size, leases.twice]).toStrictEqual([1, []])
+})
+
+test('a take that waits for its picture gives way to a newer one, and says so', async () => {
+  const studio = createPlayedStudio()
+  const { scene, screen } = studio
+  await scene.assignPreview('a')
+  screen.behaviour.prepare = { ms: 300 }
+  const first = expect(scene.take()).rejects.toMatchObject({ code: 'SCENE_OPERATION_SUPERSEDED' })
+  await vi.advanceTimersByTimeAsync(10)
+  const second = scene.take()
+  await first
+  await vi.advanceTimersByTimeAsync(1000)
+  await second
+  expect(studio.events.filter(({ type }) => type === 'scene.take.failed.v1')).toMatchObject([
+    { error: { code: 'SCENE_OPERATION_SUPERSEDED' } },
+  ])
+  expect([screen.onAir(), screen.openStages()]).toStrictEqual(['a', 0])
+})
+
+test('only the material chosen last arrives on Preview', async () => {
+  const { scene, sources, leases } = createPlayedStudio()
+  sources.set('a', { ms: 100 })
+  const older = expect(scene.assignPreview('a')).rejects.toMatchObject({ message: 'Выбран другой материал Preview.' })
+  await scene.assignPreview('b')
+  await vi.advanceTimersByTimeAsync(100)
+  await older
+  expect(scene.snapshot().previewMaterialId).toBe('b')
+  expect(leases.open.size).toBe(1)
+})
+
+test('a source that answers after 20 s fails the change and is released when it comes', async () => {
+  const { scene, sources, leases } = createPlayedStudio()
+  sources.set('a', { ms: 21_000 })
+  const late = expect(scene.assignPreview('a')).rejects.toMatchObject({
+    code: 'SCENE_SOURCE_TIMEOUT',
+    message: 'Источник материала «a» не ответил вовремя.',
+  })
+  await vi.advanceTimersByTimeAsync(22_000)
+  await late
+  expect([scene.snapshot().revision, leases.open.size]).toStrictEqual([0, 0])
+})
+
+test.each([
+  ['both surfaces empty', undefined, { code: 'SCENE_PREVIEW_EMPTY', message: 'Нечего переводить в Program.' }],
+  ['another project', { materialId: 'a', sessionGeneration: 9 }, { code: 'SCENE_PREVIEW_CHANGED' }],
+])('a take is refused without a trace: %s', async (_case, expected, refusal) => {
+  const studio = createPlayedStudio()
+  if (expected) await studio.scene.assignPreview('a')
+  const before = studio.events.length
+  await expect(studio.scene.take(undefined, expected)).rejects.toMatchObject(refusal)
+  expect(studio.events).toHaveLength(before)
+})
+
+test('a Program material that got lost leaves Preview empty, and the take goes on', async () => {
+  const { scene, sources } = createPlayedStudio()
+  await scene.assignPreview('a')
+  await scene.take()
+  await scene.assignPreview('b')
+  sources.set('a', { ms: 0, fails: true })
+  expect(await scene.take()).toMatchObject({
+    scene: { previewMaterialId: null, programMaterialId: 'b' },
+    unavailablePreviewMaterialId: 'a',
+    outgoingSourceError: { code: 'SCENE_SOURCE_NOT_READY', message: 'Источник a недоступен.' },
+  })
+})
+
+test('sound that does not get ready takes everything back', async () => {
+  const { scene, sound, screen, project, events, leases } = createPlayedStudio()
+  await scene.assignPreview('a')
+  sound.activate = { ms: 0, fails: true }
+  await expect(scene.take()).rejects.toThrow('SOUND_FAILED')
+  await soon()
+  expect(events.at(-1)).toMatchObject({ error: { code: 'SCENE_PROGRAM_COMMIT_FAILED', message: 'SOUND_FAILED' } })
+  expect(project.snapshot()?.workspace.scene).toStrictEqual({ previewMaterialId: 'a', programMaterialId: null })
+  expect([screen.onAir(), screen.openStages(), sound.active, leases.open.size]).toStrictEqual([null, 0, 0, 1])
+})
+
+test.each([
+  [true, ['scene.take.failed.v1', 'scene.take.failed.v1']],
+  [false, ['scene.take.failed.v1']],
+])('a take the project refuses changes nothing (with a picture: %s)', async (withCompositor, failures) => {
+  const studio = createPlayedStudio({ withCompositor })
+  const { scene, project } = studio
+  await scene.assignPreview('a')
+  const stop = scene.subscribe(({ type }) => {
+    if (type === 'scene.take.prepared.v1')
+      project.updateActive(({ workspace }) => {
+        workspace.scene.previewMaterialId = null
+        workspace.materials = []
+      })
+  })
+  await expect(scene.take()).rejects.toMatchObject({ code: 'PROJECT_DANGLING_MATERIAL_REFERENCE' })
+  stop()
+  expect(types(studio).slice(-failures.length - 1)).toStrictEqual(['scene.take.prepared.v1', ...failures])
+  expect(scene.snapshot()).toMatchObject({ revision: 1, programMaterialId: null })
+})
+
+test('a camera missing at the opening stays in the project and comes back to Program', async () => {
+  const { scene, sources, project, events } = createPlayedStudio()
+  const stored = { previewMaterialId: 'b', programMaterialId: 'a' }
+  project.updateActive(({ workspace }) => void (workspace.scene = stored))
+  sources.set('a', { ms: 0, fails: true })
+  await scene.restore(stored)
+  expect(events.at(-1)).toMatchObject({
+    restored: true,
+    unavailableMaterialIds: ['a'],
+    scene: { previewMaterialId: 'b', programMaterialId: null },
+  })
+  expect(project.snapshot()?.workspace.scene).toStrictEqual(stored)
+
+  sources.delete('a')
+  expect(await scene.recoverSource('a')).toMatchObject({ revision: 2, programMaterialId: 'a', previewMaterialId: 'b' })
+  expect(events.at(-1)).toMatchObject({ type: 'scene.program.committed.v1', recoveredMaterialId: 'a' })
+})
+
+test('a failed refresh of Preview gives its source back at once', async () => {
+  const { scene, sound, leases } = createPlayedStudio()
+  await scene.assignPreview('a')
+  sound.activate = { ms: 0, fails: true }
+  await expect(scene.refreshSurface('a', 'preview')).rejects.toThrow('SOUND_FAILED')
+  await soon()
+  expect([leases.open.size, scene.diagnostics().staged]).toStrictEqual([1, 0])
+})
+
+test('a queue loop goes on through refreshes of Program until its own step ends it', async () => {
+  const { scene, requests, sourceResolver } = createPlayedStudio()
+  const resolve = sourceResolver.resolve
+  sourceResolver.resolve = async (materialId, request) => {
+    const source = await resolve(materialId, request)
+    return { ...source, presentation: { ...source.presentation, queueVideoLoop: request.queueVideoLoop ?? null } }
+  }
+  const loop = { enabled: true, token: 'step' }
+  await scene.assignPreview('a')
+  await scene.take(undefined, { materialId: 'a', sessionGeneration: 1 }, loop)
+  await scene.refreshMaterial('a')
+  await scene.releaseQueueVideoLoop('another step')
+  await scene.releaseQueueVideoLoop('step')
+  expect(requests.slice(1).map((request) => request.queueVideoLoop)).toStrictEqual([loop, loop, null])
+})
+
+test.each([
+  ['a', {}, 'scene.program.committed.v1', ['b', 'c']],
+  ['b', {}, 'scene.surface.refreshed.v1', ['a', 'c']],
+  ['c', {}, 'scene.catalog.changed.v1', ['a', 'b']],
+  ['a', { keepMaterials: true }, 'scene.program.committed.v1', ['a', 'b', 'c']],
+])('removing %s with %j tells %s', async (materialId, options, type, left) => {
+  const { scene, project, screen, leases } = createPlayedStudio()
+  await scene.assignPreview('a')
+  await scene.take()
+  await scene.assignPreview('b')
+  const event = await scene.removeMaterials([materialId], options)
+  expect(event.type).toBe(type)
+  expect(project.snapshot()?.workspace.materials.map(({ id }) => id)).toStrictEqual(left)
+  expect(screen.onAir()).toBe(materialId === 'a' ? null : 'a')
+  await soon()
+  expect(leases.open.size).toBe(materialId === 'c' ? 2 : 1)
+})
+
+test('closing ends what waits and releases everything', async () => {
+  const { scene, sources, leases } = createPlayedStudio()
+  await scene.assignPreview('a')
+  sources.set('b', { ms: 500 })
+  const waiting = expect(scene.assignPreview('b')).rejects.toMatchObject({ code: 'SCENE_DISPOSED' })
+  await soon()
+  await scene.dispose()
+  await waiting
+  await vi.advanceTimersByTimeAsync(500)
+  await expect(scene.take()).rejects.toMatchObject({ code: 'SCENE_DISPOSED' })
+  expect([leases.open.size, leases.twice]).toStrictEqual([0, []])
+})
