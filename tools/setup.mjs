@@ -13,6 +13,7 @@ const MINIMUM_NODE = [20, 19]
 const RUN_PACKAGES = {
   chromium: ['chromium', 'chromium-browser', 'google-chrome'],
   ffmpeg: ['ffmpeg'],
+  'libvips-tools': ['vips'],
   'pulseaudio-utils': ['pactl'],
   'libsecret-tools': ['secret-tool'],
 }

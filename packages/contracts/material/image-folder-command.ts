@@ -4,6 +4,7 @@ import { patchOf } from '../core/patch.ts'
 import { payloadCommandValidator, type CommandStamp, type PayloadCommandsOf } from '../core/payload-commands.ts'
 import { accept, isBoolean, isFilledText, isOneOf, isRecord, isWholeNumberFrom, ownField, shape } from '../core/shape.ts'
 import { isMaterialSurface } from '../presentation/material-surfaces.ts'
+import { PAGE_INTERVAL_MAX_MS, PAGE_INTERVAL_MIN_MS } from '../presentation/page-interval.ts'
 import { isPageTransitionSetting, PAGE_TRANSITION_MAX_MS } from '../presentation/page-transition.ts'
 import { materialImportPayload, readCatalogScope, type MaterialImportPayload } from './material-import.ts'
 
@@ -33,7 +34,7 @@ const readPatch = patchOf(
     loop: accept(isBoolean, refuse('LOOP_INVALID', 'Цикл должен быть логическим значением.')),
     shuffle: accept(isBoolean, refuse('SHUFFLE_INVALID', 'Случайный порядок должен быть логическим значением.')),
     intervalMs: accept(
-      isWholeNumberFrom(250, 3_600_000),
+      isWholeNumberFrom(PAGE_INTERVAL_MIN_MS, PAGE_INTERVAL_MAX_MS),
       refuse('INTERVAL_INVALID', 'Интервал должен быть от 250 мс до 1 часа.'),
     ),
     transitionType: accept(isPageTransitionSetting, refuse('TRANSITION_INVALID', 'Переход не поддерживается.')),

@@ -5,6 +5,7 @@ import { payloadCommandValidator, type PayloadCommandsOf } from '../core/payload
 import { accept, isBoolean, isFilledText, isOneOf, isWholeNumberFrom, ownField, shape } from '../core/shape.ts'
 import { readCatalogScope } from '../material/material-import.ts'
 import { isMaterialSurface } from '../presentation/material-surfaces.ts'
+import { PAGE_INTERVAL_MAX_MS, PAGE_INTERVAL_MIN_MS } from '../presentation/page-interval.ts'
 import { isPageTransitionSetting, PAGE_TRANSITION_MAX_MS } from '../presentation/page-transition.ts'
 
 const refuse = namedErrors('PdfCommandError')
@@ -39,7 +40,7 @@ export const readPageSettings = shape({
     {
       autoplay: accept(isBoolean, () => refuse('PDF_AUTOPLAY_INVALID', 'Автопоказ должен быть включён или выключен.')),
       loop: accept(isBoolean, () => refuse('PDF_LOOP_INVALID', 'Цикл должен быть включён или выключен.')),
-      intervalMs: accept(isWholeNumberFrom(250, 3_600_000), () =>
+      intervalMs: accept(isWholeNumberFrom(PAGE_INTERVAL_MIN_MS, PAGE_INTERVAL_MAX_MS), () =>
         refuse('PDF_INTERVAL_INVALID', 'Интервал PDF должен быть от 250 мс до 1 часа.'),
       ),
       transitionType: accept(isPageTransitionSetting, () => refuse('PDF_TRANSITION_INVALID', 'Переход PDF не поддерживается.')),

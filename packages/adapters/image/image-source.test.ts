@@ -1,0 +1,113 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, readFileSync } from 'node:fs'
+import { mkdtemp, readdir, rm, truncate, utimes, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { readImageHeaderDimensions } from './image-header-dimensions.ts'
+import { createImageSource } from './image-source.ts'
+import { createImageThumbnailer, type RunImageTool } from './image-thumbnailer.ts'
+
+const source = createImageSource({ thumbnailer: createImageThumbnailer() })
+let folder = ''
+const at = (name: string) => join(folder, name)
+
+/** What a camera writes that was held upright. */
+const TURNED = Buffer.from('ffe10022457869660000' + '4d4d002a00000008' + '000101120003000000010006000000000000', 'hex')
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'image-source-'))
+  const vips = (...args: string[]) => execFileSync('vips', args, { cwd: folder, stdio: 'ignore' })
+  vips('gaussnoise', 'noise.v', '640', '360')
+  vips('cast', 'noise.v', 'picture.png', 'uchar')
+  for (const name of ['plain.jpg', 'picture.WEBP', 'picture.gif', 'picture.heic', 'odd [1].png'])
+    vips('copy', 'picture.png', name)
+  execFileSync('ffmpeg', ['-v', 'error', '-i', at('picture.png'), at('picture.bmp')])
+  const plain = readFileSync(at('plain.jpg'))
+  await writeFile(at('turned.jpeg'), Buffer.concat([plain.subarray(0, 2), TURNED, plain.subarray(2)]))
+})
+
+afterAll(async () => {
+  await source.dispose()
+  await rm(folder, { recursive: true })
+})
+
+test.each([
+  ['picture.png', 'png', [640, 360]],
+  ['plain.jpg', 'jpg', [640, 360]],
+  ['turned.jpeg', 'jpeg', [360, 640]],
+  ['picture.WEBP', 'webp', [640, 360]],
+  ['picture.gif', 'gif', [640, 360]],
+  ['picture.bmp', 'bmp', [640, 360]],
+  ['odd [1].png', 'png', [640, 360]],
+])('%s is served as it is', async (name, format, [width = 0, height = 0]) => {
+  const image = await source.prepare(at(name))
+  expect(image).toMatchObject({ format, width, height, runtimeLocation: at(name) })
+  await writeFile(at('thumbnail'), Buffer.from(image.thumbnailUrl.replace('data:image/png;base64,', ''), 'base64'))
+  expect(await readImageHeaderDimensions(at('thumbnail'))).toEqual(
+    width > height ? { width: 480, height: 270 } : { width: 270, height: 480 },
+  )
+})
+
+test('a picture that pages can not read is served as a PNG until it is disposed', async () => {
+  const { width, height, runtimeLocation, dispose } = await source.prepare(at('picture.heic'))
+  expect(await readImageHeaderDimensions(runtimeLocation)).toEqual({ width, height })
+  expect(await readdir(join(runtimeLocation, '..'))).toEqual(expect.not.arrayContaining(['thumbnail.png']))
+  await dispose()
+  await dispose()
+  expect(existsSync(join(runtimeLocation, '..'))).toBe(false)
+})
+
+test('the fingerprint follows the time of the file', async () => {
+  const before = await source.prepare(at('plain.jpg'))
+  await utimes(at('plain.jpg'), 1, 1)
+  expect((await source.prepare(at('plain.jpg'))).fingerprint).not.toBe(before.fingerprint)
+})
+
+const pngOf = (width: number, height: number) => {
+  const header = readFileSync(at('picture.png'))
+  header.writeUInt32BE(width, 16)
+  header.writeUInt32BE(height, 20)
+  return header
+}
+
+test.each([
+  ['missing.png', null, 'IMAGE_FILE_UNAVAILABLE'],
+  ['text.png', () => Buffer.from('no picture at all, whatever its name says'), 'IMAGE_DECODE_CORRUPT'],
+  ['film.heic', () => Buffer.from('\0\0\0\x18ftypisom and then a film'), 'IMAGE_DECODE_CORRUPT'],
+  ['drawing.heif', () => Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'), 'IMAGE_DECODE_CORRUPT'],
+  ['half.jpg', () => readFileSync(at('plain.jpg')).subarray(0, 20_000), 'IMAGE_DECODE_CORRUPT'],
+  ['half.png', () => readFileSync(at('picture.png')).subarray(0, 20_000), 'IMAGE_DECODE_CORRUPT'],
+  ['half.heic', () => readFileSync(at('picture.heic')).subarray(0, 9_000), 'IMAGE_DECODE_CORRUPT'],
+  ['huge.png', () => pngOf(30_000, 30_000), 'IMAGE_MEMORY_LIMIT'],
+  ['just too large.png', () => pngOf(16_384, 8_193), 'IMAGE_MEMORY_LIMIT'],
+  // Passes the first look and fails at the decoder, which finds less than was promised.
+  ['largest.png', () => pngOf(16_384, 8_192), 'IMAGE_DECODE_CORRUPT'],
+  ['picture.svg', () => Buffer.from('<svg/>'), 'IMAGE_FORMAT_UNSUPPORTED'],
+])('%s is refused', async (name, content, code) => {
+  if (content) await writeFile(at(name), content())
+  await expect(source.prepare(at(name))).rejects.toMatchObject({ code, message: expect.stringMatching(/[а-я]/) })
+})
+
+test('a file over the limit is refused before it is read', async () => {
+  await writeFile(at('long.png'), '')
+  await truncate(at('long.png'), 100 * 1024 * 1024 + 1)
+  await expect(source.prepare(at('long.png'))).rejects.toMatchObject({ code: 'IMAGE_MEMORY_LIMIT' })
+})
+
+test('closing ends what runs and what waits, and leaves nothing behind', async () => {
+  const folders = new Set<string>()
+  const run: RunImageTool = (_command, _args, { cwd, signal }) =>
+    new Promise((_resolve, reject) => {
+      folders.add(cwd)
+      signal.addEventListener('abort', () => reject(new Error('stopped')))
+    })
+  const thumbnailer = createImageThumbnailer({ run })
+  const requests = Array.from({ length: 5 }, () => thumbnailer.prepare(at('picture.png')))
+  const outcomes = Promise.allSettled(requests)
+  await expect.poll(() => folders.size).toBe(2)
+  expect(thumbnailer.diagnostics()).toEqual({ activeProcesses: 2, pendingProcesses: 3 })
+  await thumbnailer.dispose()
+  for (const outcome of await outcomes) expect(outcome).toMatchObject({ reason: { code: 'IMAGE_PREPARATION_CANCELLED' } })
+  expect([...folders].filter(existsSync)).toEqual([])
+})

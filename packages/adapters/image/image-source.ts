@@ -1,0 +1,80 @@
+import { createHash } from 'node:crypto'
+import { stat } from 'node:fs/promises'
+import { resolve } from 'node:path'
+import { errorMessage } from '#contracts/core/coded-error.ts'
+import { namedErrors } from '#contracts/core/named-errors.ts'
+import { isOneOf } from '#contracts/core/shape.ts'
+import { fileExtension, IMAGE_EXTENSIONS } from '#contracts/material/file-extensions.ts'
+import type { ImageSource, PreparedImage } from '#ports/image/image-sources.ts'
+import { readImageHeaderDimensions } from './image-header-dimensions.ts'
+import { MAX_DECODED_BYTES, type ImageThumbnailer } from './image-thumbnailer.ts'
+
+export interface ImageSourceOptions {
+  readonly thumbnailer: Pick<ImageThumbnailer, 'prepare' | 'dispose'>
+  readonly maxFileBytes?: number
+  readonly maxDecodedBytes?: number
+}
+
+const refuse = namedErrors('ImageSourceError')
+const isSupported = isOneOf(IMAGE_EXTENSIONS)
+/** Pages can't read these: they get a PNG copy. */
+const isConverted = isOneOf(['heic', 'heif'] as const)
+
+/** Checks picture files and makes what cards and pages need of them. Sizes are tested before anything is decoded. */
+export function createImageSource({
+  thumbnailer,
+  maxFileBytes = 100 * 1024 * 1024,
+  maxDecodedBytes = MAX_DECODED_BYTES,
+}: ImageSourceOptions) {
+  let closed = false
+
+  async function checkFile(path: string) {
+    const file = await stat(path).catch((error: unknown) => {
+      const details = { location: path, cause: errorMessage(error) }
+      throw refuse('IMAGE_FILE_UNAVAILABLE', 'Файл изображения недоступен.', details, error)
+    })
+    if (!file.isFile()) throw refuse('IMAGE_FILE_UNAVAILABLE', 'Источник изображения не является файлом.', { location: path })
+    if (file.size > maxFileBytes)
+      throw refuse('IMAGE_MEMORY_LIMIT', 'Файл изображения превышает безопасный размер.', { bytes: file.size })
+    return file
+  }
+
+  async function checkDecodedSize(path: string): Promise<void> {
+    const { width, height } = await readImageHeaderDimensions(path).catch((error: unknown) => {
+      const details = { location: path, cause: errorMessage(error) }
+      throw refuse('IMAGE_DECODE_CORRUPT', 'Не удалось прочитать размер изображения.', details, error)
+    })
+    const decodedBytes = width * height * 4
+    if (decodedBytes > maxDecodedBytes)
+      throw refuse('IMAGE_MEMORY_LIMIT', 'Изображению требуется слишком много памяти.', { decodedBytes })
+  }
+
+  async function prepare(location: string): Promise<PreparedImage> {
+    if (closed) throw refuse('IMAGE_RESOURCE_DISPOSED', 'Ресурсы изображений закрыты.')
+    const path = resolve(location)
+    const { size: bytes, mtimeMs } = await checkFile(path)
+    const format = fileExtension(path)
+    if (!isSupported(format))
+      throw refuse('IMAGE_FORMAT_UNSUPPORTED', 'Формат изображения не поддерживается.', { extension: format && `.${format}` })
+    const normalize = isConverted(format)
+    if (!normalize) await checkDecodedSize(path)
+    const { width, height, thumbnailUrl, converted } = await thumbnailer.prepare(path, { maxDecodedBytes, normalize })
+    return Object.freeze({
+      width,
+      height,
+      format,
+      bytes,
+      fingerprint: createHash('sha256').update(`${bytes}:${mtimeMs}:${path}`).digest('hex'),
+      thumbnailUrl,
+      runtimeLocation: converted?.runtimeLocation ?? path,
+      dispose: async () => converted?.dispose(),
+    })
+  }
+
+  async function dispose(): Promise<void> {
+    closed = true
+    await thumbnailer.dispose()
+  }
+
+  return Object.freeze({ prepare, dispose }) satisfies ImageSource
+}

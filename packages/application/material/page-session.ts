@@ -1,0 +1,75 @@
+import { createMaterialSurfaceStates, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
+
+/** What one surface shows of a material with pages. */
+export interface PageSession {
+  /** From 1. */
+  page: number
+  /** Looked at while the operator searches; shown instead of the page. */
+  scrubPage: number | undefined
+  playing: boolean
+  timer: ReturnType<typeof setTimeout> | undefined
+  /** Rises whenever the show starts, stops or begins to wait anew: what an older timer began then ends without effect. */
+  generation: number
+  /** Rises with every selection: the latest wins. */
+  selection: number
+  /** Settles with the page that is being made ready. */
+  preparation: Promise<unknown> | undefined
+  /** What a random show has yet to turn to before it begins again. */
+  shuffled: readonly number[] | undefined
+}
+
+export type PageSessions = Readonly<Record<MaterialSurface, PageSession>>
+
+export const createPageSessions = (pageOf: (surface: MaterialSurface) => number = () => 1): PageSessions =>
+  createMaterialSurfaceStates((surface) => ({
+    page: pageOf(surface),
+    scrubPage: undefined,
+    playing: false,
+    timer: undefined,
+    generation: 0,
+    selection: 0,
+    preparation: undefined,
+    shuffled: undefined,
+  }))
+
+export const shownPage = ({ page, scrubPage }: PageSession): number => scrubPage ?? page
+
+export function stopPageSession(session: PageSession): void {
+  session.playing = false
+  session.generation += 1
+  clearTimeout(session.timer)
+}
+
+export interface PageOrder {
+  readonly loop: boolean
+  readonly shuffle: boolean
+}
+
+/** Where a playing show turns to, or nothing when it is over. A random one shows every page once before it repeats any. */
+export function takeNextPage(
+  session: PageSession,
+  pageCount: number,
+  { loop, shuffle }: PageOrder,
+  random: () => number,
+): number | undefined {
+  if (!shuffle) {
+    if (session.page < pageCount) return session.page + 1
+    return loop ? 1 : undefined
+  }
+  const isOver = session.shuffled?.length === 0
+  if (!session.shuffled || (isOver && loop)) session.shuffled = shufflePages(pageCount, session.page, random)
+  const [next, ...rest] = session.shuffled
+  session.shuffled = rest
+  return next
+}
+
+function shufflePages(pageCount: number, current: number, random: () => number): number[] {
+  const pages = Array.from({ length: pageCount }, (_, index) => index + 1).filter((page) => page !== current)
+  for (let last = pages.length - 1; last > 0; last--) {
+    const other = Math.floor(random() * (last + 1))
+    const [one = 0, two = 0] = [pages[last], pages[other]]
+    pages[last] = two
+    pages[other] = one
+  }
+  return pages
+}

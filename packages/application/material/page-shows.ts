@@ -1,0 +1,270 @@
+import { codedError, errorCode } from '#contracts/core/coded-error.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import { isLiveMaterialSurface, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
+import { pageInterval } from '#contracts/presentation/page-interval.ts'
+import { pageTransition, type PageTransition } from '#contracts/presentation/page-transition.ts'
+import type { Material } from '#contracts/project/project-document.ts'
+import type { SceneEvent } from '#contracts/scene/scene-event.ts'
+import type { MaterialPresentation } from '#contracts/scene/scene-source.ts'
+import type { StreamSceneEvent } from '#contracts/scene/stream-scene-event.ts'
+import { stopPageSession, takeNextPage, type PageSession, type PageSessions } from './page-session.ts'
+
+/** Asks the owner of a surface to show the material again, if it shows it. */
+export type RefreshSurface = (
+  materialId: string,
+  surface: MaterialSurface,
+  options: { readonly transition: PageTransition },
+) => unknown
+
+export interface PagedMaterial {
+  readonly id: string
+  readonly pageCount: number
+  readonly sessions: PageSessions
+  /** Settles when the page can be shown. */
+  prepare(page: number): Promise<unknown>
+}
+
+export interface PageShowsOptions<Paged extends PagedMaterial> {
+  /** Those that can be shown. One that is replaced or gone ends what still runs for it. */
+  readonly materials: ReadonlyMap<string, Paged>
+  readonly findMaterial: (materialId: string) => Material | undefined
+  readonly onMaterialChanged: RefreshSurface
+  /** How presentations of these materials are known, and where they name their page. */
+  readonly presentation: { readonly kind: string; readonly pageField: string }
+  /** Code and text for a selection that a later one overtook. */
+  readonly superseded: readonly [code: string, message: string]
+  /** A show began or ended by itself. */
+  readonly onPlaybackChanged: (materialId: string, surface: MaterialSurface) => void
+  /** A page could not be turned to; the show ends. */
+  readonly onPlaybackFailed: (materialId: string, surface: MaterialSurface, error: unknown) => void
+  readonly random?: () => number
+}
+
+type Presentation = MaterialPresentation | null | undefined
+
+const CUT: PageTransition = Object.freeze({ type: 'cut', durationMs: 0 })
+const TIMED_SETTINGS = ['intervalMs', 'transitionType', 'transitionDurationMs']
+
+/**
+ * Turns the pages of materials on every surface: by the operator, by time, and after what the scenes commit. It shows
+ * nothing itself: it notes what a surface is to show and asks its owner to show the material again.
+ */
+export function createPageShows<Paged extends PagedMaterial>({
+  materials,
+  findMaterial,
+  onMaterialChanged,
+  presentation: { kind, pageField },
+  superseded,
+  onPlaybackChanged,
+  onPlaybackFailed,
+  random = Math.random,
+}: PageShowsOptions<Paged>) {
+  let lastProgram: string | null = null
+  /** What the scenes committed last, to tell a material that arrives from one that stays. */
+  const committed = new Map<MaterialSurface, string | null>()
+
+  const overtaken = () => codedError(...superseded)
+
+  async function turnTo(
+    paged: Paged,
+    surface: MaterialSurface,
+    page: number,
+    { isSearch = false, isAutomatic = false } = {},
+  ): Promise<void> {
+    const session = paged.sessions[surface]
+    const selection = (session.selection += 1)
+    const isLatest = () => materials.get(paged.id) === paged && session.selection === selection
+    await preparePage(paged, session, page, isLatest)
+
+    const before = { page: session.page, scrubPage: session.scrubPage, shuffled: session.shuffled }
+    session.scrubPage = isSearch ? page : undefined
+    if (!isSearch) session.page = page
+    // A choice of the operator begins a random show anew.
+    if (!isSearch && !isAutomatic) session.shuffled = undefined
+    const isTurn = !isSearch && page !== before.page
+    const transition = isTurn ? pageTransition(findMaterial(paged.id)?.settings) : CUT
+    try {
+      await onMaterialChanged(paged.id, surface, { transition })
+    } catch (error) {
+      if (isLatest()) Object.assign(session, before)
+      throw error
+    }
+  }
+
+  /** One page at a time: whoever searches through hundreds must not wait for all that he passed. */
+  async function preparePage(paged: Paged, session: PageSession, page: number, isLatest: () => boolean): Promise<void> {
+    while (session.preparation) {
+      await session.preparation
+      if (!isLatest()) throw overtaken()
+    }
+    const preparation = paged.prepare(page)
+    const end = () => (session.preparation = undefined)
+    session.preparation = preparation.then(end, end)
+    await preparation
+    if (!isLatest()) throw overtaken()
+  }
+
+  /** Lets the page stand for its time, and then turns it. */
+  function arm(paged: Paged, surface: MaterialSurface): void {
+    const session = paged.sessions[surface]
+    clearTimeout(session.timer)
+    const settings = findMaterial(paged.id)?.settings
+    session.playing &&= settings !== undefined
+    if (!session.playing) return
+    const generation = (session.generation += 1)
+    const isCurrent = () => materials.get(paged.id) === paged && session.playing && session.generation === generation
+    const order = { loop: settings?.loop === true, shuffle: settings?.shuffle === true }
+
+    async function advance(): Promise<void> {
+      if (!isCurrent()) return
+      const next = takeNextPage(session, paged.pageCount, order, random)
+      if (next === undefined) {
+        session.playing = false
+        return onPlaybackChanged(paged.id, surface)
+      }
+      try {
+        await turnTo(paged, surface, next, { isAutomatic: true })
+      } catch (error) {
+        if (!isCurrent()) return
+        if (errorCode(error) !== superseded[0]) {
+          session.playing = false
+          onPlaybackFailed(paged.id, surface, error)
+          return onPlaybackChanged(paged.id, surface)
+        }
+      }
+      if (isCurrent()) arm(paged, surface)
+    }
+    session.timer = setTimeout(() => void advance(), pageInterval(settings))
+  }
+
+  function start(paged: Paged, surface: MaterialSurface): void {
+    paged.sessions[surface].playing = true
+    arm(paged, surface)
+  }
+
+  async function control(paged: Paged, surface: MaterialSurface, action: 'play' | 'pause' | 'stop' | 'restart'): Promise<void> {
+    const session = paged.sessions[surface]
+    if (action === 'play') return start(paged, surface)
+    const wasPlaying = session.playing
+    stopPageSession(session)
+    if (action === 'pause') return
+    session.playing = action === 'restart' && wasPlaying
+    const { generation } = session
+    await turnTo(paged, surface, 1)
+    // A scene may have started or stopped the show meanwhile.
+    if (session.generation === generation) arm(paged, surface)
+  }
+
+  function settingsChanged(paged: Paged, patch: object): void {
+    const isTimed = TIMED_SETTINGS.some((name) => name in patch)
+    for (const [surface, session] of Object.entries(paged.sessions) as [MaterialSurface, PageSession][]) {
+      if ('shuffle' in patch) session.shuffled = undefined
+      if (isTimed && session.playing) arm(paged, surface)
+    }
+  }
+
+  /** Ends every other material's show on the surface and tells for which it did. */
+  function stopOthers(surface: MaterialSurface, materialId: string | null): string[] {
+    const stopped = [...materials.values()].filter(({ id, sessions }) => id !== materialId && sessions[surface].playing)
+    for (const { sessions } of stopped) stopPageSession(sessions[surface])
+    return stopped.map(({ id }) => id)
+  }
+
+  /** The material, when it is one of these and the scene committed it as such. The surface then stands on that page. */
+  function adopt(surface: MaterialSurface, materialId: string | null, presentation: Presentation): Paged | undefined {
+    const paged = presentation?.kind === kind && materialId !== null ? materials.get(materialId) : undefined
+    const page = ownField(presentation, pageField)
+    if (paged && typeof page === 'number') paged.sessions[surface].page = page
+    return paged
+  }
+
+  function commitScene(event: SceneEvent): void {
+    if (event.type !== 'scene.program.committed.v1') return
+    const { scene, previewPresentation, programPresentation } = event
+    const stages = [
+      ['preview', scene.previewMaterialId, previewPresentation],
+      ['program', scene.programMaterialId, programPresentation],
+    ] as const
+    for (const [surface, materialId, presentation] of stages) {
+      const session = adopt(surface, materialId, presentation)?.sessions[surface]
+      if (session) session.scrubPage = undefined
+      if (session && committed.get(surface) !== materialId) stopPageSession(session)
+    }
+    for (const [surface, materialId] of stages) {
+      for (const id of stopOthers(surface, materialId)) onPlaybackChanged(id, surface)
+      committed.set(surface, materialId)
+    }
+  }
+
+  /** Begins the show of a material that plays by itself on Program. */
+  function handleProgramChange(materialId: string | null): void {
+    if (materialId === lastProgram) return
+    lastProgram = materialId
+    for (const id of stopOthers('program', materialId)) onPlaybackChanged(id, 'program')
+    const paged = materialId === null ? undefined : materials.get(materialId)
+    if (!paged || paged.sessions.program.playing || !isAutoplay(paged)) return
+    start(paged, 'program')
+    onPlaybackChanged(paged.id, 'program')
+  }
+
+  const isAutoplay = ({ id }: Paged): boolean => findMaterial(id)?.settings.autoplay === true
+
+  function commitStreamScene(event: StreamSceneEvent): void {
+    if (event.type === 'stream.scene.mirror.updated.v1') return
+    const { scene, surfaces, previewPresentation = event.presentation, livePresentation } = event
+    const stages = [
+      ['stream-preview', scene.previewMode === 'custom' ? scene.previewMaterialId : null, previewPresentation],
+      ['stream-program', scene.liveMode === 'custom' ? scene.liveMaterialId : null, livePresentation],
+    ] as const
+    for (const [surface, materialId, presentation] of stages) {
+      const isLive = isLiveMaterialSurface(surface)
+      if ((surfaces && !surfaces.includes(surface)) || (isLive && event.type === 'stream.scene.preview.changed.v1')) continue
+      const arrives = (committed.get(surface) ?? null) !== materialId
+      committed.set(surface, materialId)
+      stopOthers(surface, materialId)
+      const paged = adopt(surface, materialId, presentation)
+      if (!paged) continue
+      paged.sessions[surface].scrubPage = undefined
+      if (arrives && isLive && isAutoplay(paged)) start(paged, surface)
+    }
+  }
+
+  /** The scene of a physical output decides itself whether the show goes on. */
+  function commitPhysicalSurface(surface: MaterialSurface, materialId: string | null, presentation: Presentation): void {
+    const paged = adopt(surface, materialId, presentation)
+    if (!paged) return
+    stopPageSession(paged.sessions[surface])
+    if (presentation?.playing === true) start(paged, surface)
+  }
+
+  function releasePhysicalSurface(surface: MaterialSurface, materialId: string | null): void {
+    const paged = materialId === null ? undefined : materials.get(materialId)
+    if (paged) stopPageSession(paged.sessions[surface])
+  }
+
+  /** Ends all shows of a material that leaves. */
+  function end({ id, sessions }: Paged): void {
+    Object.values(sessions).forEach(stopPageSession)
+    if (lastProgram === id) lastProgram = null
+    for (const [surface, materialId] of committed) if (materialId === id) committed.delete(surface)
+  }
+
+  /** Another project: nothing of the scenes before counts any more. */
+  function reset(): void {
+    lastProgram = null
+    committed.clear()
+  }
+
+  return Object.freeze({
+    turnTo,
+    control,
+    settingsChanged,
+    commitScene,
+    handleProgramChange,
+    commitStreamScene,
+    commitPhysicalSurface,
+    releasePhysicalSurface,
+    end,
+    reset,
+  })
+}

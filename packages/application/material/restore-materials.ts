@@ -1,0 +1,31 @@
+import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
+import { shownMaterials } from '#domain/scene/shown-materials.ts'
+
+export interface RestoreMaterialsOptions {
+  readonly kind: string
+  /** False once another project is open, or the service is closed. */
+  readonly isCurrent: () => boolean
+  /** Tells of its failures itself. */
+  readonly restore: (material: Material) => Promise<void>
+}
+
+/**
+ * Prepares the materials of one kind, one after another. Opening the project waits for those that a scene shows; the others
+ * follow behind it, so that a large project neither opens slowly nor loses what a time limit would cut off.
+ */
+export async function restoreMaterials(
+  project: ProjectDocument,
+  { kind, isCurrent, restore }: RestoreMaterialsOptions,
+): Promise<void> {
+  async function inOrder(materials: readonly Material[]): Promise<void> {
+    for (const material of materials) {
+      if (!isCurrent()) return
+      await restore(material)
+    }
+  }
+
+  const shown = shownMaterials(project)
+  const own = project.workspace.materials.filter((material) => material.kind === kind)
+  await inOrder(own.filter(({ id }) => shown.has(id)))
+  void inOrder(own.filter(({ id }) => !shown.has(id)))
+}

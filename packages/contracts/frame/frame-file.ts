@@ -1,0 +1,23 @@
+import type { ResourceLease } from '../core/envelopes.ts'
+
+/** Keeps a page's file on disk until it is released. */
+export interface FrameLease extends ResourceLease {
+  readonly runtimeLocation: string
+  release(): Promise<void>
+}
+
+/** A rendered page of a document, as the renderer wrote it. */
+export interface RenderedFrame {
+  /** From 1. */
+  readonly page: number
+  readonly width: number
+  readonly height: number
+  readonly mimeType: 'image/png'
+  readonly byteLength: number
+  readonly runtimeLocation: string
+}
+
+/** A rendered page that others may read. Whoever does so takes a lease first. */
+export interface FrameFile extends RenderedFrame {
+  acquire(): FrameLease
+}

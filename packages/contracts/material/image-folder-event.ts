@@ -1,0 +1,65 @@
+import type { DomainEvent } from '../core/envelopes.ts'
+import type { MaterialSurface } from '../presentation/material-surfaces.ts'
+import type { Material, ProjectDocument } from '../project/project-document.ts'
+import type { ImageCardFrame, MaterialFailure } from './image-event.ts'
+
+/** The picture that a folder shows on one surface. */
+export interface ImageFolderFrame extends ImageCardFrame {
+  /** From 1. */
+  readonly index: number
+  readonly count: number
+  readonly name: string
+  readonly url: string
+}
+
+/** What a surface shows and whether it goes on by itself. Without a frame the picture is not prepared. */
+interface SurfaceEvent<Type extends string> extends DomainEvent<Type> {
+  readonly material: Material
+  readonly surface: MaterialSurface
+  readonly playing: boolean
+  readonly frame: ImageFolderFrame | undefined
+}
+
+export type ImageFolderItemEvent =
+  | SurfaceEvent<'image-folder.item.changed.v1'>
+  /** The operator searches: the picture is looked at, not turned to. */
+  | SurfaceEvent<'image-folder.scrub.preview.v1'>
+
+export type ImageFolderPlaybackEvent = SurfaceEvent<'image-folder.playback.changed.v1'>
+
+export interface ImageFolderSettingsEvent extends DomainEvent<'image-folder.settings.changed.v1'> {
+  readonly material: Material
+}
+
+export interface ImageFolderReadyEvent extends DomainEvent<'image-folder.ready.v1'> {
+  readonly material: Material
+  readonly project: ProjectDocument
+  readonly frame: ImageFolderFrame | undefined
+  readonly playing: false
+}
+
+export interface ImageFolderRemovedEvent extends DomainEvent<'image-folder.removed.v1'> {
+  readonly materialId: string
+}
+
+interface ImageFolderPreparingEvent extends DomainEvent<'image-folder.preparing.v1'> {
+  readonly materialId: string
+  readonly location: string
+}
+
+interface ImageFolderFailedEvent extends DomainEvent<'image-folder.failed.v1'> {
+  readonly materialId: string
+  /** Set when a running slide show failed. */
+  readonly surface?: MaterialSurface
+  readonly error: MaterialFailure
+}
+
+export type ImageFolderEvent =
+  | ImageFolderPreparingEvent
+  | ImageFolderReadyEvent
+  | ImageFolderFailedEvent
+  | ImageFolderItemEvent
+  | ImageFolderPlaybackEvent
+  | ImageFolderSettingsEvent
+  | ImageFolderRemovedEvent
+  | DomainEvent<'image-folder.library.reset.v1'>
