@@ -10,7 +10,8 @@ export interface SceneActivationProjectionOptions {
 
 /** Asks an owner to take part in a scene change only when something changes for him. */
 export function createSceneActivationProjection({ prepare, project }: SceneActivationProjectionOptions) {
-  let committedKey: string | undefined
+  // An owner who was never asked has nothing to do for empty surfaces.
+  let committedKey = JSON.stringify(project({}, {}))
 
   return (changes: PresentationChanges, context: SceneActivationContext): SceneActivationPlan => {
     const key = JSON.stringify(project(changes, context))

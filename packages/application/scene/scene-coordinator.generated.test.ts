@@ -52,7 +52,7 @@ function perform(studio: ReturnType<typeof createPlayedStudio>, { action }: Happ
       const session = project.sessionToken()
       // The sources of a project come first; the operator may already be at work by then.
       return new Promise((resolve) => setTimeout(resolve, action.restoredAfter)).then(() =>
-        session === project.sessionToken() ? scene.restore(stored) : undefined,
+        session === project.sessionToken() ? scene.restoreProject() : undefined,
       )
     }
     case 'source':

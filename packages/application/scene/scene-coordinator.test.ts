@@ -156,6 +156,17 @@ test('a camera missing at the opening stays in the project and comes back to Pro
   expect(events.at(-1)).toMatchObject({ type: 'scene.program.committed.v1', recoveredMaterialId: 'a' })
 })
 
+test('an operator who is quicker than the opening of his project loses nothing of it', async () => {
+  const { scene, sources, project } = createPlayedStudio()
+  project.updateActive(({ workspace }) => void (workspace.scene = { previewMaterialId: 'b', programMaterialId: 'a' }))
+  sources.set('a', { ms: 500 })
+  const restored = scene.restoreProject()
+  await vi.advanceTimersByTimeAsync(100)
+  await Promise.all([scene.assignPreview('c'), restored, vi.advanceTimersByTimeAsync(1000)])
+  expect(scene.snapshot()).toMatchObject({ previewMaterialId: 'c', programMaterialId: 'a' })
+  expect(project.snapshot()?.workspace.scene).toStrictEqual({ previewMaterialId: 'c', programMaterialId: 'a' })
+})
+
 test('a failed refresh of Preview gives its source back at once', async () => {
   const { scene, sound, leases } = createPlayedStudio()
   await scene.assignPreview('a')

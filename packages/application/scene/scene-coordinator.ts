@@ -1,10 +1,9 @@
-import type { StoredScene } from '#contracts/project/project-document.ts'
 import type { ExpectedPreview, QueueVideoLoop } from '#contracts/scene/scene-command.ts'
 import type { SceneSnapshot } from '#contracts/scene/scene-event.ts'
 import { createPreviewAssignment } from './preview-assignment.ts'
 import { createSurfaceRefresh, refreshMaterial, type RefreshSurfaceOptions } from './scene-refresh.ts'
 import { removeMaterials, type SceneRemovalOptions } from './scene-removal.ts'
-import { recoverSource, restoreScene, type RestoreSceneOptions } from './scene-restore.ts'
+import { createSceneRestoration, recoverSource } from './scene-restore.ts'
 import { createSceneTransactions, type SceneTransactionsOptions } from './scene-transactions.ts'
 import { take } from './take.ts'
 
@@ -19,7 +18,7 @@ export function createSceneCoordinator({ readProgramVideoClock, ...options }: Sc
   const assignment = createPreviewAssignment(transactions)
   const surfaces = createSurfaceRefresh(transactions, { readProgramVideoClock })
   const { sourceResolver } = options
-  const canRestore = (materialId: string) => sourceResolver.canRestore?.(materialId) ?? true
+  const restoration = createSceneRestoration(transactions, (materialId) => sourceResolver.canRestore?.(materialId) ?? true)
 
   async function dispose(): Promise<void> {
     transactions.close()
@@ -31,8 +30,7 @@ export function createSceneCoordinator({ readProgramVideoClock, ...options }: Sc
     assignPreview: assignment.assign,
     take: (transition?: unknown, expectedPreview?: ExpectedPreview, queueVideoLoop?: QueueVideoLoop) =>
       take(transactions, transition, expectedPreview, queueVideoLoop),
-    restore: (scene: StoredScene, restoreOptions?: RestoreSceneOptions) =>
-      restoreScene(transactions, canRestore, scene, restoreOptions),
+    ...restoration,
     recoverSource: (materialId: string) => recoverSource(transactions, materialId),
     refreshMaterial: (materialId: string) => refreshMaterial(transactions, materialId),
     ...surfaces,

@@ -1,8 +1,8 @@
+import { errorCode } from '#contracts/core/coded-error.ts'
 import { DIRECTION_STAGES, type DirectionStage } from '#contracts/output/directions.ts'
 import type { StoredScene } from '#contracts/project/project-document.ts'
 import type { ProgramCommittedEvent, SceneSnapshot, SurfaceRefreshedEvent } from '#contracts/scene/scene-event.ts'
-import type { SceneSourceResolver } from '#ports/scene/scene-sources.ts'
-import type { PreparedStage, SceneTransactions } from './scene-transactions.ts'
+import { SUPERSEDED, type PreparedStage, type SceneTransaction, type SceneTransactions } from './scene-transactions.ts'
 
 export interface RestoreSceneOptions {
   readonly signal?: AbortSignal
@@ -11,61 +11,83 @@ export interface RestoreSceneOptions {
 /** The field of a scene that names a surface's material. */
 const FIELDS = { preview: 'previewMaterialId', program: 'programMaterialId' } as const satisfies Record<DirectionStage, string>
 
+const EMPTY: StoredScene = Object.freeze({ previewMaterialId: null, programMaterialId: null })
+
 const unavailableIn = (stage: PreparedStage) => ('sourceError' in stage ? stage.unavailableMaterialId : undefined)
 
-/** Shows a stored scene. What is unavailable now leaves its surface empty, and the project remembers it. */
-export async function restoreScene(
-  transactions: SceneTransactions,
-  canRestore: SceneSourceResolver['canRestore'],
-  stored: StoredScene,
-  { signal }: RestoreSceneOptions = {},
-): Promise<SceneSnapshot> {
-  transactions.preempt()
-  return transactions.change(
-    'Восстановление сцены устарело.',
-    async (transaction) => {
-      const restorable = (id: string | null) => (id !== null && canRestore?.(id) !== false ? id : null)
-      const kept: StoredScene = {
-        previewMaterialId: restorable(stored.previewMaterialId),
-        programMaterialId: restorable(stored.programMaterialId),
-      }
-      const [preview, program] = await Promise.all([
-        transaction.prepare({ materialId: kept.previewMaterialId, stage: 'preview', tolerant: true }),
-        transaction.prepare({ materialId: kept.programMaterialId, stage: 'program', tolerant: true, queueVideoLoop: null }),
-      ])
-      transaction.assertCurrent()
+/** Shows stored scenes. What is unavailable now leaves its surface empty, and the project remembers it. */
+export function createSceneRestoration(transactions: SceneTransactions, canRestore: (materialId: string) => boolean) {
+  const restorable = (materialId: string | null) => (materialId !== null && canRestore(materialId) ? materialId : null)
 
-      // The project names the scene already, except for what can never come back, and for a scene that returns after a
-      // failed removal. What is merely unavailable stays as it is.
-      const shown = { previewMaterialId: preview.materialId, programMaterialId: program.materialId }
-      const named = transactions.projectScene() ?? shown
-      const isLost = (field: keyof StoredScene) => kept[field] === null && stored[field] !== null
-      const outdated = Object.values(FIELDS).filter(
-        (field) => named[field] !== shown[field] && (shown[field] !== null || isLost(field)),
-      )
-      const unavailable = { preview: unavailableIn(preview), program: unavailableIn(program) }
-      const { scene } = await transaction.commit<ProgramCommittedEvent>({
-        scene: shown,
-        shown: { preview: preview.presentation, program: program.presentation },
-        unavailable,
-        ...(outdated.length > 0 && {
-          writeProject({ workspace }) {
-            for (const field of outdated) workspace.scene[field] = shown[field]
-          },
-        }),
-        event: (state) => ({
-          type: 'scene.program.committed.v1',
-          scene: state.scene,
-          previewPresentation: preview.presentation,
-          programPresentation: program.presentation,
-          restored: true,
-          unavailableMaterialIds: [...new Set(Object.values(unavailable))].filter((id) => id !== undefined),
-        }),
-      })
-      return scene
+  /** The scene to show is read when its turn comes. */
+  function show(readScene: () => StoredScene, { signal }: RestoreSceneOptions): Promise<SceneSnapshot> {
+    return transactions.change('Восстановление сцены устарело.', (transaction) => restore(transaction, readScene()), signal)
+  }
+
+  async function restore(transaction: SceneTransaction, stored: StoredScene): Promise<SceneSnapshot> {
+    const kept: StoredScene = {
+      previewMaterialId: restorable(stored.previewMaterialId),
+      programMaterialId: restorable(stored.programMaterialId),
+    }
+    const [preview, program] = await Promise.all([
+      transaction.prepare({ materialId: kept.previewMaterialId, stage: 'preview', tolerant: true }),
+      transaction.prepare({ materialId: kept.programMaterialId, stage: 'program', tolerant: true, queueVideoLoop: null }),
+    ])
+    transaction.assertCurrent()
+
+    // The project names the scene already, except for what can never come back, and for a scene that returns after a
+    // failed removal. What is merely unavailable stays as it is.
+    const shown = { previewMaterialId: preview.materialId, programMaterialId: program.materialId }
+    const named = transactions.projectScene() ?? shown
+    const isLost = (field: keyof StoredScene) => kept[field] === null && stored[field] !== null
+    const outdated = Object.values(FIELDS).filter(
+      (field) => named[field] !== shown[field] && (shown[field] !== null || isLost(field)),
+    )
+    const unavailable = { preview: unavailableIn(preview), program: unavailableIn(program) }
+    const { scene } = await transaction.commit<ProgramCommittedEvent>({
+      scene: shown,
+      shown: { preview: preview.presentation, program: program.presentation },
+      unavailable,
+      ...(outdated.length > 0 && {
+        writeProject({ workspace }) {
+          for (const field of outdated) workspace.scene[field] = shown[field]
+        },
+      }),
+      event: (state) => ({
+        type: 'scene.program.committed.v1',
+        scene: state.scene,
+        previewPresentation: preview.presentation,
+        programPresentation: program.presentation,
+        restored: true,
+        unavailableMaterialIds: [...new Set(Object.values(unavailable))].filter((id) => id !== undefined),
+      }),
+    })
+    return scene
+  }
+
+  return Object.freeze({
+    async restore(stored: StoredScene, options: RestoreSceneOptions = {}): Promise<SceneSnapshot> {
+      transactions.preempt()
+      return show(() => stored, options)
     },
-    signal,
-  )
+
+    /**
+     * Brings back the scene of the project that has just been opened. Its sources may take their time, and an operator who
+     * is at work by then must not lose his Program to that: the restoration steps aside for his command and goes on.
+     */
+    async restoreProject(options: RestoreSceneOptions = {}): Promise<SceneSnapshot> {
+      transactions.preempt()
+      const session = transactions.sessionToken()
+      for (;;) {
+        try {
+          return await show(() => transactions.projectScene() ?? EMPTY, options)
+        } catch (error) {
+          if (errorCode(error) !== SUPERSEDED) throw error
+          transactions.assertSession(session)
+        }
+      }
+    },
+  })
 }
 
 /** Brings a material back to the surfaces that were left empty because it was unavailable. */

@@ -81,7 +81,8 @@ export interface SceneTransaction {
   commit<Event extends SceneEvent>(change: SceneChange<Event>): Promise<Event>
 }
 
-const SUPERSEDED = 'SCENE_OPERATION_SUPERSEDED'
+/** How a preparation ends when the operator gives a newer command. */
+export const SUPERSEDED = 'SCENE_OPERATION_SUPERSEDED'
 const EMPTY_STAGE: PreparedStage = Object.freeze({ materialId: null, presentation: null })
 const NOTHING_SHOWN: ShownPresentations = Object.freeze({ preview: null, program: null })
 const EMPTY_SCENE = Object.freeze({ revision: 0, previewMaterialId: null, programMaterialId: null })

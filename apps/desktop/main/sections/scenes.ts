@@ -212,8 +212,7 @@ function buildMainScene(root: Root): void {
   root.contribute('shellEvents', 3, { channel: CHANNEL.sceneEvent, source: scene })
   root.contribute('restoreScenes', 1, {
     name: 'Основная сцена',
-    // Sources take their time; what the operator changed in the new project meanwhile counts.
-    restore: (opened, { signal }) => scene.restore((project.snapshot() ?? opened).workspace.scene, { signal }),
+    restore: (_project, { signal }) => scene.restoreProject({ signal }),
   })
   buildSceneCommands(root)
 }
@@ -281,7 +280,8 @@ function buildDirections(root: Root): void {
   root.contribute('beforeRestore', 1, directions.reset)
   root.contribute('restoreScenes', 2, {
     name: 'Дополнительные направления',
-    restore: (project, { signal }) => directions.restore(project, { signal }),
+    // Sources take their time; what was removed from the project meanwhile stays removed.
+    restore: (opened, { signal }) => directions.restore(root.need('projectCoordinator').snapshot() ?? opened, { signal }),
   })
 }
 

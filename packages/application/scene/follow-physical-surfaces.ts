@@ -1,0 +1,40 @@
+import { directionSurface, type DirectionId, type DirectionStage } from '#contracts/output/directions.ts'
+import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
+import type { SceneEvent } from '#contracts/scene/scene-event.ts'
+import type { ScenePresentation } from '#contracts/scene/scene-source.ts'
+import type { DirectionPresentations } from './direction-scene-router.ts'
+
+/** A material service that keeps something for every surface. */
+export interface PhysicalSurfaceOwner {
+  commitPhysicalSurface(surface: MaterialSurface, materialId: string | null, presentation: ScenePresentation | null): unknown
+  releasePhysicalSurface(surface: MaterialSurface, materialId: string, presentation: ScenePresentation): unknown
+}
+
+function changedStages(event: SceneEvent): readonly DirectionStage[] {
+  switch (event.type) {
+    case 'scene.program.committed.v1':
+      return ['preview', 'program']
+    case 'scene.preview.changed.v1':
+      return ['preview']
+    case 'scene.surface.refreshed.v1':
+      return [event.surface]
+    default:
+      return []
+  }
+}
+
+/** Tells a material service what the physical directions show, and first what they no longer do. */
+export function followPhysicalSurfaces(owner: PhysicalSurfaceOwner) {
+  const shownBefore = new Map<MaterialSurface, ScenePresentation | null>()
+
+  return (directionId: DirectionId, event: SceneEvent, shown: DirectionPresentations): void => {
+    for (const stage of changedStages(event)) {
+      const surface = directionSurface(directionId, stage)
+      const before = shownBefore.get(surface)
+      const now = shown[stage]
+      shownBefore.set(surface, now)
+      if (before && before.materialId !== now?.materialId) owner.releasePhysicalSurface(surface, before.materialId, before)
+      owner.commitPhysicalSurface(surface, now?.materialId ?? null, now)
+    }
+  }
+}
