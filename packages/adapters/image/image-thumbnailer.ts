@@ -102,7 +102,7 @@ export function createImageThumbnailer({
 
       const size = shownSize(await tool('vipsheader', '-a', 'source'))
       if (size.width * size.height * 4 > maxDecodedBytes) throw memoryLimit()
-      if (normalize) await tool('vips', 'autorot', 'source[fail_on=error]', 'frame.png[compression=1]')
+      if (normalize) await tool('vips', 'autorot', 'source[fail_on=error]', 'frame.png[compression=1,filter=up]')
       const limits = [`${THUMBNAIL_SIDE}`, '--height', `${THUMBNAIL_SIDE}`, '--size', 'down', '--fail-on', 'error']
       const input = normalize ? 'frame.png' : 'source'
       await tool('vips', 'thumbnail', input, 'thumbnail.png[strip]', ...limits, '--export-profile', 'srgb')

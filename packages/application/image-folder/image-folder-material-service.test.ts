@@ -102,6 +102,7 @@ test('a playing show turns by time, stops at its end and begins again when it lo
   await control('play')
   await vi.advanceTimersByTimeAsync(2_050)
   expect(program()).toEqual({ index: 3, count: 3, playing: true })
+  expect(events.at(-1)).toMatchObject({ type: 'image-folder.item.changed.v1', frame: { index: 3 }, playing: true })
   await vi.advanceTimersByTimeAsync(1_000)
   expect(program()).toEqual({ index: 3, count: 3, playing: false })
   expect(events.at(-1)).toMatchObject({ type: 'image-folder.playback.changed.v1', playing: false, surface: 'program' })

@@ -83,6 +83,7 @@ export function createImageFolderMaterialService({
     onMaterialChanged,
     presentation: { kind: 'image-folder', pageField: 'index' },
     superseded: ['IMAGE_FOLDER_SELECTION_SUPERSEDED', 'Выбор фотографии устарел.'],
+    onTurned: publishTurned,
     onPlaybackChanged: publishPlayback,
     onPlaybackFailed: (materialId, surface, error) => publishFailure(materialId, error, 'IMAGE_FOLDER_PLAYBACK_FAILED', surface),
     random,
@@ -111,6 +112,14 @@ export function createImageFolderMaterialService({
     const event = { type, material, surface, playing, frame: frameOf(folder, surface) } as Event
     publish(event)
     return event
+  }
+
+  function publishTurned(folder: LoadedImageFolder, surface: MaterialSurface, isSearch: boolean) {
+    // Shows mostly go on to the next picture: it is ready by then.
+    const { page } = folder.sessions[surface]
+    if (!isSearch && page < folder.pageCount) folder.prepare(page + 1).catch(() => {})
+    const type = isSearch ? 'image-folder.scrub.preview.v1' : 'image-folder.item.changed.v1'
+    return publishSurface<ImageFolderItemEvent>(type, folder.id, surface)
   }
 
   function publishPlayback(materialId: string, surface: MaterialSurface): ImageFolderPlaybackEvent | undefined {
@@ -200,12 +209,7 @@ export function createImageFolderMaterialService({
     if (!folder || !isMaterialSurface(surface)) throw notReady()
     if (!(index >= 1 && index <= folder.pageCount))
       throw codedError('IMAGE_FOLDER_INDEX_OUT_OF_RANGE', 'Изображение отсутствует.', { details: { index } })
-    const isSearch = purpose === 'scrub-preview'
-    await shows.turnTo(folder, surface, index, { isSearch })
-    // The operator mostly goes on to the next picture: it is ready by then.
-    if (!isSearch && index < folder.pageCount) folder.prepare(index + 1).catch(() => {})
-    const type = isSearch ? 'image-folder.scrub.preview.v1' : 'image-folder.item.changed.v1'
-    return publishSurface<ImageFolderItemEvent>(type, materialId, surface)
+    return shows.turnTo(folder, surface, index, { isSearch: purpose === 'scrub-preview' })
   }
 
   async function controlPlayback({

@@ -24,7 +24,7 @@ export interface PagedMaterial {
   prepare(page: number): Promise<unknown>
 }
 
-export interface PageShowsOptions<Paged extends PagedMaterial> {
+export interface PageShowsOptions<Paged extends PagedMaterial, Turned> {
   /** Those that can be shown. One that is replaced or gone ends what still runs for it. */
   readonly materials: ReadonlyMap<string, Paged>
   readonly findMaterial: (materialId: string) => Material | undefined
@@ -33,6 +33,8 @@ export interface PageShowsOptions<Paged extends PagedMaterial> {
   readonly presentation: { readonly kind: string; readonly pageField: string }
   /** Code and text for a selection that a later one overtook. */
   readonly superseded: readonly [code: string, message: string]
+  /** A surface shows another page, or looks at one. Whoever turned it gets the answer. */
+  readonly onTurned: (paged: Paged, surface: MaterialSurface, isSearch: boolean) => Turned
   /** A show began or ended by itself. */
   readonly onPlaybackChanged: (materialId: string, surface: MaterialSurface) => void
   /** A page could not be turned to; the show ends. */
@@ -49,16 +51,17 @@ const TIMED_SETTINGS = ['intervalMs', 'transitionType', 'transitionDurationMs']
  * Turns the pages of materials on every surface: by the operator, by time, and after what the scenes commit. It shows
  * nothing itself: it notes what a surface is to show and asks its owner to show the material again.
  */
-export function createPageShows<Paged extends PagedMaterial>({
+export function createPageShows<Paged extends PagedMaterial, Turned>({
   materials,
   findMaterial,
   onMaterialChanged,
   presentation: { kind, pageField },
   superseded,
+  onTurned,
   onPlaybackChanged,
   onPlaybackFailed,
   random = Math.random,
-}: PageShowsOptions<Paged>) {
+}: PageShowsOptions<Paged, Turned>) {
   let lastProgram: string | null = null
   /** What the scenes committed last, to tell a material that arrives from one that stays. */
   const committed = new Map<MaterialSurface, string | null>()
@@ -70,7 +73,7 @@ export function createPageShows<Paged extends PagedMaterial>({
     surface: MaterialSurface,
     page: number,
     { isSearch = false, isAutomatic = false } = {},
-  ): Promise<void> {
+  ): Promise<Turned> {
     const session = paged.sessions[surface]
     const selection = (session.selection += 1)
     const isLatest = () => materials.get(paged.id) === paged && session.selection === selection
@@ -89,6 +92,7 @@ export function createPageShows<Paged extends PagedMaterial>({
       if (isLatest()) Object.assign(session, before)
       throw error
     }
+    return onTurned(paged, surface, isSearch)
   }
 
   /** One page at a time: whoever searches through hundreds must not wait for all that he passed. */

@@ -1,8 +1,12 @@
 import type { MainSection } from '../root.ts'
+import { imagesSection } from './images.ts'
+import { materialSettingsSection } from './material-settings.ts'
+import { mediaAddressesSection } from './media-addresses.ts'
 import { permissionsSection } from './permissions.ts'
 import { projectShellSection } from './project-shell.ts'
 import { projectSection } from './project.ts'
 import { scenesSection } from './scenes.ts'
+import { videosSection } from './videos.ts'
 import { windowSection } from './window.ts'
 
 /** Every domain's share of the plan. A new domain is a new file and a line here. */
@@ -11,5 +15,9 @@ export const SECTIONS: readonly MainSection[] = [
   projectShellSection,
   permissionsSection,
   scenesSection,
+  materialSettingsSection,
+  videosSection,
+  imagesSection,
+  mediaAddressesSection,
   windowSection,
 ]

@@ -29,6 +29,7 @@ import { codedError } from '#contracts/core/coded-error.ts'
 import type { CommandEnvelope } from '#contracts/core/envelopes.ts'
 import { isAdditionalDirection, MAIN_DIRECTION_ID, type DirectionId } from '#contracts/output/directions.ts'
 import type { OverlayState } from '#contracts/overlay/overlay-state.ts'
+import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import type { ProgramCompositor } from '#contracts/scene/program-compositor.ts'
 import type { PrepareSceneActivation, SceneActivationPlan } from '#contracts/scene/scene-activation.ts'
@@ -84,6 +85,8 @@ declare module '../root.ts' {
     sceneFollowers: (event: SceneEvent) => unknown
     /** Who follows the scenes of physical directions. */
     directionFollowers: (directionId: DirectionId, event: SceneEvent, shown: DirectionPresentations) => void
+    /** Whether a material turns its pages by itself on a surface; nothing for the materials of others. */
+    turningPages: (materialId: string, surface: MaterialSurface) => boolean | undefined
     /** Who keeps something of materials that have left the project. */
     removedMaterialFollowers: (materials: readonly Material[]) => unknown
     /** Who lets go of a material when its whole page is removed. */
@@ -255,6 +258,7 @@ function createDirection(root: Root, directionId: DirectionId) {
     project,
     sourceResolver: root.need('sceneSources'),
     previewSurface: root.need('presentationSurfaces'),
+    isPlaying: (materialId, surface) => root.contributions('turningPages').some((turns) => turns(materialId, surface)),
     ...commits,
     cancelPreparation(error) {
       if (compositors()?.has(directionId)) compositors()?.get(directionId).cancelPreparation?.(error)

@@ -1,0 +1,105 @@
+import { imageFolderLister } from '#adapters/image/image-folder-lister.ts'
+import { createImageSource } from '#adapters/image/image-source.ts'
+import { createImageThumbnailer } from '#adapters/image/image-thumbnailer.ts'
+import { createImageFolderCommandHandler } from '#application/image-folder/image-folder-command-handler.ts'
+import {
+  createImageFolderMaterialService,
+  type ImageFolderMaterialService,
+} from '#application/image-folder/image-folder-material-service.ts'
+import { createImageCommandHandler } from '#application/image/image-command-handler.ts'
+import { createImageMaterialService, type ImageMaterialService } from '#application/image/image-material-service.ts'
+import { followPhysicalSurfaces } from '#application/scene/follow-physical-surfaces.ts'
+import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
+import type { CommandEnvelope } from '#contracts/core/envelopes.ts'
+import type { StreamSceneEvent } from '#contracts/scene/stream-scene-event.ts'
+import type { ImageSource } from '#ports/image/image-sources.ts'
+import { imageFolderScheme, imageScheme } from '../../adapters/media-schemes/image-scheme.ts'
+import type { MainSection, Root } from '../root.ts'
+
+declare module '../root.ts' {
+  interface Services {
+    imageSource: ImageSource
+    images: ImageMaterialService
+    imageFolders: ImageFolderMaterialService
+  }
+  interface Registries {
+    /** Who follows the scene of the stream. */
+    streamSceneFollowers: (event: StreamSceneEvent) => unknown
+  }
+}
+
+function buildImageSource(root: Root): void {
+  const source = createImageSource({ thumbnailer: createImageThumbnailer() })
+  root.provide('imageSource', source)
+  root.provide('imageFolderSource', imageFolderLister)
+  root.atShutdown('media', 1, source.dispose, { together: true })
+}
+
+/** The page names the surfaces of the direction it shows; services know each by a name of its own. */
+const withOwnSurface =
+  (root: Root, handle: (command: unknown) => unknown) =>
+  (command: CommandEnvelope): unknown =>
+    handle(root.need('mapSurfaceCommand')(command))
+
+function buildImages(root: Root): void {
+  const images = createImageMaterialService({
+    source: root.need('imageSource'),
+    projectCoordinator: root.need('projectCoordinator'),
+    idFactory: root.idFactory,
+    removeMaterial: root.need('materialRemoval').removeMaterial,
+  })
+  root.provide('images', images)
+  root.atShutdown('media', 1, images.dispose, { together: true })
+  root.contribute('sceneSourceOwners', 1, images)
+  root.contribute('restoreOwners', 2, { name: 'Изображения', restore: images.synchronizeProject })
+  root.contribute('materialReleases', 1, { kind: 'image', release: async (id) => images.releaseMaterial(id) })
+
+  const { handle } = createImageCommandHandler({ service: images })
+  root.contribute('shellRequests', 4, { channel: CHANNEL.imageCommand, run: withOwnSurface(root, handle) })
+  root.contribute('shellRequests', 4, { channel: CHANNEL.imageDialog, run: () => root.need('fileDialogs').openImage() })
+  root.contribute('shellEvents', 4, { channel: CHANNEL.imageEvent, source: images })
+  const { motionThumbnail } = root.need('videoSource')
+  const handler = imageScheme({ getRuntimeLocation: images.getRuntimeLocation, motionThumbnail })
+  root.contribute('mediaAddresses', 1, { scheme: 'lyr-image', handler })
+}
+
+function buildImageFolders(root: Root): void {
+  const folders = createImageFolderMaterialService({
+    folders: imageFolderLister,
+    images: root.need('imageSource'),
+    projectCoordinator: root.need('projectCoordinator'),
+    idFactory: root.idFactory,
+    onMaterialChanged: root.need('surfaceRefresh'),
+    removeMaterial: root.need('materialRemoval').removeMaterial,
+  })
+  root.provide('imageFolders', folders)
+  root.atShutdown('media', 1, folders.dispose, { together: true })
+  root.contribute('sceneSourceOwners', 2, folders)
+  root.contribute('restoreOwners', 3, { name: 'Папки фото', restore: folders.synchronizeProject })
+  root.contribute('positionTables', 2, folders.snapshotPositions)
+  root.contribute('materialReleases', 2, { kind: 'image-folder', release: async (id) => folders.releaseMaterial(id) })
+  root.contribute('sceneFollowers', 2, (event) => {
+    if (event.type !== 'scene.program.committed.v1') return
+    folders.commitScene(event)
+    folders.handleProgramChange(event.scene.programMaterialId)
+  })
+  root.contribute('directionFollowers', 2, followPhysicalSurfaces(folders))
+  root.contribute('turningPages', 2, (materialId, surface) => folders.getSurfaceState(materialId, surface)?.playing)
+  root.contribute('streamSceneFollowers', 2, folders.commitStreamScene)
+
+  const { handle } = createImageFolderCommandHandler({ service: folders })
+  root.contribute('shellRequests', 5, { channel: CHANNEL.imageFolderCommand, run: withOwnSurface(root, handle) })
+  root.contribute('shellRequests', 5, {
+    channel: CHANNEL.imageFolderDialog,
+    run: () => root.need('fileDialogs').openImageFolder(),
+  })
+  root.contribute('shellEvents', 5, { channel: CHANNEL.imageFolderEvent, source: folders })
+  const { motionThumbnail } = root.need('videoSource')
+  const handler = imageFolderScheme({ getRuntimeLocation: folders.getRuntimeLocation, motionThumbnail })
+  root.contribute('mediaAddresses', 2, { scheme: 'lyr-image-folder', handler })
+}
+
+export const imagesSection: MainSection = {
+  name: 'images',
+  steps: { 17: buildImageSource, 18: buildImages, 19: buildImageFolders },
+}

@@ -1,0 +1,21 @@
+import { createRuntimeToolPaths, type RuntimeTool } from '#adapters/tools/runtime-tool-paths.ts'
+import { createVideoSourceAdapter, type VideoSourceAdapter } from '#adapters/video/video-source-adapter.ts'
+import type { MainSection } from '../root.ts'
+
+declare module '../root.ts' {
+  interface Services {
+    videoSource: VideoSourceAdapter
+  }
+}
+
+export const videosSection: MainSection = {
+  name: 'videos',
+  steps: {
+    16(root) {
+      const tools = createRuntimeToolPaths({ packaged: root.shell.application.packaged })
+      const source = createVideoSourceAdapter({ resolveBinary: (tool) => tools.resolve(tool as RuntimeTool) })
+      root.provide('videoSource', source)
+      root.atShutdown('media', 1, source.dispose, { together: true })
+    },
+  },
+}
