@@ -1,3 +1,4 @@
+import { resolveMaterialFileSelections } from '#adapters/material/resolve-material-file-selections.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
 import { createStudioFileDialogs, type StudioFileDialogs } from '../../adapters/project-shell/file-dialogs.ts'
 import { createSerialQueue, type SerialQueue } from '#application/core/serial-queue.ts'
@@ -54,6 +55,8 @@ function contributeProject(root: Root): void {
     [CHANNEL.command]: root.need('projectCommandHandler').handle,
     [CHANNEL.openDialog]: dialogs.openProject,
     [CHANNEL.saveDialog]: dialogs.saveProject,
+    [CHANNEL.materialDialog]: async () => resolveMaterialFileSelections(await dialogs.openMaterials()),
+    [CHANNEL.materialResolve]: resolveMaterialFileSelections,
   }
   for (const [channel, run] of Object.entries(requests)) root.contribute('shellRequests', 1, { channel, run })
   root.contribute('shellEvents', 1, { channel: CHANNEL.projectEvent, source: root.need('projectService') })

@@ -1,21 +1,170 @@
+import type { Material } from '#contracts/project/project-document.ts'
+import type { MaterialImportFailure } from '../material/describe-material-import-failure.ts'
+import { pageElement } from '../toolkit/page-element.ts'
+import { onCardControl } from './card-controls.ts'
+import { createCardTray } from './card-tray.ts'
+import { bindCatalogInteractions } from './catalog-interactions.ts'
+import { createCompositionCard } from './composition-card.ts'
+import { bindFileDrops } from './file-drops.ts'
+import type { MaterialCardEntry } from './material-card.ts'
+import { createMaterialCardList } from './material-card-list.ts'
+import { createMaterialImportNotice } from './material-import-notice.ts'
 import { createPageTabsView } from './page-tabs-view.ts'
 import { createProjectHeaderView } from './project-header-view.ts'
-import type { ProjectShellActions } from './project-shell-controller.ts'
+import type { CatalogActions, ProjectShellActions } from './project-shell-controller.ts'
 import type { ProjectShellSnapshot } from './project-shell-read-model.ts'
+import { createThumbnailWatchers } from './thumbnail-watchers.ts'
+import { createVideoCardList } from './video-cards.ts'
+
+type OnMaterial = (materialId: string) => unknown
+
+export interface RemovalActions {
+  readonly remove: OnMaterial
+}
+
+export interface PageMaterialActions extends RemovalActions {
+  readonly playback: (materialId: string, action: string) => unknown
+}
+
+export interface SoundMaterialActions extends RemovalActions {
+  readonly toggleMute: OnMaterial
+  readonly toggleLoop: OnMaterial
+}
+
+export interface VideoMaterialActions extends SoundMaterialActions {
+  /** Warms up the decoder of a film that will probably be shown. */
+  readonly prepare: (materialId: string) => Promise<unknown>
+}
 
 /** The project area of the operator page. It shows what controllers hand it and passes on what the operator does. */
 export function createDomProjectShellView(document: Document) {
+  const bindings = new AbortController()
+  const { signal } = bindings
   const header = createProjectHeaderView(document)
   const tabs = createPageTabsView(document)
+  const tray = createCardTray(document)
+  const importNotice = createMaterialImportNotice(document)
+  const thumbnails = createThumbnailWatchers(document)
+  const images = createMaterialCardList(document, '#imageMaterials', 'image')
+  const imageFolders = createMaterialCardList(document, '#imageFolderMaterials', 'image-folder')
+  const pdfs = createMaterialCardList(document, '#pdfMaterials', 'pdf')
+  const videos = createVideoCardList(document, signal)
+  const audio = createMaterialCardList(document, '#audioMaterials', 'audio')
+  const compositions = pageElement(document, '#compositionMaterials')
+  let shownCompositions: readonly Material[] = []
+  let removeComposition: (composition: Material) => unknown = () => {}
+
+  const disposers = new Set<() => void>([
+    () => bindings.abort(),
+    header.dispose,
+    tray.dispose,
+    importNotice.dispose,
+    thumbnails.dispose,
+  ])
+
+  /** Whoever binds something may end it earlier than the page does. */
+  function binding(unbind: () => void): () => void {
+    const end = () => {
+      if (disposers.delete(end)) unbind()
+    }
+    disposers.add(end)
+    return end
+  }
+
+  function renderTabs(): void {
+    const { pages = [], activePageId } = tray.catalog()
+    tabs.render(pages, activePageId ?? 'page-1')
+  }
+
+  function bindRemoval(list: HTMLElement, { remove }: RemovalActions): void {
+    onCardControl(list, signal, ({ control, materialId }) => {
+      if (control === 'remove') remove(materialId)
+    })
+  }
+
+  function bindPages(list: HTMLElement, actions: PageMaterialActions, mark: string): void {
+    bindRemoval(list, actions)
+    onCardControl(list, signal, ({ materialId, ...press }) => {
+      const action = press.mark(mark)
+      if (action !== null) actions.playback(materialId, action)
+    })
+  }
+
+  onCardControl(compositions, signal, ({ control, materialId }) => {
+    if (control === 'settings') {
+      document.dispatchEvent(new CustomEvent('lyr-composition-edit', { detail: { materialId } }))
+    }
+    const composition = shownCompositions.find(({ id }) => id === materialId)
+    if (control === 'remove' && composition) removeComposition(composition)
+  })
 
   return Object.freeze({
     render(snapshot: ProjectShellSnapshot): void {
       header.render(snapshot)
-      tabs.render(snapshot.catalog.pages ?? [], snapshot.catalog.activePageId ?? 'page-1')
+      tray.render(snapshot.catalog)
+      renderTabs()
     },
     bind: (actions: ProjectShellActions) => header.bind(actions),
+    bindCatalogActions(actions: CatalogActions): void {
+      const onAdd = actions.addCatalogPage
+      binding(bindCatalogInteractions({ document, getCatalog: tray.catalog, actions, onAdd, onRenameEnd: renderTabs }))
+    },
     reportSaveError: header.reportSaveError,
-    dispose: () => header.dispose(),
+
+    bindMaterialImportAction(add: () => unknown): () => void {
+      const clicks = new AbortController()
+      pageElement(document, '#imageAdd').addEventListener('click', () => void add(), { signal: clicks.signal })
+      return binding(() => clicks.abort())
+    },
+    bindMaterialDropAction: (receive: (files: readonly File[]) => unknown) =>
+      binding(bindFileDrops(tray.element, (files) => void receive(files))),
+    reportMaterialImportFailure: (failure: MaterialImportFailure) => importNotice.show(failure),
+
+    renderImages: (entries: readonly MaterialCardEntry[]) => images.render(entries),
+    renderImageFolders: (entries: readonly MaterialCardEntry[]) => imageFolders.render(entries),
+    renderPdfs: (entries: readonly MaterialCardEntry[]) => pdfs.render(entries),
+    renderVideos: (entries: readonly MaterialCardEntry[]) => videos.render(entries),
+    renderAudioMaterials: (entries: readonly MaterialCardEntry[]) => audio.render(entries),
+    renderCompositionMaterials(
+      materials: readonly Material[],
+      referenced: ReadonlyMap<string, Material>,
+      remove: (composition: Material) => unknown,
+    ): void {
+      shownCompositions = materials
+      removeComposition = remove
+      thumbnails.clear()
+      compositions.replaceChildren(
+        ...materials.map((composition) => createCompositionCard(document, composition, referenced, thumbnails)),
+      )
+    },
+
+    bindImageActions: (actions: RemovalActions) => bindRemoval(images.element, actions),
+    bindPdfActions: (actions: PageMaterialActions) => bindPages(pdfs.element, actions, 'data-pdf-playback'),
+    bindImageFolderActions: (actions: PageMaterialActions) =>
+      bindPages(imageFolders.element, actions, 'data-image-folder-playback'),
+    bindVideoActions(actions: VideoMaterialActions): void {
+      bindRemoval(videos.element, actions)
+      onCardControl(videos.element, signal, ({ control, materialId, mark }) => {
+        if (control === 'loop') actions.toggleLoop(materialId)
+        else if (mark('data-video-audio-action') === 'toggle-mute') actions.toggleMute(materialId)
+      })
+      videos.onRest(actions.prepare)
+    },
+    bindAudioMaterialActions(actions: SoundMaterialActions): void {
+      bindRemoval(audio.element, actions)
+      onCardControl(audio.element, signal, ({ materialId, mark }) => {
+        const action = mark('data-audio-material-action')
+        if (action === 'toggle-loop') actions.toggleLoop(materialId)
+        else if (action === 'toggle-mute') actions.toggleMute(materialId)
+      })
+    },
+
+    dispose(): void {
+      for (const dispose of [...disposers]) {
+        disposers.delete(dispose)
+        dispose()
+      }
+    },
   })
 }
 

@@ -2,6 +2,7 @@ import type { PageSection } from '../page-root.ts'
 import { chromeSection } from './chrome.ts'
 import { lifecycleSection } from './lifecycle.ts'
 import { permissionsSection } from './permissions.ts'
+import { materialsSection } from './materials.ts'
 import { preferencesSection } from './preferences.ts'
 import { projectSection } from './project.ts'
 
@@ -10,6 +11,7 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   chromeSection,
   preferencesSection,
   projectSection,
+  materialsSection,
   lifecycleSection,
   permissionsSection,
 ]

@@ -1,0 +1,116 @@
+import { deepEqual } from '#contracts/core/deep-equal.ts'
+import { ALL_MATERIALS, type StoredScene } from '#contracts/project/project-document.ts'
+import { pageElement } from '../toolkit/page-element.ts'
+import type { ProjectShellSnapshot } from './project-shell-read-model.ts'
+
+export type ShownCatalog = ProjectShellSnapshot['catalog']
+
+interface Placement {
+  /** Place of each material among all, from 1. */
+  readonly order: ReadonlyMap<string, number>
+  readonly visible: ReadonlySet<string>
+  readonly compact: ReadonlySet<string>
+}
+
+const CARD = '.media-item[data-material-id]'
+const NOTHING: readonly string[] = []
+
+function placementOf({ pages = [], activePageId = 'page-1', materialOrder, compactMaterialIds }: ShownCatalog): Placement {
+  const order = materialOrder ?? pages.flatMap(({ materialIds }) => materialIds)
+  const shown = activePageId === ALL_MATERIALS ? order : pages.find(({ id }) => id === activePageId)?.materialIds
+  return {
+    order: new Map(order.map((id, index) => [id, index + 1])),
+    visible: new Set(shown ?? NOTHING),
+    compact: new Set(compactMaterialIds ?? NOTHING),
+  }
+}
+
+/**
+ * Decides which cards show, in which order, and which ones are on Preview and Program. It holds for the cards of every
+ * controller: whatever appears in the tray is placed before it is drawn.
+ */
+export function createCardTray(document: Document) {
+  const tray = pageElement(document, '.media-tray')
+  const addTiles = ['#imageAdd', '#compositionAdd'].map((selector) => pageElement(document, selector))
+  let catalog: ShownCatalog = { activePageId: 'page-1', pages: [] }
+  let placement = placementOf(catalog)
+  let scene: StoredScene = { previewMaterialId: null, programMaterialId: null }
+
+  function markActive(item: HTMLElement): void {
+    const id = item.dataset['materialId']
+    item.classList.toggle('preview-active', id === scene.previewMaterialId)
+    item.classList.toggle('program-active', id === scene.programMaterialId)
+  }
+
+  /** Writes only what differs: a card in its place costs no drawing. */
+  function place(card: HTMLElement): void {
+    const id = card.dataset['materialId'] ?? ''
+    const order = String(placement.order.get(id) ?? 0)
+    const hidden = !placement.visible.has(id)
+    if (card.hidden !== hidden) card.hidden = hidden
+    if (!card.draggable) card.draggable = true
+    if (card.dataset['materialOrder'] !== order) card.dataset['materialOrder'] = order
+    if (card.style.order !== order) card.style.order = order
+    const badge = card.querySelector('.media-order-badge')
+    if (badge && badge.textContent !== order) badge.textContent = order
+    card.classList.toggle('collapsed', placement.compact.has(id))
+    const name = card.querySelector('.media-title-name')?.textContent ?? ''
+    if (card.title !== name) card.title = name
+    markActive(card)
+  }
+
+  function placeAll(): void {
+    for (const card of document.querySelectorAll<HTMLElement>(CARD)) place(card)
+    for (const tile of addTiles) tile.style.order = String(placement.order.size + 1)
+  }
+
+  function cardsOf(node: Node): readonly HTMLElement[] {
+    if (!(node instanceof HTMLElement)) return []
+    const own = node.closest<HTMLElement>(CARD)
+    return own ? [own] : [...node.querySelectorAll<HTMLElement>(CARD)]
+  }
+
+  /** For the keyboard a card is a button, too. */
+  function pressCard(event: KeyboardEvent): void {
+    if (!(event.target instanceof HTMLElement) || !event.target.matches(CARD)) return
+    if (event.key !== 'Enter' && event.key !== ' ') return
+    event.preventDefault()
+    event.target.click()
+  }
+
+  const observer = new MutationObserver((records) => {
+    const touched = new Set(
+      records.flatMap(({ target, addedNodes }) => {
+        const around = target instanceof Element ? target.closest<HTMLElement>(CARD) : null
+        return around ? [around] : [...addedNodes].flatMap(cardsOf)
+      }),
+    )
+    for (const card of touched) if (card.isConnected) place(card)
+  })
+  observer.observe(tray, { childList: true, subtree: true })
+  tray.addEventListener('keydown', pressCard)
+  placeAll()
+
+  return {
+    element: tray,
+    catalog: () => catalog,
+    render(next: ShownCatalog): void {
+      if (deepEqual(next, catalog)) return
+      catalog = next
+      placement = placementOf(next)
+      placeAll()
+    },
+    /** Remembers what Preview and Program show and marks it on every card. */
+    showScene({ previewMaterialId, programMaterialId }: StoredScene): void {
+      scene = { previewMaterialId, programMaterialId }
+      for (const item of document.querySelectorAll<HTMLElement>('[data-material-id]')) markActive(item)
+    },
+    scene: () => scene,
+    dispose(): void {
+      observer.disconnect()
+      tray.removeEventListener('keydown', pressCard)
+    },
+  }
+}
+
+export type CardTray = ReturnType<typeof createCardTray>

@@ -1,0 +1,137 @@
+import { editableCompositionLayers, type CompositionLayer } from '#contracts/composition/composition-layers.ts'
+import { COMPOSITION_SIZE } from '#contracts/composition/composition.ts'
+import type { Material } from '#contracts/project/project-document.ts'
+import { compositionAudioParts } from '#domain/audio/composition-audio-parts.ts'
+import { layoutCompositionWindow } from '#domain/composition/composition-window-layout.ts'
+import { composeVisualCrop, readVisualCrop, visualCropInsetPath } from '#domain/presentation/visual-crop.ts'
+import { element, setControlTitle } from '../toolkit/element.ts'
+import { appendMaterialKindLabel, createMaterialCard } from './material-card.ts'
+import { drawFooterControl } from './material-footer.ts'
+import type { ThumbnailWatchers } from './thumbnail-watchers.ts'
+
+type Materials = ReadonlyMap<string, Material>
+
+/** Background and frame fill the canvas until the operator has moved them; then they carry a scale as windows do. */
+const isPlaced = ({ role, scale }: CompositionLayer): boolean => role === 'window' || scale !== undefined
+
+/** Puts a loaded picture where the composition shows it. False when nothing of it remains. */
+function placePicture(picture: HTMLImageElement, layer: CompositionLayer, material: Material): boolean {
+  if (!isPlaced(layer)) return true
+  const width = (COMPOSITION_SIZE.width * layer.width) / 100
+  const height = (COMPOSITION_SIZE.height * layer.height) / 100
+  const crop = readVisualCrop(composeVisualCrop(material.settings, { crop: layer.crop }))
+  const { scale = 100, panX = 0, panY = 0, rotationDeg = 0 } = layer
+  const place = layoutCompositionWindow({
+    width,
+    height,
+    sourceWidth: picture.naturalWidth,
+    sourceHeight: picture.naturalHeight,
+    crop,
+    scale,
+    panX,
+    panY,
+    fit: layer.role === 'window' ? 'cover' : 'stretch',
+  })
+  if (!place) return false
+  Object.assign(picture.style, {
+    left: `${(place.left / width) * 100}%`,
+    top: `${(place.top / height) * 100}%`,
+    width: `${(place.width / width) * 100}%`,
+    height: `${(place.height / height) * 100}%`,
+    objectFit: 'fill',
+    clipPath: visualCropInsetPath(crop),
+  })
+  if (rotationDeg) {
+    picture.style.transformOrigin = `${50 + (crop.left - crop.right) / 2}% ${50 + (crop.top - crop.bottom) / 2}%`
+    picture.style.transform = `rotate(${rotationDeg}deg)`
+  }
+  return true
+}
+
+function createLayerPicture(document: Document, layer: CompositionLayer, material: Material, thumbnails: ThumbnailWatchers) {
+  const picture = element(document, 'img', { alt: '', draggable: 'false', loading: 'lazy', hidden: true })
+  picture.addEventListener('load', () => (picture.hidden = !placePicture(picture, layer, material)))
+  picture.addEventListener('error', () => (picture.hidden = true))
+  thumbnails.watch(material.id, (url) => {
+    if (url === (picture.getAttribute('src') ?? '')) return
+    if (url !== '') {
+      // A hidden picture would never load lazily.
+      picture.hidden = false
+      picture.src = url
+      return
+    }
+    picture.hidden = true
+    picture.removeAttribute('src')
+  })
+  return picture
+}
+
+function createLayerBox(document: Document, layer: CompositionLayer, number: number, picture: HTMLElement | null): HTMLElement {
+  const isWindow = layer.role === 'window'
+  const box = element(
+    document,
+    'div',
+    { 'data-composition-card-layer': layer.id, class: isWindow ? 'composition-card-window' : null },
+    picture,
+    isWindow ? element(document, 'span', {}, String(number)) : null,
+  )
+  box.style.zIndex = String(number)
+  if (isPlaced(layer)) {
+    const { x, y, width, height } = layer
+    Object.assign(box.style, { left: `${x}%`, top: `${y}%`, width: `${width}%`, height: `${height}%` })
+  }
+  return box
+}
+
+function createLayerRow(document: Document, number: number, material: Material | undefined): HTMLElement {
+  const name = material?.name ?? 'Нет материала'
+  return element(
+    document,
+    'li',
+    { title: `Слой ${number} ${name}` },
+    `Слой ${number} `,
+    element(document, 'span', { translate: material ? 'no' : null }, name),
+  )
+}
+
+/** The card of a composition: its layers in small, each with the picture of its material, and their names. */
+export function createCompositionCard(
+  document: Document,
+  material: Material,
+  materials: Materials,
+  thumbnails: ThumbnailWatchers,
+): HTMLElement {
+  const card = createMaterialCard(document, { material, status: 'ready' })
+  card.classList.add('composition-material-card')
+  appendMaterialKindLabel(card, 'composition')
+
+  const canvas = element(document, 'div', {
+    class: 'media-preview',
+    'data-composition-card-thumbnail': true,
+    'aria-hidden': 'true',
+  })
+  const rows = element(document, 'ul', { 'data-composition-card-details': true })
+  const layers = material.composition ? editableCompositionLayers(material.composition) : []
+  for (const [index, layer] of layers.entries()) {
+    const number = index + 1
+    const shown = materials.get(layer.materialId ?? '')
+    rows.append(createLayerRow(document, number, shown))
+    if (!shown && layer.role !== 'window') continue
+    const picture = shown ? createLayerPicture(document, layer, shown, thumbnails) : null
+    canvas.append(createLayerBox(document, layer, number, picture))
+  }
+  card.querySelector('.media-preview')?.replaceWith(canvas)
+  card.querySelector('.media-title')?.after(rows)
+
+  const settings = card.querySelector<HTMLElement>('[data-material-control="settings"]')
+  if (settings) {
+    settings.removeAttribute('data-material-settings')
+    setControlTitle(settings, 'Редактировать композицию')
+  }
+  const mixer = card.querySelector<HTMLButtonElement>('[data-material-control="mixer"]')
+  if (mixer && compositionAudioParts(material, materials).length > 0) {
+    const marks = { 'data-material-audio-strip': material.id }
+    drawFooterControl(mixer, 'mixer', { available: true, title: 'Прослушать звук композиции', marks })
+  }
+  return card
+}

@@ -1,0 +1,27 @@
+interface MaterialError {
+  readonly code?: unknown
+  readonly message?: unknown
+}
+
+interface Rule {
+  readonly code?: RegExp
+  readonly message?: RegExp
+  readonly text: string
+}
+
+const RULES: readonly Rule[] = [
+  { code: /^ENOENT$/, message: /\bENOENT\b|no such file or directory/i, text: 'Файл не найден.' },
+  { code: /PASSWORD/, message: /password required/i, text: 'Файл защищён паролем.' },
+  { code: /^(EACCES|EPERM)$/, message: /permission denied/i, text: 'Нет доступа к файлу.' },
+  {
+    message: /invalid pdf|invalid data found|moov atom not found|corrupt/i,
+    text: 'Файл повреждён или имеет неверный формат.',
+  },
+]
+
+/** Why a material cannot be shown, as its card says it. */
+export function materialErrorText(error: MaterialError): string {
+  const code = String(error.code ?? '')
+  const message = String(error.message ?? '')
+  return RULES.find((rule) => rule.code?.test(code) || rule.message?.test(message))?.text ?? 'Не удалось открыть файл.'
+}

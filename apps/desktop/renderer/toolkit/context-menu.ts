@@ -1,0 +1,78 @@
+import { element } from './element.ts'
+
+export interface ContextMenuItem {
+  readonly label: string
+  readonly act: () => unknown
+  readonly disabled?: boolean
+  /** What it does can't be taken back. */
+  readonly danger?: boolean
+}
+
+export interface ContextMenuOptions {
+  readonly items: readonly ContextMenuItem[]
+  /** Where it opens; it moves as far as the window needs. */
+  readonly at: { readonly clientX: number; readonly clientY: number }
+}
+
+const MARGIN = 8
+
+/** The open menu of each page: there is one at most. */
+const openMenus = new WeakMap<Document, () => void>()
+
+export function closeContextMenu(document: Document): void {
+  openMenus.get(document)?.()
+}
+
+/** Opens a menu above everything else. A press beside it or Escape closes it, and so does every choice. */
+export function openContextMenu(document: Document, { items, at }: ContextMenuOptions): void {
+  closeContextMenu(document)
+  const bindings = new AbortController()
+  const { signal } = bindings
+  const before = document.activeElement
+  const buttons = items.map(({ label, act, disabled = false, danger = false }) => {
+    const attributes = { type: 'button', role: 'menuitem', class: danger ? 'danger' : null, disabled }
+    const button = element(document, 'button', attributes, label)
+    button.addEventListener('click', () => {
+      close()
+      act()
+    })
+    return button
+  })
+  const menu = element(document, 'div', { role: 'menu', popover: 'manual' }, ...buttons)
+
+  function close(): void {
+    if (openMenus.get(document) === close) openMenus.delete(document)
+    bindings.abort()
+    const hadFocus = menu.contains(document.activeElement)
+    menu.remove()
+    if (hadFocus && before instanceof HTMLElement) before.focus({ preventScroll: true })
+  }
+
+  function onKey(event: KeyboardEvent): void {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (event.key !== 'Escape' && step === undefined) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (step === undefined) return close()
+    const reachable = buttons.filter(({ disabled }) => !disabled)
+    const present = reachable.findIndex((button) => button === document.activeElement)
+    reachable.at((present + step) % reachable.length)?.focus()
+  }
+
+  document.addEventListener('keydown', onKey, { signal, capture: true })
+  document.addEventListener(
+    'pointerdown',
+    ({ target }) => {
+      if (!(target instanceof Node && menu.contains(target))) close()
+    },
+    { signal, capture: true },
+  )
+  openMenus.set(document, close)
+  document.body.append(menu)
+  menu.showPopover()
+  const { clientWidth, clientHeight } = document.documentElement
+  const left = Math.max(MARGIN, Math.min(at.clientX, clientWidth - menu.offsetWidth - MARGIN))
+  const top = Math.max(MARGIN, Math.min(at.clientY, clientHeight - menu.offsetHeight - MARGIN))
+  menu.style.inset = `${top}px auto auto ${left}px`
+  buttons.find(({ disabled }) => !disabled)?.focus({ preventScroll: true })
+}
