@@ -36,8 +36,4 @@ interface ImageFailedEvent extends DomainEvent<'image.failed.v1'> {
 }
 
 export type ImageEvent =
-  | ImagePreparingEvent
-  | ImageReadyEvent
-  | ImageFailedEvent
-  | ImageRemovedEvent
-  | DomainEvent<'image.library.reset.v1'>
+  ImagePreparingEvent | ImageReadyEvent | ImageFailedEvent | ImageRemovedEvent | DomainEvent<'image.library.reset.v1'>

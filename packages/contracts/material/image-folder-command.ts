@@ -14,12 +14,11 @@ const refuse = (code: string, message: string) => () => imageFolderError(`IMAGE_
 const materialId = accept(isFilledText, refuse('MATERIAL_REQUIRED', 'Требуется materialId.'))
 const surface = accept(isMaterialSurface, refuse('SURFACE_INVALID', 'Нужно указать Preview или Program.'))
 
+export const isImageFolderAction = isOneOf(['play', 'pause', 'stop', 'restart', 'toggle-loop'])
+
 const readTransport = shape({
   materialId,
-  action: accept(
-    isOneOf(['play', 'pause', 'stop', 'restart', 'toggle-loop']),
-    refuse('ACTION_INVALID', 'Действие не поддерживается.'),
-  ),
+  action: accept(isImageFolderAction, refuse('ACTION_INVALID', 'Действие не поддерживается.')),
 })
 
 /** Looping belongs to the folder, everything else to the place where it is shown. */

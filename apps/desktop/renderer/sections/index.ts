@@ -1,5 +1,6 @@
 import type { PageSection } from '../page-root.ts'
 import { chromeSection } from './chrome.ts'
+import { imagesSection } from './images.ts'
 import { lifecycleSection } from './lifecycle.ts'
 import { permissionsSection } from './permissions.ts'
 import { materialsSection } from './materials.ts'
@@ -12,6 +13,7 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   preferencesSection,
   projectSection,
   materialsSection,
+  imagesSection,
   lifecycleSection,
   permissionsSection,
 ]

@@ -1,0 +1,106 @@
+import { expect, test, vi } from 'vitest'
+import type { ImageEvent } from '#contracts/material/image-event.ts'
+import type { ImageFolderEvent } from '#contracts/material/image-folder-event.ts'
+import { testMaterial } from '#contracts/project/test-project.ts'
+import type { SceneEvent } from '#contracts/scene/scene-event.ts'
+import type { MaterialCardEntry } from '../project/material-card.ts'
+import { createImageFolderLibraryController, type ImageFolderActions } from './image-folder-library-controller.ts'
+import { createImageLibraryController } from './image-library-controller.ts'
+
+function feed<Event>() {
+  const listeners = new Set<(event: Event) => void>()
+  return {
+    subscribe(listener: (event: Event) => void) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+    /** Only what the test is about has to be said. */
+    tell(event: object): void {
+      for (const listener of listeners) listener(event as Event)
+    },
+  }
+}
+
+const shownNames = (render: { mock: { lastCall?: [readonly MaterialCardEntry[]] | undefined } }) =>
+  render.mock.lastCall?.[0].map(({ material, status }) => `${material.name}: ${status}`)
+
+const stamps = { idFactory: () => 'id', now: () => 'now' }
+
+test('the card of a picture that never came into the project can be closed', async () => {
+  const events = feed<ImageEvent>()
+  const renderImages = vi.fn<(entries: readonly MaterialCardEntry[]) => void>()
+  let remove: (materialId: string) => unknown = () => {}
+  createImageLibraryController({
+    view: { renderImages, bindImageActions: (actions) => void (remove = actions.remove) },
+    commandPort: { handle: () => Promise.reject(new Error('IMAGE_MATERIAL_NOT_FOUND')) },
+    events,
+    ...stamps,
+  })
+  events.tell({ type: 'image.ready.v1', material: testMaterial('cat') })
+  events.tell({ type: 'image.preparing.v1', materialId: 'bad' })
+  events.tell({ type: 'image.failed.v1', materialId: 'bad', error: { code: 'X', message: 'Y' } })
+  expect(shownNames(renderImages)).toEqual(['cat: ready', 'Изображение недоступно: failed'])
+  await remove('cat')
+  await remove('bad')
+  expect(shownNames(renderImages)).toEqual(['cat: ready'])
+})
+
+function folderDesk() {
+  const events = feed<ImageFolderEvent>()
+  const sceneEvents = feed<SceneEvent>()
+  const renderImageFolders = vi.fn<(entries: readonly MaterialCardEntry[]) => void>()
+  const transports = vi.fn<(stages: object) => void>()
+  const sent: unknown[] = []
+  let actions: ImageFolderActions | undefined
+  createImageFolderLibraryController({
+    view: {
+      renderImageFolders,
+      renderImageFolderTransport: transports,
+      bindImageFolderActions: (given) => void (actions = given),
+    },
+    commandPort: { handle: async (command) => void sent.push((command as { payload: unknown }).payload) },
+    events,
+    sceneEvents,
+    ...stamps,
+  })
+  const material = testMaterial('trip', 'image-folder')
+  const at = (index: number) => ({ material, frame: { index, count: 9 } })
+  events.tell({ type: 'image-folder.ready.v1', ...at(1) })
+  return { events, sceneEvents, renderImageFolders, transports, sent, actions, at }
+}
+
+test('the transports follow what stands on their stages', () => {
+  const { events, sceneEvents, renderImageFolders, transports, at } = folderDesk()
+  expect(transports).toHaveBeenLastCalledWith({ preview: null, program: null })
+  const presentation = { kind: 'image-folder', index: 4, count: 9 }
+  const on = (previewMaterialId: string | null, programMaterialId: string | null) => ({ previewMaterialId, programMaterialId })
+  sceneEvents.tell({ type: 'scene.preview.changed.v1', scene: on('trip', null), presentation })
+  const place = { materialId: 'trip', index: 4, count: 9, playing: false }
+  expect(transports).toHaveBeenLastCalledWith({ preview: place, program: null })
+
+  const taken = { programPresentation: presentation, previewPresentation: null }
+  sceneEvents.tell({ type: 'scene.program.committed.v1', scene: on(null, 'trip'), ...taken })
+  events.tell({ type: 'image-folder.playback.changed.v1', surface: 'program', playing: true, ...at(5) })
+  expect(transports).toHaveBeenLastCalledWith({ preview: null, program: { ...place, index: 5, playing: true } })
+  events.tell({ type: 'image-folder.item.changed.v1', surface: 'physical-1', playing: false, ...at(8) })
+  events.tell({ type: 'image-folder.scrub.preview.v1', surface: 'program', playing: true, ...at(7) })
+  expect(transports).toHaveBeenLastCalledWith({ preview: null, program: { ...place, index: 7, playing: true } })
+  expect(renderImageFolders.mock.lastCall?.[0][0]?.frame?.index).toBe(5)
+})
+
+test('buttons and the position bar send what they say, within the folder', async () => {
+  const { sceneEvents, sent, actions } = folderDesk()
+  await actions?.transport('preview', 'next')
+  expect(sent).toEqual([])
+  const scene = { previewMaterialId: 'trip', programMaterialId: null }
+  sceneEvents.tell({ type: 'scene.surface.refreshed.v1', scene })
+  await actions?.transport('preview', 'previous')
+  await actions?.transport('preview', 'play')
+  await actions?.seek('preview', 6, { preview: true })
+  const [materialId, surface] = ['trip', 'preview']
+  expect(sent).toEqual([
+    { materialId, surface, index: 1, purpose: 'navigation' },
+    { materialId, surface, action: 'play' },
+    { materialId, surface, index: 6, purpose: 'scrub-preview' },
+  ])
+})
