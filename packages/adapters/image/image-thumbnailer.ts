@@ -1,12 +1,14 @@
 import { execFile } from 'node:child_process'
-import { mkdtemp, readFile, rm, symlink } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile, rm, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import { fileExtension } from '#contracts/material/file-extensions.ts'
+import { createWorkFolder } from '../files/work-folder.ts'
 import type { ImageDimensions } from './image-header-dimensions.ts'
 
+/** Begins the names of the folders in which pictures are converted. */
+export const IMAGE_WORK_FOLDERS = 'lyr2-image-'
 export const MAX_DECODED_BYTES = 512 * 1024 * 1024
 /** What a decoder may map in all: a few copies of the largest picture, however the file lies about its size. */
 const MAX_PROCESS_BYTES = 4 * MAX_DECODED_BYTES
@@ -90,7 +92,7 @@ export function createImageThumbnailer({
 
   async function render(path: string, maxDecodedBytes: number, normalize: boolean): Promise<RenderedImage> {
     closing.signal.throwIfAborted()
-    const folder = await mkdtemp(join(tmpdir(), 'lyr2-image-'))
+    const folder = await createWorkFolder(IMAGE_WORK_FOLDERS)
     keptFolders.add(folder)
     let keep = false
     try {

@@ -1,6 +1,7 @@
+import { removeAbandonedWorkFolders } from '#adapters/files/work-folder.ts'
 import { imageFolderLister } from '#adapters/image/image-folder-lister.ts'
 import { createImageSource } from '#adapters/image/image-source.ts'
-import { createImageThumbnailer } from '#adapters/image/image-thumbnailer.ts'
+import { createImageThumbnailer, IMAGE_WORK_FOLDERS } from '#adapters/image/image-thumbnailer.ts'
 import { createImageFolderCommandHandler } from '#application/image-folder/image-folder-command-handler.ts'
 import {
   createImageFolderMaterialService,
@@ -31,6 +32,7 @@ declare module '../root.ts' {
 function buildImageSource(root: Root): void {
   const source = createImageSource({ thumbnailer: createImageThumbnailer() })
   root.provide('imageSource', source)
+  removeAbandonedWorkFolders(IMAGE_WORK_FOLDERS).catch((error: unknown) => console.error('[LYR2 IMAGE CLEANUP FAILED]', error))
   root.provide('imageFolderSource', imageFolderLister)
   root.atShutdown('media', 1, source.dispose, { together: true })
 }

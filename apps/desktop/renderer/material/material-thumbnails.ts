@@ -1,3 +1,5 @@
+import { mediaUrl } from '#platform/page/media-address.ts'
+
 interface Thumbnails {
   readonly urls: Map<string, string>
   readonly listeners: Set<(materialId: string) => void>
@@ -36,5 +38,5 @@ export function readCatalogueMaterialThumbnail(document: Document, materialId: s
   if (published !== '') return published
   const card = `#materialsWorkspacePane .media-item[data-material-id="${CSS.escape(materialId)}"]`
   const picture = document.querySelector(`${card} [data-material-poster]`)
-  return picture?.getAttribute(picture.tagName === 'VIDEO' ? 'poster' : 'src') ?? ''
+  return mediaUrl(picture?.getAttribute(picture.tagName === 'VIDEO' ? 'poster' : 'src') ?? '')
 }

@@ -1,4 +1,5 @@
 import type { Material } from '#contracts/project/project-document.ts'
+import { pageAddress } from '#platform/page/media-address.ts'
 import { element } from '../toolkit/element.ts'
 import { readCaptureThumbnails } from './capture-thumbnail-reader.ts'
 import { observeCardMotion } from './card-visibility.ts'
@@ -74,7 +75,7 @@ function createPoster(document: Document, { poster, tag }: Look): HTMLElement {
       draggable: 'false',
       loading: 'lazy',
       decoding: 'async',
-      src: poster,
+      src: pageAddress(poster),
       'data-material-poster': true,
     })
   }
@@ -85,7 +86,7 @@ function createPoster(document: Document, { poster, tag }: Look): HTMLElement {
     'data-material-poster': true,
   })
   video.muted = true
-  video.src = poster
+  video.src = pageAddress(poster)
   return video
 }
 
@@ -107,7 +108,7 @@ function showMotion(area: HTMLElement, url: string): () => void {
       picture.addEventListener('load', () => {
         if (shown === picture && area.isConnected) area.append(picture)
       })
-      picture.src = url
+      picture.src = pageAddress(url)
     },
     true,
   )
@@ -151,7 +152,7 @@ export function paintMaterialThumbnail(area: HTMLElement, thumbnail: MaterialThu
   )
     return
   if (sameCapture && look.poster !== '' && before.picture instanceof HTMLImageElement) {
-    before.picture.src = look.poster
+    before.picture.src = pageAddress(look.poster)
     paintings.set(area, { ...before, ...look })
     return
   }
