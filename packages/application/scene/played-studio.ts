@@ -14,6 +14,8 @@ import { createSceneCoordinator } from './scene-coordinator.ts'
 export interface Behaviour {
   readonly ms: number
   readonly fails?: boolean
+  /** A source that answers without a picture. */
+  readonly blank?: boolean
 }
 
 const PROMPT: Behaviour = { ms: 0 }
@@ -133,10 +135,11 @@ export function createPlayedStudio({ materials = ['a', 'b', 'c'], withCompositor
     async resolve(materialId: string, request: SceneSourceRequest): Promise<SceneSource> {
       const session = project.sessionToken()
       requests.push({ materialId, ...request })
-      await behave(sources.get(materialId) ?? PROMPT, `Источник ${materialId} недоступен.`)
+      const behaviour = sources.get(materialId) ?? PROMPT
+      await behave(behaviour, `Источник ${materialId} недоступен.`)
       if (!project.snapshot()?.workspace.materials.some(({ id }) => id === materialId)) throw new Error('Материала нет.')
       const lease = leases.give(`${session}/${materialId}`)
-      return { materialId, presentation: { kind: 'image', url: lease.id }, resourceLease: lease }
+      return { materialId, presentation: { kind: 'image', url: behaviour.blank ? '' : lease.id }, resourceLease: lease }
     },
   }
 

@@ -11,7 +11,8 @@ const material = fc.constantFrom(...MATERIALS)
 const anyMaterial = fc.option(material)
 /** Prompt ones most of the time; the last two come after the time limit of 20 s. */
 const ms = fc.constantFrom(0, 0, 0, 1, 7, 40, 900, 20_500, 31_000)
-const behaviour = fc.record({ ms, fails: fc.constantFrom(false, false, false, true) })
+const rarely = fc.constantFrom(false, false, false, true)
+const behaviour = fc.record({ ms, fails: rarely, blank: rarely })
 
 /** What may happen to a running studio, and how long it is left alone afterwards. */
 const happening = fc.record({

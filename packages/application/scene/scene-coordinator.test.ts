@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createPlayedStudio } from './played-studio.ts'
+import { createPresentationSurfaceManager } from './presentation-surface-manager.ts'
+import { createSceneCoordinator } from './scene-coordinator.ts'
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }))
 afterEach(() => void vi.useRealTimers())
@@ -136,6 +138,23 @@ test.each([
   stop()
   expect(types(studio).slice(-failures.length - 1)).toStrictEqual(['scene.take.prepared.v1', ...failures])
   expect(scene.snapshot()).toMatchObject({ revision: 1, programMaterialId: null })
+})
+
+test('whoever gave up on a change cannot commit it afterwards', async () => {
+  const { project, sourceResolver } = createPlayedStudio()
+  let commitLate = () => {}
+  const scene = createSceneCoordinator({
+    sourceResolver,
+    previewSurface: createPresentationSurfaceManager(),
+    projectCoordinator: project,
+    async previewCommit(_request, commitState) {
+      commitLate = commitState
+      throw new Error('gave up')
+    },
+  })
+  await expect(scene.assignPreview('a')).rejects.toThrow('gave up')
+  expect(() => commitLate()).toThrow('Подготовленный кадр устарел.')
+  expect(project.snapshot()?.workspace.scene.previewMaterialId).toBeNull()
 })
 
 test('a camera missing at the opening stays in the project and comes back to Program', async () => {

@@ -2,7 +2,8 @@ import { errorCode } from '#contracts/core/coded-error.ts'
 import { DIRECTION_STAGES, type DirectionStage } from '#contracts/output/directions.ts'
 import type { StoredScene } from '#contracts/project/project-document.ts'
 import type { ProgramCommittedEvent, SceneSnapshot, SurfaceRefreshedEvent } from '#contracts/scene/scene-event.ts'
-import { SUPERSEDED, type PreparedStage, type SceneTransaction, type SceneTransactions } from './scene-transactions.ts'
+import { SUPERSEDED, type SceneTransaction, type SceneTransactions } from './scene-transactions.ts'
+import type { PreparedStage } from './stage-preparation.ts'
 
 export interface RestoreSceneOptions {
   readonly signal?: AbortSignal

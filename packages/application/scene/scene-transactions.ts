@@ -1,19 +1,17 @@
-import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { errorCode } from '#contracts/core/coded-error.ts'
 import { DIRECTION_STAGES, type DirectionStage } from '#contracts/output/directions.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import type { QueueVideoLoop } from '#contracts/scene/scene-command.ts'
 import { CUT, type SceneEvent, type SceneSnapshot, type SceneTransition } from '#contracts/scene/scene-event.ts'
-import type { ScenePresentation, SceneSource, SceneSourceRequest } from '#contracts/scene/scene-source.ts'
-import { assertPreviewSurfacePort, assertSceneSourceResolver } from '#ports/core/port-checks.ts'
+import type { ScenePresentation, SceneSource } from '#contracts/scene/scene-source.ts'
 import type { PreviewCommit, ProgramCommit } from '#ports/scene/scene-commits.ts'
 import type { PreviewSurfacePort, SceneSourceResolver } from '#ports/scene/scene-sources.ts'
-import { createOperationBoundary } from '../core/operation-boundary.ts'
 import { publishEvent } from '../core/publish-event.ts'
 import { createSerialQueue } from '../core/serial-queue.ts'
 import { createPreparedSceneResources } from './prepared-scene-resources.ts'
 import { describeSceneFailure, sceneError } from './scene-failure.ts'
 import type { SceneProject } from './scene-project.ts'
-import { isCancelledSceneSource, unavailableSceneSource, type UnavailableSceneSource } from './source-availability.ts'
+import { createStagePreparation, type PreparedFor, type PreparedStage, type StageRequest } from './stage-preparation.ts'
 
 export interface SceneTransactionsOptions {
   readonly sourceResolver: SceneSourceResolver
@@ -39,21 +37,6 @@ export interface SceneState {
   /** Materials that the project names but that could not be restored; any later change of the scene forgets them. */
   readonly unavailable: StageMaterials
 }
-
-export interface StageRequest {
-  readonly materialId: string | null
-  readonly stage: DirectionStage
-  /** Where the material stands now, when that is another surface. */
-  readonly from?: DirectionStage
-  /** An unavailable source then leaves the surface empty; a cancelled one still ends the change. */
-  readonly tolerant?: boolean
-  /** Absent keeps the loop that runs on Program; null ends it. */
-  readonly queueVideoLoop?: QueueVideoLoop | null | undefined
-  readonly programVideoClock?: unknown
-}
-
-export type PreparedStage =
-  { readonly materialId: string | null; readonly presentation: ScenePresentation | null } | UnavailableSceneSource
 
 /** A prepared change of the scene. What it does not name stays. */
 export interface SceneChange<Event extends SceneEvent> {
@@ -83,7 +66,6 @@ export interface SceneTransaction {
 
 /** How a preparation ends when the operator gives a newer command. */
 export const SUPERSEDED = 'SCENE_OPERATION_SUPERSEDED'
-const EMPTY_STAGE: PreparedStage = Object.freeze({ materialId: null, presentation: null })
 const NOTHING_SHOWN: ShownPresentations = Object.freeze({ preview: null, program: null })
 const EMPTY_SCENE = Object.freeze({ revision: 0, previewMaterialId: null, programMaterialId: null })
 
@@ -100,25 +82,20 @@ export function createSceneTransactions({
   sourceTimeoutMs = 20_000,
   cancelPreparation = () => {},
 }: SceneTransactionsOptions) {
-  assertSceneSourceResolver(sourceResolver)
-  assertPreviewSurfacePort(previewSurface)
   if (typeof project?.updateActive !== 'function') throw new TypeError('Нужен ProjectStateCoordinator.')
 
   let state: SceneState = { scene: EMPTY_SCENE, shown: NOTHING_SHOWN, unavailable: {} }
   /** The project that the state belongs to. */
   let stateSession = project.sessionToken()
   /** Names the change that may still commit. */
-  let generation = 0
+  let newest = 0
   let disposed = false
   const changes = createSerialQueue()
   const subscribers = new Set<(event: SceneEvent) => unknown>()
-  const boundary = createOperationBoundary({
-    timeoutMs: sourceTimeoutMs,
-    onError: (error) => console.error('[LYR2 LATE SCENE SOURCE RELEASE FAILED]', error),
-  })
   const resources = createPreparedSceneResources<DirectionStage>({
     onError: (error) => console.error('[LYR2 SCENE SOURCE RELEASE FAILED]', error),
   })
+  const stages = createStagePreparation({ sourceResolver, previewSurface, resources, timeoutMs: sourceTimeoutMs })
 
   function assertOpen(): void {
     if (disposed) throw sceneError('SCENE_DISPOSED', 'Работа со сценой завершена.')
@@ -134,7 +111,7 @@ export function createSceneTransactions({
   function preempt(): void {
     assertOpen()
     const error = sceneError(SUPERSEDED, 'Оператор выбрал другую команду.')
-    boundary.cancelPending(error, { preemptibleOnly: true })
+    stages.preempt(error)
     cancelPreparation(error)
   }
 
@@ -155,37 +132,27 @@ export function createSceneTransactions({
   ): Promise<Result> {
     return run(async () => {
       signal?.throwIfAborted()
-      generation += 1
-      const own = generation
-      resources.begin(own)
+      newest += 1
+      const generation = newest
+      resources.begin(generation)
       try {
-        return await work(createTransaction(own, staleMessage, signal))
+        return await work(createTransaction(generation, staleMessage, signal))
       } catch (error) {
-        await discard(own, error)
+        await discard(generation, error)
         throw error
       }
     })
   }
 
-  async function discard(own: number, error: unknown): Promise<void> {
-    // A hook that gave up must not commit afterwards.
-    if (generation === own) generation += 1
-    const released = resources.discard(own)
+  async function discard(generation: number, error: unknown): Promise<void> {
+    // Whoever gave up on the change must not commit it afterwards.
+    if (newest === generation) newest += 1
+    const released = resources.discard(generation)
     // The command that superseded this one is waiting for its turn.
     if (errorCode(error) !== SUPERSEDED) await released
   }
 
-  function resolve(materialId: string, request: SceneSourceRequest, { preemptible }: { readonly preemptible: boolean }) {
-    return boundary.run<SceneSource>(({ signal }) => sourceResolver.resolve(materialId, { ...request, signal }), {
-      code: 'SCENE_SOURCE_TIMEOUT',
-      message: `Источник материала «${materialId}» не ответил вовремя.`,
-      onLateValue: (source) => source?.resourceLease?.release(),
-      preemptible,
-      ...(request.signal && { signal: request.signal }),
-    })
-  }
-
-  function createTransaction(own: number, staleMessage: string, signal: AbortSignal | undefined): SceneTransaction {
+  function createTransaction(generation: number, staleMessage: string, signal: AbortSignal | undefined): SceneTransaction {
     const session = project.sessionToken()
     // Between the opening of a project and its restoration the surfaces still show the one before it.
     const { scene } = state
@@ -194,66 +161,31 @@ export function createSceneTransactions({
         ? state
         : { scene: { ...EMPTY_SCENE, revision: scene.revision }, shown: NOTHING_SHOWN, unavailable: {} }
     const revision = scene.revision + 1
+    const own: PreparedFor = { generation, revision, signal }
 
     function assertCurrent(message = staleMessage): void {
       signal?.throwIfAborted()
       assertSession(session)
-      if (own !== generation) throw sceneError('SCENE_CANDIDATE_STALE', message)
+      if (generation !== newest) throw sceneError('SCENE_CANDIDATE_STALE', message)
     }
 
-    async function show(source: SceneSource, stage: DirectionStage): Promise<ScenePresentation> {
-      await resources.track(own, stage, source)
-      const surface = await boundary.run(() => previewSurface.prepare(source, revision, stage), {
-        code: 'SCENE_SURFACE_TIMEOUT',
-        message: `Не удалось подготовить кадр материала «${source.materialId}» вовремя.`,
-        preemptible: true,
-      })
-      return surface.presentation
-    }
-
-    function runningLoop({ materialId, stage, from = stage }: StageRequest): QueueVideoLoop | null | undefined {
+    /** A refresh of Program keeps the loop that a running queue step gave it. */
+    function runningLoop({ materialId, stage, from = stage }: StageRequest): QueueVideoLoop | undefined {
       const staysOnProgram = stage === 'program' && from === 'program' && materialId === before.scene.programMaterialId
       return staysOnProgram ? (before.shown.program?.queueVideoLoop ?? undefined) : undefined
     }
 
-    async function prepare(request: StageRequest): Promise<PreparedStage> {
-      const { materialId, stage, from = stage, tolerant = false, programVideoClock } = request
-      if (materialId === null) return EMPTY_STAGE
-      const queueVideoLoop = request.queueVideoLoop === undefined ? runningLoop(request) : request.queueVideoLoop
-      const isTolerable = (error: unknown) => tolerant && !isCancelledSceneSource(error)
-      const sourceRequest: SceneSourceRequest = {
-        surface: stage,
-        sourceSurface: from,
-        ...(signal && { signal }),
-        ...(queueVideoLoop !== undefined && { queueVideoLoop }),
-        ...(programVideoClock !== undefined && { programVideoClock }),
-      }
-
-      let source: SceneSource
-      try {
-        source = await resolve(materialId, sourceRequest, { preemptible: true })
-      } catch (error) {
-        if (isTolerable(error)) return unavailableSceneSource(materialId, error)
-        const details = { materialId, destination: stage }
-        throw sceneError(errorCode(error) ?? 'SCENE_SOURCE_NOT_READY', errorMessage(error), details, error)
-      }
-      try {
-        return { materialId, presentation: await show(source, stage) }
-      } catch (error) {
-        if (!isTolerable(error)) throw error
-        void resources.discardDestination(own, stage)
-        return unavailableSceneSource(materialId, error)
-      }
-    }
+    const prepare = ({ queueVideoLoop, ...request }: StageRequest): Promise<PreparedStage> =>
+      stages.prepare({ ...request, queueVideoLoop: queueVideoLoop === undefined ? runningLoop(request) : queueVideoLoop }, own)
 
     /** Everything here happens in one step: nobody ever sees half a change. */
     function apply<Event extends SceneEvent>(changed: SceneChange<Event>): Event {
       if (changed.writeProject) project.updateActive(changed.writeProject)
       resources.commit(
-        own,
+        generation,
         DIRECTION_STAGES.filter((stage) => changed.shown[stage] !== undefined),
       )
-      generation += 1
+      newest += 1
       stateSession = session
       state = {
         scene: Object.freeze({ ...before.scene, ...changed.scene, revision }),
@@ -287,13 +219,20 @@ export function createSceneTransactions({
         if (!programCommit) return commitState()
         return await programCommit({ ...request, materialId, presentation, transition: changed.transition ?? CUT }, commitState)
       } catch (error) {
-        await discard(own, error)
+        await discard(generation, error)
         publishFailure(error, 'SCENE_PROGRAM_COMMIT_FAILED')
         throw error
       }
     }
 
-    return { before, revision, prepare, show, assertCurrent: () => assertCurrent(), commit }
+    return {
+      before,
+      revision,
+      prepare,
+      show: (source, stage) => stages.show(source, stage, own),
+      assertCurrent: () => assertCurrent(),
+      commit,
+    }
   }
 
   const publish = (event: SceneEvent) => publishEvent(subscribers, event)
@@ -305,8 +244,8 @@ export function createSceneTransactions({
   function close(): void {
     if (disposed) return
     disposed = true
-    boundary.dispose(sceneError('SCENE_DISPOSED', 'Работа со сценой завершена.'))
-    generation += 1
+    stages.dispose(sceneError('SCENE_DISPOSED', 'Работа со сценой завершена.'))
+    newest += 1
     resources.discardStaged()
   }
 
@@ -328,7 +267,7 @@ export function createSceneTransactions({
     preempt,
     run,
     change,
-    resolve,
+    resolve: stages.resolve,
     /** For a source that no change took over. */
     release: resources.release,
     publish,

@@ -1,0 +1,116 @@
+import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import type { DirectionStage } from '#contracts/output/directions.ts'
+import type { QueueVideoLoop } from '#contracts/scene/scene-command.ts'
+import type { ScenePresentation, SceneSource, SceneSourceRequest } from '#contracts/scene/scene-source.ts'
+import { assertPreviewSurfacePort, assertSceneSourceResolver } from '#ports/core/port-checks.ts'
+import type { PreviewSurfacePort, SceneSourceResolver } from '#ports/scene/scene-sources.ts'
+import { createOperationBoundary } from '../core/operation-boundary.ts'
+import type { PreparedSceneResources } from './prepared-scene-resources.ts'
+import { sceneError } from './scene-failure.ts'
+import { isCancelledSceneSource, unavailableSceneSource, type UnavailableSceneSource } from './source-availability.ts'
+
+export interface StagePreparationOptions {
+  readonly sourceResolver: SceneSourceResolver
+  readonly previewSurface: PreviewSurfacePort
+  readonly resources: PreparedSceneResources<DirectionStage>
+  /** Limit of each source and of each surface. */
+  readonly timeoutMs: number
+}
+
+export interface StageRequest {
+  readonly materialId: string | null
+  readonly stage: DirectionStage
+  /** Where the material stands now, when that is another surface. */
+  readonly from?: DirectionStage
+  /** An unavailable source then leaves the surface empty; a cancelled one still ends the change. */
+  readonly tolerant?: boolean
+  /** Absent keeps the loop that runs on Program; null ends it. */
+  readonly queueVideoLoop?: QueueVideoLoop | null | undefined
+  readonly programVideoClock?: unknown
+}
+
+export type PreparedStage =
+  { readonly materialId: string | null; readonly presentation: ScenePresentation | null } | UnavailableSceneSource
+
+/** The change of the scene that something is prepared for. */
+export interface PreparedFor {
+  readonly generation: number
+  readonly revision: number
+  readonly signal: AbortSignal | undefined
+}
+
+const EMPTY_STAGE: PreparedStage = Object.freeze({ materialId: null, presentation: null })
+
+/** Makes materials ready for the surfaces of a direction, each step within a time limit. What comes too late is released. */
+export function createStagePreparation({ sourceResolver, previewSurface, resources, timeoutMs }: StagePreparationOptions) {
+  assertSceneSourceResolver(sourceResolver)
+  assertPreviewSurfacePort(previewSurface)
+  const boundary = createOperationBoundary({
+    timeoutMs,
+    onError: (error) => console.error('[LYR2 LATE SCENE SOURCE RELEASE FAILED]', error),
+  })
+
+  function resolve(materialId: string, request: SceneSourceRequest, { preemptible }: { readonly preemptible: boolean }) {
+    return boundary.run<SceneSource>(({ signal }) => sourceResolver.resolve(materialId, { ...request, signal }), {
+      code: 'SCENE_SOURCE_TIMEOUT',
+      message: `Источник материала «${materialId}» не ответил вовремя.`,
+      onLateValue: (source) => source?.resourceLease?.release(),
+      preemptible,
+      ...(request.signal && { signal: request.signal }),
+    })
+  }
+
+  async function show(
+    source: SceneSource,
+    stage: DirectionStage,
+    { generation, revision }: PreparedFor,
+  ): Promise<ScenePresentation> {
+    await resources.track(generation, stage, source)
+    const surface = await boundary.run(() => previewSurface.prepare(source, revision, stage), {
+      code: 'SCENE_SURFACE_TIMEOUT',
+      message: `Не удалось подготовить кадр материала «${source.materialId}» вовремя.`,
+      preemptible: true,
+    })
+    return surface.presentation
+  }
+
+  async function prepare(
+    { materialId, stage, from = stage, tolerant = false, queueVideoLoop, programVideoClock }: StageRequest,
+    change: PreparedFor,
+  ): Promise<PreparedStage> {
+    if (materialId === null) return EMPTY_STAGE
+    const isTolerable = (error: unknown) => tolerant && !isCancelledSceneSource(error)
+    const request: SceneSourceRequest = {
+      surface: stage,
+      sourceSurface: from,
+      ...(change.signal && { signal: change.signal }),
+      ...(queueVideoLoop !== undefined && { queueVideoLoop }),
+      ...(programVideoClock !== undefined && { programVideoClock }),
+    }
+
+    let source: SceneSource
+    try {
+      source = await resolve(materialId, request, { preemptible: true })
+    } catch (error) {
+      if (isTolerable(error)) return unavailableSceneSource(materialId, error)
+      const details = { materialId, destination: stage }
+      throw sceneError(errorCode(error) ?? 'SCENE_SOURCE_NOT_READY', errorMessage(error), details, error)
+    }
+    try {
+      return { materialId, presentation: await show(source, stage, change) }
+    } catch (error) {
+      if (!isTolerable(error)) throw error
+      void resources.discardDestination(change.generation, stage)
+      return unavailableSceneSource(materialId, error)
+    }
+  }
+
+  return Object.freeze({
+    resolve,
+    show,
+    prepare,
+    /** Ends everything that a newer command may end. */
+    preempt: (error: unknown) => boundary.cancelPending(error, { preemptibleOnly: true }),
+    dispose: boundary.dispose,
+  })
+}
