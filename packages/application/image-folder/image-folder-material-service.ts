@@ -196,7 +196,9 @@ export function createImageFolderMaterialService({
       }
     }
 
-    await restoreMaterials(project, { kind: 'image-folder', isCurrent, restore })
+    const announce = ({ id, source }: Material) =>
+      publish({ type: 'image-folder.preparing.v1', materialId: id, location: source.lastKnownPath ?? '' })
+    await restoreMaterials(project, { kind: 'image-folder', isCurrent, announce, restore })
   }
 
   async function selectItem({

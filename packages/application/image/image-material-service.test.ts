@@ -72,6 +72,10 @@ test('opening a project waits for what its scenes show; the rest follows, withou
   await service.synchronizeProject(document)
   expect(told()).toEqual([
     ['image.library.reset.v1', undefined],
+    ['image.preparing.v1', 'slow'],
+    ['image.preparing.v1', 'gone'],
+    ['image.preparing.v1', 'bad'],
+    ['image.preparing.v1', 'on air'],
     ['image.ready.v1', 'on air'],
   ])
   await service.removeImage({ materialId: 'gone' })

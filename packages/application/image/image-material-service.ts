@@ -99,7 +99,9 @@ export function createImageMaterialService({
       }
     }
 
-    await restoreMaterials(project, { kind: 'image', isCurrent, restore })
+    const announce = ({ id, source }: Material) =>
+      publish({ type: 'image.preparing.v1', materialId: id, location: source.lastKnownPath ?? '' })
+    await restoreMaterials(project, { kind: 'image', isCurrent, announce, restore })
   }
 
   async function removeImage({ materialId }: { readonly materialId: string }): Promise<ImageRemovedEvent> {

@@ -5,6 +5,8 @@ export interface RestoreMaterialsOptions {
   readonly kind: string
   /** False once another project is open, or the service is closed. */
   readonly isCurrent: () => boolean
+  /** Told at once for every material, in the order of the project: each has its card while it waits. */
+  readonly announce: (material: Material) => void
   /** Tells of its failures itself. */
   readonly restore: (material: Material) => Promise<void>
 }
@@ -15,7 +17,7 @@ export interface RestoreMaterialsOptions {
  */
 export async function restoreMaterials(
   project: ProjectDocument,
-  { kind, isCurrent, restore }: RestoreMaterialsOptions,
+  { kind, isCurrent, announce, restore }: RestoreMaterialsOptions,
 ): Promise<void> {
   async function inOrder(materials: readonly Material[]): Promise<void> {
     for (const material of materials) {
@@ -26,6 +28,7 @@ export async function restoreMaterials(
 
   const shown = shownMaterials(project)
   const own = project.workspace.materials.filter((material) => material.kind === kind)
+  own.forEach(announce)
   await inOrder(own.filter(({ id }) => shown.has(id)))
   void inOrder(own.filter(({ id }) => !shown.has(id)))
 }
