@@ -169,9 +169,13 @@ export function showFiles(task: FileTask): void {
   filterField.addEventListener('change', showEntries)
   form.addEventListener('submit', (event) => {
     event.preventDefault()
-    // The return key in the path's field goes there; everywhere else it accepts.
-    if (document.activeElement === folderField) void enter(folderField.value)
-    else void finish()
+    void finish()
+  })
+  // Not left to the form: it takes no return key while its button is switched off.
+  folderField.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter') return
+    event.preventDefault()
+    void enter(folderField.value)
   })
   window.addEventListener('keydown', (event) => {
     if (event.key === 'Escape' && !find('question', HTMLDialogElement).open) main.finish(null)
