@@ -44,9 +44,7 @@ test.each([
   const image = await source.prepare(at(name))
   expect(image).toMatchObject({ format, width, height, runtimeLocation: at(name) })
   await writeFile(at('thumbnail'), Buffer.from(image.thumbnailUrl.replace('data:image/png;base64,', ''), 'base64'))
-  expect(await readImageHeaderDimensions(at('thumbnail'))).toEqual(
-    width > height ? { width: 480, height: 270 } : { width: 270, height: 480 },
-  )
+  expect(await readImageHeaderDimensions(at('thumbnail'))).toEqual({ width: width > height ? 320 : 101, height: 180 })
 })
 
 test('a picture that pages can not read is served as a PNG until it is disposed', async () => {

@@ -13,7 +13,8 @@ export const MAX_DECODED_BYTES = 512 * 1024 * 1024
 /** What a decoder may map in all: a few copies of the largest picture, however the file lies about its size. */
 const MAX_PROCESS_BYTES = 4 * MAX_DECODED_BYTES
 const MAX_OUTPUT_BYTES = 1024 * 1024
-const THUMBNAIL_SIDE = 480
+/** Twice what a card shows, for fine screens. Every picture of a project keeps one in memory. */
+const THUMBNAIL = { width: 320, height: 180 }
 
 export interface ImageToolOptions {
   readonly cwd: string
@@ -105,7 +106,7 @@ export function createImageThumbnailer({
       const size = shownSize(await tool('vipsheader', '-a', 'source'))
       if (size.width * size.height * 4 > maxDecodedBytes) throw memoryLimit()
       if (normalize) await tool('vips', 'autorot', 'source[fail_on=error]', 'frame.png[compression=1,filter=up]')
-      const limits = [`${THUMBNAIL_SIDE}`, '--height', `${THUMBNAIL_SIDE}`, '--size', 'down', '--fail-on', 'error']
+      const limits = [`${THUMBNAIL.width}`, '--height', `${THUMBNAIL.height}`, '--size', 'down', '--fail-on', 'error']
       const input = normalize ? 'frame.png' : 'source'
       await tool('vips', 'thumbnail', input, 'thumbnail.png[strip]', ...limits, '--export-profile', 'srgb')
       const thumbnail = await readFile(join(folder, 'thumbnail.png'), 'base64')
