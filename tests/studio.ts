@@ -30,6 +30,8 @@ export interface StudioProcess {
 export interface Studio extends StudioProcess {
   /** The operator's page, for real mouse and keys. */
   readonly page: Page
+  /** Finds the operator's page again after its browser ended and came back. */
+  reconnect(): Promise<Page>
   /** All pages of the operator's browser, dialogs among them. */
   readonly pages: () => readonly Page[]
   /** Waits for the page of a dialog. */
@@ -90,7 +92,7 @@ export async function runStudio({ folder, display, args = [], environment = {} }
   return { process: studio, folder: ownFolder, output: () => output, exited }
 }
 
-/** Starts the studio and waits until the operator's page has loaded. */
+/** Starts the studio and waits until the operator's page can be used. */
 export async function startStudio(options: StudioOptions = {}): Promise<Studio> {
   const port = await freePort()
   const studio = await runStudio({ ...options, args: [`--remote-debugging-port=${port}`, ...(options.args ?? [])] })
@@ -107,7 +109,9 @@ export async function startStudio(options: StudioOptions = {}): Promise<Studio> 
     if (options.folder === undefined) await rm(studio.folder, { recursive: true, force: true })
   }
 
-  try {
+  const pages = () => browser?.contexts().flatMap((context) => context.pages()) ?? []
+
+  async function connect(): Promise<Page> {
     browser = await until(
       () => {
         if (studio.process.exitCode !== null) throw new Error(`The studio ended:\n${studio.output()}`)
@@ -115,15 +119,19 @@ export async function startStudio(options: StudioOptions = {}): Promise<Studio> 
       },
       { limit: START_LIMIT, what: 'The start of the browser' },
     )
-    const connected = browser
-    const pages = () => connected.contexts().flatMap((context) => context.pages())
     const page = await until(() => pages().find((one) => one.url().includes('/operator/')), { what: 'The operator page' })
     // The studio answers the questions of its pages itself.
     page.on('dialog', () => undefined)
-    await page.waitForLoadState('load')
-    const dialog = (limit = 5_000) =>
-      until(() => pages().find((one) => one.url().startsWith('http://dialogs.localhost')), { limit, what: 'A dialog' })
-    return { ...studio, page, pages, dialog, dispose }
+    // The page lets nobody touch it before it has started completely.
+    await page.locator('body:not([inert])').waitFor()
+    return page
+  }
+
+  const dialog = (limit = 5_000) =>
+    until(() => pages().find((one) => one.url().startsWith('http://dialogs.localhost')), { limit, what: 'A dialog' })
+
+  try {
+    return { ...studio, page: await connect(), reconnect: connect, pages, dialog, dispose }
   } catch (error) {
     await dispose()
     throw error

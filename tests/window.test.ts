@@ -6,8 +6,10 @@ import { listeningAddresses } from './listening-addresses.ts'
 import { startScreen, type Screen } from './screen.ts'
 import { type FoundProcess, processesOf, runStudio, startStudio, type Studio, temporaryFolder, until } from './studio.ts'
 
-const browserOf = (folder: string): Promise<FoundProcess> =>
-  until(async () => (await processesOf(folder)).find(({ command }) => command.includes('--remote-debugging-pipe')))
+const findBrowsers = async (folder: string): Promise<readonly FoundProcess[]> =>
+  (await processesOf(folder)).filter(({ command }) => /--remote-debugging-pipe/.test(command) && !/--type=/.test(command))
+
+const browserOf = (folder: string) => until(async () => (await findBrowsers(folder))[0])
 
 describe('the end of a studio', () => {
   let folder = ''
@@ -16,7 +18,15 @@ describe('the end of a studio', () => {
 
   test.each<[string, (studio: Studio) => unknown]>([
     ['is killed', ({ process }) => process.kill('SIGKILL')],
-    ['loses its browser', async () => process.kill((await browserOf(folder)).id, 'SIGKILL')],
+    [
+      'loses its browser twice',
+      async () => {
+        const first = await browserOf(folder)
+        process.kill(first.id, 'SIGKILL')
+        const second = await until(async () => (await findBrowsers(folder)).find(({ id }) => id !== first.id))
+        process.kill(second.id, 'SIGKILL')
+      },
+    ],
     [
       'is asked to quit',
       async ({ process, page }) => {
@@ -80,6 +90,15 @@ describe('a studio that cannot start says why in one sentence', () => {
   })
 })
 
+test('a browser that was killed comes back with the page', async () => {
+  const studio = await startStudio()
+  const first = await browserOf(studio.folder)
+  process.kill(first.id, 'SIGKILL')
+  await studio.reconnect()
+  expect(studio.process.exitCode).toBe(null)
+  await studio.dispose()
+})
+
 describe('on a screen', () => {
   let screen: Screen
   let studio: Studio
@@ -107,7 +126,7 @@ describe('on a screen', () => {
 
   test('the close button of a frozen window brings the question to the operator', async () => {
     const { page } = studio
-    page.evaluate(() => {
+    const frozen = page.evaluate(() => {
       for (const end = Date.now() + 12_000; Date.now() < end;);
     })
     await screen.tool('key', 'alt+F4')
@@ -115,6 +134,7 @@ describe('on a screen', () => {
     await dialog.getByText('Окно Студии не отвечает.').waitFor()
     await dialog.getByRole('button', { name: 'Отмена' }).click()
     await until(() => dialog.isClosed())
+    await frozen
     await page.getByText('Закрыть ЛИР Студию?').waitFor()
     await page.getByRole('button', { name: 'Отмена' }).click()
   })

@@ -50,7 +50,10 @@ export function createHostedWindow(setup: HostedWindowOptions) {
   let lookAgain = false
 
   function host(): Promise<HostedWindow> {
-    hosting ??= openInBrowser()
+    hosting ??= openInBrowser().catch((error: unknown) => {
+      destroy()
+      throw error
+    })
     return hosting
   }
 

@@ -30,6 +30,7 @@ declare module '../root.ts' {
 
 const ICON = 'morvane-studio-icon-1024.png'
 const PAGE_DECISION_MS = 8_000
+const PAGE_RESTART_PAUSE_MS = 10_000
 
 async function installStudioIcon({ shell }: Root): Promise<void> {
   const icon = await shell.images.fromFile(join(shell.application.folder('application'), 'assets', ICON))
@@ -74,9 +75,13 @@ function installPageRules(root: Root): void {
   window.page.on('will-prevent-unload', () =>
     console.warn('[LYR2 PAGE RELOAD BLOCKED] Use the application restart so source cleanup can finish.'),
   )
-  // A page or browser that ended takes nothing with it: the project and what is on air live here.
+  // A page or a whole browser that ends takes nothing with it: the project and what is on air live here. One that ends
+  // again at once is left alone.
+  let lastRestart = Number.NEGATIVE_INFINITY
   window.page.on('render-process-gone', () => {
-    if (root.need('lifecycle').closing) return
+    const now = performance.now()
+    if (root.need('lifecycle').closing || now - lastRestart < PAGE_RESTART_PAUSE_MS) return
+    lastRestart = now
     window.page.reload().catch((error: unknown) => console.error('[LYR2 PAGE RESTART FAILED]', error))
   })
   window.page.on('console-message', ({ text }) => {
