@@ -90,11 +90,13 @@ describe('a studio that cannot start says why in one sentence', () => {
   })
 })
 
-test('a browser that was killed comes back with the page', async () => {
+test('a browser that was killed comes back with the project', async () => {
   const studio = await startStudio()
+  await studio.page.getByText('Страница 1').waitFor()
   const first = await browserOf(studio.folder)
   process.kill(first.id, 'SIGKILL')
-  await studio.reconnect()
+  const page = await studio.reconnect()
+  await page.getByText('Страница 1').waitFor()
   expect(studio.process.exitCode).toBe(null)
   await studio.dispose()
 })

@@ -85,22 +85,38 @@ function installLifecycleChannels(root: Root): void {
   const service = root.need('projectService')
   const coordinator = root.need('projectCoordinator')
 
-  async function welcomePage(): Promise<{ readonly ready: true }> {
+  function tellState(): void {
     for (const state of root.contributions('initialState')) {
       const { channel, payload } = state()
       channels.send(channel, payload)
     }
+  }
+
+  async function welcomePage(): Promise<{ readonly ready: true }> {
+    tellState()
     if (!coordinator.snapshot()) await service.create({ title: 'Новый проект' })
     return { ready: true }
   }
 
-  // One answer for all times: a page that loads anew must not create a second project.
+  /** A page that came back after its process ended missed what the one before it was told. */
+  function welcomeAgain(answer: { readonly ready: true }): { readonly ready: true } {
+    tellState()
+    const project = coordinator.snapshot()
+    const location = service.getCurrentLocation()
+    const sessionGeneration = coordinator.sessionToken()
+    if (project) channels.send(CHANNEL.projectEvent, { type: 'project-shell.activated.v1', project, location, sessionGeneration })
+    return answer
+  }
+
+  // One welcome for all times: a page that loads anew must not create a second project.
   let welcomed: ReturnType<typeof welcomePage> | undefined
   const registrations = [
     channels.handle('lyr2:lifecycle:renderer-ready', 'RENDERER_READY_SENDER_DENIED', () => {
       if (lifecycle.closing) throw new Error('APPLICATION_CLOSING')
       lifecycle.pageReady = true
-      return (welcomed ??= welcomePage())
+      if (welcomed) return welcomed.then(welcomeAgain)
+      welcomed = welcomePage()
+      return welcomed
     }),
     channels.handle(
       'lyr2:lifecycle:has-unsaved-changes',
