@@ -1,6 +1,7 @@
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { ALL_MATERIALS, type StoredScene } from '#contracts/project/project-document.ts'
 import { pageElement } from '../toolkit/page-element.ts'
+import { createCardWindow } from './card-window.ts'
 import type { ProjectShellSnapshot } from './project-shell-read-model.ts'
 
 export type ShownCatalog = ProjectShellSnapshot['catalog']
@@ -31,6 +32,7 @@ function placementOf({ pages = [], activePageId = 'page-1', materialOrder, compa
  */
 export function createCardTray(document: Document) {
   const tray = pageElement(document, '.media-tray')
+  const cardWindow = createCardWindow(tray)
   const addTiles = ['#imageAdd', '#compositionAdd'].map((selector) => pageElement(document, selector))
   let catalog: ShownCatalog = { activePageId: 'page-1', pages: [] }
   let placement = placementOf(catalog)
@@ -59,8 +61,16 @@ export function createCardTray(document: Document) {
     markActive(card)
   }
 
+  /** The cards that can be scrolled to, as they follow one another. */
+  function flowCards(): void {
+    const cards = [...tray.querySelectorAll<HTMLElement>(CARD)].filter(({ hidden }) => !hidden)
+    const orderOf = (card: HTMLElement) => Number(card.dataset['materialOrder'])
+    cardWindow.setFlow(cards.toSorted((a, b) => orderOf(a) - orderOf(b)))
+  }
+
   function placeAll(): void {
     for (const card of document.querySelectorAll<HTMLElement>(CARD)) place(card)
+    flowCards()
     for (const tile of addTiles) tile.style.order = String(placement.order.size + 1)
   }
 
@@ -86,6 +96,7 @@ export function createCardTray(document: Document) {
       }),
     )
     for (const card of touched) if (card.isConnected) place(card)
+    if (records.some(({ target }) => target instanceof Element && !target.closest(CARD))) flowCards()
   })
   observer.observe(tray, { childList: true, subtree: true })
   tray.addEventListener('keydown', pressCard)
@@ -108,6 +119,7 @@ export function createCardTray(document: Document) {
     scene: () => scene,
     dispose(): void {
       observer.disconnect()
+      cardWindow.dispose()
       tray.removeEventListener('keydown', pressCard)
     },
   }

@@ -112,7 +112,8 @@ const KINDS: Readonly<Record<CardKind, KindLook>> = {
   },
 }
 
-const looks = new WeakMap<HTMLElement, CardLook>()
+/** What each card shows, so that an unchanged one is left alone. */
+const drawn = new WeakMap<HTMLElement, { readonly look: CardLook; readonly preview: HTMLElement | null }>()
 
 function lookOf({ material, status, frame, error }: MaterialCardEntry, kind: CardKind): CardLook {
   const { detail, footer } = KINDS[kind]
@@ -138,10 +139,11 @@ const part = <Type extends HTMLElement>(card: HTMLElement, selector: string) => 
 /** Brings a card up to date. What already shows stays untouched, so that thousands of cards cost nothing. */
 export function drawMaterialCard(card: HTMLElement, entry: MaterialCardEntry, kind: CardKind): void {
   const look = lookOf(entry, kind)
-  const before = looks.get(card)
-  if (!deepEqual(look, before)) {
-    looks.set(card, look)
-    if (before) card.classList.remove(before.status)
+  const before = drawn.get(card)
+  const preview = before ? before.preview : part(card, '.media-preview')
+  if (!deepEqual(look, before?.look)) {
+    drawn.set(card, { look, preview })
+    if (before) card.classList.remove(before.look.status)
     card.classList.add(look.status)
     const title = part(card, '.media-title')
     const name = title?.querySelector('.media-title-name')
@@ -154,7 +156,6 @@ export function drawMaterialCard(card: HTMLElement, entry: MaterialCardEntry, ki
     }
     drawLine(card, '[data-material-error]', { 'data-material-error': '' }, look.error)
   }
-  const preview = part(card, '.media-preview')
   if (preview) paintMaterialThumbnail(preview, { ...entry, ...(kind === 'video' || kind === 'audio' ? { kind } : {}) })
 }
 

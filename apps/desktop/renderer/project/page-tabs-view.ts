@@ -9,6 +9,12 @@ const GOLDEN_ANGLE = 137.508
 
 const colourAt = (position: number) => `hsl(${((position * GOLDEN_ANGLE) % 360).toFixed(1)} 82% 68%)`
 
+/** Even an unchanged value would have the browser style thousands of cards again. */
+function setColour(element: HTMLElement, property: string, position: number): void {
+  const colour = colourAt(position)
+  if (element.style.getPropertyValue(property) !== colour) element.style.setProperty(property, colour)
+}
+
 const createTab = (document: Document, { id }: CatalogPage) =>
   element(
     document,
@@ -27,12 +33,12 @@ export function createPageTabsView(document: Document) {
     tab.draggable = page.id !== ALL_MATERIALS && !isPinnedPageId(page.id)
     tab.toggleAttribute('data-custom-page-name', isCustomCatalogPageName(page))
     tab.classList.toggle('complex-pptx-page', page.isComplexPptxPage === true)
-    tab.style.setProperty('--lyr-page-color', colourAt(position))
+    setColour(tab, '--lyr-page-color', position)
     const name = tab.querySelector('span')
     if (name && name.textContent !== page.name) name.textContent = page.name
     if (tab.title !== page.name) tab.title = page.name
     setControlActive(tab, active)
-    if (active) pane.style.setProperty('--lyr-active-page-color', colourAt(position))
+    if (active) setColour(pane, '--lyr-active-page-color', position)
   }
 
   function renderTabs(pages: readonly CatalogPage[], activePageId: string): void {
@@ -52,7 +58,7 @@ export function createPageTabsView(document: Document) {
   return {
     render(pages: readonly CatalogPage[], activePageId: string): void {
       if (!strip.querySelector('[data-catalog-renaming]')) renderTabs(pages, activePageId)
-      pane.dataset.activeMaterialPage = activePageId
+      if (pane.dataset.activeMaterialPage !== activePageId) pane.dataset.activeMaterialPage = activePageId
     },
   }
 }

@@ -1,0 +1,32 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { build } from 'esbuild'
+import { chromium } from 'playwright-core'
+import { findChromium } from '#platform/browser/chromium.ts'
+
+const ADDRESS = 'http://operator.localhost/'
+const TYPES: Readonly<Record<string, string>> = { html: 'text/html', css: 'text/css', js: 'text/javascript' }
+
+/** The studio's own page in a real browser, run by the given script in place of its main one, with no studio behind it. */
+export async function openOperatorPage(script: string) {
+  const root = process.cwd()
+  const bundle = await build({
+    stdin: { contents: script, resolveDir: root, loader: 'ts' },
+    bundle: true,
+    write: false,
+    format: 'esm',
+    target: 'chrome140',
+  })
+  const browser = await chromium.launch({ executablePath: findChromium(), chromiumSandbox: process.getuid?.() !== 0 })
+  const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } })
+  await page.route(`${ADDRESS}**`, async (route) => {
+    const name = new URL(route.request().url()).pathname.slice(1) || 'index.html'
+    const contentType = TYPES[name.split('.').at(-1) ?? ''] ?? 'application/octet-stream'
+    if (name === 'bridge.js') return route.fulfill({ body: '', contentType })
+    if (name === 'main.js') return route.fulfill({ body: bundle.outputFiles[0]?.text ?? '', contentType })
+    const body = await readFile(join(root, 'build/pages/operator', name)).catch(() => null)
+    return body ? route.fulfill({ body, contentType }) : route.fulfill({ status: 404 })
+  })
+  await page.goto(ADDRESS)
+  return { page, dispose: () => browser.close() }
+}
