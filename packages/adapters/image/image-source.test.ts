@@ -24,7 +24,12 @@ beforeAll(async () => {
     vips('copy', 'picture.png', name)
   execFileSync('ffmpeg', ['-v', 'error', '-i', at('picture.png'), at('picture.bmp')])
   const plain = readFileSync(at('plain.jpg'))
-  await writeFile(at('turned.jpeg'), Buffer.concat([plain.subarray(0, 2), TURNED, plain.subarray(2)]))
+  const withSegment = (segment: Buffer) => Buffer.concat([plain.subarray(0, 2), segment, plain.subarray(2)])
+  await writeFile(at('turned.jpeg'), withSegment(TURNED))
+  await writeFile(
+    at('odd colours.jpg'),
+    withSegment(Buffer.from('\xff\xe2\0\x20ICC_PROFILE\0\x01\x01no real profile.', 'latin1')),
+  )
 })
 
 afterAll(async () => {
@@ -36,6 +41,7 @@ test.each([
   ['picture.png', 'png', [640, 360]],
   ['plain.jpg', 'jpg', [640, 360]],
   ['turned.jpeg', 'jpeg', [360, 640]],
+  ['odd colours.jpg', 'jpg', [640, 360]],
   ['picture.WEBP', 'webp', [640, 360]],
   ['picture.gif', 'gif', [640, 360]],
   ['picture.bmp', 'bmp', [640, 360]],

@@ -38,12 +38,12 @@ export interface RenderedImage extends ImageDimensions {
   readonly converted?: { readonly runtimeLocation: string; dispose(): Promise<void> }
 }
 
-const run = promisify(execFile)
+const execute = promisify(execFile)
 
 /** Behind the studio's own work, in a process of its own: a file made to crash or to swell a decoder harms only that. */
 const runBounded: RunImageTool = async (command, args, options) => {
   const bounded = ['-n', '10', 'prlimit', `--as=${MAX_PROCESS_BYTES}`, command, ...args]
-  const { stdout } = await run('nice', bounded, { ...options, maxBuffer: MAX_OUTPUT_BYTES, killSignal: 'SIGKILL' })
+  const { stdout } = await execute('nice', bounded, { ...options, maxBuffer: MAX_OUTPUT_BYTES, killSignal: 'SIGKILL' })
   return stdout
 }
 
@@ -108,7 +108,7 @@ export function createImageThumbnailer({
       if (normalize) await tool('vips', 'autorot', 'source[fail_on=error]', 'frame.png[compression=1,filter=up]')
       const limits = [`${THUMBNAIL.width}`, '--height', `${THUMBNAIL.height}`, '--size', 'down', '--fail-on', 'error']
       const input = normalize ? 'frame.png' : 'source'
-      await tool('vips', 'thumbnail', input, 'thumbnail.png[strip]', ...limits, '--export-profile', 'srgb')
+      await tool('vips', 'thumbnail', input, 'thumbnail.png[strip]', ...limits)
       const thumbnail = await readFile(join(folder, 'thumbnail.png'), 'base64')
       closing.signal.throwIfAborted()
 
@@ -158,12 +158,12 @@ export function createImageThumbnailer({
 export type ImageThumbnailer = ReturnType<typeof createImageThumbnailer>
 
 /**
- * One thread a picture. Formats nobody hardened against hostile files stay shut; only bitmaps are read by a library that
- * counts among them.
+ * One thread a picture, so that a machine with many cores needs no more address space than another. Formats that nobody
+ * hardened against hostile files stay shut; only bitmaps are read by a library that counts among them.
  */
 function toolEnvironment(path: string): NodeJS.ProcessEnv {
   const shut = fileExtension(path) === 'bmp' ? {} : { VIPS_BLOCK_UNTRUSTED: '1' }
-  return { ...process.env, VIPS_CONCURRENCY: '1', ...shut }
+  return { ...process.env, VIPS_CONCURRENCY: '1', OMP_NUM_THREADS: '1', MALLOC_ARENA_MAX: '1', ...shut }
 }
 
 /** Cameras store a photo as the sensor lay and note how to turn it; from 5 on that swaps the sides. */

@@ -1,6 +1,6 @@
 import { codedError, errorCode } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
-import { isLiveMaterialSurface, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
+import { isLiveMaterialSurface, MATERIAL_SURFACES, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import { pageInterval } from '#contracts/presentation/page-interval.ts'
 import { pageTransition, type PageTransition } from '#contracts/presentation/page-transition.ts'
 import type { Material } from '#contracts/project/project-document.ts'
@@ -161,7 +161,8 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
 
   function settingsChanged(paged: Paged, patch: object): void {
     const isTimed = TIMED_SETTINGS.some((name) => name in patch)
-    for (const [surface, session] of Object.entries(paged.sessions) as [MaterialSurface, PageSession][]) {
+    for (const surface of MATERIAL_SURFACES) {
+      const session = paged.sessions[surface]
       if ('shuffle' in patch) session.shuffled = undefined
       if (isTimed && session.playing) arm(paged, surface)
     }
