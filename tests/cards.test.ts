@@ -1,0 +1,86 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openOperatorPage } from './operator-page.ts'
+
+const SCRIPT = `
+import { createDomProjectShellView } from './apps/desktop/renderer/project/project-shell-view.ts'
+const view = createDomProjectShellView(document)
+document.body.inert = false
+const materials = Array.from({ length: 600 }, (_, index) => ({ id: 'material-' + index, kind: 'image', name: 'Материал ' + index, source: { uri: '' }, settings: {} }))
+const shown = materials.map((material) => ({ material, status: 'ready' }))
+view.renderImages(shown.filter((_, index) => index % 3 === 0))
+view.renderAudioMaterials(shown.filter((_, index) => index % 3 > 0))
+const ids = materials.map(({ id }) => id)
+globalThis.calls = []
+const record = (name) => (...args) => void calls.push([name, ...args])
+const catalog = { activePageId: 'page-1', materialOrder: ids, pages: [{ id: 'page-1', name: 'Страница 1', materialIds: ids.slice(5) }, { id: 'compositions', name: 'Композиции', materialIds: [] }] }
+view.bindCatalogActions(Object.fromEntries(['moveCatalogMaterial', 'compactCatalogMaterial', 'selectCatalogPage'].map((name) => [name, record(name)])))
+globalThis.show = (compactMaterialIds) => view.render({ status: 'ready', title: 'Показ', recentProjects: [], error: null, warning: null, catalog: { ...catalog, compactMaterialIds } })
+show([])
+globalThis.ready = true`
+
+type Probe = typeof globalThis & { ready: boolean; calls: readonly unknown[]; show(compact: readonly string[]): void }
+
+let desk: Awaited<ReturnType<typeof openOperatorPage>>
+beforeAll(async () => {
+  desk = await openOperatorPage(SCRIPT)
+  await desk.page.waitForFunction(() => (globalThis as Probe).ready)
+})
+afterAll(() => desk?.dispose())
+
+test('a card far below stands where it would stand if all cards were laid out', async () => {
+  const differences = await desk.page.evaluate(async () => {
+    const frame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve, 20)))
+    const field = document.querySelector('.materials-card-field')!
+    const places = () =>
+      [...document.querySelectorAll<HTMLElement>('.media-item, #imageAdd')]
+        .filter(({ offsetWidth }) => offsetWidth > 0)
+        .map((element) => ({ element, left: element.offsetLeft, top: element.offsetTop }))
+    const found: unknown[] = []
+    for (const every of [0, 7, 2]) {
+      ;(globalThis as Probe).show(
+        every ? Array.from({ length: 600 }, (_, index) => `material-${index}`).filter((_, index) => index % every === 0) : [],
+      )
+      for (const share of [0, 0.37, 1]) {
+        field.scrollTop = field.scrollHeight * share
+        await frame()
+        const seen = places()
+        if (seen.length > 300) found.push(`${seen.length} cards are laid out`)
+        const padding = document.querySelector<HTMLElement>('.media-tray')!.style.paddingBlock
+        const all = new CSSStyleSheet()
+        all.replaceSync(
+          '.media-tray > div > .media-item:not([hidden]), .media-tray > #imageAdd { display: grid !important } .media-tray { padding-block: 0 !important }',
+        )
+        document.adoptedStyleSheets = [all]
+        for (const { element, left, top } of seen) {
+          const off = Math.hypot(element.offsetLeft - left, element.offsetTop - top)
+          if (off > 1.5) found.push([every, share, padding, element.title, off])
+        }
+        document.adoptedStyleSheets = []
+      }
+    }
+    return found.slice(0, 5)
+  })
+  expect(differences).toEqual([])
+})
+
+test('cards are dragged, made compact and chosen by mouse and keyboard', async () => {
+  const { page } = desk
+  await page.evaluate(() => {
+    ;(globalThis as Probe).show([])
+    document.querySelector('.materials-card-field')!.scrollTop = 0
+  })
+  const card = (index: number) => page.locator(`.media-item[data-material-id="material-${index}"]`)
+  const onPicture = { position: { x: 40, y: 40 } }
+  const drag = (from: number, to: ReturnType<typeof card>) => card(from).dragTo(to, { sourcePosition: onPicture.position })
+  await drag(6, card(9))
+  await drag(7, page.locator('[data-material-page-id="compositions"]'))
+  await drag(8, page.locator('[data-material-page-id="page-1"]'))
+  await card(10).locator('[data-material-control="settings"]').dragTo(card(9))
+  await card(11).click({ button: 'right', ...onPicture })
+  await card(12).locator('[data-material-control="settings"]').click({ button: 'right' })
+  expect(await page.evaluate(() => (globalThis as Probe).calls)).toEqual([
+    ['moveCatalogMaterial', 'material-6', 'page-1', 'material-9'],
+    ['moveCatalogMaterial', 'material-8', 'page-1', null],
+    ['compactCatalogMaterial', 'material-11', true],
+  ])
+})
