@@ -17,9 +17,11 @@ function runnable(path: string): boolean {
 }
 
 /** The program itself where it is known: Debian's start script adds switches and extensions of its own. */
-export function findChromium(environment: NodeJS.ProcessEnv = process.env): string {
-  const folders = (environment['PATH'] ?? '').split(delimiter).filter((folder) => folder !== '')
-  const candidates = ['/usr/lib/chromium/chromium', ...NAMES.flatMap((name) => folders.map((folder) => join(folder, name)))]
+const DEBIAN_PROGRAM = '/usr/lib/chromium/chromium'
+
+export function findChromium(searchPath = process.env['PATH'] ?? '', known = DEBIAN_PROGRAM): string {
+  const folders = searchPath.split(delimiter).filter((folder) => folder !== '')
+  const candidates = [known, ...NAMES.flatMap((name) => folders.map((folder) => join(folder, name)))]
   const found = candidates.find(runnable)
   if (found === undefined) {
     throw codedError('BROWSER_MISSING', 'Chromium is not installed. The studio shows its windows with it: install "chromium".')

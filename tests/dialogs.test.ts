@@ -1,0 +1,69 @@
+import { readFile, readdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startStudio, type Studio, until } from './studio.ts'
+
+let studio: Studio
+beforeAll(async () => void (studio = await startStudio()))
+afterAll(() => studio?.dispose())
+
+async function openDialog(button: string): Promise<Page> {
+  await studio.page.getByRole('button', { name: button, exact: true }).click()
+  return studio.dialog()
+}
+
+/** Presses a key that ends the dialog: it is gone before the key comes up again. */
+async function leave(dialog: Page, key: string): Promise<void> {
+  await dialog.keyboard.down(key)
+  await until(() => dialog.isClosed())
+}
+
+async function visit(dialog: Page, folder: string): Promise<void> {
+  await dialog.getByLabel('Папка', { exact: true }).fill(folder)
+  await dialog.keyboard.press('Enter')
+}
+
+test('a project is saved with its ending, replaces a file only when told to, and opens again', async () => {
+  const { folder, page } = studio
+  const projects = async () => (await readdir(folder)).filter((name) => name.endsWith('.lyrstudio2'))
+  await writeFile(join(folder, 'Занято.lyrstudio2'), 'Это чужой файл.')
+
+  const saving = await openDialog('Сохранить проект как')
+  await visit(saving, folder)
+  await saving.getByLabel('Имя файла').fill('Занято')
+  await saving.keyboard.press('Enter')
+  await saving.getByText('Заменить файл?').waitFor()
+  await saving.getByRole('dialog').getByRole('button', { name: 'Отмена' }).click()
+  expect(await readFile(join(folder, 'Занято.lyrstudio2'), 'utf8')).toBe('Это чужой файл.')
+  await saving.getByLabel('Имя файла').fill('Форум')
+  await leave(saving, 'Enter')
+  await until(async () => (await projects()).includes('Форум.lyrstudio2'))
+
+  await page.getByRole('button', { name: 'Новый проект', exact: true }).click()
+  await page.getByRole('heading', { name: 'Новый проект' }).waitFor()
+  const opening = await openDialog('Открыть проект')
+  await visit(opening, folder)
+  await opening.getByRole('option', { name: 'Форум.lyrstudio2' }).click()
+  await leave(opening, 'Enter')
+  await page.getByRole('button', { name: 'Продолжить без сохранения' }).click()
+  await until(async () => (await page.locator('#projectMeta').textContent())?.includes('Форум.lyrstudio2'))
+})
+
+test('while a dialog stands the window under it takes no clicks, and a new folder can be made', async () => {
+  const dialog = await openDialog('Открыть проект')
+  await studio.page
+    .getByRole('button', { name: 'Сохранить проект как' })
+    .click({ timeout: 1_000 })
+    .catch(() => undefined)
+  expect(studio.pages()).toHaveLength(2)
+  await leave(dialog, 'Escape')
+  const saving = await openDialog('Сохранить проект как')
+  await visit(saving, studio.folder)
+  await saving.getByRole('button', { name: 'Новая папка' }).click()
+  await saving.getByRole('textbox', { name: 'Новая папка' }).fill('Концерт')
+  await saving.keyboard.press('Enter')
+  await until(async () => (await readdir(studio.folder)).includes('Концерт'))
+  expect(await saving.getByLabel('Папка', { exact: true }).inputValue()).toBe(join(studio.folder, 'Концерт'))
+  await leave(saving, 'Escape')
+})
