@@ -1,5 +1,5 @@
 import { fileExtension } from '#contracts/material/file-extensions.ts'
-import type { MaterialFileKind } from '#contracts/material/material-selection.ts'
+import { MAX_MATERIAL_SELECTIONS, type MaterialFileKind } from '#contracts/material/material-selection.ts'
 
 export interface MaterialImportFailure {
   readonly ok: false
@@ -18,15 +18,18 @@ const KIND_WORDS: Readonly<Record<MaterialFileKind, string>> = {
   'image-folder': 'Папка изображений',
 }
 
-const REASONS: readonly { readonly code: RegExp; readonly message?: RegExp; readonly text: string }[] = [
-  {
-    code: /ENOENT|SOURCE_UNRESOLVED/,
-    message: /no such file or directory/i,
-    text: 'Файл не найден. Подключите диск или выберите файл заново.',
-  },
-  { code: /EACCES|EPERM/, message: /permission denied/i, text: 'Нет доступа к файлу. Проверьте разрешения.' },
-  { code: /TIMEOUT/, text: 'Материал не подготовился вовремя. Попробуйте ещё раз.' },
-  { code: /PASSWORD/, text: 'Файл защищён паролем.' },
+/** Looked for in code and message together: errors of the main process arrive without their code. */
+const REASONS: readonly (readonly [RegExp, string])[] = [
+  [/ENOENT|SOURCE_UNRESOLVED|[Nn]o such file or directory/, 'Файл не найден. Подключите диск или выберите файл заново.'],
+  [/EACCES|EPERM|[Pp]ermission denied/, 'Нет доступа к файлу. Проверьте разрешения.'],
+  [/TIMEOUT/, 'Материал не подготовился вовремя. Попробуйте ещё раз.'],
+  [/PASSWORD/, 'Файл защищён паролем.'],
+  // These two say nothing about the file itself.
+  [/MATERIAL_IMPORT_PROJECT_REPLACED/, 'Проект изменился. Оставшиеся материалы не добавлены.'],
+  [
+    /MATERIAL_SELECTION_INVALID|Неверный список материалов/,
+    `За один раз можно добавить не больше ${MAX_MATERIAL_SELECTIONS} файлов. Добавьте их по частям.`,
+  ],
 ]
 
 function kindOf({ kind, location = '' }: MaterialImportFailure): MaterialFileKind | undefined {
@@ -41,12 +44,10 @@ export function describeMaterialImportFailure(failure: MaterialImportFailure): {
   readonly heading: string
   readonly reason: string
 } {
-  const { code, message } = failure.error
+  const error = `${failure.error.code} ${failure.error.message}`
   const kind = kindOf(failure)
   return {
     heading: `${kind ? KIND_WORDS[kind] : 'Материал'} недоступен`,
-    reason:
-      REASONS.find((rule) => rule.code.test(code) || rule.message?.test(message))?.text ??
-      'Файл повреждён или имеет неподдерживаемый формат.',
+    reason: REASONS.find(([pattern]) => pattern.test(error))?.[1] ?? 'Файл повреждён или имеет неподдерживаемый формат.',
   }
 }
