@@ -9,6 +9,7 @@ import type {
   ImageFolderRemovedEvent,
   ImageFolderSettingsEvent,
 } from '#contracts/material/image-folder-event.ts'
+import type { MaterialFailure } from '#contracts/material/image-event.ts'
 import type { MaterialImportPayload } from '#contracts/material/material-import.ts'
 import { DEFAULT_PICTURE_SETTINGS } from '#contracts/material/picture-settings.ts'
 import { isMaterialSurface, MATERIAL_SURFACES, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
@@ -61,6 +62,8 @@ export function createImageFolderMaterialService({
   assertImageSourcePort(images)
 
   const folders = new Map<string, LoadedImageFolder>()
+  /** Of folders that could not be loaded. */
+  const failures = new Map<string, MaterialFailure>()
   const subscribers = new Set<(event: ImageFolderEvent) => unknown>()
   const scope = createMaterialOperationScope(projectCoordinator)
   let disposed = false
@@ -96,6 +99,7 @@ export function createImageFolderMaterialService({
     surface?: MaterialSurface,
   ): void {
     const failure = { code: errorCode(error) ?? code, message: errorMessage(error) }
+    if (!surface) failures.set(materialId, failure)
     publish({ type: 'image-folder.failed.v1', materialId, ...(surface && { surface }), error: failure })
   }
 
@@ -108,8 +112,7 @@ export function createImageFolderMaterialService({
     const folder = folders.get(materialId)
     const material = findMaterial(materialId)
     if (!folder || !material) return undefined
-    const { playing } = folder.sessions[surface]
-    const event = { type, material, surface, playing, frame: frameOf(folder, surface) } as Event
+    const event = { type, material, ...surfaceOf(folder, surface) } as Event
     publish(event)
     return event
   }
@@ -128,10 +131,25 @@ export function createImageFolderMaterialService({
 
   function publishReady(folder: LoadedImageFolder, material: Material, project: ProjectDocument): ImageFolderReadyEvent {
     folders.set(folder.id, folder)
-    const frame = frameOf(folder, 'preview')
-    const event: ImageFolderReadyEvent = { type: 'image-folder.ready.v1', material, project, frame, playing: false }
+    const event = { ...readyEvent(folder, material), project }
     publish(event)
     return event
+  }
+
+  /** What somebody has to hear who was not there before. */
+  function currentEvents(): ImageFolderEvent[] {
+    const { materials = [] } = projectCoordinator.snapshot()?.workspace ?? {}
+    const own = materials.filter(({ kind }) => kind === 'image-folder')
+    return own.flatMap((material): ImageFolderEvent[] => {
+      const folder = folders.get(material.id)
+      const error = failures.get(material.id)
+      if (!folder) return [error ? { type: 'image-folder.failed.v1', materialId: material.id, error } : preparingEvent(material)]
+      const stages = (['program', 'preview'] as const).map((surface) => surfaceOf(folder, surface))
+      return [
+        readyEvent(folder, material),
+        ...stages.map((stage) => ({ type: 'image-folder.playback.changed.v1' as const, material, ...stage })),
+      ]
+    })
   }
 
   /** Lists the folder and prepares its first picture and those that surfaces stand on. */
@@ -196,8 +214,7 @@ export function createImageFolderMaterialService({
       }
     }
 
-    const announce = ({ id, source }: Material) =>
-      publish({ type: 'image-folder.preparing.v1', materialId: id, location: source.lastKnownPath ?? '' })
+    const announce = (material: Material) => publish(preparingEvent(material))
     await restoreMaterials(project, { kind: 'image-folder', isCurrent, announce, restore })
   }
 
@@ -267,6 +284,7 @@ export function createImageFolderMaterialService({
 
   function closeFolders(): void {
     for (const folder of folders.values()) closeFolder(folder)
+    failures.clear()
   }
 
   function resolveSceneSource(
@@ -323,6 +341,7 @@ export function createImageFolderMaterialService({
     releaseMaterial,
     synchronizeProject,
     resolveSceneSource,
+    currentEvents,
     getRuntimeLocation,
     getSurfaceState,
     snapshotPositions,
@@ -374,6 +393,25 @@ function frameOf({ id, listing, pictures, sessions, pageCount }: LoadedImageFold
   }
   return frame
 }
+
+const surfaceOf = (folder: LoadedImageFolder, surface: MaterialSurface) => ({
+  surface,
+  playing: folder.sessions[surface].playing,
+  frame: frameOf(folder, surface),
+})
+
+const preparingEvent = ({ id, source }: Material): ImageFolderEvent => ({
+  type: 'image-folder.preparing.v1',
+  materialId: id,
+  location: source.lastKnownPath ?? '',
+})
+
+const readyEvent = (folder: LoadedImageFolder, material: Material): ImageFolderReadyEvent => ({
+  type: 'image-folder.ready.v1',
+  material,
+  frame: frameOf(folder, 'preview'),
+  playing: false,
+})
 
 function newMaterial(id: string, { location, name, items }: ImageFolderListing): Material {
   return {

@@ -89,4 +89,6 @@ test('opening a project waits for what its scenes show; the rest follows, withou
     ]),
   )
   expect(images.alive).toEqual(new Set(['/on air.png', '/slow.png']))
+  // A page that comes back hears the same of all that is there.
+  expect(service.currentEvents().map(({ type }) => type)).toEqual(['image.ready.v1', 'image.failed.v1', 'image.ready.v1'])
 })

@@ -1,5 +1,11 @@
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
-import type { ImageCardFrame, ImageEvent, ImageReadyEvent, ImageRemovedEvent } from '#contracts/material/image-event.ts'
+import type {
+  ImageCardFrame,
+  ImageEvent,
+  ImageReadyEvent,
+  ImageRemovedEvent,
+  MaterialFailure,
+} from '#contracts/material/image-event.ts'
 import type { MaterialImportPayload } from '#contracts/material/material-import.ts'
 import { DEFAULT_PICTURE_SETTINGS } from '#contracts/material/picture-settings.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
@@ -32,6 +38,7 @@ export function createImageMaterialService({
     throw new TypeError('Нужен ProjectStateCoordinator с updateActive().')
 
   const images = new Map<string, PreparedImage>()
+  const failures = new Map<string, MaterialFailure>()
   const subscribers = new Set<(event: ImageEvent) => unknown>()
   const scope = createMaterialOperationScope(projectCoordinator)
   let disposed = false
@@ -48,14 +55,27 @@ export function createImageMaterialService({
 
   function publishFailure(materialId: string, error: unknown): void {
     const failure = { code: errorCode(error) ?? 'IMAGE_IMPORT_FAILED', message: errorMessage(error) }
+    failures.set(materialId, failure)
     publish({ type: 'image.failed.v1', materialId, error: failure })
   }
 
   function publishReady(image: PreparedImage, material: Material, project: ProjectDocument): ImageReadyEvent {
     images.set(material.id, image)
-    const event: ImageReadyEvent = { type: 'image.ready.v1', material, project, frame: cardFrame(material.id, image) }
+    const event = { ...readyEvent(image, material), project }
     publish(event)
     return event
+  }
+
+  /** What somebody has to hear who was not there before. */
+  function currentEvents(): ImageEvent[] {
+    const { materials = [] } = projectCoordinator.snapshot()?.workspace ?? {}
+    const own = materials.filter(({ kind }) => kind === 'image')
+    return own.map((material) => {
+      const image = images.get(material.id)
+      const error = failures.get(material.id)
+      if (image) return readyEvent(image, material)
+      return error ? { type: 'image.failed.v1', materialId: material.id, error } : preparingEvent(material)
+    })
   }
 
   async function importImage({ location, catalogScope = 'studio' }: MaterialImportPayload): Promise<ImageReadyEvent> {
@@ -99,8 +119,7 @@ export function createImageMaterialService({
       }
     }
 
-    const announce = ({ id, source }: Material) =>
-      publish({ type: 'image.preparing.v1', materialId: id, location: source.lastKnownPath ?? '' })
+    const announce = (material: Material) => publish(preparingEvent(material))
     await restoreMaterials(project, { kind: 'image', isCurrent, announce, restore })
   }
 
@@ -137,6 +156,7 @@ export function createImageMaterialService({
   function disposeImages(): void {
     for (const image of images.values()) void image.dispose()
     images.clear()
+    failures.clear()
   }
 
   return Object.freeze({
@@ -145,6 +165,7 @@ export function createImageMaterialService({
     releaseMaterial,
     synchronizeProject,
     resolveSceneSource,
+    currentEvents,
     /** The file that pages read. */
     getRuntimeLocation: (materialId: string) => images.get(materialId)?.runtimeLocation,
     subscribe(listener: (event: ImageEvent) => unknown) {
@@ -169,6 +190,18 @@ function cardFrame(materialId: string, { width, height, thumbnailUrl, format }: 
   const moving = format === 'gif' && { motionThumbnailUrl: `${frameUrl(materialId)}?variant=motion-thumbnail` }
   return { width, height, thumbnailUrl, ...moving }
 }
+
+const readyEvent = (image: PreparedImage, material: Material): ImageReadyEvent => ({
+  type: 'image.ready.v1',
+  material,
+  frame: cardFrame(material.id, image),
+})
+
+const preparingEvent = ({ id, source }: Material): ImageEvent => ({
+  type: 'image.preparing.v1',
+  materialId: id,
+  location: source.lastKnownPath ?? '',
+})
 
 function newMaterial(id: string, location: string, { fingerprint }: PreparedImage): Material {
   return {

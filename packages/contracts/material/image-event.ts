@@ -17,7 +17,8 @@ export interface MaterialFailure {
 
 export interface ImageReadyEvent extends DomainEvent<'image.ready.v1'> {
   readonly material: Material
-  readonly project: ProjectDocument
+  /** Left out where all materials are told at once: a thousand copies of a large project would be too much. */
+  readonly project?: ProjectDocument
   readonly frame: ImageCardFrame
 }
 

@@ -33,7 +33,8 @@ export interface ImageFolderSettingsEvent extends DomainEvent<'image-folder.sett
 
 export interface ImageFolderReadyEvent extends DomainEvent<'image-folder.ready.v1'> {
   readonly material: Material
-  readonly project: ProjectDocument
+  /** Left out where all materials are told at once: a thousand copies of a large project would be too much. */
+  readonly project?: ProjectDocument
   readonly frame: ImageFolderFrame | undefined
   readonly playing: false
 }

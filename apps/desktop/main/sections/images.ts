@@ -60,6 +60,7 @@ function buildImages(root: Root): void {
   root.contribute('shellRequests', 4, { channel: CHANNEL.imageCommand, run: withOwnSurface(root, handle) })
   root.contribute('shellRequests', 4, { channel: CHANNEL.imageDialog, run: () => root.need('fileDialogs').openImage() })
   root.contribute('shellEvents', 4, { channel: CHANNEL.imageEvent, source: images })
+  root.contribute('missedEvents', 1, { channel: CHANNEL.imageEvent, list: images.currentEvents })
   const { motionThumbnail } = root.need('videoSource')
   const handler = imageScheme({ getRuntimeLocation: images.getRuntimeLocation, motionThumbnail })
   root.contribute('mediaAddresses', 1, { scheme: 'lyr-image', handler })
@@ -96,6 +97,7 @@ function buildImageFolders(root: Root): void {
     run: () => root.need('fileDialogs').openImageFolder(),
   })
   root.contribute('shellEvents', 5, { channel: CHANNEL.imageFolderEvent, source: folders })
+  root.contribute('missedEvents', 2, { channel: CHANNEL.imageFolderEvent, list: folders.currentEvents })
   const { motionThumbnail } = root.need('videoSource')
   const handler = imageFolderScheme({ getRuntimeLocation: folders.getRuntimeLocation, motionThumbnail })
   root.contribute('mediaAddresses', 2, { scheme: 'lyr-image-folder', handler })

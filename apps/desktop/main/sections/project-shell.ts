@@ -18,6 +18,8 @@ declare module '../root.ts' {
     shellEvents: { readonly channel: string; readonly source: { subscribe(listener: (event: unknown) => void): Unsubscribe } }
     /** What the page is told first, when it is ready. */
     initialState: () => { readonly channel: string; readonly payload: unknown }
+    /** What a page that came back must hear of the open project's materials, as the events that it missed. */
+    missedEvents: { readonly channel: string; readonly list: () => readonly unknown[] }
   }
 }
 
@@ -105,6 +107,7 @@ function installLifecycleChannels(root: Root): void {
     const location = service.getCurrentLocation()
     const sessionGeneration = coordinator.sessionToken()
     if (project) channels.send(CHANNEL.projectEvent, { type: 'project-shell.activated.v1', project, location, sessionGeneration })
+    for (const { channel, list } of root.contributions('missedEvents')) for (const event of list()) channels.send(channel, event)
     return answer
   }
 
