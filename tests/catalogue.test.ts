@@ -1,4 +1,6 @@
-import { afterAll, beforeAll, test } from 'vitest'
+import { cp, mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startStudio, type Studio, until } from './studio.ts'
 
 let studio: Studio
@@ -45,4 +47,40 @@ test('pages are added, renamed, reordered, selected and removed by mouse and key
   await becomes([strange, 'Страница 2', 'Страница 4', 'Страница 1', 'Страница 5'])
   await tab('Страница 4').click()
   await until(() => tab('Страница 4').evaluate((element) => element.classList.contains('active')))
+})
+
+/** Drags files from outside the studio onto the cards. */
+async function dropFiles(files: readonly string[]): Promise<void> {
+  const { page } = studio
+  const tray = await page.locator('.media-tray').boundingBox()
+  const session = await page.context().newCDPSession(page)
+  const place = { x: (tray?.x ?? 0) + 60, y: (tray?.y ?? 0) + 60 }
+  const data = { items: [], files: [...files], dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await session.send('Input.dispatchDragEvent', { type, ...place, data })
+  }
+}
+
+test('dropped files become cards, bad ones are named, and a card leaves its page or the project', async () => {
+  const { page, folder } = studio
+  const files = join(folder, 'Съёмка')
+  await mkdir(files)
+  await cp('assets/morvane-studio-icon-1024.png', join(files, 'Знак <b>&"1".png'))
+  await writeFile(join(files, 'нет.txt'), '')
+  await dropFiles([join(files, 'Знак <b>&"1".png'), join(files, 'нет.txt')])
+  const card = page.locator('.media-item', { hasText: 'Знак <b>&"1"' })
+  await card.waitFor()
+  expect(await page.getByRole('alert').textContent()).toContain('Материал недоступен')
+
+  const remove = (answer: string) =>
+    card
+      .getByTitle('Убрать материал')
+      .click()
+      .then(() => page.getByRole('button', { name: answer }).click())
+  await remove('Убрать со страницы')
+  await card.waitFor({ state: 'hidden' })
+  await page.locator('#materialsModeBtn').click()
+  await card.waitFor()
+  await remove('Удалить из проекта')
+  await card.waitFor({ state: 'detached' })
 })
