@@ -264,20 +264,7 @@ export interface Dialogs {
   message(parent: StudioWindow | undefined, options: MessageBoxOptions): Promise<number>
 }
 
-export interface DesktopSource {
-  /** "window:<number>:<n>" or "screen:<number>:<n>". */
-  readonly id: string
-  readonly name: string
-  readonly thumbnail: StudioImage
-  readonly displayId?: string
-}
-
 export interface Desktop {
-  sources(options: {
-    readonly types: readonly ('window' | 'screen')[]
-    readonly thumbnailSize: { readonly width: number; readonly height: number }
-    readonly icons?: boolean
-  }): Promise<readonly DesktopSource[]>
   openPath(path: string): Promise<void>
   openExternal(address: string): Promise<void>
 }

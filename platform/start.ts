@@ -8,6 +8,7 @@ import { createApplication } from './application.ts'
 import { createBrowserHost, type BrowserHost, type BrowserHostOptions } from './browser/browser-host.ts'
 import { findChromium } from './browser/chromium.ts'
 import { NO_CAPABILITIES } from './capabilities.ts'
+import { desktop } from './desktop.ts'
 import { createDialogWindows } from './dialogs/dialog-window.ts'
 import { createDialogs } from './dialogs/dialogs.ts'
 import { folderQuestions } from './dialogs/folders.ts'
@@ -150,12 +151,12 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     const { page: kind, pageArguments = [], partition = '', width = 1400, height = 900 } = wanted
     const hostName = HOST_OF_PAGE[kind]
     const area = displays.primary().workArea
-    const centred = { x: area.x + (area.width - width) / 2, y: area.y + (area.height - height) / 2 }
+    const [left, top] = [area.width - width, area.height - height].map((rest) => Math.max(0, Math.round(rest / 2)))
     const hosted = createHostedWindow({
       id,
       // A packaged studio shows nobody its insides.
       options: packaged ? { ...wanted, developerTools: false } : wanted,
-      bounds: wanted.bounds ?? { x: Math.max(area.x, centred.x), y: Math.max(area.y, centred.y), width, height },
+      bounds: wanted.bounds ?? { x: area.x + (left ?? 0), y: area.y + (top ?? 0), width, height },
       host: hosts[hostName],
       frameOf: hostName === 'hidden' ? screen.unseenFrame : screen.frame,
       storageFolder: join(profileOf(hostName), 'Default'),
@@ -198,10 +199,11 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     schemes: server.schemes,
     displays,
     dialogs,
+    desktop,
     images,
     secrets: secretStorage.secrets,
     processes: utilities.processes,
     createWindow,
     createMessageChannel,
-  } as Shell
+  }
 }

@@ -97,7 +97,6 @@ const FULL_RATE_SWITCHES = [
 export function createBrowserHost(options: BrowserHostOptions) {
   const { executable, profileFolder, temporaryFolder, headless } = options
   let running: Promise<Running> | undefined
-  let current: Running | undefined
   let disposed = false
   const marks = new Set<string>()
 
@@ -162,7 +161,6 @@ export function createBrowserHost(options: BrowserHostOptions) {
       const details = lastWords.trim()
       throw codedError('BROWSER_FAILED', 'Chromium ended before it could open a window.', { details, cause: error })
     }
-    current = host
     return host
   }
 
@@ -193,7 +191,6 @@ export function createBrowserHost(options: BrowserHostOptions) {
   function ended(host: Running): void {
     host.connection.dispose()
     killGroup(host)
-    if (current === host) current = undefined
     running = undefined
     for (const gone of host.windows.values()) gone({ browserEnded: true })
     host.windows.clear()
@@ -217,7 +214,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
   }
 
   async function requestWindow(host: Running, address: string, { bounds, partition = '' }: WindowWish): Promise<void> {
-    if (!headless) return passOn(`--app=${address}`)
+    if (!headless) return passOn(host, `--app=${address}`)
     const { x, y, width, height } = bounds
     const place = { left: x, top: y, width, height }
     const context = partition === '' ? {} : { browserContextId: await contextOf(host, partition) }
@@ -233,9 +230,11 @@ export function createBrowserHost(options: BrowserHostOptions) {
   }
 
   /** The running browser takes the order over and opens a window without tabs and address bar; the protocol can't. */
-  function passOn(order: string): Promise<void> {
+  function passOn(host: Running, order: string): Promise<void> {
     return new Promise((resolve, reject) => {
       const messenger = spawn(executable, [...switches, order], { stdio: 'ignore', env: environment })
+      // Without somebody to take the order it would become a browser itself, which nobody could end.
+      void host.exited.then(() => messenger.kill('SIGKILL'))
       messenger.once('error', reject)
       messenger.once('exit', () => resolve())
     })
@@ -286,11 +285,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
     rmSync(temporaryFolder, { recursive: true, force: true })
   }
 
-  return Object.freeze({
-    openWindow,
-    dispose,
-    processId: () => current?.child.pid,
-  })
+  return Object.freeze({ openWindow, dispose })
 }
 
 export type BrowserHost = ReturnType<typeof createBrowserHost>

@@ -18,11 +18,13 @@ afterAll(() => rm(folder, { recursive: true, force: true }))
 test('lists what can be chosen: no hidden names, links as what they lead to', async () => {
   const { path, parent, entries } = await folderQuestions.list(`${folder}/Музыка/..`)
   expect({ path, parent }).toEqual({ path: folder, parent: tmpdir() })
-  expect(entries.map(({ name, folder: isFolder }) => [name, isFolder]).toSorted()).toEqual([
-    ['Музыка', true],
-    ['Песня.mp3', false],
-    ['ссылка', true],
-  ])
+  expect(new Map(entries.map((entry) => [entry.name, entry.folder]))).toEqual(
+    new Map([
+      ['Музыка', true],
+      ['Песня.mp3', false],
+      ['ссылка', true],
+    ]),
+  )
   await expect(folderQuestions.list(join(folder, 'нет'))).rejects.toThrow('Такой папки нет.')
 })
 

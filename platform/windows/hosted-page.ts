@@ -204,8 +204,6 @@ export function createHostedPage(options: HostedPageOptions) {
   return { page: ownPage, gone, destroy, isAnswering, setUsable }
 }
 
-export type HostedPage = ReturnType<typeof createHostedPage>
-
 const loadFailure = (reason: string) => codedError('PAGE_LOAD_FAILED', `The page could not be loaded: ${reason}.`)
 
 function parseColor(text: string): { r: number; g: number; b: number; a: number } {

@@ -39,6 +39,7 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     minimized: false,
     fullScreen: false,
   }
+  let icon: StudioImage | undefined
   let visible = options.show ?? true
   let withdrawn = false
   let destroyed = false
@@ -62,7 +63,7 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     const hosted = await setup.host.openWindow({ title, bounds: place.bounds, ...(partition === undefined ? {} : { partition }) })
     void hosted.gone.then(({ browserEnded }) => (browserEnded ? lostBrowser() : destroy()))
     if (destroyed) closeInBrowser(hosted)
-    order(async () => {})
+    else order(findFrame)
     return hosted
   }
 
@@ -73,16 +74,16 @@ export function createHostedWindow(setup: HostedWindowOptions) {
   }
 
   async function putInPlace(): Promise<WindowFrame> {
-    const { minWidth, minHeight, kiosk } = options
+    const { minWidth, minHeight, kiosk = false } = options
+    const { bounds, fullScreen } = place
     const found = await setup.frameOf(await host())
     frame = found
     if (minWidth !== undefined && minHeight !== undefined) await found.setMinimumSize(minWidth, minHeight)
-    await found.place(setup.bounds)
-    if (kiosk) {
-      await found.setFullScreen(true)
-      // A picture for the audience must not catch the operator's keys.
-      await found.yieldFocus()
-    }
+    if (icon) await found.setIcon(icon)
+    await found.place(bounds)
+    if (kiosk || fullScreen) await found.setFullScreen(true)
+    // A picture for the audience must not catch the operator's keys.
+    if (kiosk) await found.yieldFocus()
     found.watch(() => void look())
     // Without it the window only counts as open as long as its page answers.
     await found.onCloseWish(() => void closeFrozen()).catch(() => undefined)
@@ -187,7 +188,10 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     },
     destroy,
     setFullScreen: (on: boolean) => order((current) => current.setFullScreen(on)),
-    setIcon: (image: StudioImage) => order((current) => current.setIcon(image)),
+    setIcon(image: StudioImage) {
+      icon = image
+      if (frame) order((current) => current.setIcon(image))
+    },
     isFullScreen: () => place.fullScreen,
     isFocused: () => place.focused && visible && !destroyed,
     isVisible: () => visible && !destroyed,
@@ -197,6 +201,8 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     mediaSourceId: () => `window:${frame?.id ?? 0}:0`,
     on: notices.on,
   })
+
+  /** For a dialog that stands over this window. */
   async function dialogParent(): Promise<DialogParent> {
     const closed = new Promise<void>((resolve) => notices.on('closed', resolve))
     return { bounds: place.bounds, frame: await findFrame(), closed, setUsable: page.setUsable }

@@ -62,9 +62,11 @@ export function createUnseenFrame({ browser, windowId }: HostedWindow, desk: { f
       // The page gets all of it: tabs and address bar, which nobody sees, come on top.
       size = { width, height }
       await browser.send('Browser.setContentsSize', { windowId, ...size })
+      changed()
     },
     async setFullScreen(on) {
       await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: on ? 'fullscreen' : 'normal' } })
+      changed()
     },
     async setVisible() {},
     async activate() {

@@ -36,3 +36,5 @@ export function createXProperties(x: XConnection) {
 
   return { atom, readProperty, readNumbers, writeNumbers }
 }
+
+export type XProperties = ReturnType<typeof createXProperties>

@@ -1,0 +1,172 @@
+import { setTimeout } from 'node:timers/promises'
+import { rasterOf } from '../images.ts'
+import type { Rectangle, StudioImage } from '../shell.ts'
+import type { WindowFrame } from '../windows/window-frame.ts'
+import { recordCloseWishes } from './x-close-wishes.ts'
+import { words, type XConnection } from './x-connection.ts'
+import type { XProperties } from './x-properties.ts'
+
+const Request = {
+  ChangeWindowAttributes: 2,
+  MapWindow: 8,
+  UnmapWindow: 10,
+  GetGeometry: 14,
+  SendEvent: 25,
+  TranslateCoordinates: 40,
+} as const
+
+/** For a window: its place and its properties. For the screen's root: what is meant for the window manager. */
+const EventMask = { Own: (1 << 17) | (1 << 22), Manager: (1 << 19) | (1 << 20) } as const
+
+const CLIENT_MESSAGE = 33 | (32 << 8)
+
+/** Places a window by its upper left corner and in all of x, y, width and height. */
+const PLACE_ALL = 1 | (15 << 8) | (2 << 12)
+
+/** A desktop tool asks, which the window manager obeys, not a program that pushes itself forward. */
+const AS_TOOL = 2
+
+const ICONIC = 3
+const ICON_WIDTH = 128
+const FOCUS_LIMIT = 500
+
+/** What all windows of a screen share. */
+export interface XDesk {
+  readonly x: XConnection
+  readonly display: string
+  readonly properties: XProperties
+  readonly scaleFactor: number
+  /** The windows that had the keyboard last, newest first. */
+  readonly lastActive: () => readonly number[]
+}
+
+/** One window as the window manager sees it, in the browser's units. */
+export function createXWindow(id: number, { x, display, properties, scaleFactor, lastActive }: XDesk) {
+  const { atom, readNumbers, writeNumbers } = properties
+  let changed = () => {}
+  let icon: readonly number[] | undefined
+  /** Changes of the icon that are our own and will still be told. */
+  let ownIconNews = 0
+  let stopRecording: (() => void) | undefined
+
+  const pixels = (length: number) => Math.round(length * scaleFactor)
+  const scaled = (length: number) => Math.round(length / scaleFactor)
+
+  async function tellManager(window: number, name: string, ...values: readonly number[]): Promise<void> {
+    const message = Buffer.concat([words(CLIENT_MESSAGE, window, await atom(name), ...values), Buffer.alloc(20)])
+    x.send(Request.SendEvent, 0, Buffer.concat([words(x.root, EventMask.Manager), message.subarray(0, 32)]))
+  }
+
+  const activate = (window: number) => tellManager(window, '_NET_ACTIVE_WINDOW', AS_TOOL)
+
+  const setState = async (name: string, on: boolean) => tellManager(id, '_NET_WM_STATE', on ? 1 : 0, await atom(name), 0, AS_TOOL)
+
+  async function readContent(): Promise<Rectangle> {
+    const [geometry, origin] = await Promise.all([
+      x.ask(Request.GetGeometry, 0, words(id)),
+      x.ask(Request.TranslateCoordinates, 0, words(id, x.root, 0)),
+    ])
+    return {
+      x: scaled(origin.readInt16LE(12)),
+      y: scaled(origin.readInt16LE(14)),
+      width: scaled(geometry.readUInt16LE(16)),
+      height: scaled(geometry.readUInt16LE(18)),
+    }
+  }
+
+  /** Title bar and edges. */
+  async function readRim() {
+    const [left = 0, right = 0, top = 0, bottom = 0] = (await readNumbers(id, '_NET_FRAME_EXTENTS')).map(scaled)
+    return { left, top, width: left + right, height: top + bottom }
+  }
+
+  async function writeIcon(): Promise<void> {
+    if (!icon) return
+    ownIconNews++
+    await writeNumbers(id, '_NET_WM_ICON', 'CARDINAL', icon)
+  }
+
+  const frame: WindowFrame = {
+    id,
+    async read() {
+      const [content, rim, [focused], [state], states, fullScreen] = await Promise.all([
+        readContent(),
+        readRim(),
+        readNumbers(x.root, '_NET_ACTIVE_WINDOW'),
+        readNumbers(id, 'WM_STATE'),
+        readNumbers(id, '_NET_WM_STATE'),
+        atom('_NET_WM_STATE_FULLSCREEN'),
+      ])
+      return {
+        bounds: {
+          x: content.x - rim.left,
+          y: content.y - rim.top,
+          width: content.width + rim.width,
+          height: content.height + rim.height,
+        },
+        contentBounds: content,
+        focused: focused === id,
+        minimized: state === ICONIC,
+        fullScreen: states.includes(fullScreen),
+      }
+    },
+    watch(listener) {
+      changed = listener
+      x.send(Request.ChangeWindowAttributes, 0, words(id, 1 << 11, EventMask.Own))
+    },
+    async onCloseWish(wished) {
+      stopRecording = await recordCloseWishes(display, id, wished)
+    },
+    async place(bounds) {
+      const rim = await readRim()
+      const size = [pixels(bounds.width - rim.width), pixels(bounds.height - rim.height)]
+      await tellManager(id, '_NET_MOVERESIZE_WINDOW', PLACE_ALL, pixels(bounds.x), pixels(bounds.y), ...size)
+    },
+    // Switched by the window manager, not by the browser, which would lay a notice over the picture.
+    setFullScreen: (on) => setState('_NET_WM_STATE_FULLSCREEN', on),
+    async setVisible(on) {
+      x.send(on ? Request.MapWindow : Request.UnmapWindow, 0, words(id))
+    },
+    activate: () => activate(id),
+    async yieldFocus() {
+      // The window manager hands the keyboard over a moment after the window has opened.
+      for (const deadline = Date.now() + FOCUS_LIMIT; Date.now() < deadline; await setTimeout(20)) {
+        const [latest, before] = lastActive()
+        if (latest === id && before !== undefined) return activate(before)
+      }
+    },
+    async setMinimumSize(width, height) {
+      const hints = new Uint32Array(18)
+      hints.set((await readNumbers(id, 'WM_NORMAL_HINTS')).slice(0, hints.length))
+      hints[0] = (hints[0] ?? 0) | (1 << 4)
+      hints.set([pixels(width), pixels(height)], 5)
+      await writeNumbers(id, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', hints)
+    },
+    async setIcon(image: StudioImage) {
+      const { width, height, rgba } = rasterOf(image.resize({ width: ICON_WIDTH }))
+      const argb = Array.from({ length: width * height }, (_, index) => {
+        const [red = 0, green = 0, blue = 0, alpha = 0] = rgba.subarray(index * 4, index * 4 + 4)
+        return ((alpha << 24) | (red << 16) | (green << 8) | blue) >>> 0
+      })
+      icon = [width, height, ...argb]
+      await writeIcon()
+    },
+    async setModalTo(parent) {
+      await writeNumbers(id, 'WM_TRANSIENT_FOR', 'WINDOW', [parent.id])
+      await setState('_NET_WM_STATE_MODAL', true)
+    },
+  }
+
+  return {
+    frame,
+    changed: () => changed(),
+    /** The browser puts the sign of a page there whenever it finds one. */
+    iconChanged() {
+      if (ownIconNews > 0) ownIconNews--
+      else void writeIcon().catch(() => undefined)
+    },
+    dispose: () => stopRecording?.(),
+  }
+}
+
+export type XWindow = ReturnType<typeof createXWindow>
