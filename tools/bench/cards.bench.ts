@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core'
 import { openOperatorPage } from '../../tests/operator-page.ts'
 
 const CARDS = 2000
@@ -93,6 +94,20 @@ globalThis.scrollFrames = async () => {
   }
   return times
 }
+/** Gives the length of every frame until it is stopped. */
+globalThis.watchFrames = () => {
+  const times = []
+  let last
+  let running = true
+  const next = (now) => {
+    if (last) times.push(now - last)
+    last = now
+    if (running) requestAnimationFrame(next)
+  }
+  requestAnimationFrame(next)
+  globalThis.stopFrames = () => ((running = false), times)
+}
+view.bindCatalogActions({ moveCatalogMaterial: () => Promise.resolve(null) })
 globalThis.ready = true
 `
 
@@ -101,10 +116,25 @@ type Probe = typeof globalThis & {
   changeOne(round: number): Promise<{ script: number; total: number }>
   touchedCards(): Promise<number>
   scrollFrames(): Promise<number[]>
+  watchFrames(): void
+  stopFrames(): number[]
 }
 
 const at = (values: readonly number[], share: number) =>
   [...values].sort((a, b) => a - b)[Math.floor((values.length - 1) * share)] ?? NaN
+
+/** Drags a card to and fro over the others. */
+async function dragFrames(page: Page): Promise<number[]> {
+  await page.evaluate(() => document.querySelector('.materials-card-field')?.scrollTo(0, 0))
+  await page.locator('.media-preview').first().hover()
+  await page.mouse.down()
+  await page.mouse.move(320, 730, { steps: 3 })
+  if ((await page.locator('.dragging').count()) !== 1) throw new Error('No card is being dragged')
+  await page.evaluate(() => (globalThis as Probe).watchFrames())
+  for (let round = 0; round < 8; round++) await page.mouse.move(round % 2 ? 300 : 1700, 760 + round * 20, { steps: 20 })
+  await page.mouse.up()
+  return page.evaluate(() => (globalThis as Probe).stopFrames())
+}
 
 export const rows = async () => {
   const { page, dispose } = await openOperatorPage(SCRIPT)
@@ -117,6 +147,7 @@ export const rows = async () => {
     })
     const touched = await page.evaluate(() => (globalThis as Probe).touchedCards())
     const frames = await page.evaluate(() => (globalThis as Probe).scrollFrames())
+    const drag = await dragFrames(page)
     return [
       {
         name: 'cards: one of 2,000 changed, event to layout, median',
@@ -138,6 +169,7 @@ export const rows = async () => {
       },
       { name: 'cards: touched by that change', value: touched, unit: 'cards', goal: 1 },
       { name: 'cards: scrolling through 2,000, 95 of 100 frames', value: at(frames, 0.95), unit: 'ms', goal: 17 },
+      { name: 'cards: dragging one over 2,000, 95 of 100 frames', value: at(drag, 0.95), unit: 'ms', goal: 17 },
     ]
   } finally {
     await dispose()

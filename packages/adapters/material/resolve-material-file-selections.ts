@@ -1,10 +1,11 @@
 import { stat } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { toText } from '#contracts/core/to-text.ts'
 import { materialKindOfFile, MAX_MATERIAL_SELECTIONS, type MaterialSelection } from '#contracts/material/material-selection.ts'
 
 async function resolveSelection(path: unknown): Promise<MaterialSelection> {
-  const location = String(path ?? '')
+  const location = path === null || path === undefined ? '' : toText(path)
   try {
     if (typeof path !== 'string' || !isAbsolute(path)) throw codedError('MATERIAL_PATH_INVALID', 'Неверный путь материала.')
     const found = await stat(path)

@@ -21,6 +21,8 @@ export function createCardWindow(tray: HTMLElement) {
   let rows: readonly number[] = []
   let metrics: Metrics | null = null
   let shown = { from: 0, to: 0 }
+  /** Remembered, because asking for it in the middle of a change would lay out everything at once. */
+  let scrollTop = field.scrollTop
 
   /** A tile that adds something has the size of a card and stands behind the last one. */
   const findSample = () =>
@@ -70,10 +72,12 @@ export function createCardWindow(tray: HTMLElement) {
     if (!metrics) return
     const { cardHeight, gap, sight } = metrics
     const pitch = cardHeight + gap
+    // On a shorter page the browser scrolls back only after it has laid it out.
+    const top = Math.min(scrollTop, Math.max(0, rows.length * pitch - sight))
     const rowAt = (position: number) => Math.min(rows.length, Math.max(0, Math.floor(position / pitch)))
     // One height of the visible part more on each side.
-    const first = rowAt(field.scrollTop - sight)
-    const last = rowAt(field.scrollTop + 2 * sight + pitch)
+    const first = rowAt(top - sight)
+    const last = rowAt(top + 2 * sight + pitch)
     const next = { from: rows[first] ?? flow.length, to: rows[last] ?? flow.length }
     if (!everything && next.from === shown.from && next.to === shown.to) return
     showRange(next, everything)
@@ -86,7 +90,10 @@ export function createCardWindow(tray: HTMLElement) {
     move(true)
   }
 
-  const onScroll = () => move(false)
+  function onScroll(): void {
+    scrollTop = field.scrollTop
+    move(false)
+  }
   field.addEventListener('scroll', onScroll, { passive: true })
   const sizes = new ResizeObserver(() => {
     measure()

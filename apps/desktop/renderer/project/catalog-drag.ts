@@ -59,11 +59,8 @@ export function bindCatalogDrag({ document, getCatalog, actions, onDrag }: Catal
     const element = closest(target, `${TAB}, ${CARD}`)
     if (event.defaultPrevented || !dataTransfer || !element) return
     const isTab = element.matches(TAB)
-    if (
-      closest(target, UNDRAGGED) ||
-      (element.contains(pressed as Node | null) && closest(pressed, UNDRAGGED)) ||
-      !element.draggable
-    ) {
+    const origin = pressed instanceof Node && element.contains(pressed) ? pressed : target
+    if (closest(origin, UNDRAGGED) || !element.draggable) {
       event.preventDefault()
       return
     }

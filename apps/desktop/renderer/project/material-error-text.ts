@@ -1,6 +1,6 @@
 interface MaterialError {
-  readonly code?: unknown
-  readonly message?: unknown
+  readonly code?: string | null | undefined
+  readonly message: string
 }
 
 interface Rule {
@@ -20,8 +20,6 @@ const RULES: readonly Rule[] = [
 ]
 
 /** Why a material cannot be shown, as its card says it. */
-export function materialErrorText(error: MaterialError): string {
-  const code = String(error.code ?? '')
-  const message = String(error.message ?? '')
-  return RULES.find((rule) => rule.code?.test(code) || rule.message?.test(message))?.text ?? 'Не удалось открыть файл.'
+export function materialErrorText({ code, message }: MaterialError): string {
+  return RULES.find((rule) => rule.code?.test(code ?? '') || rule.message?.test(message))?.text ?? 'Не удалось открыть файл.'
 }

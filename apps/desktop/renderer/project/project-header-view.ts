@@ -1,4 +1,5 @@
 import { errorMessage } from '#contracts/core/coded-error.ts'
+import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { element } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
@@ -28,6 +29,7 @@ export function createProjectHeaderView(document: Document) {
   const bindings = new AbortController()
   const { signal } = bindings
   let reported = ''
+  let shownProjects: readonly RecentProject[] = []
 
   /** One problem is reported once, however many snapshots carry it. */
   function reportProblem({ error, warning }: ProjectShellSnapshot): void {
@@ -40,6 +42,9 @@ export function createProjectHeaderView(document: Document) {
   }
 
   function renderRecent(projects: readonly RecentProject[]): void {
+    // A button must not vanish between being pressed and let go.
+    if (deepEqual(projects, shownProjects)) return
+    shownProjects = projects
     recentList.replaceChildren(
       ...projects.map(({ location, title: name }) =>
         element(document, 'button', { type: 'button', title: location, 'data-location': location }, name || location),
@@ -54,7 +59,9 @@ export function createProjectHeaderView(document: Document) {
       reportProblem(snapshot)
       title.textContent = snapshot.title
       meta.textContent = location ? `${location} · ревизия ${revision}` : 'Проект ещё не сохранён'
-      status.textContent = statusText(snapshot)
+      const words = statusText(snapshot)
+      // Written anew, the same words would be read aloud again.
+      if (status.textContent !== words) status.textContent = words
       save.disabled = !canSave || busy
       recover.disabled = !location || busy
       renderRecent(recentProjects)

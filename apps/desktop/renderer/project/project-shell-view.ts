@@ -82,10 +82,10 @@ export function createDomProjectShellView(document: Document) {
     })
   }
 
-  function bindPages(list: HTMLElement, actions: PageMaterialActions, mark: string): void {
+  function bindPages(list: HTMLElement, actions: PageMaterialActions, attribute: string): void {
     bindRemoval(list, actions)
-    onCardControl(list, signal, ({ materialId, ...press }) => {
-      const action = press.mark(mark)
+    onCardControl(list, signal, ({ materialId, mark }) => {
+      const action = mark(attribute)
       if (action !== null) actions.playback(materialId, action)
     })
   }
