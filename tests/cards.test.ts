@@ -8,8 +8,11 @@ document.body.inert = false
 const materials = Array.from({ length: 600 }, (_, index) => ({ id: 'material-' + index, kind: 'image', name: 'Материал ' + index, source: { uri: '' }, settings: {} }))
 const shown = materials.map((material) => ({ material, status: 'ready' }))
 view.renderImages(shown.filter((_, index) => index % 3 === 0))
+const still = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw=='
+const film = { ...materials[599], id: 'film', kind: 'video' }
+view.renderVideos([{ material: film, status: 'ready', frame: { duration: 9, thumbnailUrl: still, motionThumbnailUrl: still + '#moving' } }])
 view.renderAudioMaterials(shown.filter((_, index) => index % 3 > 0))
-const ids = materials.map(({ id }) => id)
+const ids = [...materials.map(({ id }) => id), 'film']
 globalThis.calls = []
 const record = (name) => (...args) => void calls.push([name, ...args])
 const catalog = { activePageId: 'page-1', materialOrder: ids, pages: [{ id: 'page-1', name: 'Страница 1', materialIds: ids.slice(5) }, { id: 'compositions', name: 'Композиции', materialIds: [] }] }
@@ -83,4 +86,23 @@ test('cards are dragged, made compact and chosen by mouse and keyboard', async (
     ['moveCatalogMaterial', 'material-8', 'page-1', null],
     ['compactCatalogMaterial', 'material-11', true],
   ])
+})
+
+test('a moving picture runs only while its card can be seen', async () => {
+  const { page } = desk
+  const moving = page.locator('[data-motion-video-poster]')
+  const scrollTo = (share: number) =>
+    page.evaluate((part) => {
+      const field = document.querySelector('.materials-card-field')
+      field?.scrollTo(0, field.scrollHeight * part)
+    }, share)
+  expect(await moving.count()).toBe(0)
+  await scrollTo(1)
+  await moving.waitFor()
+  await scrollTo(0)
+  await moving.waitFor({ state: 'detached' })
+  await scrollTo(1)
+  await moving.waitFor()
+  await page.evaluate(() => (document.documentElement.dataset['cardMotion'] = 'off'))
+  await moving.waitFor({ state: 'detached' })
 })

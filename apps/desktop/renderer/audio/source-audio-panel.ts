@@ -18,6 +18,8 @@ export interface SourceAudioPanelOptions {
   readonly onError: (error: unknown) => void
 }
 
+const controlsOf = (panel: HTMLElement) => [...panel.querySelectorAll<HTMLElement>('button, input')]
+
 /** The sounds of the live sources, beside their cards: each with a mute button and a level. */
 export function createSourceAudioPanel({ document, graph, readCards, onError }: SourceAudioPanelOptions) {
   const field = pageElement(document, '.materials-card-field')
@@ -46,8 +48,9 @@ export function createSourceAudioPanel({ document, graph, readCards, onError }: 
     return element(document, 'li', {}, title, mute, level, hint)
   }
 
+  /** A new panel keeps the focus where it was, or a slider could be moved by one step only. */
   function rebuild(): void {
-    const { scrollTop } = panel
+    const focused = controlsOf(panel).findIndex((control) => control === document.activeElement)
     const cards = readCards()
     panel.replaceChildren(
       element(document, 'h3', {}, 'Звуковые источники'),
@@ -55,7 +58,7 @@ export function createSourceAudioPanel({ document, graph, readCards, onError }: 
         ? element(document, 'ul', {}, ...cards.map(createCard))
         : element(document, 'p', {}, 'Звуковые входы пока не добавлены.'),
     )
-    panel.scrollTop = scrollTop
+    controlsOf(panel)[focused]?.focus({ preventScroll: true })
   }
 
   /** A slider must not be replaced under the operator's hand. */
