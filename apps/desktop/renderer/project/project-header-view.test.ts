@@ -1,0 +1,37 @@
+// @vitest-environment happy-dom
+import { readFileSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { createProjectHeaderView } from './project-header-view.ts'
+import type { ProjectShellSnapshot } from './project-shell-read-model.ts'
+
+const READY: ProjectShellSnapshot = {
+  status: 'ready',
+  generation: 1,
+  projectId: 'a',
+  title: 'Форум',
+  revision: 3,
+  location: '/Показ/Форум.lyrstudio2',
+  canSave: true,
+  catalog: {},
+  recentProjects: [],
+  error: null,
+  warning: null,
+}
+const FULL = { code: 'FULL', message: 'Диск полон.' }
+
+test('a problem stands in the status line and reaches the journal once, until it is gone and comes back', () => {
+  document.body.innerHTML = readFileSync('apps/desktop/renderer/project/project-header.html', 'utf8')
+  const told: unknown[] = []
+  document.addEventListener('lyr-runtime-error', (event) => told.push((event as CustomEvent).detail))
+  const header = createProjectHeaderView(document)
+  const status = () => document.querySelector('#projectStatus')?.textContent
+
+  header.render({ ...READY, error: FULL })
+  header.render({ ...READY, status: 'busy', warning: FULL })
+  expect([status(), told]).toEqual(['Выполняется…', [{ source: 'project', ...FULL }]])
+  header.render({ ...READY, runtimeStatus: 'restoring' })
+  expect(status()).toBe('Восстановление источников…')
+  header.render({ ...READY, warning: FULL })
+  expect([status(), told.length]).toEqual(['Диск полон.', 2])
+  expect(document.querySelector('#projectMeta')?.textContent).toBe('/Показ/Форум.lyrstudio2 · ревизия 3')
+})
