@@ -111,15 +111,16 @@ export async function startStudio(options: StudioOptions = {}): Promise<Studio> 
 
   const pages = () => browser?.contexts().flatMap((context) => context.pages()) ?? []
 
+  /** The operator's page, if there is one yet. A connection never sees a page that had no process when it was made. */
+  async function findPage(): Promise<Page | undefined> {
+    if (studio.process.exitCode !== null) throw new Error(`The studio ended:\n${studio.output()}`)
+    await browser?.close()
+    browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined)
+    return pages().find((one) => one.url().includes('/operator/'))
+  }
+
   async function connect(): Promise<Page> {
-    browser = await until(
-      () => {
-        if (studio.process.exitCode !== null) throw new Error(`The studio ended:\n${studio.output()}`)
-        return chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined)
-      },
-      { limit: START_LIMIT, what: 'The start of the browser' },
-    )
-    const page = await until(() => pages().find((one) => one.url().includes('/operator/')), { what: 'The operator page' })
+    const page = await until(findPage, { limit: START_LIMIT, what: "The opening of the operator's page" })
     // The studio answers the questions of its pages itself.
     page.on('dialog', () => undefined)
     // The page lets nobody touch it before it has started completely.

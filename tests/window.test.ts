@@ -90,11 +90,15 @@ describe('a studio that cannot start says why in one sentence', () => {
   })
 })
 
-test('a browser that was killed comes back with the project', async () => {
+test.each([
+  ['browser', /--remote-debugging-pipe (?!.*--type=)/],
+  ['page process', /--type=renderer (?!--top-chrome)/],
+])('a %s that was killed comes back with the project', async (_, command) => {
   const studio = await startStudio()
   await studio.page.getByText('Страница 1').waitFor()
-  const first = await browserOf(studio.folder)
-  process.kill(first.id, 'SIGKILL')
+  const victims = (await processesOf(studio.folder)).filter((one) => command.test(one.command))
+  expect(victims).not.toEqual([])
+  for (const { id } of victims) process.kill(id, 'SIGKILL')
   const page = await studio.reconnect()
   await page.getByText('Страница 1').waitFor()
   expect(studio.process.exitCode).toBe(null)

@@ -72,7 +72,7 @@ const QUIET_SWITCHES = [
   '--disable-default-apps',
   '--disable-breakpad',
   '--disable-search-engine-choice-screen',
-  '--disable-features=Translate,MediaRouter,GlobalMediaControls',
+  '--disable-features=Translate,MediaRouter,GlobalMediaControls,WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup',
   '--hide-crash-restore-bubble',
   '--noerrdialogs',
   '--no-pings',

@@ -93,6 +93,8 @@ export function createHostedPage(options: HostedPageOptions) {
   async function load(): Promise<void> {
     session ??= await prepare(await options.window())
     const page = session
+    // A page without a process takes no orders; the empty one brings it a new process.
+    if (crashed) await page.send('Page.navigate', { url: 'about:blank' })
     if (admissionUsed) admission = options.admit(ownPage)
     admissionUsed = true
     const { address, cookie } = admission
