@@ -95,17 +95,18 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   const displays = await watchDisplays(screen.displays)
   const server = await startPageServer({ pagesFolder })
 
+  // Studios with different folders may stand on one screen and must not take hold of each other's windows.
+  const ownName = `lyr-${createHash('sha256').update(userData).digest('hex').slice(0, 12)}`
   // Outside the user data: all of it ends with the run, and the names of sockets must stay short.
-  const temporaryFolders = tmpdir().length > LONGEST_TEMPORARY_PATH ? '/tmp' : tmpdir()
-  const temporary = join(temporaryFolders, `lyr-${createHash('sha256').update(userData).digest('hex').slice(0, 12)}`)
+  const temporaryFolder = tmpdir().length > LONGEST_TEMPORARY_PATH ? '/tmp' : tmpdir()
   const profileOf = (name: HostName) => join(userData, 'pages', name)
 
   function createHost(name: HostName, unseen: boolean, more: Pick<Partial<BrowserHostOptions>, 'switches' | 'grants'> = {}) {
     return createBrowserHost({
-      name,
+      name: `${ownName}-${name}`,
       executable,
       profileFolder: profileOf(name),
-      temporaryFolder: `${temporary}-${name}`,
+      temporaryFolder: join(temporaryFolder, `${ownName}-${name}`),
       headless: unseen,
       ...more,
       switches: [

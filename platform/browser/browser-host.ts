@@ -14,6 +14,7 @@ const EXIT_LIMIT = 5_000
 const WINDOW_LIMIT = 20_000
 
 export interface BrowserHostOptions {
+  /** Tells this host's windows from all others on a screen; the same in every run. */
   readonly name: string
   readonly executable: string
   /** The browser's own folder: storage of the pages, device ids, preferences. */

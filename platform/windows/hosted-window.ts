@@ -79,12 +79,12 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     const found = await setup.frameOf(await host())
     frame = found
     if (minWidth !== undefined && minHeight !== undefined) await found.setMinimumSize(minWidth, minHeight)
-    if (icon) await found.setIcon(icon)
     await found.place(bounds)
     if (kiosk || fullScreen) await found.setFullScreen(true)
     // A picture for the audience must not catch the operator's keys.
     if (kiosk) await found.yieldFocus()
     found.watch(() => void look())
+    if (icon) await found.setIcon(icon)
     // Without it the window only counts as open as long as its page answers.
     await found.onCloseWish(() => void closeFrozen()).catch(() => undefined)
     await look()
