@@ -36,18 +36,19 @@ test('a project is saved with its ending, replaces a file only when told to, and
   await saving.getByText('Заменить файл?').waitFor()
   await saving.getByRole('dialog').getByRole('button', { name: 'Отмена' }).click()
   expect(await readFile(join(folder, 'Занято.lyrstudio2'), 'utf8')).toBe('Это чужой файл.')
-  await saving.getByLabel('Имя файла').fill('Форум')
+  await saving.getByLabel('Имя файла').fill('Forum')
   await leave(saving, 'Enter')
-  await until(async () => (await projects()).includes('Форум.lyrstudio2'))
+  await until(async () => (await projects()).includes('Forum.lyrstudio2'))
 
   await page.getByRole('button', { name: 'Новый проект', exact: true }).click()
   await page.getByRole('heading', { name: 'Новый проект' }).waitFor()
   const opening = await openDialog('Открыть проект')
   await visit(opening, folder)
-  await opening.getByRole('option', { name: 'Форум.lyrstudio2' }).click()
+  await opening.getByRole('option', { name: 'Forum.lyrstudio2' }).waitFor()
+  await opening.keyboard.type('for')
   await leave(opening, 'Enter')
   await page.getByRole('button', { name: 'Продолжить без сохранения' }).click()
-  await until(async () => (await page.locator('#projectMeta').textContent())?.includes('Форум.lyrstudio2'))
+  await until(async () => (await page.locator('#projectMeta').textContent())?.includes('Forum.lyrstudio2'))
 })
 
 test('while a dialog stands the window under it takes no clicks, and a new folder can be made', async () => {

@@ -124,6 +124,13 @@ export function showFiles(task: FileTask): void {
     if (name !== undefined) await enter(await main.createFolder(listing.path, name.trim()))
   }
 
+  /** What one does first: name the file, without its ending, or look for one. */
+  function focusFirst(): void {
+    if (!saving) return find('entries', HTMLElement).focus()
+    nameField.focus()
+    nameField.setSelectionRange(0, nameField.value.replace(/\.[^.]+$/, '').length)
+  }
+
   function fillTexts(): void {
     const message = find('files-message', HTMLElement)
     message.textContent = task.message
@@ -175,7 +182,7 @@ export function showFiles(task: FileTask): void {
   folderField.addEventListener('keydown', (event) => {
     if (event.key !== 'Enter') return
     event.preventDefault()
-    void enter(folderField.value)
+    void enter(folderField.value).then(focusFirst)
   })
   window.addEventListener('keydown', (event) => {
     if (event.key === 'Escape' && !find('question', HTMLDialogElement).open) main.finish(null)
@@ -183,10 +190,5 @@ export function showFiles(task: FileTask): void {
 
   form.hidden = false
   void enter(task.folder)
-  if (saving) {
-    nameField.focus()
-    nameField.setSelectionRange(0, nameField.value.replace(/\.[^.]+$/, '').length)
-  } else {
-    find('entries', HTMLElement).focus()
-  }
+  focusFirst()
 }
