@@ -14,6 +14,7 @@ const SIZES = [
   [1920, 1080],
   [1280, 720],
 ] as const
+const TAKES_PER_SIZE = 2
 
 const view = loadOutputView()
 const relays = loadFrameRelay()
@@ -62,6 +63,7 @@ async function greedyConsumer(handle: string) {
   await ended
 }
 
+/** What the run and this process hold now. */
 function use() {
   const folder = `/dev/shm/${process.env['LYR_FRAME_RUN']}`
   const files = readdirSync(folder)
@@ -70,16 +72,27 @@ function use() {
   return { providers: files.length, megabytes: bytes / 1e6, handles: count('/proc/self/fd'), threads: count('/proc/self/task') }
 }
 
+type Use = ReturnType<typeof use>
+
+const most = (a: Use, b: Use): Use => ({
+  providers: Math.max(a.providers, b.providers),
+  megabytes: Math.max(a.megabytes, b.megabytes),
+  handles: Math.max(a.handles, b.handles),
+  threads: Math.max(a.threads, b.threads),
+})
+
 test(
   'takes, resizes and killed consumers leave nothing behind',
   async () => {
     const thumbnail: FrameRelay = relays.createThumbnail()
     let source = startSource()
     let generation = 0
-    let early: ReturnType<typeof use> | undefined
+    // The first takes see both sizes; whatever comes later may not need more than they did.
+    let early = use()
+    let late = early
     const start = performance.now()
     for (let token = 1; performance.now() - start < SECONDS * 1000; token++) {
-      const [width, height] = SIZES[Math.floor(token / 3) % SIZES.length]!
+      const [width, height] = SIZES[Math.floor((token - 1) / TAKES_PER_SIZE) % SIZES.length]!
       const next = startSource()
       const options = { transform: { fit: 'contain' }, frameToken: token, transactionId: token, transitionId: 'dissolve' }
       expect(core.start(next.handle, null, width, height, 60, { ...options, durationMs: 250 }).ok).toBe(true)
@@ -98,16 +111,16 @@ test(
       generation = frame.generation
       await thumbnail.copy(frame)
       frame.release()
-      if (token === 4) early = use()
+      if (token <= 2 * TAKES_PER_SIZE) early = most(early, use())
+      else late = most(late, use())
     }
     await source.stop()
-    const late = use()
-    console.log('early', early, 'late', late, 'frames', core.diagnostics())
+    console.log('most used early', early, 'and later', late, core.diagnostics())
     await core.stopAsync()
-    expect(late.providers).toBeLessThanOrEqual(early!.providers)
-    expect(late.megabytes).toBeLessThan(early!.megabytes * 1.2 + 20)
-    expect(late.handles).toBeLessThanOrEqual(early!.handles + 2)
-    expect(late.threads).toBeLessThanOrEqual(early!.threads + 1)
+    expect(late.providers).toBeLessThanOrEqual(early.providers)
+    expect(late.megabytes).toBeLessThan(early.megabytes * 1.1)
+    expect(late.handles).toBeLessThanOrEqual(early.handles + 2)
+    expect(late.threads).toBeLessThanOrEqual(early.threads + 1)
   },
   (SECONDS + 30) * 1000,
 )
