@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <utility>
@@ -47,6 +48,7 @@ class FrameLease {
     if (segment_) segment_->unpin(slot_);
     segment_.reset();
   }
+  /** A second lease of the same picture. */
   FrameLease share() const;
 
   const uint8_t* pixels() const { return segment_->pixels(slot_); }
@@ -69,13 +71,13 @@ class FrameLease {
 
  private:
   friend class FrameProvider;
+  friend class FrameReader;
 
   /** False when the description of the picture does not fit its slot: it was written by another process. */
   bool sound() const {
     return picture_.width > 0 && picture_.height > 0 && picture_.stride >= uint64_t{picture_.width} * 4 &&
            uint64_t{picture_.stride} * picture_.height <= kSlotBytes;
   }
-  friend class FrameReader;
 
   std::shared_ptr<Segment> segment_;
   uint32_t slot_ = 0;
