@@ -22,8 +22,8 @@ export function buildNative() {
     `-DNODE_ADDON_API_DIR=${dirname(createRequire(import.meta.url).resolve('node-addon-api'))}`,
     `-DCMAKE_LIBRARY_OUTPUT_DIRECTORY=${join(root, 'build/native')}`,
   ]
-  // The build tree looks after changed sources and build files by itself, not after another Node or another place.
   mkdirSync(tree, { recursive: true })
+  // The build tree looks after changed sources and build files by itself, not after another Node or another place.
   const stampFile = join(tree, 'options')
   const stamp = options.join('\n')
   if (!existsSync(stampFile) || readFileSync(stampFile, 'utf8') !== stamp) {
