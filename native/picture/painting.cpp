@@ -26,8 +26,10 @@ struct Range {
 
 /** The x for which low <= slope x + start <= high. */
 Range solve(double slope, double start, double low, double high) {
-  constexpr double everywhere = 1e9;
-  if (std::abs(slope) < 1e-12) return start >= low && start <= high ? Range{-everywhere, everywhere} : Range{1, 0};
+  constexpr Range everywhere{-1e9, 1e9}, nowhere{1e9, -1e9};
+  // Nothing lies between the middle of the first and the last pixel of a picture that has only one.
+  if (low > high) return nowhere;
+  if (std::abs(slope) < 1e-12) return start >= low && start <= high ? everywhere : nowhere;
   const double a = (low - start) / slope, b = (high - start) / slope;
   return {std::min(a, b), std::max(a, b)};
 }
