@@ -1,5 +1,6 @@
 import { ownField } from '#contracts/core/shape.ts'
 import { toNumber } from '#contracts/core/to-number.ts'
+import { finiteOr, PLAIN_TRANSFORM, readPictureTransform, type PictureTransform } from '../presentation/picture-transform.ts'
 
 /** How an output places the program picture. Shifts and sizes are in percent, `rotate` in degrees. */
 export interface OutputPlacement {
@@ -30,40 +31,12 @@ export interface OutputGeometry {
   readonly aspect: number
 }
 
-export interface OutputPresentationTransform {
+export interface OutputPresentationTransform extends PictureTransform {
   readonly fit: 'contain'
   readonly sceneAspectRatio: number
-  readonly scale: number
-  readonly stretchX: number
-  readonly stretchY: number
-  readonly offsetX: number
-  readonly offsetY: number
-  readonly rotate: number
 }
 
 const PROGRAM_ASPECT = 16 / 9
-
-type Transform = Omit<OutputPresentationTransform, 'fit' | 'sceneAspectRatio'>
-
-const PLAIN: Transform = Object.freeze({ scale: 100, stretchX: 100, stretchY: 100, offsetX: 0, offsetY: 0, rotate: 0 })
-
-function finiteOr(value: unknown, fallback: number): number {
-  if (value === null || value === '') return fallback
-  const number = toNumber(value)
-  return Number.isFinite(number) ? number : fallback
-}
-
-function readTransform(settings: unknown): Transform {
-  const read = (key: keyof Transform) => finiteOr(ownField(settings, key), PLAIN[key])
-  return {
-    scale: read('scale'),
-    stretchX: read('stretchX'),
-    stretchY: read('stretchY'),
-    offsetX: read('offsetX'),
-    offsetY: read('offsetY'),
-    rotate: read('rotate'),
-  }
-}
 
 function readAspect(sceneAspect: unknown, outputAspect: number): number {
   if (sceneAspect === 'auto') return outputAspect
@@ -88,7 +61,7 @@ export function calculateOutputGeometry({
   const outputAspect = outputWidth / outputHeight
   const aspect = readAspect(ownField(settings, 'sceneAspect'), outputAspect)
   const fit = ownField(settings, 'fit')
-  const { scale, stretchX, stretchY, offsetX, offsetY, rotate } = readTransform(settings)
+  const { scale, stretchX, stretchY, offsetX, offsetY, rotate } = readPictureTransform(settings)
 
   let boxWidth = outputWidth
   let boxHeight = outputHeight
@@ -128,11 +101,11 @@ export function outputPresentationTransform({
   readonly operator?: boolean
 }): OutputPresentationTransform {
   const presenter = { fit: 'contain', sceneAspectRatio: PROGRAM_ASPECT } as const
-  if (operator && ownField(settings, 'showCalibration') === false) return { ...presenter, ...PLAIN }
+  if (operator && ownField(settings, 'showCalibration') === false) return { ...presenter, ...PLAIN_TRANSFORM }
 
   const wanted = calculateOutputGeometry({ width, height, settings })
   const fitted = calculateOutputGeometry({ width, height })
-  const transform = readTransform(settings)
+  const transform = readPictureTransform(settings)
   const factor = Math.min(wanted.width / fitted.width, wanted.height / fitted.height)
   return { ...presenter, ...transform, scale: transform.scale * factor }
 }

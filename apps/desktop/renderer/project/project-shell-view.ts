@@ -1,5 +1,12 @@
 import type { Material } from '#contracts/project/project-document.ts'
 import type { MaterialImportFailure } from '../material/describe-material-import-failure.ts'
+import type { DiscreteKind } from '../scene/stage-transport-state.ts'
+import {
+  createStageView,
+  type AudioTransportActions,
+  type DiscreteTransportActions,
+  type VideoTransportActions,
+} from '../scene/stage-view.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { onCardControl } from './card-controls.ts'
 import { createCardTray } from './card-tray.ts'
@@ -22,7 +29,8 @@ export interface RemovalActions {
   readonly remove: OnMaterial
 }
 
-export interface PageMaterialActions extends RemovalActions {
+export interface PageMaterialActions extends RemovalActions, DiscreteTransportActions {
+  /** A press on the card itself. */
   readonly playback: (materialId: string, action: string) => unknown
 }
 
@@ -31,10 +39,12 @@ export interface SoundMaterialActions extends RemovalActions {
   readonly toggleLoop: OnMaterial
 }
 
-export interface VideoMaterialActions extends SoundMaterialActions {
+export interface VideoMaterialActions extends SoundMaterialActions, VideoTransportActions {
   /** Warms up the decoder of a film that will probably be shown. */
   readonly prepare: (materialId: string) => Promise<unknown>
 }
+
+export interface AudioMaterialActions extends SoundMaterialActions, AudioTransportActions {}
 
 /** The project area of the operator page. It shows what controllers hand it and passes on what the operator does. */
 export function createDomProjectShellView(document: Document) {
@@ -43,6 +53,7 @@ export function createDomProjectShellView(document: Document) {
   const header = createProjectHeaderView(document)
   const tabs = createPageTabsView(document)
   const tray = createCardTray(document)
+  const { dispose: disposeStages, ...stages } = createStageView(document, tray)
   const importNotice = createMaterialImportNotice(document)
   const thumbnails = createThumbnailWatchers(document)
   const images = createMaterialCardList(document, '#imageMaterials', 'image')
@@ -57,6 +68,7 @@ export function createDomProjectShellView(document: Document) {
   const disposers = new Set<() => void>([
     () => bindings.abort(),
     header.dispose,
+    disposeStages,
     tray.dispose,
     importNotice.dispose,
     thumbnails.dispose,
@@ -82,8 +94,10 @@ export function createDomProjectShellView(document: Document) {
     })
   }
 
-  function bindPages(list: HTMLElement, actions: PageMaterialActions, attribute: string): void {
+  function bindPages(list: HTMLElement, kind: DiscreteKind, actions: PageMaterialActions): void {
+    const attribute = `data-${kind}-playback`
     bindRemoval(list, actions)
+    stages.bindDiscreteTransport(kind, actions)
     onCardControl(list, signal, ({ materialId, mark }) => {
       const action = mark(attribute)
       if (action !== null) actions.playback(materialId, action)
@@ -99,6 +113,7 @@ export function createDomProjectShellView(document: Document) {
   })
 
   return Object.freeze({
+    ...stages,
     render(snapshot: ProjectShellSnapshot): void {
       header.render(snapshot)
       tray.render(snapshot.catalog)
@@ -139,19 +154,20 @@ export function createDomProjectShellView(document: Document) {
     },
 
     bindImageActions: (actions: RemovalActions) => bindRemoval(images.element, actions),
-    bindPdfActions: (actions: PageMaterialActions) => bindPages(pdfs.element, actions, 'data-pdf-playback'),
-    bindImageFolderActions: (actions: PageMaterialActions) =>
-      bindPages(imageFolders.element, actions, 'data-image-folder-playback'),
+    bindPdfActions: (actions: PageMaterialActions) => bindPages(pdfs.element, 'pdf', actions),
+    bindImageFolderActions: (actions: PageMaterialActions) => bindPages(imageFolders.element, 'image-folder', actions),
     bindVideoActions(actions: VideoMaterialActions): void {
       bindRemoval(videos.element, actions)
+      stages.bindVideoTransport(actions)
       onCardControl(videos.element, signal, ({ control, materialId, mark }) => {
         if (control === 'loop') actions.toggleLoop(materialId)
         else if (mark('data-video-audio-action') === 'toggle-mute') actions.toggleMute(materialId)
       })
       videos.onRest(actions.prepare)
     },
-    bindAudioMaterialActions(actions: SoundMaterialActions): void {
+    bindAudioMaterialActions(actions: AudioMaterialActions): void {
       bindRemoval(audio.element, actions)
+      stages.bindAudioTransport(actions)
       onCardControl(audio.element, signal, ({ materialId, mark }) => {
         const action = mark('data-audio-material-action')
         if (action === 'toggle-loop') actions.toggleLoop(materialId)

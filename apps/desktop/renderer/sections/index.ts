@@ -6,6 +6,7 @@ import { permissionsSection } from './permissions.ts'
 import { materialsSection } from './materials.ts'
 import { preferencesSection } from './preferences.ts'
 import { projectSection } from './project.ts'
+import { scenesSection } from './scenes.ts'
 
 /** Every domain's share of the page. A new domain is a new file and a line here. */
 export const PAGE_SECTIONS: readonly PageSection[] = [
@@ -14,6 +15,7 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   projectSection,
   materialsSection,
   imagesSection,
+  scenesSection,
   lifecycleSection,
   permissionsSection,
 ]

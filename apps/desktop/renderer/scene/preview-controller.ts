@@ -1,0 +1,64 @@
+import { errorCode } from '#contracts/core/coded-error.ts'
+import { createScenePreviewAssignCommand, createSceneTakeCommand, type SceneCommand } from '#contracts/scene/scene-command.ts'
+import type { SceneEvent } from '#contracts/scene/scene-event.ts'
+import type { TakeTransition } from '#contracts/scene/take-transition.ts'
+import type { RuntimeErrorDetail } from '../toolkit/runtime-error.ts'
+import { userFacingError } from '../toolkit/user-facing-error.ts'
+import type { StageView } from './stage-view.ts'
+
+export interface PreviewControllerOptions {
+  readonly view: Pick<StageView, 'renderPreview' | 'renderTake' | 'renderSurface'> & {
+    bindPreviewActions(actions: {
+      readonly assign: (materialId: string) => Promise<unknown>
+      readonly take: (transition: TakeTransition) => Promise<unknown>
+    }): void
+  }
+  readonly commandPort: { handle(command: SceneCommand): Promise<unknown> }
+  readonly events: { subscribe(listener: (event: SceneEvent) => void): () => void }
+  /** Tells the operator of a command that failed. */
+  readonly report: (failure: RuntimeErrorDetail) => void
+  readonly idFactory: () => string
+  readonly now: () => string
+}
+
+/** The operator's own way to Preview and Program: a press on a card, a press on TAKE. The scene decides what comes of it. */
+export function createPreviewController({ view, commandPort, events, report, idFactory, now }: PreviewControllerOptions) {
+  let newest: SceneCommand | undefined
+
+  const stamp = () => ({ commandId: idFactory(), createdAt: now() })
+
+  async function send(command: SceneCommand): Promise<unknown> {
+    newest = command
+    try {
+      return await commandPort.handle(command)
+    } catch (error) {
+      console.error('[LYR2 PREVIEW COMMAND FAILED]', error)
+      // The operator has chosen something else meanwhile, or the scene has already told of it.
+      if (newest === command) report({ source: 'scene', code: errorCode(error), message: userFacingError(error) })
+      return null
+    }
+  }
+
+  function follow(event: SceneEvent): void {
+    switch (event.type) {
+      case 'scene.preview.changed.v1':
+        view.renderPreview(event)
+        break
+      case 'scene.program.committed.v1':
+        view.renderTake(event)
+        break
+      case 'scene.surface.refreshed.v1':
+        view.renderSurface(event)
+        break
+      case 'scene.take.failed.v1':
+        newest = undefined
+        break
+    }
+  }
+
+  view.bindPreviewActions({
+    assign: (materialId) => send(createScenePreviewAssignCommand({ ...stamp(), materialId })),
+    take: (transition) => send(createSceneTakeCommand({ ...stamp(), transition })),
+  })
+  return Object.freeze({ dispose: events.subscribe(follow) })
+}

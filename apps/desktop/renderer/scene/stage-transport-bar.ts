@@ -1,0 +1,110 @@
+import type { DirectionStage } from '#contracts/output/directions.ts'
+import { clockText } from '../toolkit/clock-text.ts'
+import { pageElement } from '../toolkit/page-element.ts'
+import { isLive, isTimed, type StageTransport, type TimeTransport } from './stage-transport-state.ts'
+
+/** All that a transport bar shows. */
+interface Look {
+  readonly kind: string
+  readonly pages: string
+  readonly time: string
+  readonly min: number
+  readonly max: number
+  readonly value: number
+}
+
+const IDLE: Look = { kind: '', pages: '0 / 0', time: '00:00 - 00:00', min: 0, max: 0, value: 0 }
+
+function timeText({ position, duration, min = 0, max = duration, pingPong, direction }: TimeTransport): string {
+  if (!pingPong) return `${clockText(position)} - ${clockText(duration)}`
+  const isReverse = direction === 'reverse'
+  return [clockText(position), isReverse ? '←' : '→', clockText(isReverse ? min : max)].join(' ')
+}
+
+function lookOf(transport: StageTransport | null): Look {
+  if (!transport) return IDLE
+  if (isTimed(transport)) {
+    const { position, duration, min = 0, max = duration } = transport
+    return { ...IDLE, time: timeText(transport), min, max, value: position }
+  }
+  const isPaged = 'page' in transport
+  const value = isPaged ? transport.page : transport.index
+  const max = isPaged ? transport.pageCount : transport.count
+  const kind = isPaged ? (transport.kind ?? 'pdf') : 'image-folder'
+  return { ...IDLE, kind, pages: `${value} / ${max}`, min: 1, max, value }
+}
+
+/** Films are drawn several times a second: only what differs is written. */
+function write<Target extends object>(target: Target, values: Partial<Target>): void {
+  for (const key of Object.keys(values) as (keyof Target)[]) {
+    const value = values[key]
+    if (value !== undefined && target[key] !== value) target[key] = value
+  }
+}
+
+function writeAttribute(element: Element, name: string, value: string | null): void {
+  if (element.getAttribute(name) === value) return
+  if (value === null) element.removeAttribute(name)
+  else element.setAttribute(name, value)
+}
+
+/** The buttons, the bar and the counters under a stage. */
+export function createStageTransportBar(document: Document, surface: DirectionStage) {
+  const group = pageElement(document, `[data-transport-surface='${surface}']`)
+  const bar = group.closest<HTMLElement>('.lyr-stage-transport') ?? group
+  const range = pageElement<HTMLInputElement>(document, `#${surface}Progress`)
+  const time = bar.querySelector('.time-counter')
+  const pages = bar.querySelector('.screen-counter')
+  const buttons = [...group.querySelectorAll<HTMLButtonElement>('[data-transport-action]')]
+
+  function drawRange(transport: StageTransport | null, { kind, min, max, value }: Look, isHeld: boolean): void {
+    const isDiscrete = kind !== ''
+    const timed = transport && isTimed(transport) ? transport : null
+    write(range, {
+      disabled: !transport || isLive(transport),
+      step: isDiscrete ? '1' : '0.001',
+      min: String(min),
+      max: String(max),
+    })
+    if (!isHeld && Number(range.value) !== value) range.value = String(value)
+    writeAttribute(range, 'data-transport-kind', kind)
+    writeAttribute(range, 'data-wheel-step', isDiscrete ? '1' : '0.1')
+    writeAttribute(range, 'data-direction', timed?.direction ?? '')
+    writeAttribute(range, 'aria-valuenow', isDiscrete ? String(value) : null)
+    range.classList.toggle('ping-pong-active', timed?.pingPong === true)
+  }
+
+  function drawButton(button: HTMLButtonElement, transport: StageTransport | null, { min, max, value }: Look): void {
+    const { transportAction: action } = button.dataset
+    const isAtEnd = (action === 'previous' && value <= min) || (action === 'next' && value >= max)
+    write(button, { disabled: !transport || isLive(transport) || isAtEnd })
+    const isActive = (action === 'play' && transport?.playing === true) || (action === 'pause' && transport?.playing === false)
+    button.classList.toggle('active', isActive)
+    writeAttribute(button, 'aria-pressed', String(isActive))
+  }
+
+  return {
+    range,
+    /** With `isHeld` the operator drags the bar, and it stays where he has it. */
+    draw(transport: StageTransport | null, isHeld = false): void {
+      const look = lookOf(transport)
+      bar.classList.toggle('powerpoint-controlled', isLive(transport))
+      if (pages) write(pages, { textContent: look.pages })
+      if (time) write(time, { textContent: look.time })
+      drawRange(transport, look, isHeld)
+      for (const button of buttons) drawButton(button, transport, look)
+    },
+    onAction(act: (action: string) => unknown, signal: AbortSignal): void {
+      group.addEventListener(
+        'click',
+        ({ target }) => {
+          const button = target instanceof Element ? target.closest<HTMLElement>('[data-transport-action]') : null
+          if (button?.dataset['transportAction']) act(button.dataset['transportAction'])
+        },
+        { signal },
+      )
+    },
+  }
+}
+
+export type StageTransportBar = ReturnType<typeof createStageTransportBar>

@@ -1,0 +1,336 @@
+import { DIRECTION_STAGES, type DirectionStage } from '#contracts/output/directions.ts'
+import type { StoredScene } from '#contracts/project/project-document.ts'
+import type {
+  PreviewChangedEvent,
+  ProgramCommittedEvent,
+  SceneSnapshot,
+  SurfaceRefreshedEvent,
+} from '#contracts/scene/scene-event.ts'
+import { isTakeTransition, type TakeTransition } from '#contracts/scene/take-transition.ts'
+import { paintAudioCardProgress } from '../material/audio-card-progress.ts'
+import { pageElement } from '../toolkit/page-element.ts'
+import { reportRuntimeError } from '../toolkit/runtime-error.ts'
+import { bindDiscreteTransportProgress, type DiscreteSeek } from './bind-discrete-transport-progress.ts'
+import { applyMaterialPresentation, fitOf } from './material-presentation-style.ts'
+import { createPdfPageTransitionAdapter } from './pdf-page-transition-adapter.ts'
+import { renderPresentation } from './render-presentation.ts'
+import { sceneFrameHooks } from './scene-frame.ts'
+import type { StagePresentation } from './stage-presentation.ts'
+import { createStageTransportBar } from './stage-transport-bar.ts'
+import {
+  isTimed,
+  type DiscreteKind,
+  type PageTransport,
+  type PictureTransport,
+  type StageTransport,
+  type StageTransports,
+  type TimeTransport,
+} from './stage-transport-state.ts'
+import { synchronizeVideo, VIDEO_CLOCK, type VideoClock } from './stage-video.ts'
+
+export interface StageViewOptions {
+  /** Marks the cards of what is on the stages. */
+  readonly showScene: (scene: StoredScene) => void
+}
+
+export interface PreviewActions {
+  readonly assign: (materialId: string) => unknown
+  readonly take: (transition: TakeTransition) => unknown
+}
+
+export interface DiscreteTransportActions {
+  readonly transport: (surface: DirectionStage, action: string) => unknown
+  readonly seek: (surface: DirectionStage, page: number, options: DiscreteSeek) => unknown
+}
+
+export interface VideoTransportActions {
+  readonly transport: (surface: DirectionStage, action: string) => unknown
+  readonly observe: (surface: DirectionStage, position: number, playing: boolean) => unknown
+}
+
+export interface AudioTransportActions {
+  readonly playback: (surface: DirectionStage, action: string) => unknown
+  readonly seek: (surface: DirectionStage, position: number) => unknown
+}
+
+export interface VideoPlayback {
+  readonly materialId: string
+  readonly position: number
+  readonly playing: boolean
+  /** The operator trims the film elsewhere; the stage stays as it is. */
+  readonly trimPreview?: unknown
+}
+
+interface Words {
+  readonly alt: string
+  readonly emptyText: string
+  readonly emptyMeta: string
+}
+
+interface StageUpdate extends Words {
+  readonly scene: SceneSnapshot
+  readonly materialId: string | null
+  readonly presentation: StagePresentation | null
+  readonly synchronizeClock: boolean
+}
+
+const said = (words: string): Words => ({ alt: words, emptyText: words, emptyMeta: words })
+
+const ASSIGNED: Words = {
+  alt: 'Материал в предпросмотре',
+  emptyText: 'Выберите готовую карточку',
+  emptyMeta: 'Предпросмотр пуст',
+}
+const EMPTY: Readonly<Record<DirectionStage, Words>> = {
+  preview: said('Предпросмотр пуст'),
+  program: said('Основной экран пуст'),
+}
+
+/** When several say that they know the material of a stage, the first of these is believed. */
+const TRANSPORT_KINDS = ['presentation', 'imageFolder', 'pdf', 'video', 'audio'] as const
+type TransportKind = (typeof TRANSPORT_KINDS)[number]
+
+/** Kinds that turn pages. */
+const PAGED: readonly string[] = ['pdf', 'image-folder', 'pptx-static']
+
+const CARD = '.media-item[data-material-id]'
+const CARD_LISTS = [
+  '#imageMaterials',
+  '#imageFolderMaterials',
+  '#pdfMaterials',
+  '#presentationMaterials',
+  '#videoMaterials',
+  '#audioMaterials',
+  '#compositionMaterials',
+]
+/** Elements of a card that do something of their own. */
+const OWN_CONTROLS = '[data-material-control]'
+
+/** The take itself moves the whole picture: its pages come at once. */
+function withoutPageTurn(presentation: StagePresentation | null): StagePresentation | null {
+  if (!presentation || !PAGED.includes(presentation.kind)) return presentation
+  return { ...presentation, settings: { ...presentation.settings, transitionType: 'cut', transitionDurationMs: 0 } }
+}
+
+/** Preview and Program of the operator's desk with the transports under them. */
+export function createStageView(document: Document, { showScene }: StageViewOptions) {
+  const bindings = new AbortController()
+  const { signal } = bindings
+  const window = document.defaultView ?? globalThis.window
+  const transitionAdapter = createPdfPageTransitionAdapter({ window })
+  const takeButton = pageElement<HTMLButtonElement>(document, '#sceneTake')
+  const audioList = pageElement(document, '#audioMaterials')
+  const createStage = (surface: DirectionStage) => ({
+    frame: pageElement(document, `#${surface}Frame`),
+    meta: pageElement(document, `#${surface}Meta`),
+    transport: createStageTransportBar(document, surface),
+  })
+  const stages = { preview: createStage('preview'), program: createStage('program') }
+  const transports = new Map<TransportKind, StageTransports<StageTransport>>()
+  let shown: Readonly<Record<DirectionStage, string | null>> = { preview: null, program: null }
+  let paintedCards: ReadonlySet<HTMLElement> = new Set()
+
+  /** The effect controls write their choice onto the button before anybody else hears it. */
+  function chosenTransition(): TakeTransition {
+    const { transitionType: type, transitionDurationMs } = takeButton.dataset
+    const transition = { type, durationMs: Number(transitionDurationMs) }
+    return isTakeTransition(transition) ? transition : { type: 'cut', durationMs: 0 }
+  }
+
+  function cardName(materialId: string): string {
+    const card = document.querySelector(`.media-item[data-material-id="${CSS.escape(materialId)}"] .media-title-name`)
+    return card?.textContent ?? ''
+  }
+
+  function metaText({ kind, width, height }: StagePresentation, materialId: string | null): string {
+    const size = width && height ? `${width} × ${height}` : ''
+    return [kind.toUpperCase(), size, materialId === null ? '' : cardName(materialId)].filter((part) => part !== '').join(' · ')
+  }
+
+  /** Whoever reads the desk must not believe that a picture shows when it does not. */
+  async function reportMissingPicture(frame: HTMLElement, name: string): Promise<void> {
+    const { visualGeneration } = frame.dataset
+    const isShown = await sceneFrameHooks(frame).frameReady
+    if (isShown !== false || frame.dataset['visualGeneration'] !== visualGeneration) return
+    const message = `Не удалось показать материал «${name}». Проверьте его файл.`
+    reportRuntimeError(document, { source: 'scene', code: 'SCENE_PICTURE_FAILED', message })
+  }
+
+  function drawStage(surface: DirectionStage, update: StageUpdate): void {
+    const { scene, materialId, presentation, alt, emptyText, emptyMeta, synchronizeClock } = update
+    const { frame, meta } = stages[surface]
+    if (surface === 'program') frame.dataset['finalCompositionRevision'] = String(scene.revision)
+    const options = { materialId, alt, emptyText, transitionAdapter, synchronizeClock }
+    const isFilled = renderPresentation(document, frame, presentation, options)
+    meta.textContent = isFilled && presentation ? metaText(presentation, materialId) : emptyMeta
+    if (isFilled && materialId !== null) void reportMissingPicture(frame, cardName(materialId))
+  }
+
+  function transportOf(surface: DirectionStage): StageTransport | null {
+    for (const kind of TRANSPORT_KINDS) {
+      const transport = transports.get(kind)?.[surface]
+      if (transport && transport.materialId === shown[surface]) return transport
+    }
+    return null
+  }
+
+  function audioOn(surface: DirectionStage): TimeTransport | null {
+    const transport = transports.get('audio')?.[surface]
+    return transport && isTimed(transport) && transport.materialId === shown[surface] ? transport : null
+  }
+
+  function drawAudioCards(): void {
+    const painted = new Set<HTMLElement>()
+    for (const transport of DIRECTION_STAGES.map(audioOn)) {
+      const card = transport && `[data-material-id="${CSS.escape(transport.materialId)}"] > .media-preview`
+      const area = card && audioList.querySelector<HTMLElement>(card)
+      if (!area) continue
+      paintAudioCardProgress(area, transport)
+      painted.add(area)
+    }
+    for (const area of paintedCards) if (!painted.has(area)) paintAudioCardProgress(area)
+    paintedCards = painted
+  }
+
+  function drawTransports(): void {
+    for (const surface of DIRECTION_STAGES) {
+      const { transport: bar } = stages[surface]
+      const transport = transportOf(surface)
+      // Whoever lets the operator search in a film marks the bar with the film meanwhile.
+      const isHeld = transport !== null && bar.range.dataset['scrubbedMaterialId'] === transport.materialId
+      bar.draw(transport, isHeld)
+    }
+    drawAudioCards()
+  }
+
+  const keepTransports =
+    <Transport extends StageTransport>(kind: TransportKind) =>
+    (state: StageTransports<Transport>): void => {
+      transports.set(kind, state)
+      drawTransports()
+    }
+  const renderVideoTransport = keepTransports<TimeTransport>('video')
+
+  function rememberScene(scene: SceneSnapshot): void {
+    const { previewMaterialId, programMaterialId } = scene
+    shown = { preview: previewMaterialId, program: programMaterialId }
+    takeButton.disabled = previewMaterialId === null && programMaterialId === null
+    showScene(scene)
+    drawTransports()
+  }
+
+  function onTransportAction(act: (surface: DirectionStage, action: string) => unknown): void {
+    for (const surface of DIRECTION_STAGES) stages[surface].transport.onAction((action) => act(surface, action), signal)
+  }
+
+  function bindDiscreteTransport(kind: DiscreteKind, { transport, seek }: DiscreteTransportActions): void {
+    onTransportAction(transport)
+    bindDiscreteTransportProgress({ document, kind, seek, signal })
+  }
+
+  /** Settings are seen while the operator still moves them. */
+  function previewSettings({ materialId, settings }: { materialId: string; settings: Readonly<Record<string, unknown>> }): void {
+    for (const surface of DIRECTION_STAGES) {
+      const { frame } = stages[surface]
+      if (shown[surface] !== materialId || sceneFrameHooks(frame).presentFinalComposition) continue
+      for (const picture of frame.querySelectorAll<HTMLElement>(':scope > :is(img, video)')) {
+        const { surfaceId } = frame.dataset
+        applyMaterialPresentation(frame, picture, { surfaceId, fit: fitOf({ settings }), settings })
+      }
+    }
+  }
+  document.addEventListener(
+    'lyr-material-presentation-preview',
+    (event) => previewSettings((event as CustomEvent<Parameters<typeof previewSettings>[0]>).detail),
+    { signal },
+  )
+
+  return Object.freeze({
+    renderPreview({ scene, presentation }: PreviewChangedEvent): void {
+      rememberScene(scene)
+      drawStage('preview', { ...ASSIGNED, scene, materialId: scene.previewMaterialId, presentation, synchronizeClock: false })
+    },
+    renderTake(event: ProgramCommittedEvent): void {
+      const { scene, previewPresentation, programPresentation, refreshedMaterialId } = event
+      const synchronizeClock = refreshedMaterialId === undefined
+      rememberScene(scene)
+      drawStage('preview', {
+        ...EMPTY.preview,
+        scene,
+        materialId: scene.previewMaterialId,
+        presentation: withoutPageTurn(previewPresentation),
+        synchronizeClock,
+      })
+      drawStage('program', {
+        ...EMPTY.program,
+        scene,
+        materialId: scene.programMaterialId,
+        presentation: withoutPageTurn(programPresentation),
+        synchronizeClock,
+      })
+    },
+    renderSurface({ scene, surface, materialId, presentation, refreshedMaterialId }: SurfaceRefreshedEvent): void {
+      const synchronizeClock = refreshedMaterialId === undefined
+      drawStage(surface, { ...EMPTY[surface], scene, materialId, presentation, synchronizeClock })
+    },
+    applyVideoPlayback(surface: DirectionStage, state: VideoPlayback, transport: StageTransports<TimeTransport>): void {
+      const { frame } = stages[surface]
+      const video = frame.querySelector<HTMLVideoElement>(':scope > video')
+      if (video && !state.trimPreview && frame.dataset['materialId'] === state.materialId) synchronizeVideo(video, state)
+      renderVideoTransport(transport)
+    },
+
+    renderPresentationTransport: keepTransports<PageTransport>('presentation'),
+    renderPdfTransport: keepTransports<PageTransport>('pdf'),
+    renderImageFolderTransport: keepTransports<PictureTransport>('imageFolder'),
+    renderVideoTransport,
+    renderAudioTransport: keepTransports<TimeTransport>('audio'),
+    drawTransports,
+
+    bindPreviewActions({ assign, take }: PreviewActions): void {
+      for (const list of CARD_LISTS) {
+        pageElement(document, list).addEventListener(
+          'click',
+          ({ target }) => {
+            if (!(target instanceof Element) || target.closest(OWN_CONTROLS)) return
+            const materialId = target.closest<HTMLElement>(CARD)?.dataset['materialId']
+            if (materialId !== undefined) assign(materialId)
+          },
+          { signal },
+        )
+      }
+      takeButton.addEventListener('click', () => void take(chosenTransition()), { signal })
+    },
+    bindDiscreteTransport,
+    bindVideoTransport({ transport, observe }: VideoTransportActions): void {
+      onTransportAction(transport)
+      document.addEventListener(
+        VIDEO_CLOCK,
+        (event) => {
+          const { surface, materialId, position, playing } = (event as CustomEvent<VideoClock>).detail
+          if (shown[surface] === materialId) observe(surface, position, playing)
+        },
+        { signal },
+      )
+    },
+    bindAudioTransport({ playback, seek }: AudioTransportActions): void {
+      const words: Readonly<Record<string, string>> = { previous: 'restart', next: 'stop' }
+      onTransportAction((surface, action) => {
+        if (audioOn(surface)) playback(surface, words[action] ?? action)
+      })
+      for (const surface of DIRECTION_STAGES) {
+        const { range } = stages[surface].transport
+        range.addEventListener(
+          'change',
+          () => {
+            if (audioOn(surface)) seek(surface, Number(range.value))
+          },
+          { signal },
+        )
+      }
+    },
+    dispose: () => bindings.abort(),
+  })
+}
+
+export type StageView = ReturnType<typeof createStageView>
