@@ -1,0 +1,175 @@
+// Pictures of other processes. They stay where they are: their provider gets a second name that both sides can work out, and
+// the receiving side follows it.
+#include <atomic>
+#include <map>
+#include <memory>
+#include <thread>
+
+#include "node/texture.h"
+
+using namespace lyr;
+
+namespace {
+
+/** The name under which the receiver looks for a source: nobody who does not know the receiver's can guess it. */
+std::string meetingPlace(const std::string& receiver, const std::string& source) {
+  if (!isProviderName(receiver)) throw std::invalid_argument("FRAME_RECEIVER_INVALID");
+  // FNV-1a: only one program of one version ever compares these numbers.
+  uint64_t hash = 0xcbf29ce484222325;
+  for (const char letter : receiver + source) hash = (hash ^ uint8_t(letter)) * 0x100000001b3;
+  char text[17];
+  std::snprintf(text, sizeof text, "%016llx", static_cast<unsigned long long>(hash));
+  return text;
+}
+
+/* ---------------------------------------------------------------- the sending side */
+
+struct Publisher {
+  std::string place;
+  std::string failure;
+} publisher;
+
+void stopPublisher() {
+  if (!publisher.place.empty()) unlinkProvider(publisher.place);
+  publisher = {};
+}
+
+void startPublisher(const Napi::CallbackInfo& info) {
+  stopPublisher();
+  const std::string place = meetingPlace(info[1].ToString(), info[2].ToString());
+  try {
+    linkProvider(place, info[0].ToString());
+    publisher.place = place;
+  } catch (const std::exception& error) {
+    publisher.failure = error.what();
+  }
+}
+
+Napi::Value publisherState(const Napi::CallbackInfo& info) {
+  Napi::Object state = Napi::Object::New(info.Env());
+  if (!publisher.failure.empty()) state.Set("nativeStatus", publisher.failure);
+  return state;
+}
+
+/* ---------------------------------------------------------------- the receiving side */
+
+/**
+ * Follows one source on a thread of its own, asleep between two pictures, and brings each to JavaScript. While JavaScript is
+ * busy one picture waits for it; what comes meanwhile is skipped.
+ */
+class Follower : public std::enable_shared_from_this<Follower> {
+ public:
+  Follower(Napi::ThreadSafeFunction callback, std::string source) : callback_(callback), source_(std::move(source)) {}
+
+  void start(const std::string& place) {
+    callback_.Acquire();
+    std::thread([self = shared_from_this(), place] {
+      self->follow(place);
+      self->callback_.Release();
+    }).detach();
+  }
+  void stop() { stopped_ = true; }
+
+ private:
+  void follow(const std::string& place) {
+    FrameReader reader(place);
+    uint64_t last = 0;
+    while (!stopped_) {
+      if (!reader.wait(last, 50'000)) continue;
+      if (delivering_) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        continue;
+      }
+      FrameLease picture = reader.acquire(last, 1);
+      if (!picture) continue;
+      last = picture.generation();
+      delivering_ = true;
+      const auto held = std::make_shared<FrameLease>(std::move(picture));
+      callback_.NonBlockingCall([self = shared_from_this(), held](Napi::Env env, Napi::Function callback) {
+        self->delivering_ = false;
+        if (!self->stopped_) self->deliver(env, callback, std::move(*held));
+      });
+    }
+  }
+
+  void deliver(Napi::Env env, Napi::Function callback, FrameLease picture) {
+    Napi::Object frame = textureOf(env, std::move(picture));
+    frame.Set("sourceId", source_);
+    frame.Set("sequence", double(++sequence_));
+    callback.Call({frame});
+  }
+
+  Napi::ThreadSafeFunction callback_;
+  const std::string source_;
+  uint64_t sequence_ = 0;
+  std::atomic<bool> stopped_{false};
+  std::atomic<bool> delivering_{false};
+};
+
+struct Receiver {
+  Napi::ThreadSafeFunction callback;
+  std::map<std::string, std::shared_ptr<Follower>> sources;
+};
+
+/** By name: a receiver travels to other processes in messages, so JavaScript holds it as text. */
+thread_local std::map<std::string, Receiver> receivers;
+
+Receiver& receiverOf(const Napi::Value& name) {
+  const auto found = receivers.find(name.ToString());
+  if (found == receivers.end()) throw Napi::Error::New(name.Env(), "FRAME_RECEIVER_CLOSED");
+  return found->second;
+}
+
+Napi::Value createReceiver(const Napi::CallbackInfo& info) {
+  auto callback = Napi::ThreadSafeFunction::New(info.Env(), info[0].As<Napi::Function>(), "frame receiver", 0, 1);
+  callback.Unref(info.Env());
+  const std::string name = randomName();
+  receivers[name] = {callback, {}};
+  return Napi::String::New(info.Env(), name);
+}
+
+Napi::Value openNativeSource(const Napi::CallbackInfo& info) {
+  Receiver& receiver = receiverOf(info[0]);
+  const std::string source = info[1].ToString(), place = meetingPlace(info[0].ToString(), source);
+  if (auto& follower = receiver.sources[source]; !follower) {
+    follower = std::make_shared<Follower>(receiver.callback, source);
+    follower->start(place);
+  }
+  return Napi::String::New(info.Env(), place);
+}
+
+void closeNativeSource(const Napi::CallbackInfo& info) {
+  Receiver& receiver = receiverOf(info[0]);
+  const std::string source = info[1].ToString();
+  if (const auto found = receiver.sources.find(source); found != receiver.sources.end()) {
+    found->second->stop();
+    receiver.sources.erase(found);
+  }
+  unlinkProvider(meetingPlace(info[0].ToString(), source));
+}
+
+void closeReceiver(const Napi::CallbackInfo& info) {
+  const auto found = receivers.find(info[0].ToString());
+  if (found == receivers.end()) return;
+  for (const auto& [source, follower] : found->second.sources) {
+    follower->stop();
+    unlinkProvider(meetingPlace(found->first, source));
+  }
+  found->second.callback.Release();
+  receivers.erase(found);
+}
+
+Napi::Object init(Napi::Env env, Napi::Object exports) {
+  exports.Set("startPublisher", Napi::Function::New(env, startPublisher));
+  exports.Set("stopPublisher", Napi::Function::New(env, [](const Napi::CallbackInfo&) { stopPublisher(); }));
+  exports.Set("publisherState", Napi::Function::New(env, publisherState));
+  exports.Set("createReceiver", Napi::Function::New(env, createReceiver));
+  exports.Set("openNativeSource", Napi::Function::New(env, openNativeSource));
+  exports.Set("closeNativeSource", Napi::Function::New(env, closeNativeSource));
+  exports.Set("closeReceiver", Napi::Function::New(env, closeReceiver));
+  return exports;
+}
+
+}  // namespace
+
+NODE_API_MODULE(lyr_frame_transport, init)
