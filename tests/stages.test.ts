@@ -34,8 +34,8 @@ type Probe = typeof globalThis & {
   send(event: object): void
 }
 
-const picture = (colour: string, width = 1600, height = 900, extra = ''): string =>
-  `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><rect width="100%" height="100%" fill="${colour}"/>${extra}</svg>`)}`
+const picture = (colour: string, width = 160, height = 90): string =>
+  `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><rect width="100%" height="100%" fill="${colour}"/></svg>`)}`
 const image = (url: string, settings: object = {}): Shown => ({ kind: 'image', url, width: 1600, height: 900, settings })
 
 let desk: Awaited<ReturnType<typeof openOperatorPage>>
@@ -118,7 +118,7 @@ test('a picture that comes late never shows, and one that fails leaves the old o
 })
 
 test('a crop cuts the picture, not the bars beside it', async () => {
-  const shown = { ...image(picture('red', 1200, 900), { cropLeft: 10 }), width: 1200, height: 900 }
+  const shown = { ...image(picture('red', 120, 90), { cropLeft: 10 }), width: 1200, height: 900 }
   await assign('a', shown)
   await desk.page.locator('#previewFrame img').waitFor()
   // The picture of 4:3 begins at 12.5 % of the frame, a tenth of its 75 % is gone.
@@ -176,7 +176,7 @@ test.each(['cut', 'dissolve', 'fade-black', 'wipe-left', 'wipe-right', 'wipe-up'
   async (type) => {
     const { page } = desk
     await take(image(picture('blue')), image(picture('red')))
-    await page.locator('#programFrame img').waitFor()
+    await page.locator('#programFrame > img').waitFor()
     await page.selectOption('#takeEffectKind1', type)
     await page.selectOption('#takeDuration', '3000')
     await page.locator('#takeEffect1').click()

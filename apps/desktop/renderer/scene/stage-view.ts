@@ -74,17 +74,11 @@ interface StageUpdate extends Words {
   readonly synchronizeClock: boolean
 }
 
-const said = (words: string): Words => ({ alt: words, emptyText: words, emptyMeta: words })
-
-const ASSIGNED: Words = {
-  alt: 'Материал в предпросмотре',
-  emptyText: 'Выберите готовую карточку',
-  emptyMeta: 'Предпросмотр пуст',
+const WORDS: Readonly<Record<DirectionStage, Words>> = {
+  preview: { alt: 'Материал в предпросмотре', emptyText: 'Предпросмотр пуст', emptyMeta: 'Предпросмотр пуст' },
+  program: { alt: 'Материал на основном экране', emptyText: 'Основной экран пуст', emptyMeta: 'Основной экран пуст' },
 }
-const EMPTY: Readonly<Record<DirectionStage, Words>> = {
-  preview: said('Предпросмотр пуст'),
-  program: said('Основной экран пуст'),
-}
+const ASSIGNED: Words = { ...WORDS.preview, emptyText: 'Выберите готовую карточку' }
 
 /** When several say that they know the material of a stage, the first of these is believed. */
 const TRANSPORT_KINDS = ['presentation', 'imageFolder', 'pdf', 'video', 'audio'] as const
@@ -255,14 +249,14 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
       const synchronizeClock = refreshedMaterialId === undefined
       rememberScene(scene)
       drawStage('preview', {
-        ...EMPTY.preview,
+        ...WORDS.preview,
         scene,
         materialId: scene.previewMaterialId,
         presentation: withoutPageTurn(previewPresentation),
         synchronizeClock,
       })
       drawStage('program', {
-        ...EMPTY.program,
+        ...WORDS.program,
         scene,
         materialId: scene.programMaterialId,
         presentation: withoutPageTurn(programPresentation),
@@ -271,7 +265,7 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     },
     renderSurface({ scene, surface, materialId, presentation, refreshedMaterialId }: SurfaceRefreshedEvent): void {
       const synchronizeClock = refreshedMaterialId === undefined
-      drawStage(surface, { ...EMPTY[surface], scene, materialId, presentation, synchronizeClock })
+      drawStage(surface, { ...WORDS[surface], scene, materialId, presentation, synchronizeClock })
     },
     applyVideoPlayback(surface: DirectionStage, state: VideoPlayback, transport: StageTransports<TimeTransport>): void {
       const { frame } = stages[surface]

@@ -40,6 +40,7 @@ function copyOf(element: Element, frame: HTMLElement): Element {
 function copyPicture(frame: HTMLElement): HTMLElement {
   const old = frame.ownerDocument.createElement('div')
   old.className = OLD
+  old.ariaHidden = 'true'
   if (frame.style.background) old.style.background = frame.style.background
   old.append(...[...frame.children].filter((child) => !child.matches(LIES_OVER)).map((child) => copyOf(child, frame)))
   return old
