@@ -1,5 +1,6 @@
 import type { FrameProviderHandle, TextureInfo } from '#contracts/frame/frame-texture.ts'
 import { loadComponent } from '../load-component.ts'
+import { loadVideoEncoder, type VideoEncoderComponent } from '../video-encoder/index.ts'
 
 export interface FrameRelay {
   /**
@@ -13,7 +14,7 @@ export interface FrameRelay {
   dispose(): void
 }
 
-export interface FrameRelayComponent {
+export interface FrameRelayComponent extends VideoEncoderComponent {
   create(): FrameRelay
   /** Copies shrunk to the size of a card. */
   createThumbnail(): FrameRelay
@@ -36,6 +37,7 @@ function createBorrowed(): FrameRelay {
 
 /** Throws when the component is not there. */
 export const loadFrameRelay = (): FrameRelayComponent => ({
-  ...loadComponent<Omit<FrameRelayComponent, 'createBorrowed'>>('lyr_frame_relay'),
+  ...loadComponent<Pick<FrameRelayComponent, 'create' | 'createThumbnail'>>('lyr_frame_relay'),
+  ...loadVideoEncoder(),
   createBorrowed,
 })

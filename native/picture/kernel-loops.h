@@ -119,3 +119,32 @@ void premultiply(uint32_t* pixels, size_t count) {
     pixels[i] = timesShare(pixels[i] & kTwoChannels, alpha) | odd << 8 | alpha << 24;
   }
 }
+
+void swap(uint32_t* target, const uint32_t* source, size_t count) {
+#pragma GCC ivdep
+  for (size_t i = 0; i < count; ++i)
+    target[i] = 0xff000000 | (source[i] & 0x0000ff00) | (source[i] >> 16 & 0xff) | (source[i] & 0xff) << 16;
+}
+
+void luma(uint8_t* target, const uint32_t* source, size_t count) {
+#pragma GCC ivdep
+  for (size_t i = 0; i < count; ++i) {
+    const uint32_t blue = source[i] & 0xff, green = source[i] >> 8 & 0xff, red = source[i] >> 16 & 0xff;
+    target[i] = uint8_t((11966 * red + 40254 * green + 4064 * blue + (16 << 16) + 32768) >> 16);
+  }
+}
+
+void chroma(uint8_t* blue, uint8_t* red, const uint32_t* upper, const uint32_t* lower, size_t count) {
+#pragma GCC ivdep
+  for (size_t i = 0; i < count; ++i) {
+    // Sums of four pixels, blue and red in one word.
+    const uint32_t sides = (upper[2 * i] & kTwoChannels) + (upper[2 * i + 1] & kTwoChannels) + (lower[2 * i] & kTwoChannels) +
+                           (lower[2 * i + 1] & kTwoChannels);
+    const int32_t g = int32_t((upper[2 * i] >> 8 & 0xff) + (upper[2 * i + 1] >> 8 & 0xff) + (lower[2 * i] >> 8 & 0xff) +
+                              (lower[2 * i + 1] >> 8 & 0xff));
+    const int32_t b = int32_t(sides & 0xffff), r = int32_t(sides >> 16);
+    constexpr int32_t middle = (128 << 18) + (1 << 17);
+    blue[i] = uint8_t((28784 * b - 6596 * r - 22188 * g + middle) >> 18);
+    red[i] = uint8_t((28784 * r - 26145 * g - 2639 * b + middle) >> 18);
+  }
+}

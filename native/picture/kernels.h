@@ -31,6 +31,12 @@ struct Kernels {
   void (*halve)(uint32_t* target, const uint32_t* upper, const uint32_t* lower, size_t count);
   /** Turns straight alpha into premultiplied, in place. */
   void (*premultiply)(uint32_t* pixels, size_t count);
+  /** Red and blue change places, and every pixel becomes opaque. */
+  void (*swap)(uint32_t* target, const uint32_t* source, size_t count);
+  /** Brightness as in high-definition video (BT.709, 16 to 235). */
+  void (*luma)(uint8_t* target, const uint32_t* source, size_t count);
+  /** The two colour differences that belong to it, for `count` blocks of two by two pixels. */
+  void (*chroma)(uint8_t* blue, uint8_t* red, const uint32_t* upper, const uint32_t* lower, size_t count);
   const char* name;
 };
 

@@ -39,6 +39,12 @@ void vectorCodeAgreesWithThePortable() {
   const Fixed step = Fixed(0.83 * kOnePixel);
   agree([&](const Kernels& kernel, uint32_t* row) { kernel.over(row, b.data(), width); });
   agree([&](const Kernels& kernel, uint32_t* row) { kernel.premultiply(row, width); });
+  agree([&](const Kernels& kernel, uint32_t* row) { kernel.swap(row, b.data(), width); });
+  agree([&](const Kernels& kernel, uint32_t* row) { kernel.luma(reinterpret_cast<uint8_t*>(row), a.data(), width); });
+  agree([&](const Kernels& kernel, uint32_t* row) {
+    auto* blue = reinterpret_cast<uint8_t*>(row);
+    kernel.chroma(blue, blue + width, a.data(), a.data() + width, width / 2);
+  });
   agree([&](const Kernels& kernel, uint32_t* row) { kernel.halve(row, a.data(), a.data() + width, width / 2); });
   agree([&](const Kernels& kernel, uint32_t* row) { kernel.stretch(row, width, b.data(), step / 3, step); });
   agree([&](const Kernels& kernel, uint32_t* row) { kernel.sample(row, width, bytes, width * 4, step / 3, step / 2, step, 0); });

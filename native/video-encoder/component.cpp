@@ -1,0 +1,155 @@
+// The H.264 encoder as JavaScript sees it.
+#include <atomic>
+#include <cmath>
+#include <memory>
+
+#include "h264-encoder.h"
+#include "node/background.h"
+#include "node/texture.h"
+
+using namespace lyr;
+
+namespace {
+
+/** While a program changes its source, two roads may bring frames at once. */
+constexpr int kMostConversions = 4;
+/** No picture takes this long to get here. */
+constexpr int64_t kOldest = 1'000'000;
+
+EncoderProfile profileOf(const Napi::Value& value) {
+  const Napi::Object wanted = value.ToObject();
+  EncoderProfile profile;
+  profile.width = uint32_t(wholeNumber(wanted.Get("width"), 2, 7680, "width"));
+  profile.height = uint32_t(wholeNumber(wanted.Get("height"), 2, 7680, "height"));
+  profile.fps = uint32_t(wholeNumber(wanted.Get("fps"), 1, 240, "fps"));
+  profile.kilobits = uint32_t(wholeNumber(wanted.Get("videoBitrateKbps"), 1, 1'000'000, "videoBitrateKbps"));
+  if (const Napi::Value seconds = wanted.Get("gopSeconds"); seconds.IsNumber())
+    profile.secondsBetweenKeys = seconds.As<Napi::Number>();
+  const Napi::Value codec = wanted.Get("videoCodec");
+  profile.available = profile.width % 2 == 0 && profile.height % 2 == 0 &&
+                      (codec.IsUndefined() || codec.ToString().Utf8Value() == "h264");
+  return profile;
+}
+
+struct Shared {
+  explicit Shared(const EncoderProfile& profile) : encoder(profile) {}
+  H264Encoder encoder;
+  std::atomic<int> conversions{0};
+};
+
+class VideoEncoder : public Napi::ObjectWrap<VideoEncoder> {
+ public:
+  static Napi::Function define(Napi::Env env) {
+    return DefineClass(env, "VideoEncoder",
+                       {
+                           InstanceMethod<&VideoEncoder::prepare>("prepare"),
+                           InstanceMethod<&VideoEncoder::submit>("submit"),
+                           InstanceMethod<&VideoEncoder::poll>("poll"),
+                           InstanceMethod<&VideoEncoder::requestKeyframe>("requestKeyframe"),
+                           InstanceMethod<&VideoEncoder::setVideoBitrateKbps>("setVideoBitrateKbps"),
+                           InstanceMethod<&VideoEncoder::stop>("stop"),
+                           InstanceMethod<&VideoEncoder::diagnostics>("diagnostics"),
+                       });
+  }
+
+  explicit VideoEncoder(const Napi::CallbackInfo& info)
+      : Napi::ObjectWrap<VideoEncoder>(info), shared_(std::make_shared<Shared>(profileOf(info[0]))) {}
+
+ private:
+  Napi::Value prepare(const Napi::CallbackInfo& info) {
+    return inBackground(info.Env(), [shared = shared_] {
+      shared->encoder.open();
+      return nothing;
+    });
+  }
+
+  Napi::Value submit(const Napi::CallbackInfo& info) {
+    return promised(info.Env(), [&]() -> Napi::Value {
+      // Held from here on, so the picture stays whole even if the caller lets go too early.
+      const auto picture = std::make_shared<Region>(regionOf(info[0]));
+      const bool topDown = info[2].IsUndefined() || info[2].ToBoolean();
+      const Napi::Value stamp = info[0].ToObject().Get("timestamp");
+      int64_t time = nowMicroseconds();
+      // A picture without a time, or with one of another clock, is of now.
+      if (stamp.IsNumber() && std::abs(stamp.As<Napi::Number>().DoubleValue() - double(time)) < kOldest)
+        time = stamp.As<Napi::Number>().Int64Value();
+      if (shared_->conversions++ >= kMostConversions) {
+        --shared_->conversions;
+        throw CodedError("VIDEO_ENCODER_CONVERSION_BACKLOG");
+      }
+      return inBackground(info.Env(), [shared = shared_, picture, topDown, time] {
+        const auto done = [](std::atomic<int>* count) { --*count; };
+        const std::unique_ptr<std::atomic<int>, decltype(done)> counted(&shared->conversions, done);
+        // Transparent pictures lie on black, which premultiplied colours show without further work.
+        const Image image{picture->row(0), picture->frame.stride(), picture->width, picture->height, true};
+        const uint64_t place = uint64_t{picture->y} << 32 | picture->x;
+        shared->encoder.submit(image, picture->frame.identity() ^ place, topDown, time);
+        return nothing;
+      });
+    });
+  }
+
+  Napi::Value poll(const Napi::CallbackInfo& info) {
+    const Napi::Env env = info.Env();
+    try {
+      const auto packets = shared_->encoder.take(size_t(wholeNumber(info[0], 1, 1000, "max")));
+      Napi::Array list = Napi::Array::New(env, packets.size());
+      for (size_t i = 0; i < packets.size(); ++i) {
+        const EncodedPacket& packet = packets[i];
+        Napi::Object record = Napi::Object::New(env);
+        record.Set("packet", Napi::Buffer<uint8_t>::Copy(env, packet.bytes.data(), packet.bytes.size()));
+        record.Set("timestampUs", double(packet.timestamp));
+        record.Set("keyFrame", packet.key);
+        if (!packet.description.empty())
+          record.Set("decoderDescription",
+                     Napi::Buffer<uint8_t>::Copy(env, packet.description.data(), packet.description.size()));
+        list.Set(uint32_t(i), record);
+      }
+      return list;
+    } catch (const CodedError& error) {
+      throw errorOf(env, error);
+    }
+  }
+
+  void requestKeyframe(const Napi::CallbackInfo&) { shared_->encoder.requestKey(); }
+
+  Napi::Value setVideoBitrateKbps(const Napi::CallbackInfo& info) {
+    const auto kilobits = uint32_t(wholeNumber(info[0], 1, 1'000'000, "videoBitrateKbps"));
+    return Napi::Boolean::New(info.Env(), shared_->encoder.setKilobits(kilobits));
+  }
+
+  Napi::Value stop(const Napi::CallbackInfo& info) {
+    return inBackground(info.Env(), [shared = shared_] {
+      shared->encoder.finish();
+      return nothing;
+    });
+  }
+
+  Napi::Value diagnostics(const Napi::CallbackInfo& info) {
+    const EncoderCounts counts = shared_->encoder.counts();
+    Napi::Object record = Napi::Object::New(info.Env());
+    record.Set("encoded", double(counts.encoded));
+    record.Set("early", double(counts.early));
+    record.Set("repeated", double(counts.repeated));
+    record.Set("dropped", double(counts.dropped));
+    record.Set("waitingFrames", double(counts.waitingFrames));
+    record.Set("waitingPackets", double(counts.waitingPackets));
+    return record;
+  }
+
+  static Napi::Value nothing(Napi::Env env) { return env.Undefined(); }
+
+  std::shared_ptr<Shared> shared_;
+};
+
+Napi::Object init(Napi::Env env, Napi::Object exports) {
+  auto* constructor = new Napi::FunctionReference(Napi::Persistent(VideoEncoder::define(env)));
+  exports.Set("createVideoEncoder", Napi::Function::New(env, [constructor](const Napi::CallbackInfo& info) {
+                return constructor->New({info[0]});
+              }));
+  return exports;
+}
+
+}  // namespace
+
+NODE_API_MODULE(lyr_video_encoder, init)

@@ -1,0 +1,123 @@
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import type { TextureInfo } from '#contracts/frame/frame-texture.ts'
+import type { EncodedVideoPacket } from '#contracts/media/encoded-packets.ts'
+import { loadOutputView } from '../output-view/index.ts'
+import { pngOf } from '../tests/pictures.ts'
+import { loadVideoEncoder } from './index.ts'
+
+const view = loadOutputView()
+const { createVideoEncoder } = loadVideoEncoder()
+const profile = { width: 320, height: 180, fps: 30, videoBitrateKbps: 1000, gopSeconds: 10 }
+
+/** Microseconds of the media clock. */
+const now = () => Number(process.hrtime.bigint() / 1000n)
+
+/** Red above, blue below. */
+function picture(width: number, height: number): TextureInfo {
+  const png = pngOf(8, 8, (_, y) => (y < 4 ? [255, 0, 0, 255] : [0, 0, 255, 255]))
+  return view.acquireFrameProviderSharedTexture(view.createStaticImageFrameProvider(png, width, height))!.textureInfo
+}
+
+/** Start codes in place of lengths, parameter sets in front: what any decoder takes as a file. */
+function elementaryStream(packets: readonly EncodedVideoPacket[]): Buffer {
+  const parts: Uint8Array[] = []
+  const unit = (bytes: Buffer) => void parts.push(Buffer.from([0, 0, 0, 1]), bytes)
+  const description = Buffer.from(packets[0]!.decoderDescription!)
+  const parameters = 8 + description.readUInt16BE(6)
+  unit(description.subarray(8, parameters))
+  unit(description.subarray(parameters + 3, parameters + 3 + description.readUInt16BE(parameters + 1)))
+  for (const { packet } of packets) {
+    const bytes = Buffer.from(packet)
+    for (let at = 0; at < bytes.length; at += 4 + bytes.readUInt32BE(at))
+      unit(bytes.subarray(at + 4, at + 4 + bytes.readUInt32BE(at)))
+  }
+  return Buffer.concat(parts)
+}
+
+function decode(packets: readonly EncodedVideoPacket[]) {
+  const folder = mkdtempSync(join(tmpdir(), 'lyr-encoder-'))
+  const file = join(folder, 'video.h264')
+  writeFileSync(file, elementaryStream(packets))
+  const pixels = execFileSync('ffmpeg', ['-v', 'error', '-i', file, '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'], {
+    maxBuffer: 1 << 28,
+  })
+  rmSync(folder, { recursive: true })
+  const { width, height } = profile
+  return {
+    frames: pixels.length / (width * height * 3),
+    near: (frame: number, x: number, y: number) => {
+      const at = ((frame * height + y) * width + x) * 3
+      return [...pixels.subarray(at, at + 3)].map((channel) => Math.round(channel / 16) * 16)
+    },
+  }
+}
+
+test('frames of any size and pace become one stream', async () => {
+  const encoder = createVideoEncoder(profile)
+  await encoder.prepare()
+  const wide = picture(640, 360)
+  const tall = picture(180, 360)
+  const start = now()
+  // 60 frames a second for a stream of 30; the source changes in the middle.
+  for (let frame = 0; frame < 19; frame++) {
+    if (frame === 10) encoder.requestKeyframe()
+    const timestamp = start + Math.round((frame * 1_000_000) / 60)
+    await encoder.submit({ ...(frame < 10 ? wide : tall), timestamp }, frame + 1, frame < 15)
+  }
+  await encoder.stop()
+  const packets = encoder.poll(100)
+  expect(packets).toHaveLength(10)
+  expect(encoder.diagnostics()).toMatchObject({ encoded: 10, early: 9, dropped: 0 })
+  expect(packets.map(({ timestampUs }) => Math.round((timestampUs - start) / 33_333))).toEqual([...Array(10).keys()])
+  expect(packets.map(({ keyFrame }) => keyFrame).filter(Boolean)).toHaveLength(2)
+  expect(packets.filter(({ decoderDescription }) => decoderDescription)).toEqual([packets[0]])
+
+  const { frames, near } = decode(packets)
+  expect(frames).toBe(10)
+  expect([near(0, 5, 30), near(0, 5, 150)]).toEqual([
+    [256, 0, 0],
+    [0, 0, 256],
+  ])
+  // Upright it stands in the middle, on black; the last ones came upside down.
+  expect([near(6, 20, 90), near(6, 160, 30), near(9, 160, 30)]).toEqual([
+    [0, 0, 0],
+    [256, 0, 0],
+    [0, 0, 256],
+  ])
+})
+
+test('a source that stands still keeps the stream going', async () => {
+  const encoder = createVideoEncoder(profile)
+  await encoder.prepare()
+  await encoder.submit(picture(640, 360), 1)
+  await sleep(600)
+  expect(encoder.setVideoBitrateKbps(500)).toBe(true)
+  await encoder.stop()
+  const { encoded, repeated } = encoder.diagnostics()
+  expect(encoded).toBe(repeated + 1)
+  expect(repeated).toBeGreaterThan(4)
+  const times = encoder.poll(100).map(({ timestampUs }) => timestampUs)
+  expect(times).toEqual([...new Set(times)].toSorted((a, b) => a - b))
+})
+
+test('what can not be done is said by its code', async () => {
+  const code = (text: string) => ({ code: `VIDEO_ENCODER_${text}` })
+  await expect(createVideoEncoder({ ...profile, videoCodec: 'hevc' }).prepare()).rejects.toMatchObject(
+    code('PROFILE_UNAVAILABLE'),
+  )
+
+  const encoder = createVideoEncoder({ ...profile, width: 3840, height: 2160, fps: 240 })
+  await encoder.prepare()
+  const large = picture(3840, 2160)
+  const overload = async () => {
+    for (let frame = 1; frame < 2000; frame++) await encoder.submit({ ...large, timestamp: now() }, frame)
+  }
+  await expect(overload()).rejects.toMatchObject(code('PROFILE_OVERLOAD'))
+  expect(() => encoder.poll(12)).toThrow(expect.objectContaining(code('PROFILE_OVERLOAD')))
+  await encoder.stop()
+})
