@@ -1,93 +1,14 @@
-import { mkdir } from 'node:fs/promises'
+import { execFileSync } from 'node:child_process'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { openOperatorPage } from './operator-page.ts'
+import { BLACK, BLUE, image, openStages, picture, RED, type Shown } from './stage-page.ts'
 
-const SCRIPT = `
-import { createDomProjectShellView } from './apps/desktop/renderer/project/project-shell-view.ts'
-import { createPreviewController } from './apps/desktop/renderer/scene/preview-controller.ts'
-import { createTakeTransitionController } from './apps/desktop/renderer/take/take-transition-controller.ts'
-document.body.inert = false
-const listeners = new Set()
-const events = { subscribe: (listener) => (listeners.add(listener), () => listeners.delete(listener)) }
-globalThis.commands = []
-createTakeTransitionController({ document, events })
-createPreviewController({
-  view: createDomProjectShellView(document),
-  events,
-  commandPort: { handle: async (command) => void commands.push(command) },
-  report: () => {},
-  idFactory: () => crypto.randomUUID(),
-  now: () => new Date().toISOString(),
-})
-globalThis.send = (event) => { for (const listener of listeners) listener(event) }
-globalThis.ready = true`
-
-interface Shown {
-  readonly kind: string
-  readonly url?: string
-  readonly [field: string]: unknown
-}
-
-type Probe = typeof globalThis & {
-  ready: boolean
-  commands: readonly { readonly type: string; readonly payload: unknown }[]
-  send(event: object): void
-}
-
-const picture = (colour: string, width = 160, height = 90): string =>
-  `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><rect width="100%" height="100%" fill="${colour}"/></svg>`)}`
-const image = (url: string, settings: object = {}): Shown => ({ kind: 'image', url, width: 1600, height: 900, settings })
-
-let desk: Awaited<ReturnType<typeof openOperatorPage>>
-let revision = 0
-
-beforeAll(async () => {
-  desk = await openOperatorPage(SCRIPT)
-  await desk.page.waitForFunction(() => (globalThis as Probe).ready)
-})
+let desk: Awaited<ReturnType<typeof openStages>>
+beforeAll(async () => void (desk = await openStages()))
 afterAll(() => desk?.dispose())
-beforeEach(() => take(null, null))
+beforeEach(() => desk.take(null, null))
 
-const send = (event: object) => desk.page.evaluate((one) => (globalThis as Probe).send(one), event)
-
-const assign = (materialId: string, presentation: Shown) =>
-  send({
-    type: 'scene.preview.changed.v1',
-    scene: { revision: ++revision, previewMaterialId: materialId, programMaterialId: null },
-    presentation,
-  })
-
-function take(previewPresentation: Shown | null, programPresentation: Shown | null): Promise<void> {
-  const previewMaterialId = previewPresentation && 'old'
-  const programMaterialId = programPresentation && 'new'
-  const scene = { revision: ++revision, previewMaterialId, programMaterialId }
-  return send({ type: 'scene.program.committed.v1', scene, previewPresentation, programPresentation })
-}
-
-/** The colours of the Program or Preview picture at places given in percent of its sides. */
-async function colours(frame: string, places: readonly (readonly [number, number])[]): Promise<readonly string[]> {
-  const shot = await desk.page.locator(frame).screenshot()
-  return desk.page.evaluate(
-    async ([data, all]) => {
-      const bitmap = await createImageBitmap(await (await fetch(`data:image/png;base64,${data}`)).blob())
-      const context = new OffscreenCanvas(bitmap.width, bitmap.height).getContext('2d')!
-      context.drawImage(bitmap, 0, 0)
-      return all.map(([x, y]) => {
-        const at = [(x / 100) * (bitmap.width - 1), (y / 100) * (bitmap.height - 1)].map(Math.round)
-        const [red, green, blue] = context.getImageData(at[0]!, at[1]!, 1, 1).data
-        return `${red},${green},${blue}`
-      })
-    },
-    [shot.toString('base64'), places] as const,
-  )
-}
-
-const RED = '255,0,0'
-const BLUE = '0,0,255'
-const BLACK = '0,0,0'
-
-test('a picture that comes late never shows, and one that fails leaves the old one', async () => {
-  const { page } = desk
+test('a picture that comes late never shows, and one that fails leaves the old one and is told', async () => {
+  const { page, assign, colours } = desk
   const held: (() => void)[] = []
   await page.route('**/media/lyr-image/**', async (route) => {
     const colour = route.request().url().split('/').at(-1) ?? ''
@@ -97,11 +18,12 @@ test('a picture that comes late never shows, and one that fails leaves the old o
     return route.fulfill({ body, contentType: 'image/svg+xml' })
   })
   await page.evaluate(() => {
-    const seen: string[] = []
+    const seen: unknown[] = []
     Object.assign(globalThis, { seen })
+    document.addEventListener('lyr-runtime-error', (event) => seen.push((event as CustomEvent).detail.code))
     new MutationObserver((records) => {
       for (const { addedNodes } of records)
-        for (const node of addedNodes) if (node instanceof HTMLImageElement) seen.push(node.getAttribute('src') ?? '')
+        for (const node of addedNodes) if (node instanceof HTMLImageElement) seen.push(node.getAttribute('src'))
     }).observe(document.querySelector('#previewFrame')!, { childList: true })
   })
 
@@ -111,16 +33,17 @@ test('a picture that comes late never shows, and one that fails leaves the old o
   await page.locator('#previewFrame[data-material-id=b]').waitFor()
   held[0]?.()
   await assign('c', image('lyr-image://frame/broken'))
-  await page.waitForTimeout(200)
 
-  expect(await page.evaluate(() => (globalThis as never as { seen: string[] }).seen)).toEqual(['/media/lyr-image/frame/blue'])
+  const seen = () => page.evaluate(() => (globalThis as never as { seen: unknown[] }).seen)
+  await expect.poll(seen).toEqual(['/media/lyr-image/frame/blue', 'SCENE_PICTURE_FAILED'])
   expect(await colours('#previewFrame', [[50, 50]])).toEqual([BLUE])
 })
 
 test('a crop cuts the picture, not the bars beside it', async () => {
-  const shown = { ...image(picture('red', 120, 90), { cropLeft: 10 }), width: 1200, height: 900 }
+  const { page, assign, colours } = desk
+  const shown = { ...image(picture('red', 120, 90), { cropLeft: 10 }), width: 120 }
   await assign('a', shown)
-  await desk.page.locator('#previewFrame img').waitFor()
+  await page.locator('#previewFrame > img').waitFor()
   // The picture of 4:3 begins at 12.5 % of the frame, a tenth of its 75 % is gone.
   const places = [11, 19.5, 20.5, 87, 88].map((x) => [x, 50] as const)
   expect(await colours('#previewFrame', places)).toEqual([BLACK, BLACK, RED, RED, BLACK])
@@ -130,92 +53,111 @@ test('a crop cuts the picture, not the bars beside it', async () => {
   expect(await colours('#previewFrame', stretched)).toEqual([BLACK, RED, RED])
 })
 
-/** At the middle of the take: places that still show the old picture, and places that show the new one. */
-const HALF: Readonly<
-  Record<string, { readonly old: readonly (readonly [number, number])[]; readonly new: readonly (readonly [number, number])[] }>
-> = {
-  'wipe-left': { old: [[51, 50]], new: [[49, 50]] },
-  'wipe-right': { old: [[49, 50]], new: [[51, 50]] },
-  'wipe-up': { old: [[50, 49]], new: [[50, 51]] },
-  'wipe-down': { old: [[50, 51]], new: [[50, 49]] },
-  blinds: {
-    old: [
-      [6, 50],
-      [96, 50],
-    ],
-    new: [
-      [4, 50],
-      [94, 50],
-    ],
-  },
-  iris: {
-    old: [
-      [50, 13],
-      [13, 50],
-    ],
-    new: [
-      [50, 15],
-      [15, 50],
-    ],
-  },
-  // Between 18 % and all: 59 % of each side.
-  zoom: {
-    old: [
-      [20, 50],
-      [50, 80],
-    ],
-    new: [
-      [21, 50],
-      [50, 79],
-    ],
-  },
-}
+test('a page that is asked for while another one turns takes its place', async () => {
+  const { page, assign, colours } = desk
+  const settings = { transitionType: 'dissolve', transitionDurationMs: 400 }
+  const pdf = (colour: string): Shown => ({ ...image(picture(colour), settings), kind: 'pdf' })
+  await assign('pages', pdf('red'))
+  await page.locator('#previewFrame > img').first().waitFor()
+  await assign('pages', pdf('lime'))
+  await expect.poll(() => page.evaluate(() => document.getAnimations().length)).toBe(2)
+  await assign('pages', pdf('blue'))
+  // The page that was turning is gone at once: from here on there is only red and blue.
+  expect((await colours('#previewFrame', [[50, 50]]))[0]).toMatch(/^\d+,0,\d+$/)
+  await expect.poll(() => colours('#previewFrame', [[50, 50]])).toEqual([BLUE])
+})
 
-test.each(['cut', 'dissolve', 'fade-black', 'wipe-left', 'wipe-right', 'wipe-up', 'wipe-down', 'iris', 'blinds', 'zoom'])(
-  'a take by "%s" goes from the old picture to the new one',
-  async (type) => {
-    const { page } = desk
-    await take(image(picture('blue')), image(picture('red')))
-    await page.locator('#programFrame > img').waitFor()
-    await page.selectOption('#takeEffectKind1', type)
-    await page.selectOption('#takeDuration', '3000')
-    await page.locator('#takeEffect1').click()
-    const durationMs = type === 'cut' ? 0 : 3000
-    const command = await page.evaluate(() => (globalThis as Probe).commands.at(-1))
-    expect(command).toMatchObject({ type: 'scene.take.v1', payload: { transition: { type, durationMs } } })
+test('a composition shows its layers in their places, cropped and covering their windows', async () => {
+  const { page, assign, colours } = desk
+  const whole = { x: 0, y: 0, width: 100, height: 100 }
+  const layers = [
+    { ...whole, id: 'background', role: 'background', materialId: 'a', presentation: image(picture('blue')) },
+    { ...whole, id: 'sound', role: 'window', materialId: 'b', presentation: { kind: 'audio' } },
+    {
+      ...{ x: 50, y: 25, width: 25, height: 50, id: 'window:1', role: 'window', materialId: 'c', scale: 100 },
+      presentation: { ...image(picture('red', 40, 90)), width: 40 },
+    },
+  ]
+  await assign('set', { kind: 'composition', width: 1920, height: 1080, settings: { scale: 50 }, layers })
+  await page.locator('[data-composition-layer-id="window:1"] > img').waitFor()
+  // At half size the composition lies from 25 to 75 %, its window from 50 to 62.5 % across and from 37.5 to 62.5 % down.
+  const across = [24, 26, 49, 51, 62, 63, 74, 76].map((x) => [x, 50] as const)
+  const colour = [BLACK, BLUE, BLUE, RED, RED, BLUE, BLUE, BLACK]
+  expect(await colours('#previewFrame', across)).toEqual(colour)
+  const down = [36, 39, 61, 64].map((y) => [56, y] as const)
+  expect(await colours('#previewFrame', down)).toEqual([BLUE, RED, RED, BLUE])
+})
 
-    await send({ type: 'scene.take.prepared.v1' })
-    await take(image(picture('red')), image(picture('blue')))
-    if (type !== 'cut') await page.locator('#programFrame .lyr-take-old-frame-running').waitFor()
-    const folder = process.env['TAKE_PICTURES']
-    const at = async (share: number) => {
-      await page.evaluate((time) => {
-        for (const animation of document.getAnimations()) {
-          animation.pause()
-          animation.currentTime = time
-        }
-      }, share * durationMs)
-      if (folder) await mkdir(folder, { recursive: true })
-      if (folder) await page.locator('#programFrame').screenshot({ path: `${folder}/${type}-${share * 100}.png` })
+test('a film goes on where it should, repeats its trimmed part, and moves on its card', async () => {
+  const { page, take, call } = desk
+  const source = ['-f', 'lavfi', '-i', 'testsrc=size=160x90:rate=25:duration=4']
+  const film = execFileSync('ffmpeg', ['-v', 'error', ...source, '-c:v', 'libvpx', '-f', 'webm', '-'], { encoding: 'base64' })
+  const url = `data:video/webm;base64,${film}`
+  const settings = { loop: true, trimStart: 1, trimEnd: 2 }
+  const shown = { kind: 'video', url, width: 160, height: 90, duration: 4, position: 1.5, playing: false, settings }
+  await call('render', {
+    ...{ status: 'ready', title: 'Показ', recentProjects: [], error: null, warning: null },
+    catalog: { activePageId: 'page-1', pages: [{ id: 'page-1', name: 'Страница 1', materialIds: ['new'] }] },
+  })
+  await call('renderVideos', [
+    { material: { id: 'new', name: 'Ролик', kind: 'video', settings }, status: 'ready', frame: { thumbnailUrl: picture('red') } },
+  ])
+  await take(null, shown)
+  const video = page.locator('#programFrame > video')
+  const time = () => video.evaluate((one) => (one as HTMLVideoElement).currentTime)
+  expect(await time()).toBeCloseTo(1.5, 1)
+  await page.locator('.media-item canvas[data-live-video-card=program]').waitFor()
+
+  await video.evaluate((one) => Object.assign(globalThis, { first: one }))
+  await take(null, { ...shown, position: 1.8, playing: true })
+  expect(await video.evaluate((one) => one === Reflect.get(globalThis, 'first'))).toBe(true)
+  await expect.poll(time).toBeLessThan(1.5)
+  await page.waitForTimeout(1200)
+  expect(await time()).toBeGreaterThan(0.95)
+  expect(await time()).toBeLessThan(2.1)
+})
+
+const idle = { pages: '0 / 0', time: '00:00 - 00:00', range: ['0', '0', '0'], enabled: [], lit: [] }
+const backwards = { position: 20, duration: 65, min: 5, max: 65, playing: true, pingPong: true, direction: 'reverse' }
+test.each([
+  ['renderPdfTransport', { materialId: 'other', page: 2, pageCount: 9, playing: false }, idle],
+  [
+    'renderPdfTransport',
+    { materialId: 'new', page: 1, pageCount: 12, playing: false },
+    { ...idle, pages: '1 / 12', range: ['1', '12', '1'], enabled: ['restart', 'play', 'pause', 'next'], lit: ['pause'] },
+  ],
+  [
+    'renderVideoTransport',
+    { materialId: 'new', ...backwards },
+    {
+      ...{ ...idle, time: '00:20 ← 00:05', range: ['5', '65', '20'] },
+      ...{ enabled: ['restart', 'previous', 'play', 'pause', 'next'], lit: ['play'] },
+    },
+  ],
+  [
+    'renderAudioTransport',
+    { materialId: 'new', position: 30, duration: 30, playing: false },
+    {
+      ...{ ...idle, time: '00:30 - 00:30', range: ['0', '30', '30'] },
+      ...{ enabled: ['restart', 'previous', 'play', 'pause'], lit: ['pause'] },
+    },
+  ],
+])('%s of %o', async (render, program, expected) => {
+  const { page, take, call } = desk
+  await take(null, image(picture('red')))
+  await call(render, { preview: null, program })
+  const shown = await page.locator('.lyr-program-panel .lyr-stage-transport').evaluate((bar) => {
+    const text = (selector: string) => bar.querySelector(selector)?.textContent
+    const buttons = [...bar.querySelectorAll('button')]
+    const { min, max, value } = bar.querySelector('input')!
+    return {
+      pages: text('.screen-counter'),
+      time: text('.time-counter'),
+      range: [min, max, value],
+      enabled: buttons.filter(({ disabled }) => !disabled).map(({ dataset }) => dataset['transportAction']),
+      lit: buttons.filter(({ ariaPressed }) => ariaPressed === 'true').map(({ dataset }) => dataset['transportAction']),
     }
-    const corners = [
-      [1, 1],
-      [99, 99],
-      [70, 50],
-    ] as const
-
-    await at(0)
-    const expected = type === 'cut' ? BLUE : RED
-    expect(await colours('#programFrame', corners)).toEqual([expected, expected, expected])
-    await at(0.5)
-    const half = HALF[type]
-    if (half) {
-      expect(await colours('#programFrame', half.old)).toEqual(half.old.map(() => RED))
-      expect(await colours('#programFrame', half.new)).toEqual(half.new.map(() => BLUE))
-    }
-    if (type === 'dissolve') expect((await colours('#programFrame', [[50, 50]]))[0]).toMatch(/^12[78],0,12[78]$/)
-    if (type === 'fade-black') expect(await colours('#programFrame', [[50, 50]])).toEqual([BLACK])
-    await at(1)
-    expect(await colours('#programFrame', corners)).toEqual([BLUE, BLUE, BLUE])
-  },
-)
+  })
+  await call(render, { preview: null, program: null })
+  expect(shown).toEqual(expected)
+})

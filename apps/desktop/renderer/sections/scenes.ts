@@ -2,6 +2,7 @@ import type { DirectionStage } from '#contracts/output/directions.ts'
 import type { SceneEvent } from '#contracts/scene/scene-event.ts'
 import type { ScenePresentation } from '#contracts/scene/scene-source.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
+import { createLiveVideoCards } from '../scene/live-video-cards.ts'
 import { createPreviewController } from '../scene/preview-controller.ts'
 import { createTakeTransitionController } from '../take/take-transition-controller.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
@@ -13,6 +14,15 @@ declare module '../page-root.ts' {
     /** What the main direction's stages show: decides whose transport a command for a stage reaches. */
     transportPresentations: Readonly<StagePresentations>
   }
+}
+
+function buildLiveCards(root: PageRoot): void {
+  const cards = createLiveVideoCards({
+    document: root.document,
+    sceneEvents: root.bridge.sceneEvents,
+    onError: (error) => console.error('[LYR2 LIVE VIDEO CARD FAILED]', error),
+  })
+  root.atShutdown('interface', 49, cards.dispose)
 }
 
 function buildTakeTransitions(root: PageRoot): void {
@@ -51,5 +61,5 @@ function projectTransports(root: PageRoot): void {
 
 export const scenesSection: PageSection = {
   name: 'scenes',
-  steps: { 38: buildTakeTransitions, 72: buildPreview, 78: projectTransports },
+  steps: { 22: buildLiveCards, 38: buildTakeTransitions, 72: buildPreview, 78: projectTransports },
 }
