@@ -141,12 +141,14 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     return [kind.toUpperCase(), size, materialId === null ? '' : cardName(materialId)].filter((part) => part !== '').join(' · ')
   }
 
-  /** Whoever reads the desk must not believe that a picture shows when it does not. */
-  async function reportMissingPicture(frame: HTMLElement, name: string): Promise<void> {
+  /** The old picture stays, so the desk has to say that it is not the one that the scene means. */
+  async function reportMissingPicture(surface: DirectionStage, name: string): Promise<void> {
+    const { frame, meta } = stages[surface]
     const { visualGeneration } = frame.dataset
     const isShown = await sceneFrameHooks(frame).frameReady
     if (isShown !== false || frame.dataset['visualGeneration'] !== visualGeneration) return
     const message = `Не удалось показать материал «${name}». Проверьте его файл.`
+    meta.textContent = message
     reportRuntimeError(document, { source: 'scene', code: 'SCENE_PICTURE_FAILED', message })
   }
 
@@ -157,7 +159,7 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     const options = { materialId, alt, emptyText, transitionAdapter, synchronizeClock }
     const isFilled = renderPresentation(document, frame, presentation, options)
     meta.textContent = isFilled && presentation ? metaText(presentation, materialId) : emptyMeta
-    if (isFilled && materialId !== null) void reportMissingPicture(frame, cardName(materialId))
+    if (isFilled && materialId !== null) void reportMissingPicture(surface, cardName(materialId))
   }
 
   function transportOf(surface: DirectionStage): StageTransport | null {

@@ -1,0 +1,37 @@
+import { expect, test, vi } from 'vitest'
+import type { SceneEvent } from '#contracts/scene/scene-event.ts'
+import { createPreviewController, type PreviewControllerOptions } from './preview-controller.ts'
+
+type Actions = Parameters<PreviewControllerOptions['view']['bindPreviewActions']>[0]
+
+test('the operator hears of a failed command once, and not of one that a newer one has ended', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const report = vi.fn()
+  const failures: ((error: Error) => void)[] = []
+  let actions: Actions | undefined
+  let publish: (event: SceneEvent) => void = () => {}
+  createPreviewController({
+    view: { bindPreviewActions: (bound) => (actions = bound), renderPreview() {}, renderTake() {}, renderSurface() {} },
+    commandPort: { handle: () => new Promise((_, reject) => failures.push(reject)) },
+    events: { subscribe: (listener) => ((publish = listener), () => {}) },
+    report,
+    idFactory: () => String(failures.length),
+    now: () => '2026-01-01T00:00:00.000Z',
+  })
+  const fail = (index: number) => failures[index]?.(new Error('Материал не найден.'))
+
+  const overtaken = actions?.assign('a')
+  const newest = actions?.assign('b')
+  fail(0)
+  expect(await overtaken).toBe(null)
+  expect(report).not.toHaveBeenCalled()
+  fail(1)
+  expect(await newest).toBe(null)
+  expect(report).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ message: 'Материал не найден.' }))
+
+  const take = actions?.take({ type: 'cut', durationMs: 0 })
+  publish({ type: 'scene.take.failed.v1', error: { code: 'X', message: 'Уже сказано.' } })
+  fail(2)
+  expect(await take).toBe(null)
+  expect(report).toHaveBeenCalledOnce()
+})

@@ -1,0 +1,45 @@
+import { execFileSync } from 'node:child_process'
+import { mkdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startStudio, type Studio, until } from './studio.ts'
+
+let studio: Studio
+beforeAll(async () => void (studio = await startStudio()))
+afterAll(() => studio.dispose())
+
+test('a card goes to Preview and on to Program, its pages turn there, and a lost file is told', async () => {
+  const { page } = studio
+  const folder = join(studio.folder, 'pictures')
+  await mkdir(join(folder, 'trip'), { recursive: true })
+  for (const name of ['still.png', 'trip/1.png', 'trip/2.png', 'lost.png'])
+    execFileSync('vips', ['black', join(folder, name), '160', '90'])
+  await page.getByText('Добавить материал').click()
+  const dialog = await studio.dialog()
+  await dialog.locator('#folder').fill(folder)
+  await dialog.locator('#folder').press('Enter')
+  await dialog.locator('#entries .row').first().click()
+  await dialog.locator('#entries').press('Shift+End')
+  await dialog.locator('#accept').click()
+  const cards = page.locator('.media-item.ready:visible')
+  await until(async () => (await cards.count()) === 3, { limit: 15_000, what: 'The import' })
+  const press = (name: string) => cards.filter({ hasText: name }).locator('.media-preview').click()
+
+  await press('still.png')
+  await page.locator('#previewFrame > img').waitFor()
+  await page.locator('#sceneTake').click()
+  await page.locator('#programFrame > img').waitFor()
+  await press('trip')
+  await page.locator('#previewFrame > [data-pdf-surface-layer=front]').waitFor()
+  await page.locator('#takeEffect2').click()
+  const program = page.locator('.lyr-program-panel')
+  await program.getByText('1 / 2').waitFor()
+  await program.getByTitle('Следующая страница').click()
+  await program.getByText('2 / 2').waitFor()
+  await program.locator('img[src$="2"][data-pdf-surface-layer=front]').waitFor()
+  expect(await page.locator('#previewMeta').innerText()).toBe('IMAGE · 160 × 90 · still.png')
+
+  await rm(join(folder, 'lost.png'))
+  await press('lost.png')
+  await page.locator('#previewMeta').getByText('Не удалось показать материал «lost.png»').waitFor()
+})
