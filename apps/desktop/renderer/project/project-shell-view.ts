@@ -1,12 +1,8 @@
 import type { Material } from '#contracts/project/project-document.ts'
 import type { MaterialImportFailure } from '../material/describe-material-import-failure.ts'
 import type { DiscreteKind } from '../scene/stage-transport-state.ts'
-import {
-  createStageView,
-  type AudioTransportActions,
-  type DiscreteTransportActions,
-  type VideoTransportActions,
-} from '../scene/stage-view.ts'
+import type { AudioTransportActions, DiscreteTransportActions, VideoTransportActions } from '../scene/stage-transports.ts'
+import { createStageView } from '../scene/stage-view.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { onCardControl } from './card-controls.ts'
 import { createCardTray } from './card-tray.ts'

@@ -7,26 +7,16 @@ import type {
   SurfaceRefreshedEvent,
 } from '#contracts/scene/scene-event.ts'
 import { isTakeTransition, type TakeTransition } from '#contracts/scene/take-transition.ts'
-import { paintAudioCardProgress } from '../material/audio-card-progress.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
-import { bindDiscreteTransportProgress, type DiscreteSeek } from './bind-discrete-transport-progress.ts'
 import { applyMaterialPresentation, fitOf } from './material-presentation-style.ts'
 import { createPdfPageTransitionAdapter } from './pdf-page-transition-adapter.ts'
 import { renderPresentation } from './render-presentation.ts'
 import { sceneFrameHooks } from './scene-frame.ts'
 import type { StagePresentation } from './stage-presentation.ts'
-import { createStageTransportBar } from './stage-transport-bar.ts'
-import {
-  isTimed,
-  type DiscreteKind,
-  type PageTransport,
-  type PictureTransport,
-  type StageTransport,
-  type StageTransports,
-  type TimeTransport,
-} from './stage-transport-state.ts'
-import { synchronizeVideo, VIDEO_CLOCK, type VideoClock } from './stage-video.ts'
+import type { StageTransports, TimeTransport } from './stage-transport-state.ts'
+import { createStageTransports } from './stage-transports.ts'
+import { synchronizeVideo } from './stage-video.ts'
 
 export interface StageViewOptions {
   /** Marks the cards of what is on the stages. */
@@ -36,21 +26,6 @@ export interface StageViewOptions {
 export interface PreviewActions {
   readonly assign: (materialId: string) => unknown
   readonly take: (transition: TakeTransition) => unknown
-}
-
-export interface DiscreteTransportActions {
-  readonly transport: (surface: DirectionStage, action: string) => unknown
-  readonly seek: (surface: DirectionStage, page: number, options: DiscreteSeek) => unknown
-}
-
-export interface VideoTransportActions {
-  readonly transport: (surface: DirectionStage, action: string) => unknown
-  readonly observe: (surface: DirectionStage, position: number, playing: boolean) => unknown
-}
-
-export interface AudioTransportActions {
-  readonly playback: (surface: DirectionStage, action: string) => unknown
-  readonly seek: (surface: DirectionStage, position: number) => unknown
 }
 
 export interface VideoPlayback {
@@ -79,10 +54,6 @@ const WORDS: Readonly<Record<DirectionStage, Words>> = {
   program: { alt: 'Материал на основном экране', emptyText: 'Основной экран пуст', emptyMeta: 'Основной экран пуст' },
 }
 const ASSIGNED: Words = { ...WORDS.preview, emptyText: 'Выберите готовую карточку' }
-
-/** When several say that they know the material of a stage, the first of these is believed. */
-const TRANSPORT_KINDS = ['presentation', 'imageFolder', 'pdf', 'video', 'audio'] as const
-type TransportKind = (typeof TRANSPORT_KINDS)[number]
 
 /** Kinds that turn pages. */
 const PAGED: readonly string[] = ['pdf', 'image-folder', 'pptx-static']
@@ -113,16 +84,12 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
   const window = document.defaultView ?? globalThis.window
   const transitionAdapter = createPdfPageTransitionAdapter({ window })
   const takeButton = pageElement<HTMLButtonElement>(document, '#sceneTake')
-  const audioList = pageElement(document, '#audioMaterials')
   const createStage = (surface: DirectionStage) => ({
     frame: pageElement(document, `#${surface}Frame`),
     meta: pageElement(document, `#${surface}Meta`),
-    transport: createStageTransportBar(document, surface),
   })
   const stages = { preview: createStage('preview'), program: createStage('program') }
-  const transports = new Map<TransportKind, StageTransports<StageTransport>>()
-  let shown: Readonly<Record<DirectionStage, string | null>> = { preview: null, program: null }
-  let paintedCards: ReadonlySet<HTMLElement> = new Set()
+  const { showScene: showTransports, ...transports } = createStageTransports(document, signal)
 
   /** The effect controls write their choice onto the button before anybody else hears it. */
   function chosenTransition(): TakeTransition {
@@ -162,73 +129,17 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     if (isFilled && materialId !== null) void reportMissingPicture(surface, cardName(materialId))
   }
 
-  function transportOf(surface: DirectionStage): StageTransport | null {
-    for (const kind of TRANSPORT_KINDS) {
-      const transport = transports.get(kind)?.[surface]
-      if (transport && transport.materialId === shown[surface]) return transport
-    }
-    return null
-  }
-
-  function audioOn(surface: DirectionStage): TimeTransport | null {
-    const transport = transports.get('audio')?.[surface]
-    return transport && isTimed(transport) && transport.materialId === shown[surface] ? transport : null
-  }
-
-  function drawAudioCards(): void {
-    const painted = new Set<HTMLElement>()
-    for (const transport of DIRECTION_STAGES.map(audioOn)) {
-      const card = transport && `[data-material-id="${CSS.escape(transport.materialId)}"] > .media-preview`
-      const area = card && audioList.querySelector<HTMLElement>(card)
-      if (!area) continue
-      paintAudioCardProgress(area, transport)
-      painted.add(area)
-    }
-    for (const area of paintedCards) if (!painted.has(area)) paintAudioCardProgress(area)
-    paintedCards = painted
-  }
-
-  function drawTransports(): void {
-    for (const surface of DIRECTION_STAGES) {
-      const { transport: bar } = stages[surface]
-      const transport = transportOf(surface)
-      // Whoever lets the operator search in a film marks the bar with the film meanwhile.
-      const isHeld = transport !== null && bar.range.dataset['scrubbedMaterialId'] === transport.materialId
-      bar.draw(transport, isHeld)
-    }
-    drawAudioCards()
-  }
-
-  const keepTransports =
-    <Transport extends StageTransport>(kind: TransportKind) =>
-    (state: StageTransports<Transport>): void => {
-      transports.set(kind, state)
-      drawTransports()
-    }
-  const renderVideoTransport = keepTransports<TimeTransport>('video')
-
   function rememberScene(scene: SceneSnapshot): void {
-    const { previewMaterialId, programMaterialId } = scene
-    shown = { preview: previewMaterialId, program: programMaterialId }
-    takeButton.disabled = previewMaterialId === null && programMaterialId === null
+    takeButton.disabled = scene.previewMaterialId === null && scene.programMaterialId === null
     showScene(scene)
-    drawTransports()
-  }
-
-  function onTransportAction(act: (surface: DirectionStage, action: string) => unknown): void {
-    for (const surface of DIRECTION_STAGES) stages[surface].transport.onAction((action) => act(surface, action), signal)
-  }
-
-  function bindDiscreteTransport(kind: DiscreteKind, { transport, seek }: DiscreteTransportActions): void {
-    onTransportAction(transport)
-    bindDiscreteTransportProgress({ document, kind, seek, signal })
+    showTransports(scene)
   }
 
   /** Settings are seen while the operator still moves them. */
   function previewSettings({ materialId, settings }: { materialId: string; settings: Readonly<Record<string, unknown>> }): void {
     for (const surface of DIRECTION_STAGES) {
       const { frame } = stages[surface]
-      if (shown[surface] !== materialId || sceneFrameHooks(frame).presentFinalComposition) continue
+      if (frame.dataset['materialId'] !== materialId || sceneFrameHooks(frame).presentFinalComposition) continue
       for (const picture of frame.querySelectorAll<HTMLElement>(':scope > :is(img, video)')) {
         const { surfaceId } = frame.dataset
         applyMaterialPresentation(frame, picture, { surfaceId, fit: fitOf({ settings }), settings })
@@ -242,6 +153,7 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
   )
 
   return Object.freeze({
+    ...transports,
     renderPreview({ scene, presentation }: PreviewChangedEvent): void {
       rememberScene(scene)
       drawStage('preview', { ...ASSIGNED, scene, materialId: scene.previewMaterialId, presentation, synchronizeClock: false })
@@ -273,15 +185,8 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
       const { frame } = stages[surface]
       const video = frame.querySelector<HTMLVideoElement>(':scope > video')
       if (video && !state.trimPreview && frame.dataset['materialId'] === state.materialId) synchronizeVideo(video, state)
-      renderVideoTransport(transport)
+      transports.renderVideoTransport(transport)
     },
-
-    renderPresentationTransport: keepTransports<PageTransport>('presentation'),
-    renderPdfTransport: keepTransports<PageTransport>('pdf'),
-    renderImageFolderTransport: keepTransports<PictureTransport>('imageFolder'),
-    renderVideoTransport,
-    renderAudioTransport: keepTransports<TimeTransport>('audio'),
-    drawTransports,
 
     bindPreviewActions({ assign, take }: PreviewActions): void {
       for (const list of CARD_LISTS) {
@@ -296,34 +201,6 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
         )
       }
       takeButton.addEventListener('click', () => void take(chosenTransition()), { signal })
-    },
-    bindDiscreteTransport,
-    bindVideoTransport({ transport, observe }: VideoTransportActions): void {
-      onTransportAction(transport)
-      document.addEventListener(
-        VIDEO_CLOCK,
-        (event) => {
-          const { surface, materialId, position, playing } = (event as CustomEvent<VideoClock>).detail
-          if (shown[surface] === materialId) observe(surface, position, playing)
-        },
-        { signal },
-      )
-    },
-    bindAudioTransport({ playback, seek }: AudioTransportActions): void {
-      const words: Readonly<Record<string, string>> = { previous: 'restart', next: 'stop' }
-      onTransportAction((surface, action) => {
-        if (audioOn(surface)) playback(surface, words[action] ?? action)
-      })
-      for (const surface of DIRECTION_STAGES) {
-        const { range } = stages[surface].transport
-        range.addEventListener(
-          'change',
-          () => {
-            if (audioOn(surface)) seek(surface, Number(range.value))
-          },
-          { signal },
-        )
-      }
     },
     dispose: () => bindings.abort(),
   })
