@@ -106,6 +106,17 @@ class Follower : public std::enable_shared_from_this<Follower> {
   std::atomic<bool> delivering_{false};
 };
 
+/** Follows any provider until the function that it answers is called. */
+Napi::Value follow(const Napi::CallbackInfo& info) {
+  auto callback = Napi::ThreadSafeFunction::New(info.Env(), info[1].As<Napi::Function>(), "frame follower", 0, 1);
+  callback.Unref(info.Env());
+  const std::string provider = info[0].ToString();
+  const auto follower = std::make_shared<Follower>(callback, provider);
+  follower->start(provider);
+  callback.Release();
+  return Napi::Function::New(info.Env(), [follower](const Napi::CallbackInfo&) { follower->stop(); });
+}
+
 struct Receiver {
   Napi::ThreadSafeFunction callback;
   std::map<std::string, std::shared_ptr<Follower>> sources;
@@ -163,6 +174,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   exports.Set("startPublisher", Napi::Function::New(env, startPublisher));
   exports.Set("stopPublisher", Napi::Function::New(env, [](const Napi::CallbackInfo&) { stopPublisher(); }));
   exports.Set("publisherState", Napi::Function::New(env, publisherState));
+  exports.Set("follow", Napi::Function::New(env, follow));
   exports.Set("createReceiver", Napi::Function::New(env, createReceiver));
   exports.Set("openNativeSource", Napi::Function::New(env, openNativeSource));
   exports.Set("closeNativeSource", Napi::Function::New(env, closeNativeSource));

@@ -17,6 +17,9 @@ interface Component {
   /** `nativeStatus` says why frames can't be delivered. */
   publisherState(): { readonly nativeStatus?: string }
 
+  /** Brings every new picture of a provider, each to be released, until the answered function is called. */
+  follow(provider: FrameProviderHandle, callback: (frame: FrameTexture) => void): () => void
+
   /** The callback releases every frame it gets. A busy thread gets the newest ones. */
   createReceiver(callback: (frame: ReceivedFrame) => void): FrameReceiver
   /** To be called before the other process publishes; the handle can be mixed from then on. */

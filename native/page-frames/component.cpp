@@ -1,0 +1,100 @@
+// Pictures on their way into pages and out of them.
+#include <atomic>
+#include <memory>
+
+#include "exchange.h"
+#include "node/background.h"
+#include "node/placement.h"
+#include "node/texture.h"
+#include "page-surface.h"
+#include "painted-page.h"
+
+using namespace lyr;
+
+namespace {
+
+unsigned rateOf(const Napi::Value& value) { return unsigned(wholeNumber(value, 1, 240, "framesPerSecond")); }
+
+Napi::Value closer(Napi::Env env, const std::function<void()>& close) {
+  return Napi::Function::New(env, [close](const Napi::CallbackInfo&) { close(); });
+}
+
+Napi::Value openPaintedPage(const Napi::CallbackInfo& info) {
+  const Napi::Env env = info.Env();
+  const auto page =
+      std::make_shared<std::unique_ptr<PaintedPage>>(new PaintedPage(info[0].ToString(), rateOf(info[1]), info[2].ToBoolean()));
+  Napi::Object result = Napi::Object::New(env);
+  result.Set("handle", (*page)->handle());
+  result.Set("setFrameRate", Napi::Function::New(env, [page](const Napi::CallbackInfo& call) {
+               if (*page) (*page)->setFrameRate(rateOf(call[0]));
+             }));
+  result.Set("close", closer(env, [page] { page->reset(); }));
+  return result;
+}
+
+Napi::Value openSurface(const Napi::CallbackInfo& info) {
+  const Napi::Env env = info.Env();
+  const auto surface = std::make_shared<std::unique_ptr<PageSurface>>(new PageSurface(info[0].ToString()));
+  Napi::Object result = Napi::Object::New(env);
+  result.Set("show", Napi::Function::New(env, [surface](const Napi::CallbackInfo& call) {
+               if (!*surface) return;
+               const Napi::Object wish = call[1].ToObject();
+               (*surface)->show(call[0].ToString(), {.width = uint32_t(wholeNumber(wish.Get("width"), 0, 16384, "width")),
+                                                     .height = uint32_t(wholeNumber(wish.Get("height"), 0, 16384, "height")),
+                                                     .placement = placementOf(wish.Get("transform")),
+                                                     .framesPerSecond = rateOf(wish.Get("framesPerSecond"))});
+             }));
+  result.Set("painted", Napi::Function::New(env, [surface](const Napi::CallbackInfo& call) {
+               return Napi::Number::New(call.Env(), *surface ? double((*surface)->painted()) : 0);
+             }));
+  result.Set("close", closer(env, [surface] { surface->reset(); }));
+  return result;
+}
+
+/** Single pictures for a page that is told the number of each. */
+struct Delivery {
+  explicit Delivery(const std::string& path) : exchange(path) {}
+
+  uint32_t write(const Region& picture, bool topDown) {
+    Exchange::Header header;
+    const size_t row = size_t{picture.width} * 4;
+    const uint32_t number = ++last;
+    bool written = exchange.read(header);
+    const uint32_t rowsAtOnce = topDown && row == picture.frame.stride() ? picture.height : 1;
+    for (uint32_t y = 0; written && y < picture.height; y += rowsAtOnce)
+      written = exchange.writePixels(number, header, row * y, picture.row(topDown ? y : picture.height - 1 - y), row * rowsAtOnce);
+    if (!written) throw CodedError("PAGE_FRAMES_NO_ROOM");
+    return number;
+  }
+
+  Exchange exchange;
+  std::atomic<uint32_t> last{0};
+};
+
+Napi::Value openDelivery(const Napi::CallbackInfo& info) {
+  const Napi::Env env = info.Env();
+  const auto delivery = std::make_shared<Delivery>(info[0].ToString());
+  Napi::Object result = Napi::Object::New(env);
+  result.Set("write", Napi::Function::New(env, [delivery](const Napi::CallbackInfo& call) -> Napi::Value {
+               return promised(call.Env(), [&]() -> Napi::Value {
+                 const auto picture = std::make_shared<Region>(regionOf(call[0]));
+                 const bool topDown = call[1].IsUndefined() || call[1].ToBoolean();
+                 return inBackground(call.Env(), [delivery, picture, topDown] {
+                   const uint32_t number = delivery->write(*picture, topDown);
+                   return [number](Napi::Env env) { return Napi::Number::New(env, number); };
+                 });
+               });
+             }));
+  return result;
+}
+
+Napi::Object init(Napi::Env env, Napi::Object exports) {
+  exports.Set("openPaintedPage", Napi::Function::New(env, openPaintedPage));
+  exports.Set("openSurface", Napi::Function::New(env, openSurface));
+  exports.Set("openDelivery", Napi::Function::New(env, openDelivery));
+  return exports;
+}
+
+}  // namespace
+
+NODE_API_MODULE(lyr_page_frames, init)

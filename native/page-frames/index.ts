@@ -1,0 +1,41 @@
+import type { FrameProviderHandle, TextureInfo } from '#contracts/frame/frame-texture.ts'
+import { loadComponent } from '../load-component.ts'
+
+export interface PaintedPage {
+  /** Shows what the page painted last, at the wanted rate, also while nothing changes. */
+  readonly handle: FrameProviderHandle
+  setFrameRate(framesPerSecond: number): void
+  close(): void
+}
+
+export interface SurfaceView {
+  /** Pixels of the screen; 0 while nobody sees it. */
+  readonly width: number
+  readonly height: number
+  /** `fit`, `scale`, `offsetX`, … as in a material's settings. */
+  readonly transform?: Readonly<Record<string, unknown>>
+  readonly framesPerSecond: number
+}
+
+export interface PageSurface {
+  show(provider: FrameProviderHandle, view: SurfaceView): void
+  /** Pictures painted so far. */
+  painted(): number
+  close(): void
+}
+
+export interface PageDelivery {
+  /** Answers the number under which the page finds the picture. The page keeps the last three. */
+  write(textureInfo: TextureInfo, topDown?: boolean): Promise<number>
+}
+
+/** Pictures on their way into pages and out of them, through files that a page made in shared memory. */
+export interface PageFrames {
+  /** `opaque`: the page lets nothing shine through. */
+  openPaintedPage(file: string, framesPerSecond: number, opaque: boolean): PaintedPage
+  openSurface(file: string): PageSurface
+  openDelivery(file: string): PageDelivery
+}
+
+/** Throws when the component is not there. */
+export const loadPageFrames = () => loadComponent<PageFrames>('lyr_page_frames')

@@ -1,0 +1,136 @@
+#include "page-surface.h"
+
+#include <pthread.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cmath>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "exchange.h"
+#include "picture/kernels.h"
+#include "picture/painting.h"
+#include "pool/frame-pool.h"
+
+namespace lyr {
+namespace {
+
+/** Rows that are painted before they are written: few enough to stay in the nearest cache. */
+constexpr uint32_t kBand = 16;
+/** How often a page that takes no pictures is asked whether it does again. */
+constexpr int64_t kShortestRest = 2'000, kLongestRest = 50'000;
+
+}  // namespace
+
+struct PageSurface::Work {
+  explicit Work(const std::string& path) : exchange(path) {}
+
+  void run() {
+    FrameReader reader;
+    std::string provider;
+    SurfaceView view;
+    uint64_t shown = 0, generation = 0;
+    int64_t next = 0, rest = kShortestRest;
+    while (!closed) {
+      {
+        std::lock_guard guard(lock);
+        if (std::exchange(changed, false)) {
+          if (provider != wantedProvider) {
+            provider = wantedProvider;
+            reader = FrameReader(provider);
+            generation = 0;
+          }
+          view = wantedView;
+          shown = 0;
+        }
+      }
+      if (view.width == 0 || provider.empty()) {
+        pause(kLongestRest);
+        continue;
+      }
+      if (const int64_t early = next - nowMicroseconds(); early > 0) pause(early);
+      Exchange::Header header;
+      if (!exchange.read(header) || header.newest - header.seen > 1) {
+        pause(rest);
+        rest = std::min(2 * rest, kLongestRest);
+        continue;
+      }
+      rest = kShortestRest;
+      // After a change the same picture is painted once more.
+      if (shown != 0 && !reader.wait(generation, kLongestRest)) continue;
+      const FrameLease picture = reader.newest(shown != 0 ? generation : 0);
+      if (!picture) {
+        pause(kShortestRest);
+        continue;
+      }
+      generation = picture.generation();
+      if (picture.identity() == shown) continue;
+      // Half a period of tolerance, so that a source of the same rate loses none.
+      next = nowMicroseconds() + 500'000 / view.framesPerSecond;
+      paint(picture, view, header);
+      shown = picture.identity();
+    }
+  }
+
+  static void pause(int64_t microseconds) { std::this_thread::sleep_for(std::chrono::microseconds(microseconds)); }
+
+  void paint(const FrameLease& picture, const SurfaceView& view, const Exchange::Header& header) {
+    // A surface larger than the file was made for is painted smaller, and the page stretches it.
+    const double room = double(header.slotBytes) / 4 / view.width / view.height;
+    const double shrink = std::min(1.0, std::sqrt(room));
+    const auto width = uint32_t(view.width * shrink), height = uint32_t(view.height * shrink);
+    const uint32_t number = header.newest + 1;
+    if (width == 0 || height == 0) return;
+    exchange.writeNumber(&Exchange::Header::writing, number);
+    const Image image{picture.pixels(), picture.stride(), picture.width(), picture.height(), picture.opaque()};
+    const Painting painting(image, picture.identity(), copies, view.placement, true, width, height);
+    band.resize(size_t{width} * kBand);
+    for (uint32_t top = 0; top < height; top += kBand) {
+      const uint32_t rows = std::min(kBand, height - top);
+      for (uint32_t row = 0; row < rows; ++row) {
+        uint32_t* const line = band.data() + size_t{row} * width;
+        const uint32_t* ready = painting.ready(top + row);
+        if (!ready) painting.paint(top + row, line);
+        kernels().swap(line, ready ? ready : line, width);
+      }
+      if (!exchange.writePixels(number, header, size_t{top} * width * 4, band.data(), size_t{rows} * width * 4)) return;
+    }
+    exchange.writeSize(number, {width, height});
+    exchange.writeNumber(&Exchange::Header::newest, number);
+    ++painted;
+  }
+
+  Exchange exchange;
+  std::atomic<bool> closed{false};
+  std::atomic<uint64_t> painted{0};
+  std::mutex lock;
+  bool changed = false;
+  std::string wantedProvider;
+  SurfaceView wantedView;
+  HalvedCopies copies;
+  std::vector<uint32_t> band;
+};
+
+PageSurface::PageSurface(const std::string& path) : work_(std::make_shared<Work>(path)) {
+  std::thread thread([work = work_] { work->run(); });
+  pthread_setname_np(thread.native_handle(), "page surface");
+  thread.detach();
+}
+
+PageSurface::~PageSurface() { work_->closed = true; }
+
+void PageSurface::show(const std::string& provider, const SurfaceView& view) {
+  // Checked here, where somebody hears of it.
+  FrameReader{provider};
+  std::lock_guard guard(work_->lock);
+  work_->wantedProvider = provider;
+  work_->wantedView = view;
+  work_->changed = true;
+}
+
+uint64_t PageSurface::painted() const { return work_->painted; }
+
+}  // namespace lyr

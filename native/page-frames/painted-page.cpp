@@ -1,0 +1,80 @@
+#include "painted-page.h"
+
+#include <poll.h>
+#include <pthread.h>
+#include <sys/inotify.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <stdexcept>
+#include <thread>
+
+namespace lyr {
+
+struct PaintedPage::Work {
+  Work(const std::string& path, unsigned framesPerSecond, bool opaque)
+      : exchange(path), opaque(opaque), framesPerSecond(framesPerSecond), changes(inotify_init1(IN_CLOEXEC | IN_NONBLOCK)) {
+    if (changes >= 0 && inotify_add_watch(changes, path.c_str(), IN_MODIFY) >= 0) return;
+    close(changes);
+    throw std::runtime_error("PAGE_FRAMES_UNWATCHED");
+  }
+  ~Work() { close(changes); }
+
+  void run() {
+    int64_t due = INT64_MAX;
+    while (!closed) {
+      const int64_t period = 1'000'000 / framesPerSecond;
+      const int64_t left = std::clamp<int64_t>(due - nowMicroseconds(), 0, 100'000);
+      pollfd wish{changes, POLLIN, 0};
+      if (poll(&wish, 1, int((left + 999) / 1000)) > 0) {
+        char news[4096];
+        while (::read(changes, news, sizeof news) > 0) {
+        }
+      }
+      // A page that paints at this very rate is sometimes a little late, and must not find its place taken.
+      if (takePicture()) due = nowMicroseconds() + period * 3 / 2;
+      if (nowMicroseconds() < due) continue;
+      provider.repeat();
+      due += period;
+    }
+  }
+
+  bool takePicture() {
+    Exchange::Header header;
+    if (!exchange.read(header) || header.newest == last) return false;
+    const uint32_t number = header.newest;
+    const auto [width, height] = header.sizes[number % Exchange::kSlots];
+    if (width == 0 || height == 0 || uint64_t{width} * height * 4 > header.slotBytes) return false;
+    FrameDraft draft = provider.begin(width, height);
+    // All slots are held: the next look finds a free one.
+    if (!draft || !exchange.readPixels(number, header, draft.pixels(), size_t{draft.stride()} * height)) return false;
+    if (!exchange.read(header) || header.writing - number >= Exchange::kSlots) return false;
+    provider.publish(std::move(draft), {.opaque = opaque});
+    last = number;
+    return true;
+  }
+
+  Exchange exchange;
+  const bool opaque;
+  std::atomic<unsigned> framesPerSecond;
+  std::atomic<bool> closed{false};
+  const int changes;
+  // The picture being painted, the newest, and all that a stream's compositor page may have on its way.
+  FrameProvider provider{12};
+  uint32_t last = 0;
+};
+
+PaintedPage::PaintedPage(const std::string& path, unsigned framesPerSecond, bool opaque)
+    : work_(std::make_shared<Work>(path, framesPerSecond, opaque)) {
+  std::thread thread([work = work_] { work->run(); });
+  pthread_setname_np(thread.native_handle(), "painted page");
+  thread.detach();
+}
+
+PaintedPage::~PaintedPage() { work_->closed = true; }
+
+std::string PaintedPage::handle() const { return work_->provider.handle(); }
+
+void PaintedPage::setFrameRate(unsigned framesPerSecond) { work_->framesPerSecond = framesPerSecond; }
+
+}  // namespace lyr
