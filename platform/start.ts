@@ -100,6 +100,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   // Outside the user data: all of it ends with the run, and the names of sockets must stay short.
   const temporaryFolder = tmpdir().length > LONGEST_TEMPORARY_PATH ? '/tmp' : tmpdir()
   const profileOf = (name: HostName) => join(userData, 'pages', name)
+  const frameFolderOf = (name: HostName) => join('/dev/shm', `${ownName}-${name}`)
 
   function createHost(name: HostName, unseen: boolean, more: Pick<Partial<BrowserHostOptions>, 'switches' | 'grants'> = {}) {
     return createBrowserHost({
@@ -107,10 +108,11 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       executable,
       profileFolder: profileOf(name),
       temporaryFolder: join(temporaryFolder, `${ownName}-${name}`),
+      frameFolder: frameFolderOf(name),
       headless: unseen,
       ...more,
       switches: [
-        `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${server.port}`,
+        `--host-resolver-rules=MAP *${PAGE_HOST}:80 127.0.0.1:${server.port}`,
         unseen ? SCREEN_SWITCH : `--force-device-scale-factor=${displays.primary().scaleFactor}`,
         ...(more.switches ?? []),
       ],

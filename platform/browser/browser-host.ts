@@ -1,6 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process'
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import type { Protocol } from 'devtools-protocol'
 import { codedError } from '#contracts/core/coded-error.ts'
@@ -12,6 +12,8 @@ import { connectProtocol, type ProtocolConnection, type ProtocolSession } from '
 /** How long the browser may take to end by itself before it is ended. */
 const EXIT_LIMIT = 5_000
 const WINDOW_LIMIT = 20_000
+/** Where the browser keeps the files that pages make for themselves. */
+const PAGE_FILES = 'File System'
 
 export interface BrowserHostOptions {
   /** Tells this host's windows from all others on a screen; the same in every run. */
@@ -21,6 +23,8 @@ export interface BrowserHostOptions {
   readonly profileFolder: string
   /** Sockets and other files that end with the run. */
   readonly temporaryFolder: string
+  /** In shared memory: the pages' own file storage, through which pictures come and go. It ends with the run too. */
+  readonly frameFolder: string
   readonly headless: boolean
   readonly switches: readonly string[]
   /** What the pages of these addresses may do without asking. Everything else is refused. */
@@ -30,8 +34,6 @@ export interface BrowserHostOptions {
 export interface WindowWish {
   readonly title: string
   readonly bounds: Rectangle
-  /** Only without a screen: pages of different partitions share nothing. */
-  readonly partition?: string
 }
 
 export interface HostedWindow {
@@ -56,8 +58,6 @@ interface Running {
   readonly connection: ProtocolConnection
   readonly exited: Promise<void>
   readonly windows: Map<string, (details: { browserEnded: boolean }) => void>
-  /** Browser contexts by the partition they keep apart. */
-  readonly contexts: Map<string, Promise<string>>
   /** Windows on their way, by their first address. */
   readonly expected: Map<string, (arrival: Arrival) => void>
 }
@@ -90,13 +90,13 @@ const FULL_RATE_SWITCHES = [
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--autoplay-policy=no-user-gesture-required',
-  // Whoever holds one end of a port must hear that the other one closed.
-  '--enable-blink-features=MessagePortCloseEvent',
+  // Whoever holds one end of a port must hear that the other one closed. The other feature lets hidden pages be painted.
+  '--enable-blink-features=MessagePortCloseEvent,CanvasDrawElement',
 ]
 
 /** One browser process and its windows. It starts with the first window and can be started again after its end. */
 export function createBrowserHost(options: BrowserHostOptions) {
-  const { executable, profileFolder, temporaryFolder, headless } = options
+  const { executable, profileFolder, temporaryFolder, frameFolder, headless } = options
   let running: Promise<Running> | undefined
   let disposed = false
   const marks = new Set<string>()
@@ -115,12 +115,17 @@ export function createBrowserHost(options: BrowserHostOptions) {
   /** The studio's own lock guards these folders: whoever else still uses them is left over from a run that was killed. */
   function prepareProfile(): void {
     endProcessesOf(profileFolder)
-    rmSync(temporaryFolder, { recursive: true, force: true })
-    mkdirSync(temporaryFolder, { recursive: true, mode: 0o700 })
+    for (const folder of [temporaryFolder, frameFolder]) {
+      rmSync(folder, { recursive: true, force: true })
+      mkdirSync(folder, { recursive: true, mode: 0o700 })
+    }
     for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket']) rmSync(join(profileFolder, name), { force: true })
-    const preferences = join(profileFolder, 'Default/Preferences')
+    const ownProfile = join(profileFolder, 'Default')
+    mkdirSync(ownProfile, { recursive: true, mode: 0o700 })
+    rmSync(join(ownProfile, PAGE_FILES), { recursive: true, force: true })
+    symlinkSync(frameFolder, join(ownProfile, PAGE_FILES))
+    const preferences = join(ownProfile, 'Preferences')
     if (existsSync(preferences)) return
-    mkdirSync(dirname(preferences), { recursive: true, mode: 0o700 })
     // The desktop's own title bar: the one that the browser draws holds its menu.
     writeFileSync(preferences, JSON.stringify({ browser: { custom_chrome_frame: false } }))
   }
@@ -142,7 +147,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
       child.once('exit', () => resolve())
       child.once('error', () => resolve())
     })
-    const host: Running = { child, connection, exited, windows: new Map(), contexts: new Map(), expected: new Map() }
+    const host: Running = { child, connection, exited, windows: new Map(), expected: new Map() }
     void exited.then(() => ended(host))
 
     try {
@@ -214,20 +219,11 @@ export function createBrowserHost(options: BrowserHostOptions) {
     clearTimeout(limit)
   }
 
-  async function requestWindow(host: Running, address: string, { bounds, partition = '' }: WindowWish): Promise<void> {
+  async function requestWindow(host: Running, address: string, { bounds }: WindowWish): Promise<void> {
     if (!headless) return passOn(host, `--app=${address}`)
     const { x, y, width, height } = bounds
     const place = { left: x, top: y, width, height }
-    const context = partition === '' ? {} : { browserContextId: await contextOf(host, partition) }
-    await host.connection.browser.send('Target.createTarget', { url: address, newWindow: true, ...place, ...context })
-  }
-
-  function contextOf({ contexts, connection }: Running, partition: string): Promise<string> {
-    const known = contexts.get(partition)
-    if (known) return known
-    const created = connection.browser.send('Target.createBrowserContext').then(({ browserContextId }) => browserContextId)
-    contexts.set(partition, created)
-    return created
+    await host.connection.browser.send('Target.createTarget', { url: address, newWindow: true, ...place })
   }
 
   /** The running browser takes the order over and opens a window without tabs and address bar; the protocol can't. */
@@ -283,7 +279,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
     disposed = true
     const host = await running?.catch(() => undefined)
     if (host) await end(host)
-    rmSync(temporaryFolder, { recursive: true, force: true })
+    for (const folder of [temporaryFolder, frameFolder]) rmSync(folder, { recursive: true, force: true })
   }
 
   return Object.freeze({ openWindow, dispose })

@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto'
+import { createHash, randomBytes } from 'node:crypto'
 import { type IncomingMessage, type ServerResponse, createServer } from 'node:http'
 import type { AddressInfo, Socket } from 'node:net'
 import { join, normalize, sep } from 'node:path'
@@ -17,6 +17,10 @@ import { sendResponse } from './send-response.ts'
 /** Every page lives here. The browser hosts map this name to the server's port, so that storage survives restarts. */
 export const PAGE_HOST = 'studio.localhost'
 export const PAGE_ORIGIN = `http://${PAGE_HOST}`
+
+/** Pages of one partition share a host and with it cookies, storage and cache; those of another partition share nothing. */
+const hostOf = (partition: string) =>
+  partition === '' ? PAGE_HOST : `p${createHash('sha256').update(partition).digest('hex').slice(0, 16)}.${PAGE_HOST}`
 
 const COOKIE_NAME = 'lyr-studio'
 
@@ -42,7 +46,7 @@ export interface PageAdmission {
 export interface AdmittedPage {
   /** What to open in the browser. */
   readonly address: string
-  /** To be set in the page's browser context, HttpOnly and SameSite=Strict, before the page is opened. It tells partitions apart. */
+  /** To be set for that address, HttpOnly and SameSite=Strict, before the page is opened. */
   readonly cookie: { readonly name: string; readonly value: string }
   /**
    * Goes into the page's main frame, and into no other frame, under `PASS_NAME` before any script of the page: whoever
@@ -76,10 +80,12 @@ export async function startPageServer({ pagesFolder }: { readonly pagesFolder: s
 
   /** The session of a request that comes from one of the studio's pages; nothing for all others. */
   function sessionOf({ headers }: IncomingMessage): PageSession | undefined {
-    if (headers.host !== PAGE_HOST || (headers.origin !== undefined && headers.origin !== PAGE_ORIGIN)) return undefined
+    const { host = '', origin = `http://${host}` } = headers
+    if (origin !== `http://${host}`) return undefined
     const cookies = (headers.cookie ?? '').split('; ')
     const own = cookies.find((cookie) => cookie.startsWith(`${COOKIE_NAME}=`))
-    return own === undefined ? undefined : sessions.get(own.slice(COOKIE_NAME.length + 1))
+    const session = own === undefined ? undefined : sessions.get(own.slice(COOKIE_NAME.length + 1))
+    return session && host === hostOf(session.partition) ? session : undefined
   }
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -108,7 +114,7 @@ export async function startPageServer({ pagesFolder }: { readonly pagesFolder: s
     const { url = '' } = request
     const page = take(expected, url, LINK_ADDRESS)
     const takeRoad = take(roads, url, ROAD_ADDRESS)
-    const welcome = sessionOf(request) !== undefined && request.headers.origin === PAGE_ORIGIN
+    const welcome = sessionOf(request) !== undefined && request.headers.origin !== undefined
     if (welcome && page) links.handleUpgrade(request, socket, head, (link) => page.connect(link))
     else if (welcome && takeRoad) takeRoad({ url, headers: request.headers }, socket as Socket)
     else socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n')
@@ -137,7 +143,7 @@ export async function startPageServer({ pagesFolder }: { readonly pagesFolder: s
     expected.set(secret, connection)
     const pass: PagePass = { secret, pageArguments, environment }
     return {
-      address: `${PAGE_ORIGIN}/${kind}/index.html`,
+      address: `http://${hostOf(partition)}/${kind}/index.html`,
       cookie: { name: COOKIE_NAME, value: sessionValue({ partition, operator: kind === 'operator' }) },
       secret: JSON.stringify(pass),
       send: connection.send,

@@ -49,7 +49,7 @@ export async function startTestPages() {
       '--headless=new',
       '--remote-debugging-pipe',
       `--user-data-dir=${join(folder, 'profile')}`,
-      `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${server.port}`,
+      `--host-resolver-rules=MAP *${PAGE_HOST}:80 127.0.0.1:${server.port}`,
       '--no-first-run',
       '--enable-blink-features=MessagePortCloseEvent',
       '--disable-background-networking',

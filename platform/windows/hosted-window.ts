@@ -59,8 +59,7 @@ export function createHostedWindow(setup: HostedWindowOptions) {
   }
 
   async function openInBrowser(): Promise<HostedWindow> {
-    const { title = '', partition } = options
-    const hosted = await setup.host.openWindow({ title, bounds: place.bounds, ...(partition === undefined ? {} : { partition }) })
+    const hosted = await setup.host.openWindow({ title: options.title ?? '', bounds: place.bounds })
     void hosted.gone.then(({ browserEnded }) => (browserEnded ? lostBrowser() : destroy()))
     if (destroyed) closeInBrowser(hosted)
     else order(findFrame)

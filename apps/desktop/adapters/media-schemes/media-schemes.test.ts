@@ -16,7 +16,8 @@ const thousand = Buffer.from(Array.from({ length: 1000 }, (_, index) => index % 
 
 let folder: string
 let server: PageServer
-let cookies: Record<string, string>
+/** By which the server knows who asks. */
+let askers: Record<string, { readonly host: string; readonly cookie: string }>
 let releases = 0
 
 beforeAll(async () => {
@@ -51,10 +52,10 @@ beforeAll(async () => {
   )
   const admit = (id: number, kind: PageKind, partition?: string) => {
     const environment = { capabilities: NO_CAPABILITIES, traceFrames: false }
-    const { cookie } = server.admitPage({ page: { id } as never, kind, environment, ...(partition && { partition }) })
-    return `${cookie.name}=${cookie.value}`
+    const { address, cookie } = server.admitPage({ page: { id } as never, kind, environment, ...(partition && { partition }) })
+    return { host: new URL(address).host, cookie: `${cookie.name}=${cookie.value}` }
   }
-  cookies = { operator: admit(1, 'operator'), output: admit(2, 'output'), alone: admit(3, 'compositor', 'alone') }
+  askers = { operator: admit(1, 'operator'), output: admit(2, 'output'), alone: admit(3, 'compositor', 'alone') }
 })
 afterAll(async () => {
   await server.dispose()
@@ -69,7 +70,7 @@ interface Question {
 
 function open(url: string, { method = 'GET', headers = {}, from = 'operator' }: Question = {}): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
-    const own = { host: 'studio.localhost', cookie: cookies[from], ...headers }
+    const own = { ...askers[from], ...headers }
     request({ port: server.port, path: pageAddress(url), method, headers: own }, resolve)
       .on('error', reject)
       .end()
