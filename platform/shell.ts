@@ -2,6 +2,7 @@
  * What the studio may ask of the desktop under it: windows that host pages, channels to them, dialogs,
  * displays, secrets, worker processes. Only the modules beside this one know how it is done.
  */
+import type { FrameProviderHandle, FrameTexture, TextureInfo } from '#contracts/frame/frame-texture.ts'
 import type { Capabilities } from './capabilities.ts'
 
 /** Ends a registration. May be called twice. */
@@ -117,6 +118,8 @@ export interface StudioWindow {
   nativeHandle(): bigint
   /** The id under which a capture listing would show this window. */
   mediaSourceId(): string
+  /** The pictures of a window made with `offscreen`. Absent where pages can't be painted. */
+  readonly painting?: PagePainting
   on<Name extends keyof WindowNotices>(name: Name, listener: WindowNotices[Name]): Unsubscribe
 }
 
@@ -143,6 +146,63 @@ export interface Page {
   /** Where the page's own storage lies. */
   storageFolder(): string
   on<Name extends keyof PageNotices>(name: Name, listener: PageNotices[Name]): Unsubscribe
+}
+
+/* ---------------------------------------------------------------- pictures */
+
+/** What a hidden page paints: one picture after another at the wanted rate, also while nothing changes. */
+export interface PagePainting {
+  setFrameRate(framesPerSecond: number): void
+  /** One listener at a time; it releases every picture it gets. */
+  onPaint(listener: (texture: FrameTexture) => void): Unsubscribe
+  stop(): void
+}
+
+export interface ImportedTexture {
+  release(): void
+}
+
+/** Pictures in shared memory on their way into pages. */
+export interface SharedTextures {
+  /** `allReleased` is called once, when this import and every delivery of it have ended. */
+  import(textureInfo: TextureInfo, allReleased: () => void): ImportedTexture
+  /** Resolves when the page has the picture; rejects when the page is gone. */
+  send(texture: ImportedTexture, page: Page, metadata: unknown): Promise<void>
+}
+
+export interface SurfaceResult {
+  readonly ok: boolean
+  readonly message?: string
+  /** False when the window's size differs from the `viewport` that the caller assumed. */
+  readonly localGeometryAligned?: boolean
+}
+
+export interface SurfaceTransform {
+  readonly fit?: 'contain' | 'cover' | 'stretch'
+  readonly scale?: number
+  readonly stretchX?: number
+  readonly stretchY?: number
+  readonly offsetX?: number
+  readonly offsetY?: number
+  readonly rotate?: number
+  readonly videoRenderFps?: number
+}
+
+/** Live pictures of frame providers, laid over the pages of windows. Lengths are those of the window's content. */
+export interface WindowSurfaces {
+  bindFrameProviderSurface(
+    surfaceId: string,
+    windowHandle: bigint,
+    place: Rectangle & { readonly viewport?: { readonly width: number; readonly height: number } },
+    provider: FrameProviderHandle,
+    displayId?: number,
+  ): SurfaceResult
+  setFrameProviderSurfaceTransform(surfaceId: string, transform: SurfaceTransform): SurfaceResult
+  /** Where the page shows through, at most 64 places. */
+  setKeyedNativeSurfaceOcclusions(surfaceId: string, places: readonly Rectangle[]): SurfaceResult
+  setKeyedNativeSurfaceVisible(surfaceId: string, visible: boolean): SurfaceResult
+  removeKeyedNativeSurface(surfaceId: string): SurfaceResult
+  getNativeSurfaceDiagnostics(surfaceId: string): Readonly<Record<string, unknown>>
 }
 
 /* ---------------------------------------------------------------- channels */
@@ -317,6 +377,9 @@ export interface Shell {
   readonly secrets: SecureStrings
   readonly images: Images
   readonly processes: Processes
+  /** Both absent without the native components. */
+  readonly surfaces?: WindowSurfaces
+  readonly textures?: SharedTextures
   createWindow(options: WindowOptions): StudioWindow
   createMessageChannel(): MessageChannel
 }

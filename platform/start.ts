@@ -15,6 +15,7 @@ import { folderQuestions } from './dialogs/folders.ts'
 import { watchDisplays } from './displays/displays.ts'
 import { SCREEN_SWITCH } from './displays/headless-displays.ts'
 import { images } from './images.ts'
+import { openFrameRoads } from './frames/frame-roads.ts'
 import { createMessageChannel } from './link/message-port.ts'
 import { PAGE_HOST, PAGE_ORIGIN, startPageServer } from './link/page-server.ts'
 import { createProcesses } from './processes/processes.ts'
@@ -149,9 +150,12 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     },
   })
 
+  const roads = openFrameRoads(server.channels, application.windows)
+
   function createWindow(wanted: WindowOptions): StudioWindow {
     const id = nextWindowId++
-    const { page: kind, pageArguments = [], partition = '', width = 1400, height = 900 } = wanted
+    const { page: kind, pageArguments = [], partition = '', width = 1400, height = 900, offscreen } = wanted
+    const painting = offscreen && { width, height, ...offscreen }
     const hostName = HOST_OF_PAGE[kind]
     const area = displays.primary().workArea
     const [left, top] = [area.width - width, area.height - height].map((rest) => Math.max(0, Math.round(rest / 2)))
@@ -169,8 +173,13 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
           kind,
           pageArguments,
           partition,
-          environment: { capabilities: NO_CAPABILITIES, traceFrames: Boolean(process.env['LYR_FRAME_TRACE_DIR']) },
+          environment: {
+            capabilities: NO_CAPABILITIES,
+            traceFrames: Boolean(process.env['LYR_FRAME_TRACE_DIR']),
+            ...(painting && { painting }),
+          },
         }),
+      ...(roads && painting && { paint: (page) => roads.paint(page, painting) }),
       closed() {
         windows.delete(id)
         server.forgetPage(id)
@@ -206,6 +215,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     images,
     secrets: secretStorage.secrets,
     processes: utilities.processes,
+    ...(roads && { surfaces: roads.surfaces, textures: roads.textures }),
     createWindow,
     createMessageChannel,
   }

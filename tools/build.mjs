@@ -74,8 +74,10 @@ async function buildPage(kind, name) {
   const scripts = ['main.ts', 'styles.css'].map((file) => join(folder, file)).filter(existsSync)
   const bridge = join(desktop, 'preload', `${kind}-bridge.ts`)
   const workers = [
-    // The bridge's own: it carries sound and pictures between the page and worker processes.
-    ...(existsSync(bridge) ? [join(root, 'platform/page/road-worker.ts')] : []),
+    // The bridge's own: they carry sound and pictures between the page, worker processes and native code.
+    ...(existsSync(bridge)
+      ? [join(root, 'platform/page/road-worker.ts'), ...(await scriptsBelow(join(root, 'platform/frames'), '-worker.ts'))]
+      : []),
     ...(await scriptsBelow(folder, '-worker.ts')),
     ...(await scriptsBelow(folder, '-processor.ts')),
   ]

@@ -1,4 +1,5 @@
 import type { Capabilities } from '../capabilities.ts'
+import type { PaintingWish } from '../frames/frame-messages.ts'
 
 /**
  * What goes over a link, each frame one list that begins with its kind.
@@ -32,6 +33,8 @@ export interface PageEnvironment {
   readonly capabilities: Capabilities
   /** Somebody records how sound and pictures travel. */
   readonly traceFrames: boolean
+  /** This page is never on a screen: its pictures go to native code. */
+  readonly painting?: PaintingWish
 }
 
 /** What a page's main frame, and no other frame, is given before its first script. */

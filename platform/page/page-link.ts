@@ -1,3 +1,5 @@
+import { showSurfaces } from '../frames/page-surfaces.ts'
+import { paintPage } from '../frames/paint-page.ts'
 import { Frame, LINK_ADDRESS, PASS_NAME, type PagePass } from '../link/frames.ts'
 import { decodeValue, encodeValue } from '../link/structured-value.ts'
 import { createNotices } from '../notices.ts'
@@ -95,7 +97,7 @@ export function openPageLink(): PageLink {
   // Deferred scripts have all run by then, so that nobody misses the first notices.
   document.addEventListener('DOMContentLoaded', connect, { once: true })
 
-  return Object.freeze({
+  const link: PageLink = Object.freeze({
     pageArguments,
     environment,
     invoke: (channel: string, ...args: readonly unknown[]) =>
@@ -108,6 +110,9 @@ export function openPageLink(): PageLink {
     send: (channel: string, payload?: unknown) => send([Frame.Notice, channel, payload]),
     on: notices.on,
   })
+  if (environment.painting) paintPage(link, environment.painting)
+  else showSurfaces(link)
+  return link
 }
 
 function takePass(): PagePass {

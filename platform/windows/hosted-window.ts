@@ -2,7 +2,7 @@ import type { BrowserHost, HostedWindow } from '../browser/browser-host.ts'
 import type { DialogParent } from '../dialogs/dialog-window.ts'
 import type { AdmittedPage } from '../link/page-server.ts'
 import { createNotices, unopposed } from '../notices.ts'
-import type { Page, Rectangle, StudioImage, StudioWindow, WindowNotices, WindowOptions } from '../shell.ts'
+import type { Page, PagePainting, Rectangle, StudioImage, StudioWindow, WindowNotices, WindowOptions } from '../shell.ts'
 import { createHostedPage } from './hosted-page.ts'
 import type { WindowFrame, WindowPlace } from './window-frame.ts'
 
@@ -14,6 +14,8 @@ export interface HostedWindowOptions {
   readonly frameOf: (window: HostedWindow) => Promise<WindowFrame>
   readonly storageFolder: string
   readonly admit: (page: Page) => AdmittedPage
+  /** For a window whose pictures are painted into shared memory. */
+  readonly paint?: (page: Page) => PagePainting
   /** Runs once, when the window is gone for good. */
   readonly closed: () => void
 }
@@ -196,9 +198,11 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     isVisible: () => visible && !destroyed,
     isMinimized: () => place.minimized,
     isDestroyed: () => destroyed,
-    nativeHandle: () => BigInt(frame?.id ?? 0),
+    // Without a screen its own number must do.
+    nativeHandle: () => BigInt(frame?.id || id),
     mediaSourceId: () => `window:${frame?.id ?? 0}:0`,
     on: notices.on,
+    ...(setup.paint && { painting: setup.paint(page.page) }),
   })
 
   /** For a dialog that stands over this window. */

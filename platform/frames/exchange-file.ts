@@ -1,0 +1,81 @@
+/*
+ * The page's side of a file in shared memory through which pictures go between a page and native code. Runs in workers:
+ * only they may open such files. The other side stands in native/page-frames/exchange.h.
+ */
+
+interface SharedFile {
+  read(target: AllowSharedBufferSource, options: { readonly at: number }): number
+  write(source: AllowSharedBufferSource, options: { readonly at: number }): number
+  truncate(size: number): void
+  close(): void
+}
+
+interface ShareableFileHandle {
+  createSyncAccessHandle(options: { readonly mode: 'readwrite-unsafe' }): Promise<SharedFile>
+}
+
+export interface PictureSize {
+  readonly width: number
+  readonly height: number
+}
+
+const HEADER_BYTES = 4096
+const SLOTS = 3
+/** Numbers of the header by their place: the picture being written, the newest, the last one taken, bytes of a slot. */
+const WRITING = 0
+const NEWEST = 1
+const SEEN = 2
+const SLOT_BYTES = 3
+const SIZES = 4
+
+/** The native side finds the file by what stands here: its name on the disk is the browser's affair. */
+export const MARK_PLACE = 64
+
+/** Rows of a picture begin every 64 bytes, as in all shared frames. */
+export const strideOf = (width: number) => Math.ceil((width * 4) / 64) * 64
+
+/** @param mark Thirty-two letters that nobody can guess. */
+export async function createExchangeFile(mark: string, slotBytes: number) {
+  const folder = await navigator.storage.getDirectory()
+  const handle = (await folder.getFileHandle(mark, { create: true })) as unknown as ShareableFileHandle
+  const file = await handle.createSyncAccessHandle({ mode: 'readwrite-unsafe' })
+  file.truncate(HEADER_BYTES + SLOTS * slotBytes)
+  const header = new Uint32Array(SIZES + 2 * SLOTS)
+  const place = (number: number) => HEADER_BYTES + (number % SLOTS) * slotBytes
+  const set = (field: number, ...values: number[]) => void file.write(new Uint32Array(values), { at: field * 4 })
+  set(SLOT_BYTES, slotBytes)
+  file.write(new TextEncoder().encode(mark), { at: MARK_PLACE })
+  let written = 0
+
+  return {
+    /** Makes these pixels the newest picture. */
+    write(pixels: Uint8Array<ArrayBuffer>, { width, height }: PictureSize): void {
+      const number = ++written
+      set(WRITING, number)
+      file.write(pixels, { at: place(number) })
+      set(SIZES + (number % SLOTS) * 2, width, height)
+      set(NEWEST, number)
+    },
+
+    /** The newest picture's number and size when it is newer than `last`. */
+    look(last: number): (PictureSize & { readonly number: number }) | undefined {
+      file.read(header, { at: 0 })
+      const number = header[NEWEST] ?? 0
+      if (number === last) return undefined
+      const at = SIZES + (number % SLOTS) * 2
+      return { number, width: header[at] ?? 0, height: header[at + 1] ?? 0 }
+    },
+
+    /** Fills `pixels` with that picture. False when it was overwritten meanwhile. */
+    read(number: number, pixels: Uint8Array | Uint8ClampedArray): boolean {
+      file.read(pixels as Uint8Array<ArrayBuffer>, { at: place(number) })
+      file.read(header, { at: 0 })
+      return (header[WRITING] ?? 0) < number + SLOTS
+    },
+
+    /** Tells the writer that the page is with him. */
+    taken: (number: number) => set(SEEN, number),
+  }
+}
+
+export type ExchangeFile = Awaited<ReturnType<typeof createExchangeFile>>

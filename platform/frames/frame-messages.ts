@@ -1,0 +1,62 @@
+import type { Rectangle } from '../shell.ts'
+
+/** What pages and the main process say to each other about pictures. The pictures themselves never come this way. */
+export const FrameChannel = {
+  /** Page: a file for pictures is there, see `FileNotice`. */
+  File: 'frames:file',
+  /** Main process: at most so many pictures a second are wanted of a painted page. */
+  PaintRate: 'frames:paint-rate',
+  /** Page, once it can show surfaces. */
+  SurfacesWanted: 'frames:surfaces-wanted',
+  /** Main process: see `SurfaceOrder`. Page: see `SurfaceSize`. */
+  Surface: 'frames:surface',
+  SurfaceRemoved: 'frames:surface-removed',
+  /** Main process: see `TextureNotice`. Page: the number of the picture, whose place in the file is free again. */
+  Texture: 'frames:texture',
+} as const
+
+export interface FileNotice {
+  /** What stands in the file. */
+  readonly mark: string
+  /** What the file is for: one of the two below, or the surface of that name. */
+  readonly road: string
+}
+
+/** All that a hidden page paints. */
+export const PAINTING = 'painting'
+/** Single pictures for a page. */
+export const TEXTURES = 'textures'
+
+/** How a hidden page is painted. */
+export interface PaintingWish {
+  readonly width: number
+  readonly height: number
+  readonly transparent: boolean
+  readonly frameRate: number
+}
+
+export interface SurfaceOrder {
+  readonly id: string
+  /** Lengths of the page. */
+  readonly bounds: Rectangle
+  readonly visible: boolean
+  /** Where the page shows through, counted from the surface's corner. */
+  readonly occlusions: readonly Rectangle[]
+}
+
+/** Pixels of the screen under a surface. */
+export interface SurfaceSize {
+  readonly id: string
+  readonly width: number
+  readonly height: number
+}
+
+export interface TextureNotice {
+  readonly number: number
+  readonly width: number
+  readonly height: number
+  readonly visibleRect?: Rectangle
+  /** Microseconds. */
+  readonly timestamp: number
+  readonly metadata: unknown
+}

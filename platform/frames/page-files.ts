@@ -1,0 +1,70 @@
+import { rmSync } from 'node:fs'
+import { open, readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isRecord, isText } from '#contracts/core/shape.ts'
+import type { Channels, Page, Unsubscribe } from '../shell.ts'
+import { MARK_PLACE } from './exchange-file.ts'
+import { FrameChannel } from './frame-messages.ts'
+
+/** The browser gives the files names of its own, so the one is found by what the page wrote into it. */
+async function findFile(storageFolder: string, mark: string): Promise<string | undefined> {
+  const entries = await readdir(join(storageFolder, 'File System'), { recursive: true, withFileTypes: true })
+  for (const entry of entries) {
+    if (!entry.isFile()) continue
+    const path = join(entry.parentPath, entry.name)
+    const file = await open(path).catch(() => undefined)
+    if (!file) continue
+    const found = Buffer.alloc(mark.length)
+    await file.read(found, 0, found.length, MARK_PLACE).finally(() => file.close())
+    if (found.toString() === mark) return path
+  }
+  return undefined
+}
+
+type Opened = (path: string) => void
+
+/** The files through which pages and native code exchange pictures, each known by its page and its road. */
+export function createPageFiles(channels: Pick<Channels, 'on'>) {
+  const paths = new Map<string, string>()
+  const listeners = new Map<string, Opened>()
+  const keyOf = (page: Page, road: string) => `${page.id} ${road}`
+
+  function forget(key: string): void {
+    const path = paths.get(key)
+    paths.delete(key)
+    // Whoever has the file open keeps it; its memory goes with the last of them.
+    if (path !== undefined) rmSync(path, { force: true })
+  }
+
+  channels.on(FrameChannel.File, async ({ page }, notice) => {
+    if (!isRecord(notice) || !isText(notice['mark']) || !isText(notice['road'])) return
+    const path = await findFile(page.storageFolder(), notice['mark']).catch(() => undefined)
+    if (path === undefined) return console.warn('[LYR2 FRAMES] The file of a page is missing', notice['road'])
+    const key = keyOf(page, notice['road'])
+    // A page that has loaded anew brings a new file.
+    forget(key)
+    paths.set(key, path)
+    if (page.isDestroyed()) forget(key)
+    else listeners.get(key)?.(path)
+  })
+
+  /** Calls back with the file of that road, now or once it is there, and again when the page brings another one. */
+  function follow(page: Page, road: string, opened: Opened): Unsubscribe {
+    const key = keyOf(page, road)
+    listeners.set(key, opened)
+    const known = paths.get(key)
+    if (known !== undefined) opened(known)
+    const end = () => {
+      if (listeners.get(key) !== opened) return
+      listeners.delete(key)
+      forget(key)
+      silence()
+    }
+    const silence = page.on('destroyed', end)
+    return end
+  }
+
+  return { follow }
+}
+
+export type PageFiles = ReturnType<typeof createPageFiles>

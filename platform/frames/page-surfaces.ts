@@ -1,0 +1,63 @@
+import type { PageLink } from '../page/page-link.ts'
+import { type FileNotice, FrameChannel, type SurfaceOrder, type SurfaceSize } from './frame-messages.ts'
+
+interface Surface {
+  readonly canvas: HTMLCanvasElement
+  readonly worker: Worker
+  readonly sizes: ResizeObserver
+}
+
+/** Everything but the holes: the outer edge one way round, the holes on top by the even-odd rule. */
+function shapeWithHoles({ bounds: { width, height }, occlusions }: SurfaceOrder): string {
+  if (occlusions.length === 0) return ''
+  const outline = (x: number, y: number, w: number, h: number) => `M${x} ${y}h${w}v${h}h${-w}z`
+  const holes = occlusions.map((hole) => outline(hole.x, hole.y, hole.width, hole.height))
+  return `path(evenodd, "${outline(0, 0, width, height)}${holes.join('')}")`
+}
+
+/**
+ * Live pictures over the page, where the main process wants them. They are canvases of the page: they move with its window,
+ * and its dialogs stand above them.
+ */
+export function showSurfaces(link: PageLink): void {
+  const surfaces = new Map<string, Surface>()
+
+  function create(id: string): Surface {
+    const canvas = document.createElement('canvas')
+    canvas.dataset['surface'] = id
+    document.body.append(canvas)
+    const worker = new Worker(new URL('./surface-worker.js', import.meta.url), { type: 'module', name: `surface ${id}` })
+    const mark = crypto.randomUUID().replaceAll('-', '')
+    const offscreen = canvas.transferControlToOffscreen()
+    // The largest that this screen can show.
+    const slotBytes = Math.ceil(screen.width * devicePixelRatio) * Math.ceil(screen.height * devicePixelRatio) * 4
+    worker.postMessage({ mark, slotBytes, canvas: offscreen }, [offscreen])
+    worker.onmessage = () => link.send(FrameChannel.File, { mark, road: id } satisfies FileNotice)
+    const sizes = new ResizeObserver(([entry]) => {
+      const [pixels] = entry?.devicePixelContentBoxSize ?? []
+      const size: SurfaceSize = { id, width: pixels?.inlineSize ?? 0, height: pixels?.blockSize ?? 0 }
+      link.send(FrameChannel.Surface, size)
+    })
+    sizes.observe(canvas, { box: 'device-pixel-content-box' })
+    const surface = { canvas, worker, sizes }
+    surfaces.set(id, surface)
+    return surface
+  }
+
+  link.on(FrameChannel.Surface, (payload) => {
+    const order = payload as SurfaceOrder
+    const { x, y, width, height } = order.bounds
+    const { canvas } = surfaces.get(order.id) ?? create(order.id)
+    canvas.style.cssText = `position:fixed;left:${x}px;top:${y}px;width:${width}px;height:${height}px;pointer-events:none;z-index:2147483647`
+    canvas.style.clipPath = shapeWithHoles(order)
+    canvas.style.display = order.visible ? 'block' : 'none'
+  })
+  link.on(FrameChannel.SurfaceRemoved, (id) => {
+    const surface = surfaces.get(String(id))
+    surfaces.delete(String(id))
+    surface?.sizes.disconnect()
+    surface?.worker.terminate()
+    surface?.canvas.remove()
+  })
+  link.send(FrameChannel.SurfacesWanted)
+}

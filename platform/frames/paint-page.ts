@@ -1,0 +1,77 @@
+import type { PageLink } from '../page/page-link.ts'
+import { strideOf } from './exchange-file.ts'
+import { type FileNotice, FrameChannel, PAINTING, type PaintingWish } from './frame-messages.ts'
+
+/** Drawing elements on a canvas is still an experiment of the browser: its types are not in the standard library. */
+interface PaintableCanvas extends HTMLCanvasElement {
+  onpaint: (() => void) | null
+  requestPaint(): void
+}
+interface ElementContext extends CanvasRenderingContext2D {
+  drawElementImage(element: Element, x: number, y: number): void
+}
+
+/** A canvas inside a painted page comes out whole only with this attribute. */
+const PAINTED = 'layoutsubtree'
+
+/**
+ * Paints all that stands in the page's body whenever it has changed, with its transparency, and hands it to native code.
+ * The page lives on as before, only one canvas and one element deeper.
+ */
+export function paintPage(link: PageLink, { width, height, transparent, frameRate }: PaintingWish): void {
+  const canvas = document.createElement('canvas') as PaintableCanvas
+  const context = canvas.getContext('2d') as ElementContext
+  const root = document.createElement('div')
+  canvas.width = width
+  canvas.height = height
+  canvas.setAttribute(PAINTED, '')
+  canvas.style.cssText = `position:fixed;left:0;top:0;width:${width}px;height:${height}px`
+  root.style.cssText = `position:relative;width:${width}px;height:${height}px;overflow:hidden`
+  root.append(...document.body.childNodes)
+  canvas.append(root)
+  document.body.append(canvas)
+
+  const markCanvases = () => {
+    for (const inner of root.querySelectorAll(`canvas:not([${PAINTED}])`)) inner.setAttribute(PAINTED, '')
+  }
+  markCanvases()
+  new MutationObserver(markCanvases).observe(root, { childList: true, subtree: true })
+
+  const worker = new Worker(new URL('./paint-worker.js', import.meta.url), { type: 'module', name: 'painting' })
+  const mark = crypto.randomUUID().replaceAll('-', '')
+  worker.postMessage({ mark, slotBytes: strideOf(width) * height })
+
+  let rate = frameRate
+  let due = 0
+  let busy = true
+  let waiting = false
+  worker.onmessage = () => {
+    busy = false
+    if (waiting) canvas.requestPaint()
+  }
+  worker.addEventListener('message', () => link.send(FrameChannel.File, { mark, road: PAINTING } satisfies FileNotice), {
+    once: true,
+  })
+  link.on(FrameChannel.PaintRate, (wanted) => {
+    rate = Number(wanted)
+  })
+
+  canvas.onpaint = () => {
+    const now = performance.now()
+    waiting = busy
+    if (busy) return
+    // A little early counts as in time: the browser's own beat is not exact.
+    if (now < due - 4) return void requestAnimationFrame(() => canvas.requestPaint())
+    due = Math.max(due + 1000 / rate, now)
+    if (transparent) context.clearRect(0, 0, width, height)
+    else {
+      context.fillStyle = '#000'
+      context.fillRect(0, 0, width, height)
+    }
+    context.drawElementImage(root, 0, 0)
+    const frame = new VideoFrame(canvas, { timestamp: Math.round(now * 1000) })
+    busy = true
+    worker.postMessage(frame, [frame])
+  }
+  canvas.requestPaint()
+}

@@ -1,0 +1,104 @@
+import { codedError } from '#contracts/core/coded-error.ts'
+import type { TextureInfo } from '#contracts/frame/frame-texture.ts'
+import type { PageDelivery, PageFrames } from '#native/page-frames/index.ts'
+import type { Channels, ImportedTexture, Page, SharedTextures } from '../shell.ts'
+import { FrameChannel, TEXTURES, type TextureNotice } from './frame-messages.ts'
+import type { PageFiles } from './page-files.ts'
+
+export interface SharedTexturesOptions {
+  readonly channels: Pick<Channels, 'on'>
+  readonly files: PageFiles
+  readonly frames: Pick<PageFrames, 'openDelivery'>
+}
+
+interface Import extends ImportedTexture {
+  readonly textureInfo: TextureInfo
+  /** One more reference, until the answered function is called. */
+  hold(): () => void
+}
+
+/** Sends pictures to one page, each when the page has taken the one before. */
+function createRecipient(page: Page, { files, frames }: SharedTexturesOptions) {
+  let delivery: PageDelivery | undefined
+  let tail: Promise<unknown> = Promise.resolve()
+  let wake = () => {}
+  const unfollow = files.follow(page, TEXTURES, (path) => {
+    delivery = frames.openDelivery(path)
+    // A page that has loaded anew knows nothing of the picture that was on its way.
+    wake()
+  })
+  const change = () => new Promise<void>((resolve) => (wake = resolve))
+
+  async function deliver({ visibleRect, ...whole }: TextureInfo, metadata: unknown): Promise<void> {
+    while (!delivery && !page.isDestroyed()) await change()
+    const number = await delivery?.write(whole)
+    if (number === undefined || page.isDestroyed()) throw codedError('PAGE_GONE', 'The page is gone.')
+    const taken = change()
+    const notice: TextureNotice = {
+      number,
+      ...whole.codedSize,
+      ...(visibleRect && { visibleRect }),
+      timestamp: whole.timestamp ?? 0,
+      metadata,
+    }
+    page.send(FrameChannel.Texture, notice)
+    await taken
+  }
+
+  return {
+    send(textureInfo: TextureInfo, metadata: unknown): Promise<void> {
+      const sent = tail.then(() => deliver(textureInfo, metadata))
+      tail = sent.catch(() => undefined)
+      return sent
+    },
+    taken: () => wake(),
+    end() {
+      unfollow()
+      wake()
+    },
+  }
+}
+
+/** Single pictures for pages, which get them as video frames. Each is copied once on the way. */
+export function createSharedTextures(options: SharedTexturesOptions): SharedTextures {
+  const recipients = new Map<Page, ReturnType<typeof createRecipient>>()
+  options.channels.on(FrameChannel.Texture, ({ page }) => recipients.get(page)?.taken())
+
+  function recipientOf(page: Page) {
+    const known = recipients.get(page)
+    if (known) return known
+    const recipient = createRecipient(page, options)
+    recipients.set(page, recipient)
+    page.on('destroyed', () => {
+      recipients.delete(page)
+      recipient.end()
+    })
+    return recipient
+  }
+
+  return Object.freeze({
+    import(textureInfo: TextureInfo, allReleased: () => void): Import {
+      let references = 0
+      function hold() {
+        references++
+        let held = true
+        return () => {
+          if (!held) return
+          held = false
+          if (--references === 0) allReleased()
+        }
+      }
+      return { textureInfo, hold, release: hold() }
+    },
+    async send(texture: ImportedTexture, page: Page, metadata: unknown): Promise<void> {
+      if (page.isDestroyed()) throw codedError('PAGE_GONE', 'The page is gone.')
+      const { textureInfo, hold } = texture as Import
+      const release = hold()
+      try {
+        await recipientOf(page).send(textureInfo, metadata)
+      } finally {
+        release()
+      }
+    },
+  })
+}

@@ -1,0 +1,63 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { build } from 'esbuild'
+import type { PageKind, Shell } from '#platform/shell.ts'
+import { startShell } from '#platform/start.ts'
+
+const root = process.cwd()
+
+async function buildPage(folder: string, { html, script }: TestPage): Promise<void> {
+  await mkdir(folder, { recursive: true })
+  const contents = `import { openPageLink } from './platform/page/page-link.ts'
+import { receiveTextures } from './platform/frames/page-textures.ts'
+const link = openPageLink()
+${script}`
+  const common = { bundle: true, format: 'esm', target: 'chrome120', logLevel: 'error' } as const
+  const workers = ['paint', 'surface', 'texture'].map((name) => join(root, `platform/frames/${name}-worker.ts`))
+  await build({ ...common, stdin: { contents, resolveDir: root, loader: 'ts' }, outfile: join(folder, 'bridge.js') })
+  await build({ ...common, entryPoints: workers, outdir: folder })
+  await writeFile(
+    join(folder, 'index.html'),
+    `<!doctype html><meta charset="utf-8"><title>Test</title><style>body { margin: 0 }</style>${html}<script type="module" src="bridge.js"></script>`,
+  )
+}
+
+export interface TestPage {
+  readonly html: string
+  /** Has `link` and `receiveTextures` at hand. */
+  readonly script: string
+}
+
+/** The real desktop layer, without a screen, with pages of the test's own. For tests and measurements. */
+export async function openFrameDesk(pages: Partial<Record<PageKind, TestPage>>) {
+  const folder = await mkdtemp(join(tmpdir(), 'lyr-frames-'))
+  const pagesFolder = join(folder, 'pages')
+  await Promise.all(Object.entries(pages).map(([kind, page]) => buildPage(join(pagesFolder, kind), page)))
+  const shell = await startShell({ headless: true, userData: join(folder, 'data'), pagesFolder, applicationFolder: root })
+
+  /** Opens a page and waits until it has loaded. */
+  async function open(options: Parameters<Shell['createWindow']>[0]) {
+    const window = shell.createWindow(options)
+    window.page.on('console-message', ({ level, text }) => {
+      if (level === 'error') console.error(text)
+    })
+    await window.page.load()
+    return window
+  }
+
+  async function dispose(): Promise<void> {
+    // The shell ends its process with itself, and this one has more to do.
+    const { exit } = process
+    await new Promise<void>((resolve) => {
+      process.exit = (() => resolve()) as never
+      shell.application.quit()
+    })
+    process.exit = exit
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+
+  return { folder, shell, open, dispose }
+}
+
+export type FrameDesk = Awaited<ReturnType<typeof openFrameDesk>>
