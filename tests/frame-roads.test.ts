@@ -1,6 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { FrameTexture } from '#contracts/frame/frame-texture.ts'
-import { loadOutputView } from '#native/output-view/index.ts'
 import { loadProgramCompositor } from '#native/program-compositor/index.ts'
 import { pictureOf } from '#native/tests/pictures.ts'
 import { type FrameDesk, openFrameDesk } from './frame-desk.ts'
@@ -63,7 +62,6 @@ receiveTextures(link, (texture, metadata) => {
 })`,
 }
 
-const view = loadOutputView()
 let desk: FrameDesk
 beforeAll(async () => {
   desk = await openFrameDesk({ compositor: COMPOSITOR, operator: OPERATOR })

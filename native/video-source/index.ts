@@ -1,29 +1,6 @@
 import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
+import type { DecoderStatus } from '#contracts/video/decoder-protocol.ts'
 import { loadComponent } from '../load-component.ts'
-
-/** What the decoder says of itself. */
-export interface DecoderStatus {
-  readonly contextReady: boolean
-  /** A picture of the current input has been published; after a seek, one of the new position. */
-  readonly ready: boolean
-  /** The generation under which the decoder's provider published its newest picture. */
-  readonly generation: number
-  readonly seekPending: boolean
-  readonly paused: boolean
-  /** The end of the input, or of its end option. */
-  readonly eofReached: boolean
-  readonly 'time-pos': number
-  readonly 'estimated-vf-fps': number
-  readonly duration: number
-  /** Of the newest picture. */
-  readonly width: number
-  readonly height: number
-  /** Nothing is loaded. */
-  readonly parked: boolean
-  /** There was no memory for the last resize; the old size goes on. */
-  readonly resizeFailed: boolean
-  readonly error: string
-}
 
 export interface VideoLoadOptions {
   readonly start?: number

@@ -36,16 +36,18 @@ export function createPageFiles(channels: Pick<Channels, 'on'>) {
     if (path !== undefined) rmSync(path, { force: true })
   }
 
-  channels.on(FrameChannel.File, async ({ page }, notice) => {
-    if (!isRecord(notice) || !isText(notice['mark']) || !isText(notice['road'])) return
-    const path = await findFile(page.storageFolder(), notice['mark']).catch(() => undefined)
-    if (path === undefined) return console.warn('[LYR2 FRAMES] The file of a page is missing', notice['road'])
-    const key = keyOf(page, notice['road'])
+  async function arrive(page: Page, mark: string, road: string): Promise<void> {
+    const path = await findFile(page.storageFolder(), mark).catch(() => undefined)
+    if (path === undefined) return console.warn('[LYR2 FRAMES] The file of a page is missing', road)
+    const key = keyOf(page, road)
     // A page that has loaded anew brings a new file.
     forget(key)
     paths.set(key, path)
     if (page.isDestroyed()) forget(key)
     else listeners.get(key)?.(path)
+  }
+  channels.on(FrameChannel.File, ({ page }, notice) => {
+    if (isRecord(notice) && isText(notice['mark']) && isText(notice['road'])) void arrive(page, notice['mark'], notice['road'])
   })
 
   /** Calls back with the file of that road, now or once it is there, and again when the page brings another one. */

@@ -9,7 +9,7 @@ interface Opening {
 /** Puts the newest picture of a file on a canvas, at the pace of the screen. */
 self.onmessage = async ({ data: { mark, slotBytes, canvas } }: MessageEvent<Opening>) => {
   const file = await createExchangeFile(mark, slotBytes)
-  const context = canvas.getContext('2d', { alpha: false })!
+  const context = canvas.getContext('2d', { alpha: false })
   let picture = new ImageData(1, 1)
   let last = 0
 
@@ -22,7 +22,7 @@ self.onmessage = async ({ data: { mark, slotBytes, canvas } }: MessageEvent<Open
     if (!file.read(number, picture.data)) return
     if (canvas.width !== width) canvas.width = width
     if (canvas.height !== height) canvas.height = height
-    context.putImageData(picture, 0, 0)
+    context?.putImageData(picture, 0, 0)
     last = number
     file.taken(number)
   }

@@ -1,0 +1,121 @@
+import { expect, test, vi } from 'vitest'
+import type { DecoderMessage, DecoderRequest, DecoderStart, DecoderStatus } from '#contracts/video/decoder-protocol.ts'
+import { createDecoderWorker } from './decoder-worker.ts'
+
+const clip: DecoderStart = {
+  location: '/shows/заставка.MP4',
+  width: 640,
+  height: 360,
+  position: 0,
+  trimStart: 0,
+  trimEnd: 5,
+  duration: 5,
+  frameCount: 125,
+  frameRate: '25/1',
+  loopProperties: { 'loop-file': 'inf' },
+  sourceId: 'native-video:1',
+  receiver: 'main',
+  silent: false,
+}
+
+/** A decoder that does everything at once, and a way to ask the worker and read its answer. */
+function openWorker() {
+  let status = { contextReady: true, generation: 0, 'estimated-vf-fps': 25, duration: 5, error: '' } as DecoderStatus
+  const set = (change: Partial<DecoderStatus>) => void (status = { ...status, ...change })
+  const messages: DecoderMessage[] = []
+  const decoder = {
+    create: vi.fn(),
+    status: () => status,
+    load: vi.fn((_: string, width: number, height: number) =>
+      set({ ready: true, parked: false, width, height, generation: status.generation + 1 }),
+    ),
+    property: vi.fn((name: string, value: unknown) => set({ [name]: value })),
+    resize: vi.fn((width: number, height: number) => set({ width, height, generation: status.generation + 1 })),
+    unload: () => set({ parked: true }),
+    getFrameProviderHandle: () => 'provider',
+    dispose: vi.fn(),
+  }
+  const publisher = { startPublisher: vi.fn(), stopPublisher: vi.fn(), publisherState: () => ({}) }
+  const exit = vi.fn()
+  const worker = createDecoderWorker({
+    decoder,
+    publisher,
+    hasPicture: () => true,
+    send: (message) => messages.push(message),
+    exit,
+  })
+  let lastId = 0
+  async function ask(request: DecoderRequest) {
+    const id = ++lastId
+    worker.receive({ ...request, id })
+    const answered = () =>
+      messages.find((message) => 'id' in message && message.id === id) as { value?: DecoderStatus; error?: Error }
+    await vi.waitFor(() => expect(answered()).toBeDefined(), { interval: 1 })
+    return answered()
+  }
+  return { worker, ask, set, decoder, publisher, messages, exit }
+}
+
+test('a whole file repeats as one long video whose clock still reads like the file', async () => {
+  const { ask, set, decoder, worker } = openWorker()
+  await ask({ type: 'start', ...clip })
+  const input = `edl://!lyr_repeat;%${Buffer.byteLength(clip.location)}%${clip.location},0,5`
+  expect(decoder.load.mock.calls).toEqual([[input, 640, 360, { end: 'none', silent: false }]])
+
+  set({ 'time-pos': 16.5, duration: 20_000 })
+  const { value } = await ask({ type: 'status' })
+  expect(value).toMatchObject({ 'time-pos': 1.5, duration: 5, continuousTimeline: true })
+
+  await ask({ type: 'properties', values: { 'loop-file': 'no' } })
+  expect(decoder.property).toHaveBeenLastCalledWith('options/end', '20')
+  await ask({ type: 'seek', position: 2 })
+  expect(decoder.property).toHaveBeenLastCalledWith('time-pos', 17)
+  set({ 'time-pos': 20, eofReached: true })
+  expect((await ask({ type: 'status' })).value?.['time-pos']).toBe(5)
+
+  // From here on a part of the file repeats.
+  set({ 'time-pos': 16.5, eofReached: false })
+  await ask({ type: 'properties', values: { 'ab-loop-count': 'inf', 'ab-loop-a': 2, 'ab-loop-b': 3, 'loop-file': 'no' } })
+  expect(decoder.load).toHaveBeenLastCalledWith(clip.location, 640, 360, { start: 2, end: 3, silent: false })
+  expect(decoder.property).toHaveBeenLastCalledWith('loop-file', 'no')
+  worker.receive({ type: 'shutdown' })
+})
+
+test.each([
+  ['frames that last longer than the file', { frameCount: 126, duration: 5.037, trimEnd: 5.037 }],
+  ['a part of the file', { trimEnd: 4 }],
+  ['a file of another kind', { location: '/shows/a.mkv' }],
+  ['a video that plays forth and back', { settings: { pingPong: true } }],
+])('%s: the plain file plays', async (_, change) => {
+  const { ask, decoder, worker } = openWorker()
+  const request = { ...clip, ...change }
+  await ask({ type: 'start', ...request })
+  expect(decoder.load.mock.calls[0]?.[0]).toBe(request.location)
+  expect(decoder.property).toHaveBeenLastCalledWith('loop-file', 'inf')
+
+  await ask({ type: 'seek', position: 10 })
+  expect(decoder.property).toHaveBeenLastCalledWith('time-pos', 4.96)
+  worker.receive({ type: 'shutdown' })
+})
+
+test('a second start is refused until the first one is parked', async () => {
+  const { ask, publisher, worker } = openWorker()
+  await ask({ type: 'start', ...clip })
+  const refusal = { code: 'NATIVE_VIDEO_WORKER_FAILED', message: 'Источник видео уже настроен.' }
+  expect((await ask({ type: 'start', ...clip })).error).toEqual(refusal)
+  expect(publisher.stopPublisher).not.toHaveBeenCalled()
+  expect((await ask({ type: 'park' })).value).toEqual({ parked: true })
+  expect(await ask({ type: 'start', ...clip })).toMatchObject({ type: 'started' })
+  worker.receive({ type: 'shutdown' })
+})
+
+test('shutting down waits for nothing', async () => {
+  const { worker, decoder, messages, exit } = openWorker()
+  decoder.load.mockImplementation(() => undefined)
+  worker.receive({ type: 'start', id: 1, ...clip })
+  await vi.waitFor(() => expect(decoder.load).toHaveBeenCalled())
+  worker.receive({ type: 'shutdown' })
+  expect(messages).toEqual([{ type: 'stopped' }])
+  expect(exit).toHaveBeenCalledOnce()
+  expect(decoder.dispose).toHaveBeenCalledOnce()
+})
