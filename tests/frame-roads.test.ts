@@ -1,7 +1,13 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { FrameTexture } from '#contracts/frame/frame-texture.ts'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { FrameProviderHandle, FrameTexture } from '#contracts/frame/frame-texture.ts'
+import { loadFrameTransport } from '#native/frame-transport/index.ts'
+import { loadOutputView } from '#native/output-view/index.ts'
 import { loadProgramCompositor } from '#native/program-compositor/index.ts'
 import { pictureOf } from '#native/tests/pictures.ts'
+import type { StudioWindow } from '#platform/shell.ts'
+import { makeNumberedVideo, openDecoder } from './decoder.ts'
 import { type FrameDesk, openFrameDesk } from './frame-desk.ts'
 
 const [WIDTH, HEIGHT] = [1280, 722]
@@ -19,9 +25,7 @@ const squares = Array.from({ length: 16 }, (_, bit) => {
 })
 const bottom = document.getElementById('bottom').getContext('2d')
 let number = 0
-let running = true
 function show() {
-  if (!running) return
   requestAnimationFrame(show)
   number++
   squares.forEach((square, bit) => {
@@ -31,7 +35,6 @@ function show() {
     bottom.fillRect(bit * 40, 0, 40, 40)
   })
 }
-link.on('run', (on) => { running = on; if (on) show() })
 show()`,
 }
 
@@ -68,7 +71,7 @@ beforeAll(async () => {
 })
 afterAll(() => desk?.dispose())
 
-const answer = <Value>(channel: string) =>
+const heard = <Value>(channel: string) =>
   new Promise<Value>((resolve) => {
     const end = desk.shell.channels.on(channel, (_, value) => {
       end()
@@ -76,50 +79,119 @@ const answer = <Value>(channel: string) =>
     })
   })
 
-const openCompositor = () =>
-  desk.open({
+/** What the operator's page saw since the last time, at the top and at the bottom of the surface. */
+async function seen(operator: StudioWindow) {
+  operator.page.send('report')
+  return heard<readonly (readonly [number, number])[]>('seen')
+}
+
+/** Sees every picture of two seconds: none torn, none again, none older than the one before. */
+async function expectInTurn(operator: StudioWindow) {
+  await seen(operator)
+  await sleep(2000)
+  const numbers = await seen(operator)
+  expect(numbers.filter(([top, bottom]) => top !== bottom)).toEqual([])
+  const shown = numbers.map(([top]) => top).filter((number, index, all) => number !== all[index - 1])
+  expect(shown).toEqual([...new Set(shown)].toSorted((a, b) => a - b))
+  expect(shown.length).toBeGreaterThan(60)
+}
+
+/** Shows a provider's pictures through a core on the operator's page. */
+async function putOnAir(provider: FrameProviderHandle, transform: Readonly<Record<string, unknown>> = {}) {
+  const core = loadProgramCompositor().createInstance()
+  core.start(provider, null, 1280, 720, 60, { transform, frameToken: 1, transactionId: 1, strictBaseCadence: true })
+  await expect.poll(() => core.getFrame().ok).toBe(true)
+  core.accept(1)
+  const operator = await desk.open({ page: 'operator', width: 1400, height: 900 })
+  const surfaces = desk.shell.surfaces!
+  const place = { x: 10, y: 10, width: 1280, height: 720 }
+  expect(surfaces.bindFrameProviderSurface('program', operator.nativeHandle(), place, core.getCommittedHandle()).ok).toBe(true)
+  await expect.poll(() => surfaces.getNativeSurfaceDiagnostics('program')['painted']).toBeGreaterThan(10)
+  return {
+    operator,
+    async end() {
+      operator.destroy()
+      await core.stopAsync()
+    },
+  }
+}
+
+/** The picture that the page has painted last; kept until the next one comes. */
+async function openCompositor() {
+  const { painting } = await desk.open({
     page: 'compositor',
     width: WIDTH,
     height: HEIGHT,
     partition: 'composition-1',
     offscreen: { frameRate: 60, transparent: true },
   })
-
-test('pictures go from a page through the mixer into a page, each in its turn and whole', async () => {
-  const compositor = await openCompositor()
   let last: FrameTexture | undefined
-  compositor.painting!.onPaint((texture) => {
+  painting!.onPaint((texture) => {
     last?.release()
     last = texture
   })
   await expect.poll(() => last?.textureInfo.codedSize).toEqual({ width: WIDTH, height: HEIGHT })
-  const picture = pictureOf(last!.textureInfo)
+  return () => last!.textureInfo
+}
+
+test('pictures go from a page through the mixer into a page, each in its turn and whole', async () => {
+  const painted = await openCompositor()
+  const picture = pictureOf(painted())
   expect([picture.at(750, 50), picture.at(1000, 300)]).toEqual([
     [128, 0, 0, 128],
     [0, 0, 0, 0],
   ])
+  const air = await putOnAir(painted().handle.provider, { cropBottom: (2 / HEIGHT) * 100 })
+  await expectInTurn(air.operator)
 
-  const core = loadProgramCompositor().createInstance()
-  const { provider } = last!.textureInfo.handle
-  const options = { transform: { cropBottom: (2 / HEIGHT) * 100 }, frameToken: 1, transactionId: 1, strictBaseCadence: true }
-  core.start(provider, null, 1280, 720, 60, options)
-  await expect.poll(() => core.getFrame().ok).toBe(true)
-  core.accept(1)
+  const { textures } = desk.shell
+  const released = vi.fn()
+  const imported = textures!.import(painted(), released)
+  const arrival = heard('received')
+  await textures!.send(imported, air.operator.page, { kind: 'test' })
+  expect(await arrival).toMatchObject({ metadata: { kind: 'test' }, size: [WIDTH, HEIGHT], colour: [128, 0, 0, 255] })
+  expect(released).not.toHaveBeenCalled()
+  imported.release()
+  imported.release()
+  expect(released).toHaveBeenCalledOnce()
+  await air.end()
+})
 
-  const operator = await desk.open({ page: 'operator', width: 1400, height: 900 })
-  const { surfaces } = desk.shell
-  const place = { x: 10, y: 10, width: 1280, height: 720 }
-  expect(surfaces!.bindFrameProviderSurface('program', operator.nativeHandle(), place, core.getCommittedHandle()).ok).toBe(true)
-  await expect.poll(() => surfaces!.getNativeSurfaceDiagnostics('program')['painted']).toBeGreaterThan(30)
-  operator.page.send('report')
-  await answer('seen')
-  await new Promise((resolve) => setTimeout(resolve, 2000))
-  operator.page.send('report')
-  const seen = await answer<[number, number][]>('seen')
-  console.log(seen.length, JSON.stringify(seen.slice(0, 20)), core.diagnostics())
-  expect(seen.filter(([top, bottom]) => top !== bottom)).toEqual([])
-  const numbers = seen.map(([top]) => top)
-  expect(numbers).toEqual(numbers.toSorted((a, b) => a - b))
-  expect(new Set(numbers).size).toBeGreaterThan(60)
-  await core.stopAsync()
+test('a video goes from its own process through the mixer into a page, and a seek shows the asked picture', async () => {
+  const video = join(desk.folder, 'numbered.mp4')
+  makeNumberedVideo(video)
+  const transport = loadFrameTransport()
+  const sequences: number[] = []
+  const receiver = transport.createReceiver((frame) => {
+    sequences.push(frame.sequence)
+    frame.release()
+  })
+  const decoder = await openDecoder(desk.shell, transport, receiver)
+  await decoder.play(video)
+  const air = await putOnAir(decoder.provider)
+  await expectInTurn(air.operator)
+  expect(sequences.length).toBeGreaterThan(100)
+
+  await decoder.ask({ type: 'properties', values: { pause: true } })
+  for (const second of [7.5, 0.25, 3]) {
+    await decoder.ask({ type: 'seek', position: second })
+    const texture = loadOutputView().acquireFrameProviderSharedTexture(decoder.provider)!
+    const picture = pictureOf(texture.textureInfo)
+    texture.release()
+    const bits = Array.from({ length: 16 }, (_, bit) => (picture.at(bit * 40 + 20, 20)[1] > 128 ? 1 << bit : 0))
+    expect(bits.reduce((sum, bit) => sum + bit)).toBe(second * 60)
+    await expect.poll(async () => (await seen(air.operator)).at(-1)).toEqual([second * 60, second * 60])
+  }
+
+  // The picture of a killed decoder stays, and its place is free for the next one.
+  process.kill(decoder.worker.pid!, 'SIGKILL')
+  await decoder.exited
+  decoder.close()
+  expect((await seen(air.operator)).at(-1)).toEqual([180, 180])
+  const next = await openDecoder(desk.shell, transport, receiver)
+  await next.play(video, { position: 5 })
+  next.worker.postMessage({ type: 'shutdown' })
+  expect(await next.exited).toBe(0)
+  transport.closeReceiver(receiver)
+  await air.end()
 })

@@ -1,6 +1,8 @@
 // Pictures on their way into pages and out of them.
+#include <algorithm>
 #include <atomic>
 #include <memory>
+#include <vector>
 
 #include "exchange.h"
 #include "node/background.h"
@@ -60,9 +62,18 @@ struct Delivery {
     const size_t row = size_t{picture.width} * 4;
     const uint32_t number = ++last;
     bool written = exchange.read(header);
-    const uint32_t rowsAtOnce = topDown && row == picture.frame.stride() ? picture.height : 1;
-    for (uint32_t y = 0; written && y < picture.height; y += rowsAtOnce)
-      written = exchange.writePixels(number, header, row * y, picture.row(topDown ? y : picture.height - 1 - y), row * rowsAtOnce);
+    const auto source = [&](uint32_t y) { return picture.row(topDown ? y : picture.height - 1 - y); };
+    if (picture.frame.opaque() && topDown && row == picture.frame.stride()) {
+      written = written && exchange.writePixels(number, header, 0, source(0), row * picture.height);
+    } else {
+      // A page would let its own colours shine through, whatever it is told of the picture's alpha.
+      std::vector<uint32_t> line(picture.width);
+      for (uint32_t y = 0; written && y < picture.height; ++y) {
+        std::transform(reinterpret_cast<const uint32_t*>(source(y)), reinterpret_cast<const uint32_t*>(source(y)) + picture.width,
+                       line.begin(), [](uint32_t pixel) { return pixel | 0xff000000; });
+        written = exchange.writePixels(number, header, row * y, line.data(), row);
+      }
+    }
     if (!written) throw CodedError("PAGE_FRAMES_NO_ROOM");
     return number;
   }
