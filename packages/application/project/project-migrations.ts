@@ -1,7 +1,6 @@
 import { PROJECT_FORMAT, PROJECT_SCHEMA_VERSION, type ProjectDocument } from '#contracts/project/project-document.ts'
 import { validateProjectDocument } from '#contracts/project/validate-project-document.ts'
-
-const PREVIOUS_GENERATION_FORMAT = 'morvane-studio-project'
+import { LEGACY_PROJECT_FORMAT } from '#domain/project/convert-legacy-project.ts'
 
 export class ProjectMigrationError extends Error {
   override readonly name = 'ProjectMigrationError'
@@ -41,7 +40,7 @@ export function createProjectMigrationRegistry({
   legacyMigrate,
 }: ProjectMigrationRegistryOptions = {}) {
   async function migrate(document: unknown): Promise<ProjectDocument> {
-    if (legacyMigrate && (document as RawDocument | null)?.format === PREVIOUS_GENERATION_FORMAT)
+    if (legacyMigrate && (document as RawDocument | null)?.format === LEGACY_PROJECT_FORMAT)
       return validateProjectDocument(await legacyMigrate(structuredClone(document)))
 
     let current: unknown = structuredClone(document)

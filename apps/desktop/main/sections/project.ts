@@ -19,6 +19,7 @@ import { createProjectStateCoordinator, type ProjectStateCoordinator } from '#ap
 import { createRecentProjectsService, type RecentProjectsService } from '#application/project/recent-projects.ts'
 import { restoreProjectRuntime, type RestoreBlock } from '#application/project/restore-project-runtime.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import { convertLegacyProject } from '#domain/project/convert-legacy-project.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
@@ -135,7 +136,10 @@ export const projectSection: MainSection = {
       root.atShutdown('preferences', 2, () => store.flush())
     },
     8: buildRepository,
-    9: (root) => root.provide('projectMigrations', createProjectMigrationRegistry()),
+    9(root) {
+      const legacyMigrate = (document: unknown) => convertLegacyProject(document, root)
+      root.provide('projectMigrations', createProjectMigrationRegistry({ legacyMigrate }))
+    },
     10: buildPathResolver,
     11: buildCoordinator,
     12: buildRecentProjects,
