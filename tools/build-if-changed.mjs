@@ -36,7 +36,7 @@ export async function buildIfChanged() {
   await buildStudio()
   if (existsSync(join(root, 'tools/build-native.mjs'))) {
     const { buildNative } = await import('./build-native.mjs')
-    await buildNative()
+    buildNative()
   }
   mkdirSync(dirname(stampFile), { recursive: true })
   writeFileSync(stampFile, now)

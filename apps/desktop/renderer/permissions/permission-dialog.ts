@@ -39,7 +39,11 @@ export function createPermissionDialog(document: Document, applicationName: stri
       { class: 'studio-dialog-actions' },
       make('button', { type: 'button', 'data-permission-all': true }, 'Запросить все'),
       make('button', { type: 'button', 'data-permission-refresh': true }, 'Перепроверить'),
-      make('button', { type: 'button', 'data-permission-done': true, class: 'main-button', autofocus: true }, 'Продолжить в Студию'),
+      make(
+        'button',
+        { type: 'button', 'data-permission-done': true, class: 'main-button', autofocus: true },
+        'Продолжить в Студию',
+      ),
     ),
   )
 }
