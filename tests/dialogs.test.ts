@@ -47,7 +47,6 @@ test('a project is saved with its ending, replaces a file only when told to, and
   await opening.getByRole('option', { name: 'Forum.lyrstudio2' }).waitFor()
   await opening.keyboard.type('for')
   await leave(opening, 'Enter')
-  await page.getByRole('button', { name: 'Продолжить без сохранения' }).click()
   await until(async () => (await page.locator('#projectMeta').textContent())?.includes('Forum.lyrstudio2'))
 })
 

@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises'
+import { access, constants, stat } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { toText } from '#contracts/core/to-text.ts'
@@ -11,6 +11,7 @@ async function resolveSelection(path: unknown): Promise<MaterialSelection> {
     const found = await stat(path)
     const kind = found.isDirectory() ? 'image-folder' : found.isFile() ? materialKindOfFile(path) : undefined
     if (!kind) throw codedError('MATERIAL_FORMAT_UNSUPPORTED', 'Этот формат материала пока не поддерживается.')
+    await access(path, constants.R_OK)
     return { location, kind }
   } catch (error) {
     const code = errorCode(error) ?? 'MATERIAL_FILE_UNAVAILABLE'

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { constants, copyFile, lstat, mkdir, readFile, rm, stat } from 'node:fs/promises'
+import { constants, copyFile, lstat, mkdir, readFile, rm, rmdir, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { codedError, errorCode } from '#contracts/core/coded-error.ts'
 import { flushFile, flushFolder, writeNewFile } from '../files/private-files.ts'
@@ -98,7 +98,13 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
     for (const path of [...parents, folder, assetFolder]) await flushFolder(path)
   }
 
-  return Object.freeze({ place, copy, remove: () => rm(folder, { recursive: true, force: true }) })
+  async function remove(): Promise<void> {
+    await rm(folder, { recursive: true, force: true })
+    // The folder above stays when earlier saves have copies there.
+    await rmdir(assetFolder).catch(() => {})
+  }
+
+  return Object.freeze({ place, copy, remove })
 }
 
 async function copyMedia({ from, to, digest }: Copy): Promise<void> {

@@ -1,4 +1,5 @@
 import { resolveMaterialFileSelections } from '#adapters/material/resolve-material-file-selections.ts'
+import { explainProjectFailure } from '#application/project/explain-project-failure.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
 import { createStudioFileDialogs, type StudioFileDialogs } from '../../adapters/project-shell/file-dialogs.ts'
 import { createSerialQueue, type SerialQueue } from '#application/core/serial-queue.ts'
@@ -53,8 +54,12 @@ function contributeProject(root: Root): void {
   })
   root.provide('fileDialogs', dialogs)
 
+  const { handle } = root.need('projectCommandHandler')
   const requests: Readonly<Record<string, (...args: never[]) => unknown>> = {
-    [CHANNEL.command]: root.need('projectCommandHandler').handle,
+    [CHANNEL.command]: (command: { readonly type: string } | null) =>
+      handle(command).catch((error: unknown) => {
+        throw explainProjectFailure(command?.type ?? '', error)
+      }),
     [CHANNEL.openDialog]: dialogs.openProject,
     [CHANNEL.saveDialog]: dialogs.saveProject,
     [CHANNEL.materialDialog]: async () => resolveMaterialFileSelections(await dialogs.openMaterials()),

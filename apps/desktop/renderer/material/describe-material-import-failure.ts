@@ -24,7 +24,9 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
   [/EACCES|EPERM|[Pp]ermission denied/, 'Нет доступа к файлу. Проверьте разрешения.'],
   [/TIMEOUT/, 'Материал не подготовился вовремя. Попробуйте ещё раз.'],
   [/PASSWORD/, 'Файл защищён паролем.'],
-  // These two say nothing about the file itself.
+  [/IMAGE_FOLDER_EMPTY|В папке не найдено/, 'В папке не найдено поддерживаемых изображений.'],
+  // These say nothing about the file itself.
+  [/MATERIAL_IMPORT_KIND_UNSUPPORTED|No handler registered/, 'Материалы этого вида пока не поддерживаются.'],
   [/MATERIAL_IMPORT_PROJECT_REPLACED/, 'Проект изменился. Оставшиеся материалы не добавлены.'],
   [
     /MATERIAL_SELECTION_INVALID|Неверный список материалов/,
@@ -37,6 +39,12 @@ function kindOf({ kind, location = '' }: MaterialImportFailure): MaterialFileKin
   const extension = fileExtension(location)
   if (extension === 'pdf') return 'pdf'
   return ['mov', 'mp4', 'mkv', 'webm', 'avi'].includes(extension) ? 'video' : undefined
+}
+
+/** The name of the file that a failure belongs to, in quotation marks; empty when it belongs to none. */
+export function failedFileName({ location = '' }: MaterialImportFailure): string {
+  const name = location.split(/[\\/]/).findLast((part) => part !== '')
+  return name === undefined ? '' : `«${name}»`
 }
 
 /** A failed import in the operator's words: what is missing, and what he can do about it. */

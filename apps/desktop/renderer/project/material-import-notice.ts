@@ -1,12 +1,17 @@
-import { describeMaterialImportFailure, type MaterialImportFailure } from '../material/describe-material-import-failure.ts'
+import {
+  describeMaterialImportFailure,
+  failedFileName,
+  type MaterialImportFailure,
+} from '../material/describe-material-import-failure.ts'
 import { element } from '../toolkit/element.ts'
 
 const SHOWN_FOR = 12_000
 
-/** Says that a material could not be added and why. A newer failure takes the place of the one before. */
+/** Says that a material could not be added and why. A newer failure takes the place of the one before, which is still counted. */
 export function createMaterialImportNotice(document: Document) {
   const heading = element(document, 'strong')
   const reason = element(document, 'p')
+  const files = element(document, 'p')
   const close = element(
     document,
     'button',
@@ -21,13 +26,17 @@ export function createMaterialImportNotice(document: Document) {
     element(document, 'span', { class: 'is-error' }),
     heading,
     reason,
+    files,
     close,
   )
+  /** Failures since the notice appeared: a drop may hold many bad files. */
+  let failures = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function hide(): void {
     clearTimeout(timer)
     notice.hidden = true
+    failures = 0
   }
   close.addEventListener('click', hide)
 
@@ -37,6 +46,8 @@ export function createMaterialImportNotice(document: Document) {
       if (!notice.isConnected) document.body.append(notice)
       heading.textContent = words.heading
       reason.textContent = words.reason
+      files.textContent = [failedFileName(failure), failures > 0 ? `и ещё ${failures}` : ''].join(' ').trim()
+      failures += 1
       notice.hidden = false
       clearTimeout(timer)
       timer = setTimeout(hide, SHOWN_FOR)

@@ -1,16 +1,24 @@
-import { errorMessage } from '#contracts/core/coded-error.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { element } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 import { showStudioDialog } from '../toolkit/studio-dialog.ts'
-import type { ProjectShellActions } from './project-shell-controller.ts'
+import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
+import { projectFileName, type ProjectShellActions } from './project-shell-controller.ts'
 import type { ProjectShellSnapshot, RecentProject } from './project-shell-read-model.ts'
+
+const UNTITLED = 'Новый проект'
 
 function statusText({ status, error, warning, runtimeStatus }: ProjectShellSnapshot): string {
   if (status === 'busy') return 'Выполняется…'
-  return error?.message ?? warning?.message ?? (runtimeStatus === 'restoring' ? 'Восстановление источников…' : 'Готово')
+  const problem = error ?? warning
+  if (problem) return userFacingError(problem)
+  return runtimeStatus === 'restoring' ? 'Восстановление источников…' : 'Готово'
 }
+
+/** Every project starts with the same title; once it has a file, the operator knows it by the file's name. */
+const shownTitle = (title: string, location: string | null) =>
+  location !== null && (title === '' || title === UNTITLED) ? projectFileName(location) : title
 
 /** What the header says of the open project, and its buttons. */
 export function createProjectHeaderView(document: Document) {
@@ -47,7 +55,7 @@ export function createProjectHeaderView(document: Document) {
     shownProjects = projects
     recentList.replaceChildren(
       ...projects.map(({ location, title: name }) =>
-        element(document, 'button', { type: 'button', title: location, 'data-location': location }, name || location),
+        element(document, 'button', { type: 'button', title: location, 'data-location': location }, shownTitle(name, location)),
       ),
     )
   }
@@ -57,11 +65,15 @@ export function createProjectHeaderView(document: Document) {
       const { location, revision, canSave, recentProjects } = snapshot
       const busy = snapshot.status === 'busy'
       reportProblem(snapshot)
-      title.textContent = snapshot.title
+      title.textContent = shownTitle(snapshot.title, location)
       meta.textContent = location ? `${location} · ревизия ${revision}` : 'Проект ещё не сохранён'
       const words = statusText(snapshot)
       // Written anew, the same words would be read aloud again.
-      if (status.textContent !== words) status.textContent = words
+      if (status.textContent !== words) {
+        status.textContent = words
+        // The line has room for a few words only.
+        status.title = words
+      }
       save.disabled = !canSave || busy
       recover.disabled = !location || busy
       renderRecent(recentProjects)
@@ -86,10 +98,20 @@ export function createProjectHeaderView(document: Document) {
     reportSaveError: (error: unknown) =>
       showStudioDialog(document, {
         title: 'Не удалось сохранить проект',
-        text: errorMessage(error),
+        text: userFacingError(error),
         notice: true,
         acceptLabel: 'Понятно',
       }),
+    /** Answers whether the operator wants the copy from before the last save instead. */
+    async reportOpenError(error: unknown): Promise<boolean> {
+      const isDamaged = failureCode(error) === 'PROJECT_FILE_DAMAGED'
+      const answer = await showStudioDialog(document, {
+        title: 'Не удалось открыть проект',
+        text: userFacingError(error),
+        ...(isDamaged ? { acceptLabel: 'Вернуть копию' } : { notice: true, acceptLabel: 'Понятно' }),
+      })
+      return isDamaged && answer === true
+    },
     dispose: () => bindings.abort(),
   }
 }

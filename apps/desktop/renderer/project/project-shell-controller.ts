@@ -27,6 +27,8 @@ export interface ProjectShellView {
   bind(actions: ProjectShellActions): void
   bindCatalogActions?(actions: CatalogActions): void
   reportSaveError?(error: unknown): unknown
+  /** Answers whether the operator wants the copy from before the last save instead. */
+  reportOpenError?(error: unknown): Promise<boolean>
   dispose?(): void
 }
 
@@ -193,10 +195,14 @@ export function createProjectShellController({
     return true
   }
 
+  /** Nobody is asked about a new project that is still empty. */
+  const askBeforeReplacing = async (snapshot: ProjectShellSnapshot): Promise<SaveDecision> =>
+    readModel.isUntouched() ? 'discard' : confirmReplace(snapshot)
+
   /** Another project takes the place of the open one only when its work is safe or let go. */
   async function replace(command: () => Promise<ProjectCommandResult | null>): Promise<ProjectCommandResult | null> {
     try {
-      if (!(await settleUnsavedWork(confirmReplace, () => {}))) return null
+      if (!(await settleUnsavedWork(askBeforeReplacing, () => {}))) return null
     } catch (error) {
       readModel.setError(error)
       return null
@@ -204,20 +210,31 @@ export function createProjectShellController({
     return command()
   }
 
+  /** The operator waits for another project to appear: he is told when none does. */
+  async function sendAloud(type: ProjectCommand['type'], location: string): Promise<ProjectCommandResult | null> {
+    const result = await send(type, { location })
+    const { error } = readModel.snapshot()
+    if (result || !error) return result
+    const wantsCopy = await view.reportOpenError?.(error)
+    // It says nothing of the project that is still open.
+    if (readModel.snapshot().error?.message === error.message) readModel.clearError()
+    return wantsCopy ? sendAloud('project.recover-previous.v1', location) : null
+  }
+
   const actions: ProjectShellActions = {
     create: () => replace(() => send('project.create.v1', { title: 'Новый проект' })),
     async open() {
       const location = await dialogs.openProject()
-      return location === null ? null : replace(() => send('project.open.v1', { location }))
+      return location === null ? null : replace(() => sendAloud('project.open.v1', location))
     },
-    openRecent: (location) => replace(() => send('project.open.v1', { location })),
+    openRecent: (location) => replace(() => sendAloud('project.open.v1', location)),
     save: () => save(),
     saveAs: () => save(true),
     async recover() {
       const snapshot = readModel.snapshot()
       if (snapshot.location === null || !(await confirmRecover(snapshot))) return null
       if (generation() !== snapshot.generation) return null
-      return send('project.recover-previous.v1', { location: snapshot.location })
+      return sendAloud('project.recover-previous.v1', snapshot.location)
     },
   }
 
@@ -230,7 +247,7 @@ export function createProjectShellController({
       closing.run(() => settleUnsavedWork(confirmClose, onInteractive)),
     /** For whatever else replaces the open project: true when nothing would be lost. */
     confirmReplacement: () =>
-      settleUnsavedWork(confirmReplace, () => {}).catch((error: unknown) => {
+      settleUnsavedWork(askBeforeReplacing, () => {}).catch((error: unknown) => {
         view.reportSaveError?.({ message: errorMessage(error) })
         return false
       }),

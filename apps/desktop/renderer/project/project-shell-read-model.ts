@@ -1,6 +1,8 @@
-import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { errorMessage } from '#contracts/core/coded-error.ts'
 import type { DomainEvent } from '#contracts/core/envelopes.ts'
+import { deepEqual } from '#contracts/core/deep-equal.ts'
 import type { Catalog, ProjectDocument } from '#contracts/project/project-document.ts'
+import { failureCode } from '../toolkit/user-facing-error.ts'
 
 export interface RecentProject {
   readonly location: string
@@ -28,6 +30,7 @@ interface ProjectShellEvent extends DomainEvent {
   readonly project?: ProjectDocument
   readonly location?: string | null
   readonly sessionGeneration?: number | null
+  readonly reason?: string
   readonly runtimeStatus?: string
   readonly warning?: ProjectShellSnapshot['warning']
 }
@@ -38,6 +41,12 @@ export interface ProjectShellReadModelOptions {
 }
 
 const READY_EVENTS = new Set(['project-shell.created.v1', 'project-shell.opened.v1', 'project-shell.recovered.v1'])
+
+const SAVED_EVENTS = new Set(['project-shell.saved.v1', 'project-shell.saved-as.v1'])
+const SAVE_WARNING = 'PROJECT_FILES_NOT_COPIED'
+
+/** What the operator has made of a project: which page he looks at is none of it. */
+const workOf = ({ workspace }: ProjectDocument) => ({ ...workspace, catalog: { ...workspace.catalog, activePageId: null } })
 
 const EMPTY: ProjectShellSnapshot = {
   status: 'empty',
@@ -57,6 +66,11 @@ const EMPTY: ProjectShellSnapshot = {
 export function createProjectShellReadModel({ service, recentProjects }: ProjectShellReadModelOptions) {
   let state = EMPTY
   let lastActivation: number | null | undefined
+  /** A new project as it was made, and the open one as it is. */
+  let created: ProjectDocument | null = null
+  let current: ProjectDocument | null = null
+  /** What the last save warned of is over with the next one. */
+  let warnedBySave: ProjectShellSnapshot['warning'] = null
   const listeners = new Set<(snapshot: ProjectShellSnapshot) => void>()
 
   const snapshot = () => structuredClone(state)
@@ -72,6 +86,14 @@ export function createProjectShellReadModel({ service, recentProjects }: Project
     return READY_EVENTS.has(type) && (sessionGeneration === undefined || sessionGeneration !== lastActivation)
   }
 
+  function endsWarning({ type }: ProjectShellEvent): boolean {
+    const { warning } = state
+    if (!SAVED_EVENTS.has(type) || warning?.code !== SAVE_WARNING) return false
+    const isOld = warning === warnedBySave
+    warnedBySave = warning
+    return isOld
+  }
+
   function onProjectEvent(event: ProjectShellEvent): void {
     if (event.type === 'project-shell.profile-warning.v1') {
       change({ warning: event.warning ?? null })
@@ -81,7 +103,11 @@ export function createProjectShellReadModel({ service, recentProjects }: Project
     if (!project) return
     const generation = state.generation + (opensAnother(event) ? 1 : 0)
     const activated = event.type === 'project-shell.activated.v1'
-    if (activated) lastActivation = event.sessionGeneration
+    if (activated) {
+      lastActivation = event.sessionGeneration
+      created = event.reason === 'created' ? project : null
+    }
+    current = project
     const { catalog, materials } = project.workspace
     const compactMaterialIds = materials.filter(({ settings }) => settings.compact === true).map(({ id }) => id)
     change({
@@ -94,7 +120,7 @@ export function createProjectShellReadModel({ service, recentProjects }: Project
       canSave: Boolean(project.projectId),
       catalog: catalog ? { ...structuredClone(catalog), compactMaterialIds } : state.catalog,
       error: null,
-      ...(activated ? { warning: null } : {}),
+      ...(activated || endsWarning(event) ? { warning: null } : {}),
       ...(event.runtimeStatus === undefined ? {} : { runtimeStatus: event.runtimeStatus }),
     })
   }
@@ -111,12 +137,16 @@ export function createProjectShellReadModel({ service, recentProjects }: Project
       listener(snapshot())
       return () => void listeners.delete(listener)
     },
+    /** Whether a new project is still as empty as it was made: nobody has to be asked about it. */
+    isUntouched: () => created !== null && current !== null && deepEqual(workOf(created), workOf(current)),
     setBusy: () => change({ status: 'busy', error: null }),
+    /** The operator has read it. */
+    clearError: () => change({ error: null }),
     setError(error: unknown) {
       const message = errorMessage(error)
       change({
         status: state.projectId ? 'ready' : 'empty',
-        error: { code: errorCode(error) ?? (message || 'PROJECT_OPERATION_FAILED'), message },
+        error: { code: failureCode(error) ?? (message || 'PROJECT_OPERATION_FAILED'), message },
       })
     },
     dispose() {

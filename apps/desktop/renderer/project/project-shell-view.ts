@@ -121,6 +121,7 @@ export function createDomProjectShellView(document: Document) {
       binding(bindCatalogInteractions({ document, getCatalog: tray.catalog, actions, onAdd, onRenameEnd: renderTabs }))
     },
     reportSaveError: header.reportSaveError,
+    reportOpenError: header.reportOpenError,
 
     bindMaterialImportAction(add: () => unknown): () => void {
       const clicks = new AbortController()

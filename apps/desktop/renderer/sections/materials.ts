@@ -1,6 +1,7 @@
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import type { AudioGraphPort } from '../audio/source-audio-panel.ts'
+import { describeMaterialImportFailure, failedFileName } from '../material/describe-material-import-failure.ts'
 import { createMaterialImportCommandRouter, type ImportSelection } from '../material/material-import-command-router.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
 import { createPhysicalPagesController } from '../material/physical-pages-controller.ts'
@@ -101,11 +102,12 @@ function buildImport(root: PageRoot): void {
     onResult(result) {
       if (result.ok) return
       const { location, error } = result
+      const { heading, reason } = describeMaterialImportFailure(result)
       root.need('journal').push({
         level: 'error',
         source: 'materialImport',
         type: 'material.import.failed.v1',
-        message: error.message,
+        message: `${failedFileName(result) || heading}: ${reason}`,
         details: { location, code: error.code },
       })
     },

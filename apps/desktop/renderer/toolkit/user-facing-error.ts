@@ -22,6 +22,14 @@ const KNOWN: readonly (readonly [RegExp, string])[] = [
   ],
 ]
 
+/** The main process can name a failure only in its message: "[CODE] sentence". */
+const TAG = /\[([A-Z0-9_]+)\]\s*/
+
+/** The code of any failure, also of one that came over the link without it. */
+export function failureCode(error: unknown): string | undefined {
+  return errorCode(error) ?? TAG.exec(textOf(error))?.[1]
+}
+
 /** What the page's link to the main process puts before the message of a failed request. */
 const LINK_PREFIX = /^Error invoking remote method '[^']*':\s*(?:Error:\s*)?/
 const PATH = /file:\/\/|\/(?:Users|private|var|Volumes|tmp)\/|[A-Z]:\\/

@@ -1,0 +1,121 @@
+import { expect, test } from 'vitest'
+import type { DomainEvent } from '#contracts/core/envelopes.ts'
+import type { ProjectCommand } from '#contracts/project/project-command.ts'
+import { createEmptyProject } from '#domain/project/empty-project.ts'
+import {
+  createProjectShellController,
+  type ProjectCommandResult,
+  type ProjectShellActions,
+  type SaveDecision,
+} from './project-shell-controller.ts'
+import { createProjectShellReadModel } from './project-shell-read-model.ts'
+
+const now = () => '2026-01-01T00:00:00.000Z'
+const newProject = (projectId: string) => createEmptyProject({ projectId, now })
+
+/** A desk with the open project "first"; the main process answers every command as `answer` says. */
+function setUp({
+  answer,
+  decision = false,
+  location = null,
+}: {
+  readonly answer: (command: ProjectCommand) => Promise<ProjectCommandResult>
+  readonly decision?: SaveDecision
+  readonly location?: string | null
+}) {
+  let send: (event: DomainEvent) => void = () => {}
+  const readModel = createProjectShellReadModel({
+    service: { subscribe: (listener) => ((send = listener), () => {}) },
+    recentProjects: { subscribe: () => () => {} },
+  })
+  const log: string[] = []
+  const actions = {} as ProjectShellActions
+  const controller = createProjectShellController({
+    view: {
+      render: () => {},
+      bind: (bound) => void Object.assign(actions, bound),
+      reportSaveError: (error) => log.push(`save error: ${(error as Error).message}`),
+      reportOpenError: async ({ message }: Error) => log.push(`open error: ${message}`) > 0 && message.includes('повреждён'),
+    },
+    commandPort: {
+      handle(command) {
+        log.push(command.type)
+        return answer(command)
+      },
+    },
+    readModel,
+    dialogs: { openProject: async () => '/second', saveProject: async () => '/chosen' },
+    idFactory: () => 'id',
+    now,
+    hasUnsavedChanges: async () => true,
+    confirmClose: async () => log.push('asked') > 0 && decision,
+  })
+  const publish = (type: string, project = newProject('first'), more = {}) => send({ type, project, location, ...more })
+  publish('project-shell.activated.v1', undefined, { reason: 'created', sessionGeneration: 1 })
+  const edit = () => {
+    const project = newProject('first')
+    project.title = 'Показ'
+    project.workspace.catalog.pages.pop()
+    publish('project-shell.updated.v1', project)
+  }
+  return { controller, actions, readModel, log, publish, edit }
+}
+
+const done = async () => ({ ok: true, project: newProject('first') })
+
+test('another project replaces an empty new one at once, and one with work only when that may go', async () => {
+  const { actions, log, edit } = setUp({ answer: done })
+  await actions.create()
+  expect(log).toEqual(['project.create.v1'])
+  edit()
+  await actions.open()
+  await actions.openRecent('/third')
+  expect(log).toEqual(['project.create.v1', 'asked', 'asked'])
+})
+
+test('a project that does not open is told, and a damaged one gives way to its previous copy', async () => {
+  const { actions, log, readModel } = setUp({
+    async answer({ type }) {
+      if (type === 'project.open.v1') throw new Error('[PROJECT_FILE_DAMAGED] Файл повреждён.')
+      throw new Error('Копии нет.')
+    },
+  })
+  await actions.openRecent('/second')
+  expect(log).toEqual([
+    'project.open.v1',
+    'open error: [PROJECT_FILE_DAMAGED] Файл повреждён.',
+    'project.recover-previous.v1',
+    'open error: Копии нет.',
+  ])
+  expect(readModel.snapshot()).toMatchObject({ status: 'ready', error: null })
+})
+
+test('two presses on save are one save, and a close during it waits and asks about later edits', async () => {
+  let finish: (result: ProjectCommandResult) => void = () => {}
+  const promise = new Promise<ProjectCommandResult>((resolve) => (finish = resolve))
+  const { controller, actions, log } = setUp({ answer: () => promise, location: '/first', decision: true })
+  const saves = [actions.save(), actions.save()]
+  const closing = controller.requestClose()
+  await new Promise((settle) => setTimeout(settle))
+  expect(log).toEqual(['project.save.v1'])
+  finish(await done())
+  await Promise.all(saves)
+  // Somebody goes on editing: what the save of the close left out keeps the studio open.
+  expect(await closing).toBe(false)
+  expect(log.slice(1)).toEqual([
+    'asked',
+    'project.save.v1',
+    expect.stringMatching(/^save error: После сохранения проект изменился/),
+  ])
+})
+
+test('what a save warned of is over with the next save that has nothing to warn of', () => {
+  const { publish, readModel } = setUp({ answer: done })
+  const warning = { code: 'PROJECT_FILES_NOT_COPIED', message: 'Не скопированы: a.' }
+  const save = (missing: boolean) => {
+    if (missing) publish('project-shell.profile-warning.v1', undefined, { warning: { ...warning } })
+    publish('project-shell.saved.v1')
+    return readModel.snapshot().warning
+  }
+  expect([save(true), save(true), save(false)]).toEqual([warning, warning, null])
+})
