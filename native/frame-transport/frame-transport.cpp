@@ -80,7 +80,8 @@ class Follower : public std::enable_shared_from_this<Follower> {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
         continue;
       }
-      FrameLease picture = reader.acquire(last, 1);
+      // What a decoder showed before this source began is not part of it.
+      FrameLease picture = reader.acquire(last, last ? 1 : 0);
       if (!picture) continue;
       last = picture.generation();
       delivering_ = true;

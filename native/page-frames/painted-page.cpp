@@ -44,7 +44,8 @@ struct PaintedPage::Work {
     if (!exchange.read(header) || header.newest == last) return false;
     const uint32_t number = header.newest;
     const auto [width, height] = header.sizes[number % Exchange::kSlots];
-    if (width == 0 || height == 0 || uint64_t{width} * height * 4 > header.slotBytes) return false;
+    // The page wrote them.
+    if (!fitsSlot(width, height)) return false;
     FrameDraft draft = provider.begin(width, height);
     // All slots are held: the next look finds a free one.
     if (!draft || !exchange.readPixels(number, header, draft.pixels(), size_t{draft.stride()} * height)) return false;

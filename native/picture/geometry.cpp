@@ -35,8 +35,10 @@ Projection project(const Placement& placement, double width, double height, doub
   result.yy = cosine / scaleY * stepY;
   result.x0 = centreX * stepX + boxLeft - result.xx * fromX - result.xy * fromY;
   result.y0 = centreY * stepY + boxTop - result.yx * fromX - result.yy * fromY;
-  result.visible = result.left < result.right && result.top < result.bottom && scaleX != 0 && scaleY != 0 &&
-                   std::isfinite(result.xx + result.xy + result.x0 + result.yx + result.yy + result.y0);
+  // Beyond this the picture is a speck or far away, and places in it could no longer be told from each other.
+  const auto sound = [](double value) { return std::abs(value) < 1e9; };
+  result.visible = result.left < result.right && result.top < result.bottom && sound(result.xx) && sound(result.xy) &&
+                   sound(result.x0) && sound(result.yx) && sound(result.yy) && sound(result.y0);
   return result;
 }
 

@@ -33,9 +33,8 @@ void FrameDraft::discard() {
 FrameProvider::FrameProvider(unsigned slots, const History& history) : segment_(Segment::create(slots, history)) {}
 
 FrameDraft FrameProvider::begin(uint32_t width, uint32_t height) {
-  const uint64_t stride = (uint64_t{width} * 4 + 63) / 64 * 64;
-  if (width == 0 || height == 0 || stride * height > kSlotBytes) throw std::invalid_argument("FRAME_SIZE_INVALID");
-  const size_t bytes = stride * height;
+  if (!fitsSlot(width, height)) throw std::invalid_argument("FRAME_SIZE_INVALID");
+  const size_t stride = strideOf(width), bytes = stride * height;
   int slot = claimFreeSlot(bytes);
   if (slot < 0) {
     slot = takeBackFromTheDead() ? claimFreeSlot(bytes) : -1;
@@ -82,17 +81,22 @@ int FrameProvider::claimFreeSlot(size_t bytes) {
     for (uint64_t back = 0; back < std::min<uint64_t>(published, channel.kept); ++back)
       shown[channel.at(published - back).slot.load()] = true;
   }
-  std::array<unsigned, kMaxSlots> order{};
-  unsigned candidates = 0;
+  // Read once: another draft may just be getting its memory.
+  struct Candidate {
+    bool fits;
+    uint64_t lastContent;
+    unsigned slot;
+  };
+  std::array<Candidate, kMaxSlots> candidates;
+  auto end = candidates.begin();
   for (unsigned slot = 0; slot < segment_->slotCount(); ++slot)
-    if (!shown[slot]) order[candidates++] = slot;
-  std::sort(order.begin(), order.begin() + candidates, [&](unsigned a, unsigned b) {
-    const bool fitsA = reserved_[a] >= bytes, fitsB = reserved_[b] >= bytes;
-    return fitsA != fitsB ? fitsA : lastContent_[a] > lastContent_[b];
+    if (!shown[slot]) *end++ = {reserved_[slot] >= bytes, lastContent_[slot], slot};
+  std::sort(candidates.begin(), end, [](const Candidate& a, const Candidate& b) {
+    return a.fits != b.fits ? a.fits : a.lastContent > b.lastContent;
   });
-  for (unsigned i = 0; i < candidates; ++i) {
+  for (auto candidate = candidates.begin(); candidate != end; ++candidate) {
     uint64_t free = 0;
-    if (header.slots[order[i]].state.compare_exchange_strong(free, Slot::kWriting)) return order[i];
+    if (header.slots[candidate->slot].state.compare_exchange_strong(free, Slot::kWriting)) return int(candidate->slot);
   }
   return -1;
 }

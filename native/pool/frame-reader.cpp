@@ -25,19 +25,23 @@ FrameReader::FrameReader(const std::string& handle) : name_(handle.substr(0, 16)
 }
 
 bool FrameReader::attach() {
-  if (segment_ && !segment_->ended()) return true;
-  // The last pictures of an ended provider stay readable until another one takes its name.
+  const uint32_t links = linkChanges();
+  const bool ended = segment_ && segment_->ended();
+  if (segment_ && !ended && links == linkChanges_) return true;
   if (name_.empty()) return false;
-  if (std::shared_ptr<Segment> next = Segment::open(name_); next && next != segment_) {
-    startsAnew_ = segment_ != nullptr;
-    segment_ = std::move(next);
-  }
+  linkChanges_ = links;
+  std::shared_ptr<Segment> next = Segment::open(name_);
+  // The last pictures of an ended provider stay readable until another one takes its name.
+  if (next == segment_ || (!next && ended)) return segment_ != nullptr;
+  startsAnew_ = startsAnew_ || segment_;
+  segment_ = std::move(next);
   return segment_ != nullptr;
 }
 
 FrameLease FrameReader::acquire(uint64_t after, unsigned behind) {
   if (!attach()) return {};
-  if (startsAnew_) after = 0;
+  // What the new provider showed under other names before is nobody's business here.
+  if (startsAnew_) after = behind = 0;
   Channel& channel = segment_->header().channels[channel_];
   const uint64_t kept = std::clamp<uint64_t>(channel.kept, 1, kMaxHistory);
   // The producer may overtake us between two looks; it takes milliseconds for a picture, so a second try nearly always does.

@@ -33,6 +33,7 @@ class FrameReader {
 
   std::string name_;
   unsigned channel_ = 0;
+  uint32_t linkChanges_ = 0;
   std::shared_ptr<Segment> segment_;
   /** Another provider has taken the name: its generations say nothing about those of the one before. */
   bool startsAnew_ = false;

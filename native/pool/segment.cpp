@@ -34,6 +34,15 @@ std::map<std::string, std::weak_ptr<Segment>>& openSegments() {
   return *segments;
 }
 
+std::atomic<uint32_t> linkChangeCount{0};
+
+/** Whoever makes providers but never opens others must forget the ended ones too. */
+void remember(const std::shared_ptr<Segment>& segment) {
+  auto& segments = openSegments();
+  std::erase_if(segments, [](const auto& entry) { return entry.second.expired(); });
+  segments[segment->name()] = segment;
+}
+
 /** Unmapping some hundred megabytes takes milliseconds, which whoever lets go last may not have. */
 void takeDown(Segment* segment) {
   Team::shared().post([segment] { delete segment; });
@@ -104,7 +113,7 @@ std::shared_ptr<Segment> Segment::create(unsigned slotCount, const History& hist
   header->layout.store(kLayout, std::memory_order_release);
   std::shared_ptr<Segment> segment(new Segment(name, file, header, slotCount), takeDown);
   std::lock_guard guard(openSegmentsLock);
-  openSegments()[name] = segment;
+  remember(segment);
   return segment;
 }
 
@@ -136,9 +145,8 @@ std::shared_ptr<Segment> Segment::open(const std::string& given) {
   }
   // A reader marks slots in the header; the pictures themselves are not his to change.
   mprotect(header, kHeaderBytes, PROT_READ | PROT_WRITE);
-  std::erase_if(segments, [](const auto& entry) { return entry.second.expired(); });
   std::shared_ptr<Segment> segment(new Segment(name, file, header, slotCount), takeDown);
-  segments[name] = segment;
+  remember(segment);
   return segment;
 }
 
@@ -192,11 +200,15 @@ void linkProvider(const std::string& link, const std::string& provider) {
   const std::string path = Run::current().folder() + '/' + link;
   unlink(path.c_str());
   if (symlink(provider.c_str(), path.c_str()) != 0) throw std::runtime_error("FRAME_PROVIDER_LINK_FAILED");
+  ++linkChangeCount;
 }
 
 void unlinkProvider(const std::string& link) {
   if (isProviderName(link)) unlink((Run::current().folder() + '/' + link).c_str());
+  ++linkChangeCount;
 }
+
+uint32_t linkChanges() { return linkChangeCount; }
 
 void releaseMembers(const std::string& path, uint64_t members) {
   const int file = open(path.c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW);

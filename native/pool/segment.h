@@ -18,6 +18,14 @@ using History = std::array<unsigned, kChannels>;
 /** Address space only: memory is taken when a picture first needs it. Enough for 8192 x 4608. */
 constexpr size_t kSlotBytes = size_t{8192} * 4608 * 4;
 
+/** Bytes from row to row. */
+constexpr size_t strideOf(uint32_t width) { return (size_t{width} * 4 + 63) / 64 * 64; }
+
+/** Whether there are pictures of that size at all. */
+constexpr bool fitsSlot(uint32_t width, uint32_t height) {
+  return width > 0 && height > 0 && strideOf(width) <= kSlotBytes / height;
+}
+
 /** What lies in a slot. Written while the owner has the slot for itself, constant as long as anybody holds it. */
 struct Picture {
   uint32_t width = 0;
@@ -121,6 +129,9 @@ bool isProviderName(const std::string& name);
  * simply see no picture until then.
  */
 void linkProvider(const std::string& link, const std::string& provider);
+/** Readers of the name get no more pictures, even if the provider goes on under another one. */
 void unlinkProvider(const std::string& link);
+/** Rises with every link that this process makes or removes: then readers look anew where their name leads. */
+uint32_t linkChanges();
 
 }  // namespace lyr

@@ -61,6 +61,13 @@ void noGeometryLeadsOutOfThePicture() {
     if (random_() % 2) placement.scale = between(-20, 400), placement.stretchX = between(0, 300);
     if (random_() % 2) placement.offsetX = between(-150, 150), placement.offsetY = between(-50, 50);
     if (random_() % 2) placement.rotate = random_() % 2 ? between(-360, 360) : 90.0 * (random_() % 5);
+    // Settings come from files, and any number is a number.
+    if (random_() % 4 == 0) {
+      double* const fields[] = {&placement.scale, &placement.stretchY, &placement.offsetX, &placement.offsetY, &placement.rotate};
+      const double wild[] = {0, 1e-300, 1e-9, -1e-4, 1e7, 1e12, 1e19, -1e300};
+      *fields[random_() % 5] = wild[random_() % 8];
+      if (random_() % 2) *fields[random_() % 5] = wild[random_() % 8];
+    }
 
     const uint32_t canvasWidth = 1 + random_() % 120, canvasHeight = 1 + random_() % 80;
     const Transition transition = Transition(random_() % 10);

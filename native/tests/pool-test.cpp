@@ -184,6 +184,28 @@ void killedProvidersNeverBlockTheirReaders() {
   unlinkProvider(link);
 }
 
+/** A decoder plays one film after another into the same provider, and each goes by a name of its own. */
+void aClosedNameShowsNothingOfWhatComesNext() {
+  FrameProvider provider;
+  const std::string film = randomName(), next = randomName();
+  show(provider, 1);
+  linkProvider(film, provider.handle());
+  FrameReader reader(film);
+  FrameLease last = reader.newest();
+  CHECK(readNumber(last) == 1);
+  unlinkProvider(film);
+  show(provider, 2);
+  linkProvider(next, provider.handle());
+  CHECK(!reader.newest(last.generation()) && !reader.wait(last.generation(), 10'000));
+  CHECK(readNumber(FrameReader(next).newest()) == 2);
+
+  // The name may lead on; nothing from before that is shown under it.
+  linkProvider(film, provider.handle());
+  CHECK(readNumber(reader.acquire(last.generation(), kMaxHistory)) == 2);
+  unlinkProvider(film);
+  unlinkProvider(next);
+}
+
 void deadRunsAreSwept() {
   const std::string name = "lyr-frames-" + randomName();
   const std::string own = Run::current().folder();
@@ -245,6 +267,7 @@ int main(int count, char** arguments) {
   threadsNeverSeeTornPictures();
   killedReadersGiveTheirSlotsBack();
   killedProvidersNeverBlockTheirReaders();
+  aClosedNameShowsNothingOfWhatComesNext();
   deadRunsAreSwept();
   std::puts("pool: all promises kept");
 }

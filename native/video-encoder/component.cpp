@@ -1,11 +1,14 @@
 // The H.264 encoder as JavaScript sees it.
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <memory>
 
 #include "h264-encoder.h"
 #include "node/background.h"
+#include "node/placement.h"
 #include "node/texture.h"
+#include "pool/team.h"
 
 using namespace lyr;
 
@@ -23,8 +26,8 @@ EncoderProfile profileOf(const Napi::Value& value) {
   profile.height = uint32_t(wholeNumber(wanted.Get("height"), 2, 7680, "height"));
   profile.fps = uint32_t(wholeNumber(wanted.Get("fps"), 1, 240, "fps"));
   profile.kilobits = uint32_t(wholeNumber(wanted.Get("videoBitrateKbps"), 1, 1'000'000, "videoBitrateKbps"));
-  if (const Napi::Value seconds = wanted.Get("gopSeconds"); seconds.IsNumber())
-    profile.secondsBetweenKeys = seconds.As<Napi::Number>();
+  if (const Napi::Value seconds = wanted.Get("gopSeconds"); !seconds.IsUndefined())
+    profile.secondsBetweenKeys = std::clamp(numberOf(seconds, 2), 0.0, 600.0);
   const Napi::Value codec = wanted.Get("videoCodec");
   profile.available = profile.width % 2 == 0 && profile.height % 2 == 0 &&
                       (codec.IsUndefined() || codec.ToString().Utf8Value() == "h264");
@@ -54,6 +57,11 @@ class VideoEncoder : public Napi::ObjectWrap<VideoEncoder> {
 
   explicit VideoEncoder(const Napi::CallbackInfo& info)
       : Napi::ObjectWrap<VideoEncoder>(info), shared_(std::make_shared<Shared>(profileOf(info[0]))) {}
+
+  /** Ending an encoder waits for its frame, which nobody on the thread of JavaScript has time for. */
+  ~VideoEncoder() override {
+    Team::shared().post([shared = std::move(shared_)]() mutable { shared.reset(); });
+  }
 
  private:
   Napi::Value prepare(const Napi::CallbackInfo& info) {

@@ -15,12 +15,13 @@ constexpr int kRepetitions = 4000;
 std::optional<RepeatedInput> readRepeatedInput(const std::string& address) {
   if (!address.starts_with(kHeader)) return {};
   const std::string segment = address.substr(sizeof kHeader - 1);
+  if (!segment.starts_with('%')) throw std::invalid_argument("VIDEO_REPEAT_INVALID");
   const char* const end = segment.data() + segment.size();
   size_t nameBytes = 0;
   double seconds = 0;
   const auto [afterLength, lengthError] = std::from_chars(segment.data() + 1, end, nameBytes);
   const size_t nameEnd = afterLength - segment.data() + 1 + nameBytes;
-  const bool named = segment.starts_with('%') && lengthError == std::errc() && *afterLength == '%' && nameBytes < segment.size() &&
+  const bool named = lengthError == std::errc() && *afterLength == '%' && nameBytes < segment.size() &&
                      segment.compare(nameEnd < segment.size() ? nameEnd : 0, 3, ",0,") == 0;
   if (!named || std::from_chars(segment.data() + nameEnd + 3, end, seconds).ptr != end || !(seconds > 0))
     throw std::invalid_argument("VIDEO_REPEAT_INVALID");
