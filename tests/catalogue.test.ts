@@ -1,6 +1,7 @@
 import { cp, mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { dropFiles } from './drop-files.ts'
 import { startStudio, type Studio, until } from './studio.ts'
 
 let studio: Studio
@@ -49,25 +50,13 @@ test('pages are added, renamed, reordered, selected and removed by mouse and key
   await until(() => tab('Страница 4').evaluate((element) => element.classList.contains('active')))
 })
 
-/** Drags files from outside the studio onto the cards. */
-async function dropFiles(files: readonly string[]): Promise<void> {
-  const { page } = studio
-  const tray = await page.locator('.media-tray').boundingBox()
-  const session = await page.context().newCDPSession(page)
-  const place = { x: (tray?.x ?? 0) + 60, y: (tray?.y ?? 0) + 60 }
-  const data = { items: [], files: [...files], dragOperationsMask: 1 }
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    await session.send('Input.dispatchDragEvent', { type, ...place, data })
-  }
-}
-
 test('dropped files become cards, bad ones are named, and a card leaves its page or the project', async () => {
   const { page, folder } = studio
   const files = join(folder, 'Съёмка')
   await mkdir(files)
   await cp('assets/morvane-studio-icon-1024.png', join(files, 'Знак <b>&"1".png'))
   await writeFile(join(files, 'нет.txt'), '')
-  await dropFiles([join(files, 'Знак <b>&"1".png'), join(files, 'нет.txt')])
+  await dropFiles(page, [join(files, 'Знак <b>&"1".png'), join(files, 'нет.txt')])
   const card = page.locator('.media-item', { hasText: 'Знак <b>&"1"' })
   await card.waitFor()
   expect(await page.getByRole('alert').textContent()).toContain('Материал недоступен')

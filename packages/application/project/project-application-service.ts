@@ -49,6 +49,7 @@ export interface ProjectApplicationServiceOptions {
   readonly runtimeRestoreTimeoutMs?: number
 }
 
+const OPENING_ATTEMPTS = 5
 const LEGACY_ENDING = /\.lyrstudio$/i
 
 function missingFilesWarning(missing: readonly MissingProjectFile[]): string {
@@ -187,9 +188,20 @@ export function createProjectApplicationService({
     return snapshot()
   }
 
+  /** Services still write the old project while the file is read: that is no reason to keep it. */
+  async function openUndisturbed(place: string, isCurrent: () => boolean): Promise<ProjectDocument> {
+    for (let attempt = 1; ; attempt++) {
+      try {
+        return await coordinator.open(place)
+      } catch (error) {
+        if (errorMessage(error) !== 'PROJECT_CANDIDATE_STALE' || !isCurrent() || attempt === OPENING_ATTEMPTS) throw error
+      }
+    }
+  }
+
   async function open({ location: place }: { readonly location: string }): Promise<ProjectDocument> {
     const isCurrent = startUseCase()
-    const project = await coordinator.open(place)
+    const project = await openUndisturbed(place, isCurrent)
     if (!isCurrent()) return project
     const legacy = LEGACY_ENDING.test(place)
     location = legacy ? null : place

@@ -27,7 +27,10 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
   [/IMAGE_FOLDER_EMPTY|В папке не найдено/, 'В папке не найдено поддерживаемых изображений.'],
   // These say nothing about the file itself.
   [/MATERIAL_IMPORT_KIND_UNSUPPORTED|No handler registered/, 'Материалы этого вида пока не поддерживаются.'],
-  [/MATERIAL_IMPORT_PROJECT_REPLACED/, 'Проект изменился. Оставшиеся материалы не добавлены.'],
+  [
+    /MATERIAL_IMPORT_PROJECT_REPLACED|Проект изменился во время|уже закрытому проекту/,
+    'Проект изменился. Оставшиеся материалы не добавлены.',
+  ],
   [
     /MATERIAL_SELECTION_INVALID|Неверный список материалов/,
     `За один раз можно добавить не больше ${MAX_MATERIAL_SELECTIONS} файлов. Добавьте их по частям.`,

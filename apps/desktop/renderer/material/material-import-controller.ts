@@ -29,6 +29,8 @@ export interface MaterialImportControllerOptions {
   readonly catalogScope?: MaterialImportScope
   /** Names the open project: what was chosen for one project never lands in the next. */
   readonly getSession?: () => string | null
+  /** Settles when no other project is being opened: every import would disturb the opening. */
+  readonly whenOpened?: () => Promise<unknown>
   readonly filePath: (file: File) => string
   readonly onResult?: (result: MaterialImportResult) => unknown
 }
@@ -47,6 +49,7 @@ export function createMaterialImportController({
   importSelection,
   catalogScope = 'studio',
   getSession = () => null,
+  whenOpened = async () => {},
   filePath,
   onResult = () => {},
 }: MaterialImportControllerOptions) {
@@ -86,6 +89,7 @@ export function createMaterialImportController({
   async function importAll(selections: readonly MaterialSelection[], session: string | null): Promise<readonly unknown[]> {
     const results: unknown[] = []
     for (const selection of selections) {
+      await whenOpened()
       if (disposed) break
       if (getSession() !== session) {
         const message = 'Проект изменился. Оставшиеся материалы не добавлены.'

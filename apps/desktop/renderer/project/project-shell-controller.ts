@@ -110,6 +110,9 @@ export function createProjectShellController({
 }: ProjectShellControllerOptions) {
   const saving = singleFlight<ProjectCommandResult | null>()
   const closing = singleFlight<boolean>()
+  const replacing = singleFlight<boolean>()
+  /** The opening asked for last; those before it end unheard. */
+  let opening: Promise<ProjectCommandResult | null> = Promise.resolve(null)
 
   const generation = () => readModel.snapshot().generation
   const superseded = (message: string) => codedError('PROJECT_SAVE_SUPERSEDED', message)
@@ -199,10 +202,13 @@ export function createProjectShellController({
   const askBeforeReplacing = async (snapshot: ProjectShellSnapshot): Promise<SaveDecision> =>
     readModel.isUntouched() ? 'discard' : confirmReplace(snapshot)
 
+  // A second press while the question stands means the same question.
+  const mayReplace = () => replacing.run(() => settleUnsavedWork(askBeforeReplacing, () => {}))
+
   /** Another project takes the place of the open one only when its work is safe or let go. */
   async function replace(command: () => Promise<ProjectCommandResult | null>): Promise<ProjectCommandResult | null> {
     try {
-      if (!(await settleUnsavedWork(askBeforeReplacing, () => {}))) return null
+      if (!(await mayReplace())) return null
     } catch (error) {
       readModel.setError(error)
       return null
@@ -212,9 +218,11 @@ export function createProjectShellController({
 
   /** The operator waits for another project to appear: he is told when none does. */
   async function sendAloud(type: ProjectCommand['type'], location: string): Promise<ProjectCommandResult | null> {
-    const result = await send(type, { location })
+    const own = send(type, { location })
+    opening = own
+    const result = await own
     const { error } = readModel.snapshot()
-    if (result || !error) return result
+    if (result || !error || opening !== own) return result
     const wantsCopy = await view.reportOpenError?.(error)
     // It says nothing of the project that is still open.
     if (readModel.snapshot().error?.message === error.message) readModel.clearError()
@@ -247,10 +255,12 @@ export function createProjectShellController({
       closing.run(() => settleUnsavedWork(confirmClose, onInteractive)),
     /** For whatever else replaces the open project: true when nothing would be lost. */
     confirmReplacement: () =>
-      settleUnsavedWork(askBeforeReplacing, () => {}).catch((error: unknown) => {
+      mayReplace().catch((error: unknown) => {
         view.reportSaveError?.({ message: errorMessage(error) })
         return false
       }),
+    /** Settles when no other project is on its way. */
+    whenOpened: () => opening,
     dispose() {
       unsubscribe()
       view.dispose?.()

@@ -98,6 +98,7 @@ function buildImport(root: PageRoot): void {
       const { projectId, generation } = root.need('projectReadModel').snapshot()
       return `${projectId}:${generation}`
     },
+    whenOpened: () => root.need('projectShell').whenOpened(),
     filePath: localFiles.pathFromFile,
     onResult(result) {
       if (result.ok) return
