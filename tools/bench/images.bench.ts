@@ -2,15 +2,19 @@ import { execFileSync } from 'node:child_process'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { createImageSource } from '#adapters/image/image-source.ts'
-import { createImageThumbnailer } from '#adapters/image/image-thumbnailer.ts'
+import { createImageThumbnailer, MAX_PROCESS_BYTES } from '#adapters/image/image-thumbnailer.ts'
+import { createThumbnailProcesses } from '#adapters/image/thumbnail-processes.ts'
 
 const RUNS = 9
 
 /** How long the operator waits for a photo of a camera, and for one of a telephone that has to be converted. */
 export const rows = async () => {
   const folder = await mkdtemp(join(tmpdir(), 'image-bench-'))
-  const source = createImageSource({ thumbnailer: createImageThumbnailer() })
+  const script = fileURLToPath(new URL('../main/thumbnail-worker.js', import.meta.url))
+  const processes = createThumbnailProcesses({ script, maxBytes: MAX_PROCESS_BYTES })
+  const source = createImageSource({ thumbnailer: createImageThumbnailer({ processes }) })
   const vips = (...args: string[]) => execFileSync('vips', args, { cwd: folder })
 
   async function importTime(name: string): Promise<number> {

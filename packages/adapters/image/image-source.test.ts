@@ -3,12 +3,18 @@ import { existsSync, readFileSync } from 'node:fs'
 import { mkdtemp, readdir, rm, truncate, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { build } from 'esbuild'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { readImageHeaderDimensions } from './image-header-dimensions.ts'
 import { createImageSource } from './image-source.ts'
-import { createImageThumbnailer, type RunImageTool } from './image-thumbnailer.ts'
+import { createImageThumbnailer, MAX_PROCESS_BYTES, type RunImageTool } from './image-thumbnailer.ts'
+import { createThumbnailProcesses } from './thumbnail-processes.ts'
 
-const source = createImageSource({ thumbnailer: createImageThumbnailer() })
+const root = join(import.meta.dirname, '../../..')
+// Below the packages that it needs.
+const script = join(root, 'build/tests/thumbnail-worker.js')
+const processes = createThumbnailProcesses({ script, maxBytes: MAX_PROCESS_BYTES })
+const source = createImageSource({ thumbnailer: createImageThumbnailer({ processes }) })
 let folder = ''
 const at = (name: string) => join(folder, name)
 
@@ -16,6 +22,8 @@ const at = (name: string) => join(folder, name)
 const TURNED = Buffer.from('ffe10022457869660000' + '4d4d002a00000008' + '000101120003000000010006000000000000', 'hex')
 
 beforeAll(async () => {
+  const worker = { entryPoints: [join(root, 'apps/desktop/main/thumbnail-worker.ts')], outfile: script }
+  await build({ ...worker, bundle: true, platform: 'node', format: 'esm', packages: 'external' })
   folder = await mkdtemp(join(tmpdir(), 'image-source-'))
   const vips = (...args: string[]) => execFileSync('vips', args, { cwd: folder, stdio: 'ignore' })
   vips('gaussnoise', 'noise.v', '640', '360')
@@ -106,12 +114,31 @@ test('closing ends what runs and what waits, and leaves nothing behind', async (
       folders.add(cwd)
       signal.addEventListener('abort', () => reject(new Error('stopped')))
     })
-  const thumbnailer = createImageThumbnailer({ run })
-  const requests = Array.from({ length: 5 }, () => thumbnailer.prepare(at('picture.png')))
+  const thumbnailer = createImageThumbnailer({ processes, run })
+  const requests = Array.from({ length: 5 }, () => thumbnailer.prepare(at('picture.heic'), { normalize: true }))
   const outcomes = Promise.allSettled(requests)
   await expect.poll(() => folders.size).toBe(2)
   expect(thumbnailer.diagnostics()).toEqual({ activeProcesses: 2, pendingProcesses: 3 })
   await thumbnailer.dispose()
   for (const outcome of await outcomes) expect(outcome).toMatchObject({ reason: { code: 'IMAGE_PREPARATION_CANCELLED' } })
   expect([...folders].filter(existsSync)).toEqual([])
+})
+
+test('a picture that ends its decoder is refused alone, and none is left behind', async () => {
+  const program = `process.on('message', ({ path }) => {
+    if (path === 'bomb') process.abort()
+    if (path !== 'slow') process.send({ width: process.pid, height: 1 })
+  })`
+  await writeFile(at('worker.js'), program)
+  const { draw, dispose } = createThumbnailProcesses({ script: at('worker.js'), maxBytes: MAX_PROCESS_BYTES })
+  const order = (path: string, signal = new AbortController().signal) => draw({ path, maxPixels: 1 }, signal)
+  const first = await order('one')
+  expect(await order('two')).toEqual(first)
+  await expect(order('bomb')).rejects.toThrow('ended its decoder')
+  const next = await order('three')
+  expect(next).not.toEqual(first)
+  await expect(order('slow', AbortSignal.timeout(50))).rejects.toThrow('ended its decoder')
+  const last = await order('four')
+  dispose()
+  await expect.poll(() => [first, next, last].filter(({ width }) => existsSync(`/proc/${width}`))).toEqual([])
 })

@@ -5,16 +5,16 @@ import { promisify } from 'node:util'
 import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import { fileExtension } from '#contracts/material/file-extensions.ts'
 import { createWorkFolder } from '../files/work-folder.ts'
+import { THUMBNAIL } from './thumbnail-size.ts'
 import type { ImageDimensions } from './image-header-dimensions.ts'
+import type { ThumbnailProcesses } from './thumbnail-processes.ts'
 
 /** Begins the names of the folders in which pictures are converted. */
 export const IMAGE_WORK_FOLDERS = 'lyr2-image-'
 export const MAX_DECODED_BYTES = 512 * 1024 * 1024
 /** What a decoder may map in all: a few copies of the largest picture, however the file lies about its size. */
-const MAX_PROCESS_BYTES = 4 * MAX_DECODED_BYTES
+export const MAX_PROCESS_BYTES = 4 * MAX_DECODED_BYTES
 const MAX_OUTPUT_BYTES = 1024 * 1024
-/** Twice what a card shows, for fine screens. Every picture of a project keeps one in memory. */
-const THUMBNAIL = { width: 320, height: 180 }
 
 export interface ImageToolOptions {
   readonly cwd: string
@@ -26,6 +26,8 @@ export interface ImageToolOptions {
 export type RunImageTool = (command: string, args: readonly string[], options: ImageToolOptions) => Promise<string>
 
 export interface ImageThumbnailerOptions {
+  /** Read all pictures but those that need a tool. */
+  readonly processes: ThumbnailProcesses
   readonly maxConcurrent?: number
   /** For one picture, from its turn on. */
   readonly timeoutMs?: number
@@ -47,14 +49,16 @@ const runBounded: RunImageTool = async (command, args, options) => {
   return stdout
 }
 
+const pngAddress = (base64: string) => `data:image/png;base64,${base64}`
 const memoryLimit = () => codedError('IMAGE_MEMORY_LIMIT', 'Изображению требуется слишком много памяти.')
 
-/** Decodes pictures with libvips, a few at a time: their size as shown, a small PNG, and a PNG copy of what pages can't read. */
+/** Decodes pictures, a few at a time: their size as shown, a small PNG, and a PNG copy of what pages can't read. */
 export function createImageThumbnailer({
+  processes,
   maxConcurrent = 2,
   timeoutMs = 30_000,
   run = runBounded,
-}: ImageThumbnailerOptions = {}) {
+}: ImageThumbnailerOptions) {
   const places = Math.min(4, Math.max(1, Math.trunc(maxConcurrent) || 2))
   const waiting: (() => void)[] = []
   const requests = new Set<Promise<unknown>>()
@@ -81,7 +85,10 @@ export function createImageThumbnailer({
   ): Promise<RenderedImage> {
     const request = inTurn(async () => {
       try {
-        return await render(path, maxDecodedBytes, normalize)
+        closing.signal.throwIfAborted()
+        const signal = AbortSignal.any([closing.signal, AbortSignal.timeout(timeoutMs)])
+        const needsTool = normalize || fileExtension(path) === 'bmp'
+        return needsTool ? await render(path, maxDecodedBytes, normalize, signal) : await draw(path, maxDecodedBytes, signal)
       } catch (error) {
         throw describe(error)
       }
@@ -91,15 +98,20 @@ export function createImageThumbnailer({
     return request
   }
 
-  async function render(path: string, maxDecodedBytes: number, normalize: boolean): Promise<RenderedImage> {
-    closing.signal.throwIfAborted()
+  async function draw(path: string, maxDecodedBytes: number, signal: AbortSignal): Promise<RenderedImage> {
+    const { width, height, thumbnail } = await processes.draw({ path, maxPixels: maxDecodedBytes / 4 }, signal)
+    if (!thumbnail) throw memoryLimit()
+    return { width, height, thumbnailUrl: pngAddress(Buffer.from(thumbnail).toString('base64')) }
+  }
+
+  /** For the formats that only the tools of the system read. */
+  async function render(path: string, maxDecodedBytes: number, normalize: boolean, signal: AbortSignal): Promise<RenderedImage> {
     const folder = await createWorkFolder(IMAGE_WORK_FOLDERS)
     keptFolders.add(folder)
     let keep = false
     try {
       // The tools read brackets and colons in a name as instructions: they only ever see this one.
       await symlink(path, join(folder, 'source'))
-      const signal = AbortSignal.any([closing.signal, AbortSignal.timeout(timeoutMs)])
       const env = toolEnvironment(path)
       const tool = (command: string, ...args: string[]) => run(command, args, { cwd: folder, signal, env })
 
@@ -112,7 +124,7 @@ export function createImageThumbnailer({
       const thumbnail = await readFile(join(folder, 'thumbnail.png'), 'base64')
       closing.signal.throwIfAborted()
 
-      const image = { ...size, thumbnailUrl: `data:image/png;base64,${thumbnail}` }
+      const image = { ...size, thumbnailUrl: pngAddress(thumbnail) }
       if (!normalize) return image
       await rm(join(folder, 'thumbnail.png'))
       keep = true
@@ -126,7 +138,8 @@ export function createImageThumbnailer({
   function describe(error: unknown): Error {
     if (closing.signal.aborted) return codedError('IMAGE_PREPARATION_CANCELLED', 'Подготовка изображения отменена.')
     const { code, stderr = '' } = error as { code?: unknown; stderr?: string }
-    if (code === 'IMAGE_MEMORY_LIMIT' || stderr.includes('out of memory')) return memoryLimit()
+    if (code === 'IMAGE_DECODER_MISSING') return error as Error
+    if (code === 'IMAGE_MEMORY_LIMIT' || `${errorMessage(error)} ${stderr}`.includes('out of memory')) return memoryLimit()
     // What "prlimit" answers for a program that is not there.
     if (code === 127) return codedError('IMAGE_DECODER_MISSING', 'Не установлена программа обработки изображений «vips».')
     return codedError('IMAGE_DECODE_CORRUPT', 'Не удалось подготовить изображение.', { cause: error })
@@ -144,6 +157,7 @@ export function createImageThumbnailer({
 
   async function dispose(): Promise<void> {
     closing.abort()
+    processes.dispose()
     await Promise.all(requests)
     await Promise.all([...keptFolders].map(removeFolder))
   }

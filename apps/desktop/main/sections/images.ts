@@ -1,7 +1,9 @@
+import { fileURLToPath } from 'node:url'
 import { removeAbandonedWorkFolders } from '#adapters/files/work-folder.ts'
 import { imageFolderLister } from '#adapters/image/image-folder-lister.ts'
 import { createImageSource } from '#adapters/image/image-source.ts'
-import { createImageThumbnailer, IMAGE_WORK_FOLDERS } from '#adapters/image/image-thumbnailer.ts'
+import { createImageThumbnailer, IMAGE_WORK_FOLDERS, MAX_PROCESS_BYTES } from '#adapters/image/image-thumbnailer.ts'
+import { createThumbnailProcesses } from '#adapters/image/thumbnail-processes.ts'
 import { createImageFolderCommandHandler } from '#application/image-folder/image-folder-command-handler.ts'
 import {
   createImageFolderMaterialService,
@@ -30,7 +32,9 @@ declare module '../root.ts' {
 }
 
 function buildImageSource(root: Root): void {
-  const source = createImageSource({ thumbnailer: createImageThumbnailer() })
+  const script = fileURLToPath(new URL('./thumbnail-worker.js', import.meta.url))
+  const processes = createThumbnailProcesses({ script, maxBytes: MAX_PROCESS_BYTES })
+  const source = createImageSource({ thumbnailer: createImageThumbnailer({ processes }) })
   root.provide('imageSource', source)
   removeAbandonedWorkFolders(IMAGE_WORK_FOLDERS).catch((error: unknown) => console.error('[LYR2 IMAGE CLEANUP FAILED]', error))
   root.provide('imageFolderSource', imageFolderLister)
