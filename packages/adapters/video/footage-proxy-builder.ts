@@ -177,8 +177,8 @@ export function createFootageProxyBuilder({
     if (!record || record.requestedStart !== start || record.requestedEnd !== end) return undefined
     try {
       return (await countFrames(probe, cache.location(key), signal)) === record.cycleFrameCount ? record : undefined
-    } catch {
-      signal.throwIfAborted()
+    } catch (error) {
+      if (error instanceof Error && error.name === 'AbortError') throw error
       return undefined
     }
   }
@@ -222,11 +222,12 @@ export function createFootageProxyBuilder({
 export type FootageProxyBuilder = ReturnType<typeof createFootageProxyBuilder>
 
 /** The result, unless the caller gives up first. */
-function untilAborted<Result>(result: Promise<Result>, signal?: AbortSignal): Promise<Result> {
+export function untilAborted<Result>(result: Promise<Result>, signal?: AbortSignal): Promise<Result> {
   if (!signal) return result
   return new Promise((resolve, reject) => {
     const onAbort = () => reject(footageSuperseded())
     signal.addEventListener('abort', onAbort, { once: true })
+    if (signal.aborted) onAbort()
     result.then(resolve, reject).finally(() => signal.removeEventListener('abort', onAbort))
   })
 }

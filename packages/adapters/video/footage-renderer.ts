@@ -9,7 +9,7 @@ const STEP_TIMEOUT_MS = 180_000
 const LONGEST_CHUNK = 120
 const COMMON = '-hide_banner -loglevel error -nostdin -threads 2'.split(' ')
 // Key frames only: a decoder can start, turn and loop at every one of them.
-const ENCODE = '-c:v libx264 -preset veryfast -tune zerolatency -g 1 -bf 0 -pix_fmt yuv420p -threads 2 -an'.split(' ')
+const ENCODE = '-c:v libx264 -preset veryfast -tune zerolatency -g 1 -bf 0 -pix_fmt yuv420p -threads 2'.split(' ')
 const CONSTANT_QUALITY = '-qp 20 -x264-params aq-mode=0:mbtree=0'.split(' ')
 
 export interface FootageRange {
@@ -50,7 +50,7 @@ export function createFootageRenderer({ run, probe, memoryBytes, maxFileBytes }:
     const rate = `${numerator}/${denominator}`
     const step = denominator / numerator
     const timescale = ['-video_track_timescale', String(numerator)]
-    const encode = [...ENCODE, ...timescale]
+    const encode = [...ENCODE, ...timescale, '-an']
     const limit = ['-fs', String(fileLimit)]
     // Seeking a quarter of a frame early lands on the wanted frame whatever the container rounds.
     const window = (first: number, count: number) => {

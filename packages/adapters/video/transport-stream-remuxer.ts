@@ -1,15 +1,18 @@
 import { randomUUID } from 'node:crypto'
-import { mkdtemp, rm, stat, statfs } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { rm, stat, statfs } from 'node:fs/promises'
 import { join } from 'node:path'
 import { errorCode } from '#contracts/core/coded-error.ts'
 import { fileExtension } from '#contracts/material/file-extensions.ts'
+import { createWorkFolder } from '../files/work-folder.ts'
 import { preparationCancelled, type RunMediaTool } from '../media/bounded-video-process-runner.ts'
 import { identifyFile } from './file-identity.ts'
 import type { WorkEpoch } from './work-epoch.ts'
 
 const TIMEOUT_MS = 30 * 60 * 1000
 const SPARE_BYTES = 64 * 1024 * 1024
+
+/** What the names of the folders for copies begin with. */
+export const TRANSPORT_WORK_FOLDERS = 'lyr2-transport-'
 
 export const isTransportStream = (path: string): boolean => ['ts', 'mts', 'm2ts'].includes(fileExtension(path))
 
@@ -26,13 +29,13 @@ export function createTransportStreamRemuxer({ run, epoch }: { readonly run: Run
     const isStale = epoch.begin()
     const { key, size } = await identifyFile(path)
     if (isStale()) throw preparationCancelled()
-    const done = finished.get(key)
-    if (done !== undefined) return done
-
     // Work that was cancelled may still be ending: it is not for those who ask afterwards.
     const workKey = epoch.current() + key
-    const work = pending.get(workKey) ?? convert(path, size, isStale)
-    if (!pending.has(workKey)) pending.set(workKey, work)
+    const known = finished.get(key) ?? pending.get(workKey)
+    if (known !== undefined) return known
+
+    const work = convert(path, size, isStale)
+    pending.set(workKey, work)
     try {
       const location = await work
       if (location !== path) finished.set(key, location)
@@ -43,7 +46,7 @@ export function createTransportStreamRemuxer({ run, epoch }: { readonly run: Run
   }
 
   async function convert(path: string, size: number, isStale: () => boolean): Promise<string> {
-    folder ??= mkdtemp(join(tmpdir(), 'lyr2-transport-'))
+    folder ??= createWorkFolder(TRANSPORT_WORK_FOLDERS)
     const directory = await folder.catch((error: unknown) => {
       folder = undefined
       throw error

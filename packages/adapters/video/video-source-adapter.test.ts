@@ -80,7 +80,9 @@ test('a transport stream plays from a copy made once, a broken one as it is', as
 })
 
 test('cards get a poster and a moving thumbnail', async () => {
-  expect(await adapter.thumbnail(clip)).toMatch(/^data:image\/jpeg;base64,\/9j\//)
+  const still = join(folder, 'still.mp4')
+  await makeNumberedClip(still, 1, '25')
+  for (const video of [clip, still]) expect(await adapter.thumbnail(video)).toMatch(/^data:image\/jpeg;base64,\/9j\//)
   const [moving, shared] = await Promise.all([adapter.motionThumbnail(clip), adapter.motionThumbnail(clip)])
   expect(moving?.subarray(0, 6).toString()).toBe('GIF89a')
   expect(shared).toBe(moving)
@@ -96,6 +98,24 @@ test('a ping-pong range is clamped into the file and starts at its frame, in a t
   await expect(adapter.preparePingPong(clip, { start: 1, end: 1 })).rejects.toMatchObject({
     code: 'VIDEO_PINGPONG_RANGE_INVALID',
   })
+})
+
+test('a ping-pong range of a clip with a frame every two seconds is as long as asked for', async () => {
+  const slow = join(folder, 'slow.mp4')
+  await makeNumberedClip(slow, 4, '0.5')
+  expect(await adapter.preparePingPong(slow, { start: 0, end: 6 })).toMatchObject({ forwardFrameCount: 180 })
+})
+
+test('a ping-pong range replaced while its transport stream is copied is given up at once', async () => {
+  const stuck = createVideoSourceAdapter({
+    cacheDirectory: join(folder, 'stuck'),
+    spawnProcess: (tool, args, options) => (tool === 'ffmpeg' ? spawn('sleep', ['20'], options) : spawn(tool, args, options)),
+  })
+  const recording = join(folder, 'stuck.ts')
+  await promisify(execFile)('ffmpeg', ['-v', 'error', '-i', clip, '-c', 'copy', recording])
+  const replaced = stuck.preparePingPong(recording, { signal: AbortSignal.timeout(300) })
+  await expect(replaced).rejects.toMatchObject({ code: 'VIDEO_PINGPONG_SUPERSEDED' })
+  await stuck.dispose()
 })
 
 test('work of a closed project ends, work of the next one is not touched by it', async () => {

@@ -6,7 +6,7 @@ import { fileExtension, VIDEO_EXTENSIONS } from '#contracts/material/file-extens
 import type { VideoProbe } from '#contracts/video/video-probe.ts'
 import { videoFrameRate } from '#domain/video/video-frame-rate.ts'
 import { createBoundedVideoProcessRunner, type SpawnMediaTool } from '../media/bounded-video-process-runner.ts'
-import { createFootageProxyBuilder, footageSuperseded, type FootageProxy } from './footage-proxy-builder.ts'
+import { createFootageProxyBuilder, footageSuperseded, untilAborted, type FootageProxy } from './footage-proxy-builder.ts'
 import { createProbeMediaFile, videoStream, type ProbedFile } from './probe-media-file.ts'
 import { createTransportStreamRemuxer, isTransportStream } from './transport-stream-remuxer.ts'
 import { createMotionThumbnails, renderPoster, type ThumbnailOptions } from './video-thumbnails.ts'
@@ -69,8 +69,10 @@ export function createVideoSourceAdapter({
     const from = Math.max(0, Number(start) || 0)
     const to = Math.min(video.duration, end ?? video.duration)
     if (!(to > from)) throw codedError('VIDEO_PINGPONG_RANGE_INVALID', 'Диапазон футажа пуст.')
-    const seekableCopy = await preparePlayback(video.location)
-    return footage.prepare(video.location, { ...video, seekableCopy }, { start: from, end: to, signal })
+    const seekableCopy = await untilAborted(preparePlayback(video.location), signal)
+    // A clip of less than one frame a second plays at 30: its own frames, repeated, then do not measure the range.
+    const frameCount = Number(video.frameCount) < video.duration ? null : video.frameCount
+    return footage.prepare(video.location, { ...video, frameCount, seekableCopy }, { start: from, end: to, signal })
   }
 
   async function cancelPending(): Promise<void> {

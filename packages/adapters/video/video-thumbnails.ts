@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { errorCode } from '#contracts/core/coded-error.ts'
 import type { RunMediaTool } from '../media/bounded-video-process-runner.ts'
 import { withTemporaryFolder } from '../files/temporary-folder.ts'
 import { identifyFile } from './file-identity.ts'
@@ -19,11 +20,20 @@ export interface ThumbnailOptions {
 export function renderPoster(run: RunMediaTool, path: string, { signal }: ThumbnailOptions = {}): Promise<string> {
   return withTemporaryFolder('lyr2-video-poster-', async (folder) => {
     const poster = join(folder, 'poster.jpg')
-    // The very first frame is often black; seeking in a transport stream would cost more than it gives.
-    const seek = isTransportStream(path) ? [] : ['-ss', '0.1']
     const picture = ['-frames:v', '1', '-vf', 'scale=480:270:force_original_aspect_ratio=decrease', '-q:v', '3', '-an']
-    await run('ffmpeg', ['-nostdin', '-v', 'error', ...seek, '-i', path, ...picture, '-y', poster], { signal, timeoutMs: 15_000 })
-    const bytes = await readFile(poster)
+    async function render(...seek: string[]): Promise<Buffer> {
+      const args = ['-nostdin', '-v', 'error', ...seek, '-i', path, ...picture, '-y', poster]
+      await run('ffmpeg', args, { signal, timeoutMs: 15_000 })
+      return readFile(poster)
+    }
+    // The very first frame is often black; seeking in a transport stream would cost more than it gives.
+    const bytes = isTransportStream(path)
+      ? await render()
+      : await render('-ss', '0.1').catch((error: unknown) => {
+          // Nothing was written: the clip ends before that.
+          if (errorCode(error) === 'ENOENT') return render()
+          throw error
+        })
     if (bytes.length > MAX_POSTER_BYTES) throw new Error('Миниатюра видео слишком велика.')
     return `data:image/jpeg;base64,${bytes.toString('base64')}`
   })

@@ -42,6 +42,7 @@ test('a damaged descriptor has no time', () => {
     { ...footage, cycleFrameCount: 0 },
     { ...footage, forwardFrameCount: 1.5 },
     { ...footage, frameRate: { numerator: 25, denominator: 0 } },
+    { ...footage, frameRate: { numerator: -25, denominator: -1 } },
   ]
   for (const descriptor of damaged) expect(sourcePositionAtFootageTime(1, descriptor)).toBeNull()
 })

@@ -28,7 +28,8 @@ function finite(value: unknown): number {
 export function footageClock(descriptor: MaybeDescriptor): FootageClock | null {
   const { frameRate, forwardFrameCount: frames, cycleFrameCount: cycle, sourceStart } = descriptor ?? {}
   const step = Number(frameRate?.denominator) / Number(frameRate?.numerator)
-  if (!Number.isFinite(step) || step <= 0 || !isFrameCount(frames) || !isFrameCount(cycle)) return null
+  const isRate = Number.isFinite(step) && step > 0 && Number(frameRate?.numerator) > 0
+  if (!isRate || !isFrameCount(frames) || !isFrameCount(cycle)) return null
   const start = finite(sourceStart)
   return { step, frames, cycle, duration: cycle * step, start, last: start + (frames - 1) * step }
 }
