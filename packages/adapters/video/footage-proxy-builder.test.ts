@@ -8,7 +8,7 @@ import { makeNumberedClip, readFrameNumbers } from './numbered-clip.ts'
 import { createProbeMediaFile } from './probe-media-file.ts'
 
 const FRAME_BYTES = 128 * 64 * 1.5
-const video = { frameRate: '25/1', frameCount: 60, width: 128, height: 64 }
+const video = { frameRate: '25/1', width: 128, height: 64 }
 const tools = createBoundedVideoProcessRunner()
 const builders: ReturnType<typeof createFootageProxyBuilder>[] = []
 let folder = ''

@@ -30,7 +30,7 @@ export interface FootageSelection {
   readonly signal?: AbortSignal
 }
 
-export interface FootageSource extends Pick<VideoProbe, 'frameRate' | 'frameCount' | 'width' | 'height'> {
+export interface FootageSource extends Pick<VideoProbe, 'frameRate' | 'width' | 'height'> {
   /** A copy to read the frames from, for a source that cannot be entered exactly at a frame. */
   readonly seekableCopy?: string
 }
@@ -138,7 +138,8 @@ export function createFootageProxyBuilder({
     const rate = videoFrameRate(video.frameRate)
     const step = rate.denominator / rate.numerator
     const firstFrame = Math.floor(requestedStart / step + FRAME_TOLERANCE)
-    const endFrame = Math.min(video.frameCount ?? Infinity, Math.ceil(requestedEnd / step - FRAME_TOLERANCE))
+    // Not bounded by the file's own frame count: frames that stand long are repeated at the proxy's even rate.
+    const endFrame = Math.ceil(requestedEnd / step - FRAME_TOLERANCE)
     const range = {
       source: video.seekableCopy ?? source,
       rate,

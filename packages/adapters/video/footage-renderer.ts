@@ -53,10 +53,7 @@ export function createFootageRenderer({ run, probe, memoryBytes, maxFileBytes }:
     const encode = [...ENCODE, ...timescale, '-an']
     const limit = ['-fs', String(fileLimit)]
     // Seeking a quarter of a frame early lands on the wanted frame whatever the container rounds.
-    const window = (first: number, count: number) => {
-      const [from, length] = [Math.max(0, first - 0.25) * step, (count + 0.5) * step]
-      return ['-ss', from.toFixed(9), '-t', length.toFixed(9)]
-    }
+    const seek = (frame: number) => ['-ss', (Math.max(0, frame - 0.25) * step).toFixed(9)]
 
     async function ffmpeg(...args: string[][]): Promise<void> {
       signal.throwIfAborted()
@@ -69,8 +66,10 @@ export function createFootageRenderer({ run, probe, memoryBytes, maxFileBytes }:
     const evenSize = isOdd ? ',crop=floor(iw/2)*2:floor(ih/2)*2' : ''
     const reference = join(folder, 'reference.mp4')
     await ffmpeg(
-      [...window(range.firstFrame, range.frames), '-i', range.source, '-map', '0:v:0'],
-      ['-vf', `fps=${rate}:round=near,setpts=N/(${rate}*TB)${evenSize}`, ...encode, '-crf', '0'],
+      // A still passage of a screen recording may be one long frame. A range that begins within it begins with that
+      // frame, which an accurate seek would drop.
+      ['-noaccurate_seek', ...seek(range.firstFrame), '-i', range.source, '-map', '0:v:0'],
+      ['-vf', `fps=${rate}:start_time=0:round=near,setpts=N/(${rate}*TB)${evenSize}`, ...encode, '-crf', '0'],
       ['-frames:v', String(range.frames), ...limit, '-y', reference],
     )
     const forwardFrameCount = await checkReference(reference, range.frames, step, signal)
@@ -86,7 +85,7 @@ export function createFootageRenderer({ run, probe, memoryBytes, maxFileBytes }:
       const count = end - first
       const chunk = join(folder, `reverse-${first}.mp4`)
       await ffmpeg(
-        [...window(first, count), '-i', reference],
+        [...seek(first), '-t', ((count + 0.5) * step).toFixed(9), '-i', reference],
         ['-vf', `trim=end_frame=${count},reverse,setpts=N/(${rate}*TB)`, ...encode, ...CONSTANT_QUALITY],
         ['-frames:v', String(count), ...limit, '-y', chunk],
       )

@@ -100,10 +100,12 @@ test('a ping-pong range is clamped into the file and starts at its frame, in a t
   })
 })
 
-test('a ping-pong range of a clip with a frame every two seconds is as long as asked for', async () => {
-  const slow = join(folder, 'slow.mp4')
-  await makeNumberedClip(slow, 4, '0.5')
-  expect(await adapter.preparePingPong(slow, { start: 0, end: 6 })).toMatchObject({ forwardFrameCount: 180 })
+test('a ping-pong range keeps its length and its first picture where frames stand for seconds', async () => {
+  const slides = join(folder, 'slides.mp4')
+  await makeNumberedClip(slides, 3, '0.5')
+  const proxy = await adapter.preparePingPong(slides, { start: 1, end: 3 })
+  const forward = (await readFrameNumbers(proxy.location)).slice(0, proxy.forwardFrameCount)
+  expect(forward).toEqual([...Array<number>(30).fill(0), ...Array<number>(30).fill(1)])
 })
 
 test('a ping-pong range replaced while its transport stream is copied is given up at once', async () => {

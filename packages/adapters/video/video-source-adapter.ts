@@ -70,9 +70,7 @@ export function createVideoSourceAdapter({
     const to = Math.min(video.duration, end ?? video.duration)
     if (!(to > from)) throw codedError('VIDEO_PINGPONG_RANGE_INVALID', 'Диапазон футажа пуст.')
     const seekableCopy = await untilAborted(preparePlayback(video.location), signal)
-    // A clip of less than one frame a second plays at 30: its own frames, repeated, then do not measure the range.
-    const frameCount = Number(video.frameCount) < video.duration ? null : video.frameCount
-    return footage.prepare(video.location, { ...video, frameCount, seekableCopy }, { start: from, end: to, signal })
+    return footage.prepare(video.location, { ...video, seekableCopy }, { start: from, end: to, signal })
   }
 
   async function cancelPending(): Promise<void> {
