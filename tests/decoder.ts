@@ -1,7 +1,9 @@
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
+import type { TextureInfo } from '#contracts/frame/frame-texture.ts'
 import type { DecoderMessage, DecoderRequest, DecoderStart, DecoderStatus } from '#contracts/video/decoder-protocol.ts'
 import type { FrameTransport } from '#native/frame-transport/index.ts'
+import { rowsOf } from '#native/tests/pictures.ts'
 import type { Shell } from '#platform/shell.ts'
 
 /** Each frame shows its number as sixteen squares, at the top and at the bottom. */
@@ -12,6 +14,12 @@ export function makeNumberedVideo(path: string, { width = 1280, height = 720, se
   const coding = ['-t', String(seconds), '-c:v', 'libx264', '-preset', 'veryfast', '-g', String(2 * fps), '-b:v', '10M']
   const sound = ['-f', 'lavfi', '-i', 'sine', '-c:a', 'aac']
   execFileSync('ffmpeg', ['-v', 'error', '-y', '-f', 'lavfi', '-i', filter, ...sound, ...coding, path])
+}
+
+/** The number that a frame of such a video shows. */
+export function numberOf(textureInfo: TextureInfo): number {
+  const row = rowsOf(textureInfo, 20, 1)
+  return Array.from({ length: 16 }, (_, bit) => (row[(bit * 40 + 20) * 4]! > 128 ? 1 << bit : 0)).reduce((a, b) => a + b)
 }
 
 /** A decoder process as the main process steers it. */

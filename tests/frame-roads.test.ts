@@ -7,7 +7,7 @@ import { loadOutputView } from '#native/output-view/index.ts'
 import { loadProgramCompositor } from '#native/program-compositor/index.ts'
 import { pictureOf } from '#native/tests/pictures.ts'
 import type { StudioWindow } from '#platform/shell.ts'
-import { makeNumberedVideo, openDecoder } from './decoder.ts'
+import { makeNumberedVideo, numberOf, openDecoder } from './decoder.ts'
 import { type FrameDesk, openFrameDesk } from './frame-desk.ts'
 
 const [WIDTH, HEIGHT] = [1280, 722]
@@ -176,10 +176,8 @@ test('a video goes from its own process through the mixer into a page, and a see
   for (const second of [7.5, 0.25, 3]) {
     await decoder.ask({ type: 'seek', position: second })
     const texture = loadOutputView().acquireFrameProviderSharedTexture(decoder.provider)!
-    const picture = pictureOf(texture.textureInfo)
+    expect(numberOf(texture.textureInfo)).toBe(second * 60)
     texture.release()
-    const bits = Array.from({ length: 16 }, (_, bit) => (picture.at(bit * 40 + 20, 20)[1] > 128 ? 1 << bit : 0))
-    expect(bits.reduce((sum, bit) => sum + bit)).toBe(second * 60)
     await expect.poll(async () => (await seen(air.operator)).at(-1)).toEqual([second * 60, second * 60])
   }
 

@@ -53,7 +53,8 @@ struct PageSurface::Work {
       }
       if (const int64_t early = next - nowMicroseconds(); early > 0) pause(early);
       Exchange::Header header;
-      if (!exchange.read(header) || header.newest - header.seen > 1) {
+      // The page may be one picture behind and take the next one just now.
+      if (!exchange.read(header) || header.newest - header.seen > 2) {
         pause(rest);
         rest = std::min(2 * rest, kLongestRest);
         continue;

@@ -30,18 +30,23 @@ struct PaintedPage::Work {
         char news[4096];
         while (::read(changes, news, sizeof news) > 0) {
         }
+        unread = true;
       }
       // A page that paints at this very rate is sometimes a little late, and must not find its place taken.
-      if (takePicture()) due = nowMicroseconds() + period * 3 / 2;
-      if (nowMicroseconds() < due) continue;
+      if (unread && takePicture()) due = nowMicroseconds() + period * 3 / 2;
+      const int64_t now = nowMicroseconds();
+      if (now < due) continue;
       provider.repeat();
-      due += period;
+      // What was missed, say while the machine slept, stays missed.
+      due = std::max(due + period, now);
     }
   }
 
   bool takePicture() {
     Exchange::Header header;
-    if (!exchange.read(header) || header.newest == last) return false;
+    if (!exchange.read(header)) return false;
+    unread = header.newest != last;
+    if (!unread) return false;
     const uint32_t number = header.newest;
     const auto [width, height] = header.sizes[number % Exchange::kSlots];
     // The page wrote them.
@@ -63,6 +68,8 @@ struct PaintedPage::Work {
   // The picture being painted, the newest, and all that a stream's compositor page may have on its way.
   FrameProvider provider{12};
   uint32_t last = 0;
+  /** The page wrote, and its newest picture is not taken yet. */
+  bool unread = true;
 };
 
 PaintedPage::PaintedPage(const std::string& path, unsigned framesPerSecond, bool opaque)

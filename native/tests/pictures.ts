@@ -38,13 +38,23 @@ export interface Picture {
 const HEADER_BYTES = 16_384
 const SLOT_BYTES = 8192 * 4608 * 4
 
-/** The pixels of a held texture, read straight from shared memory. */
-export function pictureOf({ codedSize: { width, height }, handle }: TextureInfo): Picture {
-  const stride = Math.ceil((width * 4) / 64) * 64
-  const pixels = Buffer.alloc(stride * height)
+const strideOf = (width: number) => Math.ceil((width * 4) / 64) * 64
+
+/** Some rows of a held texture, read straight from shared memory. */
+export function rowsOf({ codedSize, handle }: TextureInfo, top: number, count: number): Buffer {
+  const stride = strideOf(codedSize.width)
+  const pixels = Buffer.alloc(stride * count)
   const file = openSync(`/dev/shm/${process.env['LYR_FRAME_RUN']}/${handle.provider}`, 'r')
-  readSync(file, pixels, 0, pixels.length, HEADER_BYTES + handle.slot * SLOT_BYTES)
+  readSync(file, pixels, 0, pixels.length, HEADER_BYTES + handle.slot * SLOT_BYTES + top * stride)
   closeSync(file)
+  return pixels
+}
+
+/** The pixels of a held texture. */
+export function pictureOf(textureInfo: TextureInfo): Picture {
+  const { width, height } = textureInfo.codedSize
+  const stride = strideOf(width)
+  const pixels = rowsOf(textureInfo, 0, height)
   return {
     width,
     height,

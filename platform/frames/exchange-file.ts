@@ -57,13 +57,16 @@ export async function createExchangeFile(mark: string, slotBytes: number) {
       set(NEWEST, number)
     },
 
-    /** The newest picture's number and size when it is newer than `last`. */
-    look(last: number): (PictureSize & { readonly number: number }) | undefined {
+    /** How many pictures came after number `last`. */
+    waiting(last: number): number {
       file.read(header, { at: 0 })
-      const number = header[NEWEST] ?? 0
-      if (number === last) return undefined
+      return (header[NEWEST] ?? 0) - last
+    },
+
+    /** As it was when `waiting` looked last. */
+    sizeOf(number: number): PictureSize {
       const at = SIZES + (number % SLOTS) * 2
-      return { number, width: header[at] ?? 0, height: header[at + 1] ?? 0 }
+      return { width: header[at] ?? 0, height: header[at + 1] ?? 0 }
     },
 
     /** Fills `pixels` with that picture. False when it was overwritten meanwhile. */

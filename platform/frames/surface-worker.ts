@@ -6,18 +6,28 @@ interface Opening {
   readonly canvas: OffscreenCanvas
 }
 
-/** Puts the newest picture of a file on a canvas, at the pace of the screen. */
+/** A picture kept in reserve for so many beats of the screen was not needed. */
+const LONGEST_RESERVE = 120
+
+/**
+ * Puts a file's pictures on a canvas, at the pace of the screen. That pace and the pictures' own drift past each other: when they
+ * meet, two pictures come between two beats and then none. So of two the older one is shown first, and the other kept for the
+ * beat without one. When that beat doesn't come, the reserve is given up, since it makes everything late.
+ */
 self.onmessage = async ({ data: { mark, slotBytes, canvas } }: MessageEvent<Opening>) => {
   const file = await createExchangeFile(mark, slotBytes)
   const context = canvas.getContext('2d', { alpha: false })
   let picture = new ImageData(1, 1)
   let last = 0
+  let reserved = 0
 
   function show(): void {
     requestAnimationFrame(show)
-    const newest = file.look(last)
-    if (!newest) return
-    const { number, width, height } = newest
+    const waiting = file.waiting(last)
+    reserved = waiting === 2 ? reserved + 1 : 0
+    if (waiting === 0) return
+    const number = waiting === 2 && reserved < LONGEST_RESERVE ? last + 1 : last + waiting
+    const { width, height } = file.sizeOf(number)
     if (picture.width !== width || picture.height !== height) picture = new ImageData(width, height)
     if (!file.read(number, picture.data)) return
     if (canvas.width !== width) canvas.width = width

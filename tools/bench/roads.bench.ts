@@ -4,18 +4,20 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
 import { loadFrameTransport } from '#native/frame-transport/index.ts'
 import { loadProgramCompositor } from '#native/program-compositor/index.ts'
-import { pictureOf } from '#native/tests/pictures.ts'
+import { loadOutputView } from '#native/output-view/index.ts'
 import { loadVideoEncoder } from '#native/video-encoder/index.ts'
 import type { StudioWindow } from '#platform/shell.ts'
-import { makeNumberedVideo, openDecoder } from '../../tests/decoder.ts'
+import { makeNumberedVideo, numberOf, openDecoder } from '../../tests/decoder.ts'
 import { type FrameDesk, openFrameDesk } from '../../tests/frame-desk.ts'
 
 const SIZE = { width: 1920, height: 1080 }
 const SECONDS = 5
 const TICKS_PER_SECOND = 100
+const VIDEO_FRAMES = 600
 
 const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
 
+const view = loadOutputView()
 const transport = loadFrameTransport()
 const receiver = transport.createReceiver((frame) => frame.release())
 
@@ -32,7 +34,7 @@ const box = document.getElementById('box')
 link.on('move', (on) => { moving = on; move() })`,
 }
 
-/** Notes when each numbered picture first stands on the surface. */
+/** Notes when each numbered picture is first found on the surface. A look takes some milliseconds, so its begin counts. */
 const OPERATOR = {
   html: '',
   script: `
@@ -40,20 +42,22 @@ const copy = new OffscreenCanvas(640, 1).getContext('2d', { willReadFrequently: 
 let looking = false, seen = []
 function look() {
   if (!looking) return
-  requestAnimationFrame(look)
+  setTimeout(look)
   const surface = document.querySelector('canvas[data-surface]')
   if (!surface?.width) return
+  const now = performance.timeOrigin + performance.now()
   copy.drawImage(surface, 0, -20)
   const row = copy.getImageData(0, 0, 640, 1).data
   const number = Array.from({ length: 16 }, (_, bit) => (row[(bit * 40 + 20) * 4 + 1] > 128 ? 1 << bit : 0)).reduce((a, b) => a + b)
-  if (number !== seen.at(-1)?.[0]) seen.push([number, performance.timeOrigin + performance.now()])
+  if (number !== seen.at(-1)?.[0]) seen.push([number, now])
 }
 link.on('look', (on) => { looking = on; if (on) look(); else link.send('seen', seen.splice(0)) })`,
 }
 
-/** Processor time of some processes since the start, in seconds. Dead ones count for nothing. */
+/** Processor time of this and some other processes since the start, in seconds. Dead ones count for nothing. */
 function processorTime(pids: readonly number[]): number {
   const ticks = pids.map((pid) => {
+    if (pid === process.pid) return 0
     try {
       const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)?.split(' ') ?? []
       return Number(fields[11]) + Number(fields[12])
@@ -61,19 +65,19 @@ function processorTime(pids: readonly number[]): number {
       return 0
     }
   })
-  return ticks.reduce((sum, one) => sum + one, 0) / TICKS_PER_SECOND
+  const { user, system } = process.cpuUsage()
+  return ticks.reduce((sum, one) => sum + one, 0) / TICKS_PER_SECOND + (user + system) / 1e6
 }
 
 /** What happens in a second, by the median: cores in use, and how much `count` grows. */
-async function watch(pids: () => readonly number[], count: () => number, seconds = SECONDS) {
+async function watch(pids: readonly number[], count: () => number, seconds = SECONDS) {
   const cores: number[] = []
   const counts: number[] = []
   for (let second = 0; second < seconds; second++) {
-    const before = { pids: pids(), count: count(), time: performance.now() }
-    const used = processorTime(before.pids)
+    const before = { used: processorTime(pids), count: count(), time: performance.now() }
     await sleep(1000)
     const elapsed = (performance.now() - before.time) / 1000
-    cores.push((processorTime(before.pids) - used) / elapsed)
+    cores.push((processorTime(pids) - before.used) / elapsed)
     counts.push((count() - before.count) / elapsed)
   }
   return { cores: median(cores), perSecond: median(counts) }
@@ -100,20 +104,41 @@ async function end(decoder: Awaited<ReturnType<typeof startVideo>>): Promise<voi
   decoder.close()
 }
 
+/** Reads the number of every frame that comes out of a core, and counts those that the video has and the core did not show. */
+function countFrames(provider: FrameProviderHandle) {
+  const counted = { shown: 0, lost: 0 }
+  let generation = 0
+  let last: number | undefined
+  const timer = setInterval(() => {
+    for (let frame; (frame = view.acquireFrameProviderSharedTexture(provider, generation)); frame.release()) {
+      generation = frame.generation
+      const number = numberOf(frame.textureInfo)
+      const step = last === undefined ? 1 : (number - last + VIDEO_FRAMES) % VIDEO_FRAMES
+      last = number
+      if (step === 0) continue
+      counted.shown++
+      counted.lost += step - 1
+    }
+  }, 10)
+  return { counted, end: () => clearInterval(timer) }
+}
+
 async function videos(desk: FrameDesk, video: string, count: number) {
   const decoders = await Promise.all(Array.from({ length: count }, () => startVideo(desk, video)))
   const cores = await Promise.all(decoders.map(({ provider }) => startCore(provider)))
   await sleep(1500)
-  const pids = () => [process.pid, ...decoders.map(({ worker }) => worker.pid ?? 0)]
-  // The slowest of them counts.
-  const slowest = () => Math.min(...decoders.map((decoder) => decoder.clock()?.generation ?? 0))
-  const measured = await watch(pids, slowest)
+  const pids = [process.pid, ...decoders.map(({ worker }) => worker.pid ?? 0)]
+  const counts = cores.map((core) => countFrames(core.getCommittedHandle()))
+  const measured = await watch(pids, () => Math.min(...counts.map(({ counted }) => counted.shown)))
+  const lost = counts.reduce((sum, { counted }) => sum + counted.lost, 0)
+  for (const { end } of counts) end()
   await Promise.all(cores.map((core) => core.stopAsync()))
   await Promise.all(decoders.map(end))
-  return measured
+  return { ...measured, lost }
 }
 
 async function paintedPage(desk: FrameDesk) {
+  const empty = await watch(desk.shell.application.processIds(), () => 0)
   const window = await desk.open({
     page: 'compositor',
     width: 1920,
@@ -128,12 +153,12 @@ async function paintedPage(desk: FrameDesk) {
     release()
   })
   await sleep(1000)
-  const unchanged = await watch(desk.shell.application.processIds, () => pictures)
+  const unchanged = await watch(desk.shell.application.processIds(), () => pictures)
   window.page.send('move', true)
   await sleep(1000)
-  const changing = await watch(desk.shell.application.processIds, () => pictures)
+  const changing = await watch(desk.shell.application.processIds(), () => pictures)
   window.destroy()
-  return { unchanged, changing }
+  return { unchanged: unchanged.cores - empty.cores, changing }
 }
 
 /** From the moment a picture is committed until the page's canvas holds it. */
@@ -141,15 +166,7 @@ async function delay(operator: StudioWindow, desk: FrameDesk, provider: FramePro
   const committed = new Map<number, number>()
   const stop = transport.follow(provider, ({ textureInfo, release }) => {
     const at = Date.now() - (Number(process.hrtime.bigint() / 1000n) - (textureInfo.timestamp ?? 0)) / 1000
-    // Looking at every picture would cost more than showing it.
-    if (textureInfo.handle.content % 7 === 0) {
-      const picture = pictureOf(textureInfo)
-      const bits = Array.from({ length: 16 }, (_, bit) => (picture.at(bit * 40 + 20, 20)[1] > 128 ? 1 << bit : 0))
-      committed.set(
-        bits.reduce((sum, bit) => sum + bit),
-        at,
-      )
-    }
+    committed.set(numberOf(textureInfo), at)
     release()
   })
   operator.page.send('look', true)
@@ -198,7 +215,7 @@ async function together(desk: FrameDesk, video: string) {
   for (const fps of [30, 60]) {
     const encoder = await encode(program, fps)
     await sleep(1000)
-    const { cores, perSecond } = await watch(desk.shell.application.processIds, encoder.encoded)
+    const { cores, perSecond } = await watch(desk.shell.application.processIds(), encoder.encoded)
     measured.push({ fps, cores, perSecond, ...(await encoder.end()) })
   }
   await core.stopAsync()
@@ -224,11 +241,13 @@ export const rows = async () => {
     return [
       { name: '1080p60 H.264 file to committed frame', value: one.perSecond, unit: 'frames/s', goal: 60 },
       { name: '  decoder and mixer', value: one.cores, unit: 'cores', goal: '<= 1.3' },
+      { name: '  frames lost', value: one.lost, unit: '', goal: 0 },
       { name: 'four of them at once, the slowest', value: four.perSecond, unit: 'frames/s', goal: 60 },
+      { name: '  frames lost', value: four.lost, unit: '', goal: 0 },
       { name: '  decoders and mixers', value: four.cores, unit: 'cores' },
       { name: 'painted page, 1920 x 1082 with alpha, changing', value: changing.perSecond, unit: 'pictures/s', goal: 60 },
       { name: '  all processes together', value: changing.cores, unit: 'cores' },
-      { name: 'painted page, unchanged', value: unchanged.cores * 100, unit: '% of a core', goal: '< 1' },
+      { name: 'painted page, unchanged', value: unchanged * 100, unit: '% of a core', goal: '< 1' },
       { name: 'committed frame until a page holds it', value: latency, unit: 'ms', goal: '< 33' },
       ...encodings,
     ]
