@@ -1,3 +1,5 @@
+import { deepCopy } from '#contracts/core/deep-copy.ts'
+
 export interface EventFanoutOptions {
   /** Registers one listener for a notice channel of the page and answers how to remove it. */
   readonly receive: (channel: string, listener: (payload: unknown) => void) => () => void
@@ -16,7 +18,7 @@ export function createEventFanout({ receive, logger = console }: EventFanoutOpti
       const audience = [...listeners]
       for (const listener of audience) {
         try {
-          listener(structuredClone(payload))
+          listener(deepCopy(payload))
         } catch (error) {
           logger.error('Ошибка обработчика события студии.', error)
         }

@@ -1,4 +1,5 @@
 import { errorMessage } from '#contracts/core/coded-error.ts'
+import { deepCopy } from '#contracts/core/deep-copy.ts'
 import type { DomainEvent } from '#contracts/core/envelopes.ts'
 
 export interface PublishOptions {
@@ -25,7 +26,7 @@ export function publishEvent<Event extends DomainEvent>(
   const audience = [...subscribers]
   for (const subscriber of audience) {
     try {
-      Promise.resolve(subscriber(structuredClone(event))).catch(report)
+      Promise.resolve(subscriber(deepCopy(event))).catch(report)
     } catch (error) {
       report(error)
     }

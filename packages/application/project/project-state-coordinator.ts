@@ -1,4 +1,5 @@
 import { codedError } from '#contracts/core/coded-error.ts'
+import { deepCopy } from '#contracts/core/deep-copy.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import type { DomainEvent } from '#contracts/core/envelopes.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
@@ -74,6 +75,7 @@ export function createProjectStateCoordinator({
   assertProjectRepository(repository)
   if (typeof migrate !== 'function' || typeof now !== 'function') throw new TypeError('Нужны migrate() и now().')
 
+  /** Always valid and in normal form, and never changed in place: a plain copy of it is as good as a validated one. */
   let active: ProjectDocument | undefined
   /** The project as it stands on disk; the same record as `active` until the first change. */
   let baseline: ProjectDocument | undefined
@@ -93,7 +95,7 @@ export function createProjectStateCoordinator({
   function publish(type: string, fields: object = {}): ProjectDocument {
     const { projectId, revision } = requireActive()
     publishEvent(subscribers, { type, projectId, revision, generation, ...fields })
-    return cloneProjectDocument(requireActive())
+    return deepCopy(requireActive())
   }
 
   async function prepareOpen(location: string): Promise<OpenCandidate> {
@@ -149,12 +151,12 @@ export function createProjectStateCoordinator({
         throw codedError('PROJECT_SAVE_SUPERSEDED', 'Сохранённый проект уже не является текущим.')
       return active
     }
-    const written = cloneProjectDocument(requireCurrent())
+    const written = deepCopy(requireCurrent())
     written.revision += 1
     written.updatedAt = now()
-    const { fileBindings = [], missingFiles = [] } = await repository.writeAtomic(location, cloneProjectDocument(written))
+    const { fileBindings = [], missingFiles = [] } = await repository.writeAtomic(location, deepCopy(written))
     // Edits made while the file was written are in the active document: only what the save itself decides is set.
-    const next = cloneProjectDocument(requireCurrent())
+    const next = deepCopy(requireCurrent())
     next.revision = written.revision
     next.updatedAt = written.updatedAt
     if (fileBindings.length > 0) {
@@ -177,7 +179,7 @@ export function createProjectStateCoordinator({
   function updateActive(mutator: (document: ProjectDocument) => ProjectDocument | void): ProjectDocument {
     const current = requireActive()
     if (typeof mutator !== 'function') throw new TypeError('Нужен mutator проекта.')
-    const copy = cloneProjectDocument(current)
+    const copy = deepCopy(current)
     const next = cloneProjectDocument(mutator(copy) ?? copy)
     active = next
     generation += 1
@@ -198,7 +200,7 @@ export function createProjectStateCoordinator({
     activateNew,
     save,
     updateActive,
-    snapshot: () => (active ? cloneProjectDocument(active) : null),
+    snapshot: () => (active ? deepCopy(active) : null),
     hasUnsavedChanges,
     subscribe(listener: (event: DomainEvent) => void) {
       subscribers.add(listener)

@@ -1,6 +1,7 @@
 import { normalizeStreamAudioMix } from '../audio/stream-audio-mix.ts'
 import { validateAllCompositionReferences } from '../composition/composition-references.ts'
 import { normalizeComposition } from '../composition/composition.ts'
+import { deepCopy } from '../core/deep-copy.ts'
 import { namedErrors } from '../core/named-errors.ts'
 import { isCount, isFilledText, isOneOf, isRecord, isText, type PlainRecord } from '../core/shape.ts'
 import { normalizeCaptureMode, supportsManualCaptureMode } from '../material/capture-mode.ts'
@@ -58,7 +59,7 @@ export function validateProjectDocument(value: unknown): ProjectDocument {
 
 /** A copy in normal form. The argument itself is validated, and with that normalised, first. */
 export function cloneProjectDocument(document: unknown): ProjectDocument {
-  return structuredClone(validateProjectDocument(document))
+  return deepCopy(validateProjectDocument(document))
 }
 
 type Materials = ReadonlyMap<string, Material>

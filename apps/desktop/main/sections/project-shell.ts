@@ -74,12 +74,28 @@ function contributeProject(root: Root): void {
   }))
 }
 
+/**
+ * The news of one material leave the project behind, which the page gets by itself: with thousands of materials, each
+ * telling the whole project, it would be busy for minutes.
+ */
+function withoutProject(news: unknown): unknown {
+  if (typeof news !== 'object' || news === null || !('material' in news && 'project' in news)) return news
+  const { project: _project, ...rest } = news
+  return rest
+}
+
 function installShellChannels(root: Root): void {
   contributeProject(root)
   const channels = root.need('operatorChannels')
   const registrations = [
-    ...root.contributions('shellRequests').map(({ channel, run }) => channels.handleCommand(channel, run)),
-    ...root.contributions('shellEvents').map(({ channel, source }) => channels.forward(channel, source)),
+    ...root
+      .contributions('shellRequests')
+      .map(({ channel, run }) => channels.handleCommand(channel, async (...args) => withoutProject(await run(...args)))),
+    ...root.contributions('shellEvents').map(({ channel, source }) =>
+      channels.forward(channel, {
+        subscribe: (listener) => source.subscribe((event) => listener(withoutProject(event))),
+      }),
+    ),
   ]
   root.atShutdown('subscriptions', 9, () => {
     for (const end of registrations) end()

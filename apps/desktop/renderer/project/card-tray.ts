@@ -26,6 +26,12 @@ function placementOf({ pages = [], activePageId = 'page-1', materialOrder, compa
   }
 }
 
+/** Whether a material stands in both where and as it stands in the other. */
+const isPlacedAlike = (id: string, one: Placement, other: Placement): boolean =>
+  one.order.get(id) === other.order.get(id) &&
+  one.visible.has(id) === other.visible.has(id) &&
+  one.compact.has(id) === other.compact.has(id)
+
 /**
  * Decides which cards show, in which order, and which ones are on Preview and Program. It holds for the cards of every
  * controller: whatever appears in the tray is placed before it is drawn.
@@ -64,12 +70,21 @@ export function createCardTray(document: Document) {
   /** The cards that can be scrolled to, as they follow one another. */
   function flowCards(): void {
     const cards = [...tray.querySelectorAll<HTMLElement>(CARD)].filter(({ hidden }) => !hidden)
-    const orderOf = (card: HTMLElement) => Number(card.dataset['materialOrder'])
-    cardWindow.setFlow(cards.toSorted((a, b) => orderOf(a) - orderOf(b)))
+    const placed = cards.map((card) => ({ card, order: Number(card.dataset['materialOrder']) }))
+    cardWindow.setFlow(placed.toSorted((a, b) => a.order - b.order).map(({ card }) => card))
   }
 
-  function placeAll(): void {
-    for (const card of document.querySelectorAll<HTMLElement>(CARD)) place(card)
+  /** Many cards may come between two frames. */
+  let flowing: number | null = null
+  function flowBeforeDrawing(): void {
+    flowing ??= requestAnimationFrame(() => {
+      flowing = null
+      flowCards()
+    })
+  }
+
+  function placeAll(isPlaced = (_id: string) => false): void {
+    for (const card of document.querySelectorAll<HTMLElement>(CARD)) if (!isPlaced(card.dataset['materialId'] ?? '')) place(card)
     flowCards()
     for (const tile of addTiles) tile.style.order = String(placement.order.size + 1)
   }
@@ -96,7 +111,7 @@ export function createCardTray(document: Document) {
       }),
     )
     for (const card of touched) if (card.isConnected) place(card)
-    if (records.some(({ target }) => target instanceof Element && !target.closest(CARD))) flowCards()
+    if (records.some(({ target }) => target instanceof Element && !target.closest(CARD))) flowBeforeDrawing()
   })
   observer.observe(tray, { childList: true, subtree: true })
   tray.addEventListener('keydown', pressCard)
@@ -108,8 +123,9 @@ export function createCardTray(document: Document) {
     render(next: ShownCatalog): void {
       if (deepEqual(next, catalog)) return
       catalog = next
+      const before = placement
       placement = placementOf(next)
-      placeAll()
+      placeAll((id) => isPlacedAlike(id, before, placement))
     },
     /** Remembers what Preview and Program show and marks it on every card. */
     showScene({ previewMaterialId, programMaterialId }: StoredScene): void {
@@ -119,6 +135,7 @@ export function createCardTray(document: Document) {
     scene: () => scene,
     dispose(): void {
       observer.disconnect()
+      if (flowing !== null) cancelAnimationFrame(flowing)
       cardWindow.dispose()
       tray.removeEventListener('keydown', pressCard)
     },

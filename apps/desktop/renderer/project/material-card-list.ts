@@ -17,6 +17,8 @@ function releaseVideos(card: HTMLElement): void {
 export function createMaterialCardList(document: Document, listSelector: string, kind: CardKind) {
   const list = pageElement(document, listSelector)
   const cards = new Map<string, HTMLElement>()
+  /** What each card shows: thousands are handed in again when one of them has changed. */
+  const drawn = new WeakMap<HTMLElement, MaterialCardEntry>()
 
   return {
     element: list,
@@ -32,9 +34,10 @@ export function createMaterialCardList(document: Document, listSelector: string,
       for (const entry of entries) {
         const { id } = entry.material
         const present = cards.get(id)
-        if (present) drawMaterialCard(present, entry, kind)
+        if (present && drawn.get(present) !== entry) drawMaterialCard(present, entry, kind)
         const card = present ?? createCardOf(document, entry, kind)
         cards.set(id, card)
+        drawn.set(card, entry)
         if (card === next) next = card.nextElementSibling
         else list.insertBefore(card, next)
       }

@@ -1,5 +1,6 @@
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import type { DomainEvent } from '#contracts/core/envelopes.ts'
+import { deepCopy } from '#contracts/core/deep-copy.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import type { Catalog, ProjectDocument } from '#contracts/project/project-document.ts'
 import { failureCode } from '../toolkit/user-facing-error.ts'
@@ -73,7 +74,7 @@ export function createProjectShellReadModel({ service, recentProjects }: Project
   let warnedBySave: ProjectShellSnapshot['warning'] = null
   const listeners = new Set<(snapshot: ProjectShellSnapshot) => void>()
 
-  const snapshot = () => structuredClone(state)
+  const snapshot = () => deepCopy(state)
 
   function change(fields: Partial<ProjectShellSnapshot>): void {
     state = { ...state, ...fields }
@@ -118,7 +119,7 @@ export function createProjectShellReadModel({ service, recentProjects }: Project
       revision: project.revision,
       location: event.location ?? null,
       canSave: Boolean(project.projectId),
-      catalog: catalog ? { ...structuredClone(catalog), compactMaterialIds } : state.catalog,
+      catalog: catalog ? { ...deepCopy(catalog), compactMaterialIds } : state.catalog,
       error: null,
       ...(activated || endsWarning(event) ? { warning: null } : {}),
       ...(event.runtimeStatus === undefined ? {} : { runtimeStatus: event.runtimeStatus }),
