@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -65,6 +66,14 @@ receiveTextures(link, (texture, metadata) => {
 })`,
 }
 
+const commandOf = (id: number) => {
+  try {
+    return readFileSync(`/proc/${id}/cmdline`, 'utf8')
+  } catch {
+    return ''
+  }
+}
+
 let desk: FrameDesk
 beforeAll(async () => {
   desk = await openFrameDesk({ compositor: COMPOSITOR, operator: OPERATOR })
@@ -108,6 +117,7 @@ async function putOnAir(provider: FrameProviderHandle, transform: Readonly<Recor
   expect(surfaces.bindFrameProviderSurface('program', operator.nativeHandle(), place, core.getCommittedHandle()).ok).toBe(true)
   await expect.poll(() => surfaces.getNativeSurfaceDiagnostics('program')['painted']).toBeGreaterThan(10)
   return {
+    core,
     operator,
     async end() {
       operator.destroy()
@@ -154,6 +164,35 @@ test('pictures go from a page through the mixer into a page, each in its turn an
   imported.release()
   imported.release()
   expect(released).toHaveBeenCalledOnce()
+  await air.end()
+})
+
+test('pages that die hold nobody up, and show the program again when they come back', async () => {
+  const painted = await openCompositor()
+  const air = await putOnAir(painted().handle.provider, { cropBottom: (2 / HEIGHT) * 100 })
+  const { page } = air.operator
+  const renderers = desk.shell.application.processIds().filter((id) => /--type=renderer/.test(commandOf(id)))
+  for (const id of renderers) process.kill(id, 'SIGSTOP')
+
+  // The picture is on its way when its page ends.
+  const released = vi.fn()
+  const imported = desk.shell.textures!.import(painted(), released)
+  const sent = desk.shell.textures!.send(imported, page, {})
+  imported.release()
+  await sleep(100)
+  expect(released).not.toHaveBeenCalled()
+  for (const id of renderers) process.kill(id, 'SIGKILL')
+  await expect(sent).rejects.toMatchObject({ code: 'PAGE_GONE' })
+  expect(released).toHaveBeenCalledOnce()
+
+  const before = air.core.diagnostics()
+  await sleep(500)
+  const { painted: frames, repeated, dropped } = air.core.diagnostics()
+  expect(frames + repeated - before.painted - before.repeated).toBeGreaterThan(20)
+  expect(dropped).toBe(before.dropped)
+
+  await page.load()
+  await expect.poll(async () => (await seen(air.operator)).at(-1)?.[0], { timeout: 5000 }).toBeGreaterThan(0)
   await air.end()
 })
 

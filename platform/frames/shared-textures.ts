@@ -17,6 +17,10 @@ interface Import extends ImportedTexture {
   hold(): () => void
 }
 
+/** A page whose process ended may come back, but not with what was on its way. */
+const isGone = (page: Page) => page.isDestroyed() || page.isCrashed()
+const pageGone = () => codedError('PAGE_GONE', 'The page is gone.')
+
 /** Sends pictures to one page, each when the page has taken the one before. */
 function createRecipient(page: Page, { files, frames }: SharedTexturesOptions) {
   let delivery: PageDelivery | undefined
@@ -28,11 +32,15 @@ function createRecipient(page: Page, { files, frames }: SharedTexturesOptions) {
     wake()
   })
   const change = () => new Promise<void>((resolve) => (wake = resolve))
+  const silence = page.on('render-process-gone', () => {
+    delivery = undefined
+    wake()
+  })
 
   async function deliver({ visibleRect, ...whole }: TextureInfo, metadata: unknown): Promise<void> {
-    while (!delivery && !page.isDestroyed()) await change()
+    while (!delivery && !isGone(page)) await change()
     const number = await delivery?.write(whole)
-    if (number === undefined || page.isDestroyed()) throw codedError('PAGE_GONE', 'The page is gone.')
+    if (number === undefined || isGone(page)) throw pageGone()
     const taken = change()
     const notice: TextureNotice = {
       number,
@@ -43,6 +51,7 @@ function createRecipient(page: Page, { files, frames }: SharedTexturesOptions) {
     }
     page.send(FrameChannel.Texture, notice)
     await taken
+    if (isGone(page)) throw pageGone()
   }
 
   return {
@@ -53,6 +62,7 @@ function createRecipient(page: Page, { files, frames }: SharedTexturesOptions) {
     },
     taken: () => wake(),
     end() {
+      silence()
       unfollow()
       wake()
     },
@@ -91,7 +101,7 @@ export function createSharedTextures(options: SharedTexturesOptions): SharedText
       return { textureInfo, hold, release: hold() }
     },
     async send(texture: ImportedTexture, page: Page, metadata: unknown): Promise<void> {
-      if (page.isDestroyed()) throw codedError('PAGE_GONE', 'The page is gone.')
+      if (isGone(page)) throw pageGone()
       const { textureInfo, hold } = texture as Import
       const release = hold()
       try {

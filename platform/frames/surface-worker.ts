@@ -24,9 +24,10 @@ self.onmessage = async ({ data: { mark, slotBytes, canvas } }: MessageEvent<Open
   function show(): void {
     requestAnimationFrame(show)
     const waiting = file.waiting(last)
-    reserved = waiting === 2 ? reserved + 1 : 0
+    reserved = waiting > 1 ? reserved + 1 : 0
     if (waiting === 0) return
-    const number = waiting === 2 && reserved < LONGEST_RESERVE ? last + 1 : last + waiting
+    const newest = last + waiting
+    const number = reserved > 0 && reserved < LONGEST_RESERVE ? newest - 1 : newest
     const { width, height } = file.sizeOf(number)
     if (picture.width !== width || picture.height !== height) picture = new ImageData(width, height)
     if (!file.read(number, picture.data)) return
