@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -226,6 +226,10 @@ test('a video goes from its own process through the mixer into a page, and a see
   decoder.close()
   expect((await seen(air.operator)).at(-1)).toEqual([180, 180])
   const next = await openDecoder(desk.shell, transport, receiver)
+  const broken = join(desk.folder, 'broken.mp4')
+  writeFileSync(broken, 'no film')
+  await expect(next.play(broken)).rejects.toThrow()
+  await next.ask({ type: 'park' })
   await next.play(video, { position: 5 })
   next.worker.postMessage({ type: 'shutdown' })
   expect(await next.exited).toBe(0)
