@@ -1,5 +1,7 @@
-import { access, constants, stat } from 'node:fs/promises'
+import { stat as statWithCallback } from 'node:fs'
+import { access, constants } from 'node:fs/promises'
 import { dirname, isAbsolute, relative, sep } from 'node:path'
+import { promisify } from 'node:util'
 import type { MissingProjectFile, ProjectFileBinding } from '#application/project/project-state-coordinator.ts'
 import { errorCode } from '#contracts/core/coded-error.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
@@ -8,6 +10,9 @@ import { createProjectFileUri } from '#contracts/project/project-source-uri.ts'
 import { createAssetBatch, type Asset, type ImageFolderLister, type Media } from './asset-batch.ts'
 import { projectAssetDirectory } from './asset-name.ts'
 import { resolveProjectFileUri } from './resolve-project-file-uri.ts'
+
+/** Asked of every file of a project at each save: the promises' own `stat` costs four times as much. */
+const stat = promisify(statWithCallback)
 
 /** What a file system answers for media that are not there, or not for us. */
 const UNAVAILABLE = new Set(['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM'])
