@@ -233,9 +233,9 @@ export const rows = async () => {
     const four = await videos(desk, video, 4)
     const { unchanged, changing } = await paintedPage(desk)
     const { latency, measured } = await together(desk, video)
-    const encodings = measured.flatMap(({ fps, cores, perSecond, dropped }) => [
+    const encodings = measured.flatMap(({ fps, cores, perSecond, dropped, repeated }) => [
       { name: `1080p60 video on air, in a page, and encoded at ${fps}: frames`, value: perSecond, unit: 'frames/s', goal: fps },
-      { name: '  frames lost', value: dropped, unit: '', goal: 0 },
+      { name: '  frames lost or late', value: dropped + repeated, unit: '', goal: 0 },
       { name: '  all processes together', value: cores, unit: 'cores', ...(fps === 30 && { goal: '<= 3' }) },
     ])
     return [
