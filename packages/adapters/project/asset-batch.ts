@@ -91,7 +91,7 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
   /** Returns when every copy, and every folder that names one, is safe on the disk. */
   async function copy(): Promise<void> {
     if (copies.length === 0) return
-    await mkdir(assetFolder, { recursive: true, mode: 0o700 })
+    await makeFolder(assetFolder)
     if (!(await lstat(assetFolder)).isDirectory()) throw new Error('Каталог файлов проекта не может быть ссылкой.')
     await inParallel(copies, copyMedia)
     const parents = new Set(copies.map(({ to }) => dirname(dirname(to))))
@@ -107,8 +107,23 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
   return Object.freeze({ place, copy, remove })
 }
 
+/** Makes a private folder with its parents. The system's own way to do so answers "not found" for a disk without room. */
+async function makeFolder(path: string): Promise<void> {
+  const make = () =>
+    mkdir(path, { mode: 0o700 }).catch((error: unknown) => {
+      if (errorCode(error) !== 'EEXIST') throw error
+    })
+  try {
+    await make()
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error
+    await makeFolder(dirname(path))
+    await make()
+  }
+}
+
 async function copyMedia({ from, to, digest }: Copy): Promise<void> {
-  await mkdir(dirname(to), { recursive: true, mode: 0o700 })
+  await makeFolder(dirname(to))
   if (digest === null) {
     await copyFile(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
     await flushFile(to)
