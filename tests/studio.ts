@@ -3,11 +3,10 @@ import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, readFile, readdir, rm } from 'node:fs/promises'
 import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { join } from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
 
-const root = dirname(dirname(fileURLToPath(import.meta.url)))
+const root = process.cwd()
 const START_LIMIT = 20_000
 
 export interface StudioOptions {

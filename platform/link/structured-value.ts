@@ -53,7 +53,11 @@ const ERRORS = new Map(
   [Error, EvalError, RangeError, ReferenceError, SyntaxError, TypeError, URIError].map((type) => [type.name, type]),
 )
 
+/** From this length on the engine's own writer is faster than a loop. */
+const LONG_TEXT = 256
+
 const utf8 = new TextDecoder()
+const toUtf8 = new TextEncoder()
 
 /** Kept between calls, so that a small message costs one small allocation. */
 let spareBytes: Uint8Array<ArrayBuffer> | undefined
@@ -219,6 +223,14 @@ class Writer {
     this.head(Tag.Ascii, length)
     const { bytes } = this
     let at = this.at
+    if (length > LONG_TEXT) {
+      const { read, written } = toUtf8.encodeInto(value, bytes.subarray(at, at + length))
+      this.at = at + length
+      // Only plain characters take one byte each.
+      if (read === length && written === length) return
+      this.at = start
+      return this.wideText(value)
+    }
     for (let index = 0; index < length; index++) {
       const code = value.charCodeAt(index)
       if (code > 127) {

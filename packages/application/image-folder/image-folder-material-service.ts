@@ -129,9 +129,9 @@ export function createImageFolderMaterialService({
     return publishSurface<ImageFolderPlaybackEvent>('image-folder.playback.changed.v1', materialId, surface)
   }
 
-  function publishReady(folder: LoadedImageFolder, material: Material, project: ProjectDocument): ImageFolderReadyEvent {
+  function publishReady(folder: LoadedImageFolder, material: Material): ImageFolderReadyEvent {
     folders.set(folder.id, folder)
-    const event = { ...readyEvent(folder, material), project }
+    const event = readyEvent(folder, material)
     publish(event)
     return event
   }
@@ -183,8 +183,8 @@ export function createImageFolderMaterialService({
     try {
       folder = await load(id, token, { lastKnownPath: location })
       const material = newMaterial(id, folder.listing)
-      const project = projectCoordinator.updateActive((document) => appendMaterialToCatalogue(document, material, target))
-      return publishReady(folder, material, project)
+      projectCoordinator.updateActive((document) => appendMaterialToCatalogue(document, material, target))
+      return publishReady(folder, material)
     } catch (error) {
       folder?.pictures.close()
       if (scope.current(token)) publishFailure(id, error)
@@ -205,9 +205,8 @@ export function createImageFolderMaterialService({
       try {
         const folder = await load(id, token, source, positions)
         // The operator may have removed the folder or edited it since the project was opened.
-        const open = projectCoordinator.snapshot()
-        const material = findMaterial(id, open)
-        if (open && material) publishReady(folder, material, open)
+        const material = findMaterial(id)
+        if (material) publishReady(folder, material)
         else folder.pictures.close()
       } catch (error) {
         if (isCurrent() && findMaterial(id)) publishFailure(id, error)

@@ -59,9 +59,9 @@ export function createImageMaterialService({
     publish({ type: 'image.failed.v1', materialId, error: failure })
   }
 
-  function publishReady(image: PreparedImage, material: Material, project: ProjectDocument): ImageReadyEvent {
+  function publishReady(image: PreparedImage, material: Material): ImageReadyEvent {
     images.set(material.id, image)
-    const event = { ...readyEvent(image, material), project }
+    const event = readyEvent(image, material)
     publish(event)
     return event
   }
@@ -89,8 +89,8 @@ export function createImageMaterialService({
       image = await source.prepare(location)
       scope.assertCurrent(token)
       const material = newMaterial(id, location, image)
-      const project = projectCoordinator.updateActive((document) => appendMaterialToCatalogue(document, material, target))
-      return publishReady(image, material, project)
+      projectCoordinator.updateActive((document) => appendMaterialToCatalogue(document, material, target))
+      return publishReady(image, material)
     } catch (error) {
       await image?.dispose()
       if (scope.current(token)) publishFailure(id, error)
@@ -110,9 +110,8 @@ export function createImageMaterialService({
       try {
         const image = await source.prepare(lastKnownPath)
         // The operator may have removed the picture or edited it since the project was opened.
-        const open = isCurrent() ? projectCoordinator.snapshot() : null
-        const material = findMaterial(open, id)
-        if (open && material) publishReady(image, material, open)
+        const material = isCurrent() ? findMaterial(projectCoordinator.snapshot(), id) : undefined
+        if (material) publishReady(image, material)
         else await image.dispose()
       } catch (error) {
         if (isCurrent() && findMaterial(projectCoordinator.snapshot(), id)) publishFailure(id, error)

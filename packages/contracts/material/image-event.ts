@@ -1,5 +1,5 @@
 import type { DomainEvent } from '../core/envelopes.ts'
-import type { Material, ProjectDocument } from '../project/project-document.ts'
+import type { Material } from '../project/project-document.ts'
 
 /** What the card of an image shows. */
 export interface ImageCardFrame {
@@ -15,10 +15,9 @@ export interface MaterialFailure {
   readonly message: string
 }
 
+/** Without the project, which is told apart: a copy of it for each of a thousand pictures would be too much. */
 export interface ImageReadyEvent extends DomainEvent<'image.ready.v1'> {
   readonly material: Material
-  /** Left out where all materials are told at once: a thousand copies of a large project would be too much. */
-  readonly project?: ProjectDocument
   readonly frame: ImageCardFrame
 }
 

@@ -1,6 +1,6 @@
 import type { DomainEvent } from '../core/envelopes.ts'
 import type { MaterialSurface } from '../presentation/material-surfaces.ts'
-import type { Material, ProjectDocument } from '../project/project-document.ts'
+import type { Material } from '../project/project-document.ts'
 import type { ImageCardFrame, MaterialFailure } from './image-event.ts'
 
 /** The picture that a folder shows on one surface. */
@@ -33,8 +33,6 @@ export interface ImageFolderSettingsEvent extends DomainEvent<'image-folder.sett
 
 export interface ImageFolderReadyEvent extends DomainEvent<'image-folder.ready.v1'> {
   readonly material: Material
-  /** Left out where all materials are told at once: a thousand copies of a large project would be too much. */
-  readonly project?: ProjectDocument
   readonly frame: ImageFolderFrame | undefined
   readonly playing: false
 }

@@ -11,6 +11,7 @@ import {
 } from '#application/image-folder/image-folder-material-service.ts'
 import { createImageCommandHandler } from '#application/image/image-command-handler.ts'
 import { createImageMaterialService, type ImageMaterialService } from '#application/image/image-material-service.ts'
+import { createPrepareAhead } from '#application/image/prepare-ahead.ts'
 import { followPhysicalSurfaces } from '#application/scene/follow-physical-surfaces.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
 import type { CommandEnvelope } from '#contracts/core/envelopes.ts'
@@ -48,8 +49,13 @@ const withOwnSurface =
     handle(root.need('mapSurfaceCommand')(command))
 
 function buildImages(root: Root): void {
+  const ahead = createPrepareAhead({ source: root.need('imageSource') })
+  root.contribute('chosenMaterials', 1, (selections) =>
+    ahead.expect(selections.flatMap((one) => ('kind' in one && one.kind === 'image' ? [one.location] : []))),
+  )
+  root.atShutdown('media', 1, ahead.dispose, { together: true })
   const images = createImageMaterialService({
-    source: root.need('imageSource'),
+    source: ahead,
     projectCoordinator: root.need('projectCoordinator'),
     idFactory: root.idFactory,
     removeMaterial: root.need('materialRemoval').removeMaterial,

@@ -1,6 +1,7 @@
 import { resolveMaterialFileSelections } from '#adapters/material/resolve-material-file-selections.ts'
 import { explainProjectFailure } from '#application/project/explain-project-failure.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
+import type { MaterialSelection } from '#contracts/material/material-selection.ts'
 import { createStudioFileDialogs, type StudioFileDialogs } from '../../adapters/project-shell/file-dialogs.ts'
 import { createSerialQueue, type SerialQueue } from '#application/core/serial-queue.ts'
 import type { Unsubscribe } from '#platform/shell.ts'
@@ -15,6 +16,8 @@ declare module '../root.ts' {
   interface Registries {
     /** A request of the operator page that a service answers; refused once the studio closes. */
     shellRequests: { readonly channel: string; readonly run: (...args: never[]) => unknown }
+    /** Who may begin with files that the page will import next, one after another. */
+    chosenMaterials: (selections: readonly MaterialSelection[]) => void
     /** A service whose every event goes to the operator page. */
     shellEvents: { readonly channel: string; readonly source: { subscribe(listener: (event: unknown) => void): Unsubscribe } }
     /** What the page is told first, when it is ready. */
@@ -54,6 +57,12 @@ function contributeProject(root: Root): void {
   })
   root.provide('fileDialogs', dialogs)
 
+  async function choose(paths: readonly string[]): Promise<readonly MaterialSelection[]> {
+    const selections = await resolveMaterialFileSelections(paths)
+    for (const follow of root.contributions('chosenMaterials')) follow(selections)
+    return selections
+  }
+
   const { handle } = root.need('projectCommandHandler')
   const requests: Readonly<Record<string, (...args: never[]) => unknown>> = {
     [CHANNEL.command]: (command: { readonly type: string } | null) =>
@@ -62,8 +71,8 @@ function contributeProject(root: Root): void {
       }),
     [CHANNEL.openDialog]: dialogs.openProject,
     [CHANNEL.saveDialog]: dialogs.saveProject,
-    [CHANNEL.materialDialog]: async () => resolveMaterialFileSelections(await dialogs.openMaterials()),
-    [CHANNEL.materialResolve]: resolveMaterialFileSelections,
+    [CHANNEL.materialDialog]: async () => choose(await dialogs.openMaterials()),
+    [CHANNEL.materialResolve]: choose,
   }
   for (const [channel, run] of Object.entries(requests)) root.contribute('shellRequests', 1, { channel, run })
   root.contribute('shellEvents', 1, { channel: CHANNEL.projectEvent, source: root.need('projectService') })
