@@ -1,5 +1,5 @@
 import { execFileSync, spawn } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, it, vi } from 'vitest'
@@ -36,23 +36,26 @@ async function startKeyring(): Promise<void> {
 
 it.runIf(has('secret-tool') && has('gnome-keyring-daemon'))('opens after a restart what it sealed', async () => {
   await startKeyring()
-  const first = openSecretStorage()
-  await first.settled
-  expect(first.secrets.available()).toBe(true)
-  const sealed = first.secrets.encrypt('live_ключ')
+  const first = openSecretStorage().secrets
+  expect(await first.available()).toBe(true)
+  const sealed = await first.encrypt('live_ключ')
   expect(Buffer.from(sealed).includes('live_')).toBe(false)
 
-  const second = openSecretStorage()
-  await second.settled
-  expect(second.secrets.decrypt(sealed)).toBe('live_ключ')
+  const second = openSecretStorage().secrets
+  expect(await second.decrypt(sealed)).toBe('live_ключ')
   sealed[sealed.length - 1]! ^= 1
-  expect(() => second.secrets.decrypt(sealed)).toThrow()
+  await expect(second.decrypt(sealed)).rejects.toThrow()
 })
 
-it('is not available without a keyring, and pretends nothing', async () => {
-  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/nowhere')
-  const { secrets, settled } = openSecretStorage()
-  await settled
-  expect(secrets.available()).toBe(false)
-  expect(() => secrets.encrypt('key')).toThrow('no secure storage')
+it('asks the desktop only when there is a secret, and pretends nothing without a keyring', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'lyr-keyring-'))
+  closers.push(() => rmSync(folder, { recursive: true, force: true }))
+  writeFileSync(join(folder, 'secret-tool'), `#!/bin/sh\necho "$1" >> ${folder}/asked\nexit 1\n`, { mode: 0o755 })
+  vi.stubEnv('PATH', `${folder}:${process.env['PATH']}`)
+  const { secrets } = openSecretStorage()
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(readdirSync(folder)).not.toContain('asked')
+  expect(await secrets.available()).toBe(false)
+  await expect(secrets.encrypt('key')).rejects.toThrow('no secure storage')
+  expect(readdirSync(folder)).toContain('asked')
 })

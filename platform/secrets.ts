@@ -9,46 +9,48 @@ const TAG = 16
 
 export interface SecretStorage {
   readonly secrets: SecureStrings
-  /** Settles once the desktop has answered; until then, and after a refusal, nothing can be sealed or opened. */
-  readonly settled: Promise<void>
   dispose(): void
 }
 
 /**
  * Seals texts with a key that lies in the desktop's own keyring, where only this user's session can read it. The keyring
- * may ask the operator to unlock it first, so it is asked in the background.
+ * may ask the operator to unlock or to create it, so it is left alone until there is something to seal or to open.
  */
 export function openSecretStorage(): SecretStorage {
   const ended = new AbortController()
-  let key: Buffer | undefined
-  const settled = findKey(ended.signal).then(
-    (found) => void (key = found),
-    // No keyring on this desktop, or the operator kept it locked.
-    () => undefined,
-  )
+  let finding: Promise<Buffer | undefined> | undefined
 
-  function requireKey(): Buffer {
+  /** Nothing where there is no keyring, or where the operator kept it locked; the next need asks again. */
+  async function askForKey(): Promise<Buffer | undefined> {
+    finding ??= findKey(ended.signal).catch(() => undefined)
+    const key = await finding
+    if (!key) finding = undefined
+    return key
+  }
+
+  async function requireKey(): Promise<Buffer> {
+    const key = await askForKey()
     if (!key) throw new Error('The desktop offers no secure storage.')
     return key
   }
 
   const secrets: SecureStrings = Object.freeze({
-    available: () => key !== undefined,
-    encrypt(text: string) {
+    available: async () => (await askForKey()) !== undefined,
+    async encrypt(text: string) {
       const nonce = randomBytes(NONCE)
-      const cipher = createCipheriv('aes-256-gcm', requireKey(), nonce)
+      const cipher = createCipheriv('aes-256-gcm', await requireKey(), nonce)
       const sealed = [cipher.update(text, 'utf8'), cipher.final()]
       return Buffer.concat([Buffer.of(FORMAT), nonce, cipher.getAuthTag(), ...sealed])
     },
-    decrypt(sealed: Uint8Array) {
+    async decrypt(sealed: Uint8Array) {
       const bytes = Buffer.from(sealed)
       if (bytes[0] !== FORMAT || bytes.length < 1 + NONCE + TAG) throw new Error('This is no sealed text.')
-      const decipher = createDecipheriv('aes-256-gcm', requireKey(), bytes.subarray(1, 1 + NONCE))
+      const decipher = createDecipheriv('aes-256-gcm', await requireKey(), bytes.subarray(1, 1 + NONCE))
       decipher.setAuthTag(bytes.subarray(1 + NONCE, 1 + NONCE + TAG))
       return Buffer.concat([decipher.update(bytes.subarray(1 + NONCE + TAG)), decipher.final()]).toString('utf8')
     },
   })
-  return { secrets, settled, dispose: () => ended.abort() }
+  return { secrets, dispose: () => ended.abort() }
 }
 
 async function findKey(signal: AbortSignal): Promise<Buffer | undefined> {
