@@ -1,4 +1,4 @@
-import { readFile, readdir, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -66,4 +66,33 @@ test('while a dialog stands the window under it takes no clicks, and a new folde
   await until(async () => (await readdir(studio.folder)).includes('Концерт'))
   expect(await saving.getByLabel('Папка', { exact: true }).inputValue()).toBe(join(studio.folder, 'Концерт'))
   await leave(saving, 'Escape')
+})
+
+test('files are chosen with the keyboard alone', async () => {
+  const folder = join(studio.folder, 'Клавиши')
+  await mkdir(join(folder, 'Ещё'), { recursive: true })
+  for (const name of ['a.png', 'b.png', 'c.png']) await writeFile(join(folder, name), '')
+  await studio.page.getByText('Добавить материал').click()
+  const dialog = await studio.dialog()
+  await visit(dialog, folder)
+  await dialog.getByRole('option', { name: 'c.png' }).waitFor()
+
+  const chosen = () => dialog.getByRole('option', { selected: true }).locator('.one-line').allTextContents()
+  const steps: readonly (readonly [key: string, chosen: readonly string[]])[] = [
+    ['Control+KeyA', ['Ещё', 'a.png', 'b.png', 'c.png']],
+    ['End', ['c.png']],
+    ['Shift+ArrowUp', ['b.png', 'c.png']],
+    ['a', ['a.png']],
+    ['Shift+End', ['a.png', 'b.png', 'c.png']],
+    ['Home', ['Ещё']],
+  ]
+  for (const [key, names] of steps) {
+    await dialog.keyboard.press(key)
+    expect(await chosen(), key).toEqual(names)
+  }
+  await dialog.keyboard.press('Enter')
+  await dialog.getByText('Здесь нет подходящих файлов.').waitFor()
+  await dialog.keyboard.press('Backspace')
+  await until(async () => (await chosen())[0] === 'Ещё')
+  await leave(dialog, 'Escape')
 })

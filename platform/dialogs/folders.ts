@@ -1,5 +1,6 @@
 import { constants } from 'node:fs'
 import { access, mkdir, readFile, readdir, realpath, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import { errorCode } from '#contracts/core/coded-error.ts'
 import type { DialogQuestions, FolderEntry } from './dialog-link.ts'
@@ -28,7 +29,7 @@ async function describe(folder: string, name: string): Promise<FolderEntry | und
 export const folderQuestions: DialogQuestions = {
   async list(path) {
     try {
-      const folder = await realpath(resolve(path))
+      const folder = await realpath(resolve(path.replace(/^~(?=\/|$)/, homedir())))
       const names = (await readdir(folder)).filter((name) => !name.startsWith('.'))
       const described = await Promise.all(names.map((name) => describe(folder, name)))
       const parent = dirname(folder)

@@ -7,7 +7,7 @@ export interface EntryListOptions {
   readonly changed: () => void
   /** A double click or the return key. */
   readonly opened: (entry: FolderEntry) => void
-  /** The return key with several chosen. */
+  /** The return key with several chosen, or none. */
   readonly accepted: () => void
   /** The way back up. */
   readonly left: () => void
@@ -34,7 +34,7 @@ export function createEntryList({ element, multiple, emptyText, changed, opened,
   let current = -1
   let anchor = 0
   let typed = ''
-  let typedAt = 0
+  let typedAt = Number.NEGATIVE_INFINITY
 
   function createRow({ name, folder, size, modifiedAt }: FolderEntry, index: number): HTMLElement {
     const row = document.createElement('div')
@@ -54,7 +54,8 @@ export function createEntryList({ element, multiple, emptyText, changed, opened,
     return row
   }
 
-  function show(next: readonly FolderEntry[]): void {
+  /** @param start The name of the entry that is chosen first. */
+  function show(next: readonly FolderEntry[], start?: string): void {
     entries = next.toSorted((a, b) => Number(b.folder) - Number(a.folder) || order.compare(a.name, b.name))
     rows = entries.map(createRow)
     selected.clear()
@@ -64,7 +65,9 @@ export function createEntryList({ element, multiple, emptyText, changed, opened,
     nothing.textContent = emptyText
     element.replaceChildren(...(rows.length === 0 ? [nothing] : rows))
     element.scrollTop = 0
-    mark()
+    const first = entries.findIndex(({ name }) => name === start)
+    if (first === -1) mark()
+    else choose(first)
   }
 
   function mark(): void {
@@ -92,10 +95,17 @@ export function createEntryList({ element, multiple, emptyText, changed, opened,
     changed()
   }
 
+  function chooseAll(): void {
+    rows.forEach((_, index) => selected.add(index))
+    mark()
+    changed()
+  }
+
+  const isTyping = () => performance.now() - typedAt < TYPING_PAUSE
+
   function findByLetters(letter: string): void {
-    const now = performance.now()
-    typed = now - typedAt > TYPING_PAUSE ? letter : typed + letter
-    typedAt = now
+    typed = isTyping() ? typed + letter : letter
+    typedAt = performance.now()
     const prefix = typed.toLocaleLowerCase()
     const found = entries.findIndex(({ name }) => name.toLocaleLowerCase().startsWith(prefix))
     if (found !== -1) choose(found)
@@ -112,14 +122,16 @@ export function createEntryList({ element, multiple, emptyText, changed, opened,
 
   element.ariaMultiSelectable = String(multiple)
   element.addEventListener('keydown', (event) => {
-    const { key, ctrlKey, altKey, metaKey, shiftKey } = event
+    const { key, code, ctrlKey, altKey, metaKey, shiftKey } = event
     const step = steps[key]
     const entry = entries[current]
-    if (step) choose(step(), { range: shiftKey })
-    else if (key === 'Enter' && selected.size > 1) accepted()
-    else if (key === 'Enter' && entry) opened(entry)
-    else if (key === 'Backspace') left()
-    else if (key === ' ' && typed === '') choose(current, { toggle: true })
+    if (key === 'Backspace' || (altKey && key === 'ArrowUp')) left()
+    else if (step) choose(step(), { range: shiftKey })
+    else if (key === 'Enter' && entry && selected.size < 2) opened(entry)
+    else if (key === 'Enter') accepted()
+    // By its place: on a Russian keyboard this key writes another letter.
+    else if (ctrlKey && code === 'KeyA' && multiple) chooseAll()
+    else if (key === ' ' && !isTyping()) choose(current, { toggle: true })
     else if (key.length === 1 && !ctrlKey && !altKey && !metaKey) findByLetters(key)
     else return
     event.preventDefault()

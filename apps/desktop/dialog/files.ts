@@ -52,10 +52,12 @@ export function showFiles(task: FileTask): void {
       const next = await main.list(path)
       // Somebody was faster and is elsewhere already.
       if (ownVisit !== visit) return
+      // On the way up the folder one comes from is where one goes on.
+      const cameFrom = next.path === listing.parent ? listing.path.slice(listing.path.lastIndexOf('/') + 1) : undefined
       listing = next
       folderField.value = next.path
       up.disabled = next.parent === null
-      showEntries()
+      showEntries(cameFrom)
     })
   }
 
@@ -67,8 +69,8 @@ export function showFiles(task: FileTask): void {
     )
   }
 
-  function showEntries(): void {
-    entries.show(listing.entries.filter(wanted))
+  function showEntries(start?: string): void {
+    entries.show(listing.entries.filter(wanted), start)
     onSelection()
     for (const place of find('places', HTMLElement).children) {
       place.ariaCurrent = String(place instanceof HTMLElement && place.dataset['path'] === listing.path)
@@ -110,9 +112,10 @@ export function showFiles(task: FileTask): void {
   }
 
   async function finishOpening(): Promise<void> {
-    const chosen = entries.selected()
-    const [only] = chosen
-    if (!task.folders && only?.folder) return enter(joinPath(listing.path, only.name))
+    const selected = entries.selected()
+    const chosen = selected.filter(({ folder }) => task.folders || !folder)
+    const [only] = selected
+    if (only && chosen.length === 0) return enter(joinPath(listing.path, only.name))
     if (chosen.length === 0 && task.files) return
     main.finish(chosen.length === 0 ? [listing.path] : chosen.map(({ name }) => joinPath(listing.path, name)))
   }
@@ -173,7 +176,7 @@ export function showFiles(task: FileTask): void {
   up.addEventListener('click', () => void (listing.parent !== null && enter(listing.parent)))
   cancel.addEventListener('click', () => main.finish(null))
   newFolder.addEventListener('click', () => void attempt(makeFolder))
-  filterField.addEventListener('change', showEntries)
+  filterField.addEventListener('change', () => showEntries())
   form.addEventListener('submit', (event) => {
     event.preventDefault()
     void finish()

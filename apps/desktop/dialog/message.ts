@@ -19,6 +19,8 @@ export function showMessage({ message, detail, buttons, defaultIndex, cancelInde
   shown[defaultIndex]?.focus()
   window.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') main.finish(cancelIndex)
+    const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key] ?? 0
+    if (step !== 0) shown[shown.findIndex((button) => button === document.activeElement) + step]?.focus()
   })
   void document.fonts.ready.then(() => main.fit(box.getBoundingClientRect().height))
 }
