@@ -70,13 +70,13 @@ export function createApplication(options: ApplicationOptions) {
     process.exit()
   }
 
-  /** The first signal asks as everybody who quits; the next one means it. */
-  let signalled = false
-  function onSignal(): void {
-    if (!signalled) {
-      signalled = true
-      return quit()
-    }
+  /** How far the signals have come: to ask, to end without a question, to end at once. */
+  let urgency = 0
+  function onSignal(signal: NodeJS.Signals): void {
+    // Whoever interrupts it from a terminal sits in front of it and can be asked.
+    urgency = Math.max(urgency + 1, signal === 'SIGINT' ? 1 : 2)
+    if (urgency === 1) return quit()
+    if (urgency === 2 && !unopposed((notice) => notices.emit('session-ending', notice))) return
     for (const window of windows()) window.destroy()
     if (!ending) void end()
   }

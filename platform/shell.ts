@@ -27,6 +27,11 @@ export interface Stoppable {
 export interface ApplicationNotices {
   /** Somebody asked to quit. May be stopped; windows are still open. */
   'quit-requested': (notice: Stoppable) => void
+  /**
+   * The desktop's session ends, or somebody ends the studio from outside: there is no time for questions. Who stops the
+   * notice ends everything in its order and then quits; otherwise the application ends at once.
+   */
+  'session-ending': (notice: Stoppable) => void
   /** The application ends now. Every window is gone, nothing can stop it. */
   'will-quit': () => void
   'second-instance': (argv: readonly string[], workingFolder: string) => void
@@ -329,11 +334,11 @@ export interface Desktop {
   openExternal(address: string): Promise<void>
 }
 
-/** The operating system's keeper of small secrets. */
+/** The operating system's keeper of small secrets. It may have to ask the operator first, so it is asked when needed. */
 export interface SecureStrings {
-  available(): boolean
-  encrypt(text: string): Uint8Array
-  decrypt(sealed: Uint8Array): string
+  available(): Promise<boolean>
+  encrypt(text: string): Promise<Uint8Array>
+  decrypt(sealed: Uint8Array): Promise<string>
 }
 
 export interface StudioImage {

@@ -69,7 +69,7 @@ test('what was built in an evening is there the next morning, one click away', a
   await tab(page, 'Страница 1').dblclick()
   await page.keyboard.type('Открытие')
   await page.keyboard.press('Enter')
-  studio.process.kill('SIGTERM')
+  studio.process.kill('SIGINT')
   await page.getByRole('button', { name: 'Сохранить и закрыть' }).click()
   expect(await studio.exited).toBe(0)
 

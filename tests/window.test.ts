@@ -30,7 +30,7 @@ describe('the end of a studio', () => {
     [
       'is asked to quit',
       async ({ process, page }) => {
-        process.kill('SIGTERM')
+        process.kill('SIGINT')
         await page.getByRole('button', { name: 'Закрыть без сохранения' }).click()
       },
     ],
@@ -46,6 +46,30 @@ describe('the end of a studio', () => {
     expect(await readdir(join(folder, 't'))).toEqual([])
     expect((await readdir('/dev/shm')).filter((name) => name.includes(basename(folder)))).toEqual([])
   })
+})
+
+test('a session that ends is held up by no question, and the next one brings the unsaved work back', async () => {
+  const folder = await temporaryFolder()
+  const first = await startStudio({ folder })
+  await first.page.getByRole('button', { name: 'Добавить страницу' }).click()
+  const newPage = (studio: Studio) => studio.page.getByText('Страница 6')
+  await newPage(first).waitFor()
+  first.process.kill('SIGTERM')
+  expect(await first.exited).toBe(0)
+  expect(first.output()).toBe('')
+
+  const second = await startStudio({ folder })
+  await newPage(second).waitFor()
+  await second.page.getByText('Несохранённое возвращено.').waitFor()
+  second.process.kill('SIGINT')
+  await second.page.getByRole('button', { name: 'Закрыть без сохранения' }).click()
+  await second.exited
+
+  const third = await startStudio({ folder })
+  await third.page.getByText('Страница 5').waitFor()
+  expect(await newPage(third).count()).toBe(0)
+  await third.dispose()
+  await rm(folder, { recursive: true, force: true })
 })
 
 test('hears nobody but this machine, and no debugger unless it was asked to', async () => {

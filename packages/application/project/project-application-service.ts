@@ -1,5 +1,6 @@
 import { normalizeStreamAudioMix } from '#contracts/audio/stream-audio-mix.ts'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { deepEqual } from '#contracts/core/deep-equal.ts'
 import type { DomainEvent } from '#contracts/core/envelopes.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { normalizeStoredShowQueue } from '#contracts/queue/show-queue.ts'
@@ -48,6 +49,15 @@ export interface ProjectApplicationServiceOptions {
   readonly beforeSave?: () => unknown
   readonly runtimeRestoreTimeoutMs?: number
 }
+
+export interface UnsavedWork {
+  /** The project's file, if it was ever saved. */
+  readonly location: string | null
+  readonly project: ProjectDocument
+}
+
+/** Which page the operator looks at is no work of his. */
+const workOf = ({ workspace }: ProjectDocument) => ({ ...workspace, catalog: { ...workspace.catalog, activePageId: null } })
 
 const OPENING_ATTEMPTS = 5
 const LEGACY_ENDING = /\.lyrstudio$/i
@@ -277,6 +287,28 @@ export function createProjectApplicationService({
     }
   }
 
+  /** What would be lost if the studio ended now. A new project that nobody has touched is no work. */
+  function unsavedWork(): UnsavedWork | null {
+    if (!coordinator.hasUnsavedChanges()) return null
+    if (captureRuntimeState) coordinator.updateActive(captureRuntimeState)
+    const project = snapshot()
+    const fresh = createEmptyProject({ projectId: project.projectId, now, title: project.title })
+    return location === null && deepEqual(workOf(project), workOf(fresh)) ? null : { location, project }
+  }
+
+  /** Opens what `unsavedWork` gave in an earlier run: still unsaved, and still bound to its file. */
+  async function resume({ location: place, project }: UnsavedWork): Promise<ProjectDocument> {
+    const isCurrent = startUseCase()
+    const active = coordinator.activateNew(project)
+    location = place
+    publishActivation('project-shell.activated.v1', { reason: 'recovered', runtimeStatus: 'restoring' })
+    const runtimeStatus = await restore(active, isCurrent)
+    if (!isCurrent()) return active
+    publishActivation('project-shell.recovered.v1', { runtimeStatus })
+    warn('PROJECT_UNSAVED_WORK_RESUMED', 'Несохранённое возвращено.')
+    return snapshot()
+  }
+
   const edit = (change: (document: ProjectDocument) => unknown): ProjectDocument =>
     coordinator.updateActive((document) => void change(document))
 
@@ -331,6 +363,8 @@ export function createProjectApplicationService({
     save,
     saveAs,
     recoverPrevious,
+    unsavedWork,
+    resume,
     updateShowQueue,
     updateStreamAudioMix: ({ mix }: { readonly mix: unknown }) =>
       edit(({ workspace }) => {

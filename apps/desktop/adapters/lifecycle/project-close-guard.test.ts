@@ -74,7 +74,7 @@ describe('project close guard', () => {
     await desk.answer({ approved: true, token: 'old' })
     expect(desk.onApproved).not.toHaveBeenCalled()
     await desk.answer({ approved: true })
-    expect(desk.onApproved).toHaveBeenCalledOnce()
+    expect(desk.onApproved).toHaveBeenCalledExactlyOnceWith({ pageAnswered: true })
     expect(await desk.attemptClose()).toBe(true)
     expect(desk.onApproved).toHaveBeenCalledOnce()
   })
@@ -83,7 +83,7 @@ describe('project close guard', () => {
     const recoverConsent = vi.fn(async () => true)
     const silent = studio({ decisionTimeoutMs: 20, recoverConsent })
     await silent.attemptClose()
-    await vi.waitFor(() => expect(silent.onApproved).toHaveBeenCalledOnce())
+    await vi.waitFor(() => expect(silent.onApproved).toHaveBeenCalledExactlyOnceWith({ pageAnswered: false }))
 
     const deciding = studio({ decisionTimeoutMs: 20, recoverConsent })
     await deciding.attemptClose()

@@ -14,8 +14,8 @@ export interface ProjectCloseGuardOptions {
   readonly decisionTimeoutMs?: number
   /** Asked instead of a page that does not answer. */
   readonly recoverConsent?: () => Promise<boolean>
-  /** Shuts everything down. Called once. */
-  readonly onApproved: () => Promise<void>
+  /** Shuts everything down. Called once. A page that did not answer has decided nothing about unsaved work. */
+  readonly onApproved: (how: { readonly pageAnswered: boolean }) => Promise<void>
   readonly onError?: (error: unknown) => void
   readonly idFactory?: () => string
 }
@@ -45,6 +45,7 @@ export function installProjectCloseGuard({
 }: ProjectCloseGuardOptions) {
   let pending: PendingDecision | undefined
   let running: Promise<void> | undefined
+  let pageAnswered = true
   let approved = false
   let disposed = false
 
@@ -83,11 +84,15 @@ export function installProjectCloseGuard({
   }
 
   async function decide(): Promise<boolean> {
+    pageAnswered = true
     if (!needsDecision()) return true
     try {
       return await askPage()
     } catch (error) {
-      if (!recoverConsent || disposed || !UNANSWERED.has(errorCode(error) ?? '')) throw error
+      // The window went away with its question.
+      if (disposed) return false
+      if (!recoverConsent || !UNANSWERED.has(errorCode(error) ?? '')) throw error
+      pageAnswered = false
       return recoverConsent()
     }
   }
@@ -96,7 +101,7 @@ export function installProjectCloseGuard({
     if (!(await decide()) || disposed) return
     if (!(await confirmExit()) || disposed) return
     approved = true
-    await onApproved()
+    await onApproved({ pageAnswered })
   }
 
   function request(): Promise<void> {

@@ -124,9 +124,19 @@ function installLifecycleChannels(root: Root): void {
     }
   }
 
+  async function resumeWork(): Promise<boolean> {
+    return root
+      .need('unsavedWork')
+      .resume()
+      .catch((error: unknown) => {
+        console.error('[LYR2 UNSAVED WORK]', error)
+        return false
+      })
+  }
+
   async function welcomePage(): Promise<{ readonly ready: true }> {
     tellState()
-    if (!coordinator.snapshot()) await service.create({ title: 'Новый проект' })
+    if (!coordinator.snapshot() && !(await resumeWork())) await service.create({ title: 'Новый проект' })
     return { ready: true }
   }
 

@@ -9,6 +9,7 @@ import { createRecentProjectsFile } from '#adapters/preferences/recent-projects-
 import type { ImageFolderLister } from '#adapters/project/asset-batch.ts'
 import { createProjectPathResolver } from '#adapters/project/project-path-resolver.ts'
 import { createProjectRepository } from '#adapters/project/project-repository.ts'
+import { createUnsavedWorkFile } from '#adapters/project/unsaved-work-file.ts'
 import {
   createProjectApplicationService,
   type ProjectApplicationService,
@@ -18,6 +19,7 @@ import { createProjectMigrationRegistry, type ProjectMigrationRegistry } from '#
 import { createProjectStateCoordinator, type ProjectStateCoordinator } from '#application/project/project-state-coordinator.ts'
 import { createRecentProjectsService, type RecentProjectsService } from '#application/project/recent-projects.ts'
 import { restoreProjectRuntime, type RestoreBlock } from '#application/project/restore-project-runtime.ts'
+import { createUnsavedWorkKeeper, type UnsavedWorkKeeper } from '#application/project/unsaved-work.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { convertLegacyProject } from '#domain/project/convert-legacy-project.ts'
 import type { MainSection, Root } from '../root.ts'
@@ -32,6 +34,7 @@ declare module '../root.ts' {
     recentProjects: RecentProjectsService
     projectService: ProjectApplicationService
     projectCommandHandler: ProjectCommandHandler
+    unsavedWork: UnsavedWorkKeeper
     /** Lists the pictures of a folder; there once image folders are. */
     imageFolderSource: ImageFolderLister
     /** Removes an ordinary page with its materials from every scene and service. */
@@ -125,6 +128,9 @@ function buildService(root: Root): void {
   })
   root.provide('projectService', service)
   root.atShutdown('project', 1, () => service.dispose())
+  const filePath = join(root.shell.application.folder('userData'), 'unsaved-work.json')
+  const file = createUnsavedWorkFile({ filePath, migrate: root.need('projectMigrations').migrate })
+  root.provide('unsavedWork', createUnsavedWorkKeeper({ service, coordinator: root.need('projectCoordinator'), file }))
 }
 
 export const projectSection: MainSection = {

@@ -64,6 +64,31 @@ function createOperatorWindow(root: Root): void {
   root.provide('operatorChannels', channels)
 }
 
+/**
+ * A page or a whole browser that ends takes nothing with it: the project and what is on air live here. A page that ends
+ * again at once gets a pause first; a window whose browser does is given up.
+ */
+function installPageRestart(root: Root): void {
+  const { page } = root.need('operatorWindow')
+  const lifecycle = root.need('lifecycle')
+  let lastRestart = Number.NEGATIVE_INFINITY
+
+  function restart(): void {
+    if (lifecycle.closing || !page.isCrashed()) return
+    lastRestart = performance.now()
+    page.reload().catch((error: unknown) => {
+      // A window that went away with it has been told of already.
+      if (!page.isDestroyed()) console.error('[LYR2 PAGE RESTART FAILED]', error)
+    })
+  }
+
+  page.on('render-process-gone', ({ reason }) => {
+    const pause = lastRestart + PAGE_RESTART_PAUSE_MS - performance.now()
+    if (pause <= 0) restart()
+    else if (reason === 'crashed') setTimeout(restart, pause).unref()
+  })
+}
+
 function installPageRules(root: Root): void {
   const window = root.need('operatorWindow')
   const rules = root.need('operatorWindowRules')
@@ -75,15 +100,7 @@ function installPageRules(root: Root): void {
   window.page.on('will-prevent-unload', () =>
     console.warn('[LYR2 PAGE RELOAD BLOCKED] Use the application restart so source cleanup can finish.'),
   )
-  // A page or a whole browser that ends takes nothing with it: the project and what is on air live here. One that ends
-  // again at once is left alone.
-  let lastRestart = Number.NEGATIVE_INFINITY
-  window.page.on('render-process-gone', () => {
-    const now = performance.now()
-    if (root.need('lifecycle').closing || now - lastRestart < PAGE_RESTART_PAUSE_MS) return
-    lastRestart = now
-    window.page.reload().catch((error: unknown) => console.error('[LYR2 PAGE RESTART FAILED]', error))
-  })
+  installPageRestart(root)
   window.page.on('console-message', ({ text }) => {
     if (text.includes('[LYR2')) console.error(text)
   })
@@ -93,8 +110,12 @@ function installPageRules(root: Root): void {
   const handshake = createRendererShutdownHandshake({ channels: root.shell.channels, getWindow })
   root.provide('rendererShutdown', handshake)
   const lifecycle = root.need('lifecycle')
+  // A page whose process ended has nothing left to stop, and nobody to say so.
+  window.page.on('render-process-gone', () => {
+    if (lifecycle.closing) handshake.dispose()
+  })
   root.atShutdown('renderer', 1, async () => {
-    if (!lifecycle.pageReady) return
+    if (!lifecycle.pageReady || window.page.isCrashed()) return
     const result = await handshake.request()
     if (result.ok === false)
       throw codedError('RENDERER_SHUTDOWN_FAILED', 'Не все источники окна завершились штатно.', { details: result.failures })
@@ -148,12 +169,46 @@ async function confirmWithoutPage(root: Root): Promise<boolean> {
   return answer === 1
 }
 
+interface StudioEnd {
+  /** The operator has saved or given up his work. What nobody asked about waits for the next start. */
+  readonly decided: boolean
+  readonly exitCode?: number
+}
+
+/** Ends everything in its order and then quits. Once, whoever decided it. */
+function createStudioEnd(root: Root) {
+  const { application } = root.shell
+  const window = root.need('operatorWindow')
+  const lifecycle = root.need('lifecycle')
+  const unsavedWork = root.need('unsavedWork')
+  let done = false
+  // Also where no window is left that could hold it up.
+  application.on('quit-requested', (notice) => {
+    if (lifecycle.closing && !done) notice.preventDefault()
+  })
+
+  return async function endStudio({ decided, exitCode }: StudioEnd): Promise<void> {
+    if (lifecycle.closing) return
+    lifecycle.closing = true
+    try {
+      await (decided ? unsavedWork.forget() : unsavedWork.keep()).catch((error: unknown) =>
+        console.error('[LYR2 UNSAVED WORK]', error),
+      )
+      await root.need('shutdown').run()
+    } finally {
+      done = true
+      root.need('rendererShutdown').dispose()
+      window.destroy()
+      application.quit(exitCode)
+    }
+  }
+}
+
 function installCloseGuard(root: Root): void {
   const { shell } = root
   const window = root.need('operatorWindow')
   const lifecycle = root.need('lifecycle')
-  const handshake = root.need('rendererShutdown')
-  const sequence = root.need('shutdown')
+  const endStudio = createStudioEnd(root)
   const guard = installProjectCloseGuard({
     app: shell.application,
     channels: shell.channels,
@@ -162,22 +217,20 @@ function installCloseGuard(root: Root): void {
     confirmExit: () => confirmExit(root),
     decisionTimeoutMs: PAGE_DECISION_MS,
     recoverConsent: () => confirmWithoutPage(root),
-    async onApproved() {
-      lifecycle.closing = true
-      try {
-        await sequence.run()
-      } finally {
-        handshake.dispose()
-        window.destroy()
-        shell.application.quit()
-      }
-    },
+    onApproved: ({ pageAnswered }) => endStudio({ decided: pageAnswered }),
     onError: (error) => console.error('[LYR2 CLOSE REQUEST FAILED]', error),
+  })
+  shell.application.on('session-ending', (notice) => {
+    notice.preventDefault()
+    void endStudio({ decided: false })
   })
   window.on('closed', () => {
     guard.dispose()
-    handshake.dispose()
+    root.need('rendererShutdown').dispose()
     root.need('operatorWindowRules').dispose()
+    if (lifecycle.closing) return
+    console.error("The studio's window was lost and could not be brought back. The studio ends; unsaved work is kept.")
+    void endStudio({ decided: false, exitCode: 1 })
   })
 }
 

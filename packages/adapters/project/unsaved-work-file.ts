@@ -1,0 +1,31 @@
+import { readFile, rm } from 'node:fs/promises'
+import type { UnsavedWork } from '#application/project/project-application-service.ts'
+import { errorCode } from '#contracts/core/coded-error.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import { replaceFile } from '../files/private-files.ts'
+
+export interface UnsavedWorkFileOptions {
+  readonly filePath: string
+  /** Any stored document, of any supported generation, as one of today. */
+  readonly migrate: (document: unknown) => Promise<ProjectDocument> | ProjectDocument
+}
+
+/** Holds unsaved work from one run to the next. The project's own file stays as the operator saved it. */
+export function createUnsavedWorkFile({ filePath, migrate }: UnsavedWorkFileOptions) {
+  async function load(): Promise<UnsavedWork | null> {
+    const text = await readFile(filePath, 'utf8').catch((error: unknown) => {
+      if (errorCode(error) !== 'ENOENT') throw error
+    })
+    if (text === undefined) return null
+    const stored: unknown = JSON.parse(text)
+    const location = ownField(stored, 'location')
+    return { location: typeof location === 'string' ? location : null, project: await migrate(ownField(stored, 'project')) }
+  }
+
+  return Object.freeze({
+    load,
+    save: (work: UnsavedWork) => replaceFile(filePath, JSON.stringify(work)),
+    remove: () => rm(filePath, { force: true }),
+  })
+}
