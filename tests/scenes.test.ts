@@ -43,3 +43,11 @@ test('a card goes to Preview and on to Program, its pages turn there, and a lost
   await press('lost.png')
   await page.locator('#previewMeta').getByText('Не удалось показать материал «lost.png»').waitFor()
 })
+
+test('a page whose process ended shows again what is on Program', async () => {
+  const session = await studio.page.context().newCDPSession(studio.page)
+  session.send('Page.crash').catch(() => undefined)
+  const page = await studio.reconnect()
+  await page.locator('#programFrame img[src$="2"]').waitFor()
+  await page.locator('.lyr-program-panel').getByText('2 / 2').waitFor()
+})

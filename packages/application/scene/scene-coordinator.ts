@@ -1,5 +1,5 @@
 import type { ExpectedPreview, QueueVideoLoop } from '#contracts/scene/scene-command.ts'
-import type { SceneSnapshot } from '#contracts/scene/scene-event.ts'
+import type { ProgramCommittedEvent, SceneSnapshot } from '#contracts/scene/scene-event.ts'
 import { createPreviewAssignment } from './preview-assignment.ts'
 import { createSurfaceRefresh, refreshMaterial, type RefreshSurfaceOptions } from './scene-refresh.ts'
 import { removeMaterials, type SceneRemovalOptions } from './scene-removal.ts'
@@ -20,6 +20,21 @@ export function createSceneCoordinator({ readProgramVideoClock, ...options }: Sc
   const { sourceResolver } = options
   const restoration = createSceneRestoration(transactions, (materialId) => sourceResolver.canRestore?.(materialId) ?? true)
 
+  /** What somebody has to hear who was not there before: both surfaces as they stand. */
+  function currentEvents(): ProgramCommittedEvent[] {
+    const { scene, shown, unavailable } = transactions.state()
+    return [
+      {
+        type: 'scene.program.committed.v1',
+        scene,
+        previewPresentation: shown.preview,
+        programPresentation: shown.program,
+        restored: true,
+        unavailableMaterialIds: [...new Set(Object.values(unavailable))],
+      },
+    ]
+  }
+
   async function dispose(): Promise<void> {
     transactions.close()
     await assignment.dispose()
@@ -37,6 +52,7 @@ export function createSceneCoordinator({ readProgramVideoClock, ...options }: Sc
     removeMaterials: (materialIds: readonly string[], removal?: SceneRemovalOptions) =>
       removeMaterials(transactions, materialIds, removal),
     snapshot: (): SceneSnapshot => transactions.state().scene,
+    currentEvents,
     subscribe: transactions.subscribe,
     /** Runs work that must not overlap with a change of the scene. */
     runPresentationUpdate: transactions.run,

@@ -213,6 +213,7 @@ function buildMainScene(root: Root): void {
     for (const end of registrations) end()
   })
   root.contribute('shellEvents', 3, { channel: CHANNEL.sceneEvent, source: scene })
+  root.contribute('missedEvents', 3, { channel: CHANNEL.sceneEvent, list: scene.currentEvents })
   root.contribute('restoreScenes', 1, {
     name: 'Основная сцена',
     restore: (_project, { signal }) => scene.restoreProject({ signal }),
