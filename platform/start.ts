@@ -7,7 +7,7 @@ import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import { createApplication } from './application.ts'
 import { createBrowserHost, type BrowserHost, type BrowserHostOptions } from './browser/browser-host.ts'
 import { findChromium } from './browser/chromium.ts'
-import { NO_CAPABILITIES } from './capabilities.ts'
+import { NO_CAPABILITIES, type Capabilities } from './capabilities.ts'
 import { desktop } from './desktop.ts'
 import { createDialogWindows } from './dialogs/dialog-window.ts'
 import { createDialogs } from './dialogs/dialogs.ts'
@@ -151,6 +151,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   })
 
   const roads = openFrameRoads(server.channels, application.windows)
+  // One record for the main process and for every page: the two must never disagree.
+  const capabilities: Capabilities = NO_CAPABILITIES
 
   function createWindow(wanted: WindowOptions): StudioWindow {
     const id = nextWindowId++
@@ -174,7 +176,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
           pageArguments,
           partition,
           environment: {
-            capabilities: NO_CAPABILITIES,
+            capabilities,
             traceFrames: Boolean(process.env['LYR_FRAME_TRACE_DIR']),
             ...(painting && { painting }),
           },
@@ -206,7 +208,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
 
   return {
     application,
-    capabilities: NO_CAPABILITIES,
+    capabilities,
     channels: server.channels,
     schemes: server.schemes,
     displays,

@@ -16,6 +16,7 @@ const RUN_PACKAGES = {
   'libvips-tools': ['vips'],
   'pulseaudio-utils': ['pactl'],
   'libsecret-tools': ['secret-tool'],
+  'xdg-utils': ['xdg-open'],
 }
 const BUILD_PACKAGES = {
   'g++': ['g++'],
