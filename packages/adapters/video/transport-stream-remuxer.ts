@@ -16,6 +16,10 @@ export const TRANSPORT_WORK_FOLDERS = 'lyr2-transport-'
 
 export const isTransportStream = (path: string): boolean => ['ts', 'mts', 'm2ts'].includes(fileExtension(path))
 
+/** Whether a seek in the file is sure to land at the frame asked for. */
+export const hasFrameIndex = (path: string): boolean =>
+  !isTransportStream(path) && !['mpg', 'mpeg', 'flv'].includes(fileExtension(path))
+
 /**
  * Transport streams have no index to seek by. They are copied once into a container that has one; where that is
  * impossible the file plays as it is.

@@ -88,13 +88,17 @@ test('cards get a poster and a moving thumbnail', async () => {
   expect(shared).toBe(moving)
 })
 
-test('a ping-pong range is clamped into the file and starts at its frame, in a transport stream too', async () => {
+test('a ping-pong range is clamped into the file and starts at its frame, in files without an index too', async () => {
   const recording = join(folder, 'seek.ts')
   await promisify(execFile)('ffmpeg', ['-v', 'error', '-i', clip, '-c', 'copy', recording])
   for (const source of [clip, recording]) {
     const proxy = await adapter.preparePingPong(source, { start: 1.5, end: 99 })
     expect(await readFrameNumbers(proxy.location)).toEqual([44, 45, 46, 47, 48, 49, 48, 47, 46, 45])
   }
+  const broadcast = join(folder, 'seek.flv')
+  await makeNumberedClip(broadcast, 50, '25', '-c:v', 'libx264', '-g', '10')
+  const opening = await adapter.preparePingPong(broadcast, { end: 0.16 })
+  expect(await readFrameNumbers(opening.location)).toEqual([0, 1, 2, 3, 2, 1])
   await expect(adapter.preparePingPong(clip, { start: 1, end: 1 })).rejects.toMatchObject({
     code: 'VIDEO_PINGPONG_RANGE_INVALID',
   })

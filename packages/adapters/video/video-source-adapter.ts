@@ -8,7 +8,7 @@ import { videoFrameRate } from '#domain/video/video-frame-rate.ts'
 import { createBoundedVideoProcessRunner, type SpawnMediaTool } from '../media/bounded-video-process-runner.ts'
 import { createFootageProxyBuilder, footageSuperseded, untilAborted, type FootageProxy } from './footage-proxy-builder.ts'
 import { createProbeMediaFile, videoStream, type ProbedFile } from './probe-media-file.ts'
-import { createTransportStreamRemuxer, isTransportStream } from './transport-stream-remuxer.ts'
+import { createTransportStreamRemuxer, hasFrameIndex, isTransportStream } from './transport-stream-remuxer.ts'
 import { createMotionThumbnails, renderPoster, type ThumbnailOptions } from './video-thumbnails.ts'
 import { createWorkEpoch } from './work-epoch.ts'
 
@@ -69,7 +69,7 @@ export function createVideoSourceAdapter({
     const from = Math.max(0, Number(start) || 0)
     const to = Math.min(video.duration, end ?? video.duration)
     if (!(to > from)) throw codedError('VIDEO_PINGPONG_RANGE_INVALID', 'Диапазон футажа пуст.')
-    const seekableCopy = await untilAborted(preparePlayback(video.location), signal)
+    const seekableCopy = hasFrameIndex(video.location) ? undefined : await untilAborted(remuxer.remux(video.location), signal)
     return footage.prepare(video.location, { ...video, seekableCopy }, { start: from, end: to, signal })
   }
 
