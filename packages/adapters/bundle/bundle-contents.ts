@@ -15,6 +15,7 @@ const isMedia = (path: string) => MEDIA.has(fileExtension(path))
 export interface BundleFile {
   readonly path: string
   readonly entry: string
+  readonly size: number
 }
 
 export interface BundleContents {
@@ -25,7 +26,7 @@ export interface BundleContents {
   readonly count: number
 }
 
-export function unavailable(cause?: unknown): never {
+function unavailable(cause?: unknown): never {
   throw new Error('Невозможно собрать переносной комплект: один из используемых файлов недоступен.', { cause })
 }
 
@@ -48,19 +49,19 @@ export async function collectBundleContents(manifest: object, signal: AbortSigna
     if (known !== undefined) return known
     const found = await stat(path).catch(unavailable)
     if (!found.isFile() && !found.isDirectory()) throw new Error('Материал не является файлом или папкой.')
-    const entry = found.isFile() ? await takeFile(path) : `${ASSET_FOLDER}folder-${randomUUID()}`
+    const entry = found.isFile() ? await takeFile(path, found.size) : `${ASSET_FOLDER}folder-${randomUUID()}`
     taken.set(path, entry)
     entries.add(entry)
     if (found.isDirectory()) await takeFolder(path, entry)
     return entry
   }
 
-  async function takeFile(path: string): Promise<string> {
+  async function takeFile(path: string, size: number): Promise<string> {
     if (!isMedia(path)) throw new Error('В наборе указан файл неизвестного типа.')
     const hash = createHash('sha256')
     await pipeline(createReadStream(path, { highWaterMark: CHUNK_BYTES }), hash, { signal }).catch(unavailable)
     const entry = `${ASSET_FOLDER}${hash.digest('hex')}${extname(path).toLowerCase()}`
-    if (!entries.has(entry)) files.push({ path, entry })
+    if (!entries.has(entry)) files.push({ path, entry, size })
     return entry
   }
 
@@ -74,7 +75,7 @@ export async function collectBundleContents(manifest: object, signal: AbortSigna
       if (item.isDirectory()) await takeFolder(path, `${entry}/${nameOf(path)}`)
       else if (item.isFile() && isMedia(path)) {
         const inside = `${entry}/${nameOf(path)}`
-        files.push({ path, entry: inside })
+        files.push({ path, entry: inside, size: (await stat(path).catch(unavailable)).size })
         inFolders.set(path, inside)
       }
     }

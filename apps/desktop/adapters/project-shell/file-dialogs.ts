@@ -25,7 +25,7 @@ export interface StudioFileDialogsOptions {
   readonly runDialog?: <Result>(run: () => Promise<Result>) => Promise<Result>
 }
 
-type DialogKind = 'open' | 'save' | 'pptx-pdf' | 'overlay-image' | 'overlay-video'
+type DialogKind = 'open' | 'save' | 'open-bundle' | 'save-bundle' | 'pptx-pdf' | 'overlay-image' | 'overlay-video'
 
 const OVERLAY_DIALOGS = {
   image: { title: 'Выберите изображение для оверлея', name: 'Изображения', extensions: OVERLAY_IMAGE_EXTENSIONS },
@@ -116,16 +116,38 @@ export function createStudioFileDialogs({
       return path
     })
 
+  function besideLastProject(name: string): string {
+    const last = lastLocation()
+    return join(last && isAbsolute(last) ? dirname(last) : homeFolder, name)
+  }
+
   const saveProject = (suggestion: unknown) =>
-    alone('save', () => {
-      const last = lastLocation()
-      const folder = last && isAbsolute(last) ? dirname(last) : homeFolder
-      return savePath({
+    alone('save', () =>
+      savePath({
         title: 'Сохранить проект как',
-        defaultPath: join(folder, `${suggestedProjectName(suggestion)}.${PROJECT_EXTENSION}`),
+        defaultPath: besideLastProject(`${suggestedProjectName(suggestion)}.${PROJECT_EXTENSION}`),
         filters: [{ name: 'Проекты ЛИР Darave 2.0', extensions: [PROJECT_EXTENSION] }],
+      }),
+    )
+
+  const saveBundle = (portable: boolean) =>
+    alone('save-bundle', () => {
+      const [name, extension] = portable ? ['Набор с материалами', 'lyrpack'] : ['Набор со ссылками', 'lyrset']
+      return savePath({
+        title: 'Сохранить набор Студии',
+        defaultPath: besideLastProject(`Набор Студии.${extension}`),
+        filters: [{ name, extensions: [extension] }],
       })
     })
+
+  const openBundle = () =>
+    alone('open-bundle', () =>
+      openOne({
+        title: 'Открыть набор Студии',
+        files: true,
+        filters: [{ name: 'Наборы Студии', extensions: ['lyrset', 'lyrpack'] }],
+      }),
+    )
 
   /** Where the PDF of a deck goes: beside the deck, unless the operator says otherwise. */
   const savePresentationPdf = (deckPath: string) =>
@@ -153,6 +175,8 @@ export function createStudioFileDialogs({
   return Object.freeze({
     openProject,
     saveProject,
+    openBundle,
+    saveBundle,
     savePresentationPdf,
     openOverlay,
     openImage: () => openOne({ files: true, filters: [{ name: 'Изображения', extensions: IMAGE_EXTENSIONS }] }),

@@ -1,4 +1,5 @@
 import type { MainSection } from '../root.ts'
+import { bundlesSection } from './bundles.ts'
 import { imagesSection } from './images.ts'
 import { materialSettingsSection } from './material-settings.ts'
 import { mediaAddressesSection } from './media-addresses.ts'
@@ -19,5 +20,6 @@ export const SECTIONS: readonly MainSection[] = [
   videosSection,
   imagesSection,
   mediaAddressesSection,
+  bundlesSection,
   windowSection,
 ]
