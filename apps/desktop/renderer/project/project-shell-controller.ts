@@ -114,6 +114,10 @@ export function createProjectShellController({
   /** The opening asked for last; those before it end unheard. */
   let opening: Promise<ProjectCommandResult | null> = Promise.resolve(null)
 
+  /** A film takes its time to be copied: edits made meanwhile must not make the save look done. */
+  let isWriting = false
+  const render = (snapshot = readModel.snapshot()) => view.render(isWriting ? { ...snapshot, status: 'busy' } : snapshot)
+
   const generation = () => readModel.snapshot().generation
   const superseded = (message: string) => codedError('PROJECT_SAVE_SUPERSEDED', message)
 
@@ -138,6 +142,7 @@ export function createProjectShellController({
       const location = withDialog ? await dialogs.saveProject(suggestion) : undefined
       if (location === null) return null
       if (generation() !== before) throw superseded('За время выбора файла был открыт другой проект. Повторите сохранение.')
+      isWriting = true
       const result = await (location === undefined ? send('project.save.v1', {}) : send('project.save-as.v1', { location }))
       const { error } = readModel.snapshot()
       if (!result && error) view.reportSaveError?.(error)
@@ -146,6 +151,9 @@ export function createProjectShellController({
       readModel.setError(error)
       view.reportSaveError?.(error)
       return null
+    } finally {
+      isWriting = false
+      render()
     }
   }
 
@@ -248,7 +256,7 @@ export function createProjectShellController({
 
   view.bind(actions)
   view.bindCatalogActions?.(catalogActions(send))
-  const unsubscribe = readModel.subscribe((snapshot) => view.render(snapshot))
+  const unsubscribe = readModel.subscribe(render)
 
   return Object.freeze({
     requestClose: ({ onInteractive = () => {} }: { readonly onInteractive?: () => void } = {}) =>
