@@ -169,6 +169,26 @@ describe('on a screen', () => {
     await page.getByRole('button', { name: 'Отмена' }).click()
   })
 
+  test("the studio's name offers full screen as long as the pointer rests on it, and gives it", async () => {
+    const { page } = studio
+    const window = await screen.tool('getactivewindow')
+    const hint = page.locator('.app-titlebar-expand')
+    const { x, y } = (await page.locator('.app-titlebar-logo').boundingBox())!
+    const pointAtName = () => screen.tool('mousemove', '--window', window, String(x + 5), String(y + 5))
+    await pointAtName()
+    await hint.waitFor({ state: 'visible' })
+    await page.waitForTimeout(200)
+    expect(await hint.isVisible()).toBe(true)
+    const heights = () => page.evaluate(() => [innerHeight, globalThis.screen.height])
+    for (const full of [true, false]) {
+      await pointAtName()
+      await screen.tool('click', '1')
+      await until(async () => (await heights()).every((height, _, [own]) => height === own) === full)
+    }
+    await screen.tool('mousemove', '--window', window, '400', '400')
+    await hint.waitFor({ state: 'hidden' })
+  })
+
   test('a second launch ends at once and raises the first', async () => {
     const window = await screen.tool('getactivewindow')
     await screen.tool('windowminimize', '--sync', window)

@@ -14,7 +14,7 @@ export function clampStudioWindowBounds(bounds: Rectangle, area: Rectangle): Rec
 
 export interface OperatorWindowRulesOptions {
   readonly window: StudioWindow
-  readonly displays: Pick<Displays, 'matching' | 'on'>
+  readonly displays: Pick<Displays, 'matching' | 'cursorPosition' | 'on'>
   readonly log: (line: string, detail: unknown) => void
 }
 
@@ -58,6 +58,15 @@ export function installOperatorWindowRules({ window, displays, log }: OperatorWi
     }
   }
 
+  /** Where the pointer is over the window's page, and how large that is. Nothing while the operator is elsewhere. */
+  async function pointerPosition() {
+    const isUsed = window.isFocused() && window.isVisible() && !window.isMinimized()
+    const cursor = isUsed ? await displays.cursorPosition() : undefined
+    if (!cursor) return null
+    const { x, y, width, height } = window.contentBounds()
+    return { x: cursor.x - x, y: cursor.y - y, width, height }
+  }
+
   const registrations = [
     window.on('resize', fitToWorkArea),
     window.on('enter-full-screen', focusPage),
@@ -68,6 +77,7 @@ export function installOperatorWindowRules({ window, displays, log }: OperatorWi
 
   return Object.freeze({
     fitToWorkArea,
+    pointerPosition,
     toggleFullscreen: () => setFullscreen(!window.isFullScreen()),
     dispose: () => {
       for (const unsubscribe of registrations) unsubscribe()

@@ -104,6 +104,7 @@ function installPageRules(root: Root): void {
   window.page.on('console-message', ({ text }) => {
     if (text.includes('[LYR2')) console.error(text)
   })
+  root.need('operatorChannels').handle('main-window-pointer-position', 'MAIN_WINDOW_POINTER_SENDER_DENIED', rules.pointerPosition)
   root.need('operatorChannels').on('main-window-simple-fullscreen-toggle', () => setImmediate(rules.toggleFullscreen))
 
   const getWindow = () => (window.isDestroyed() ? undefined : window)
