@@ -41,7 +41,8 @@ test('a card goes to Preview and on to Program, its pages turn there, and a lost
 
   await rm(join(folder, 'lost.png'))
   await press('lost.png')
-  await page.locator('#previewMeta').getByText('Не удалось показать материал «lost.png»').waitFor()
+  await page.locator('#previewMeta').getByText('Файл изображения недоступен.').waitFor()
+  await page.locator('#previewFrame > img').waitFor()
 })
 
 test('a page whose process ended shows again what is on Program', async () => {

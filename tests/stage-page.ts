@@ -66,12 +66,13 @@ export async function openStages() {
     assign: (materialId: string, presentation: Shown) =>
       send({ type: 'scene.preview.changed.v1', scene: scene(materialId, null), presentation }),
     /** "old" comes to Preview, "new" to Program. */
-    take: (previewPresentation: Shown | null, programPresentation: Shown | null) =>
+    take: (previewPresentation: Shown | null, programPresentation: Shown | null, transition = { type: 'cut', durationMs: 0 }) =>
       send({
         type: 'scene.program.committed.v1',
         scene: scene(previewPresentation && 'old', programPresentation && 'new'),
         previewPresentation,
         programPresentation,
+        transition,
       }),
     /** What is drawn at places given in percent of an element's sides. */
     async colours(selector: string, places: readonly Place[]): Promise<readonly string[]> {

@@ -64,7 +64,7 @@ test.each(['cut', 'dissolve', 'fade-black', 'wipe-left', 'wipe-right', 'wipe-up'
     expect(command).toMatchObject({ type: 'scene.take.v1', payload: { transition: { type, durationMs } } })
 
     await send({ type: 'scene.take.prepared.v1' })
-    await take(image(picture('red')), image(picture('blue')))
+    await take(image(picture('red')), image(picture('blue')), { type, durationMs })
     if (type !== 'cut') await page.locator('#programFrame .lyr-take-old-frame-running').waitFor()
     const at = (share: number) =>
       page.evaluate((time) => {
@@ -100,8 +100,10 @@ test('the TAKE button itself always cuts, and an old picture goes when its take 
   await take(image(picture('blue')), image(picture('red')))
   await page.selectOption('#takeDuration', '250')
   await page.locator('#takeEffect2').click()
+  // An earlier take that it took the place of.
+  await send({ type: 'scene.take.failed.v1', error: { code: 'SCENE_OPERATION_SUPERSEDED', message: '' } })
   await send({ type: 'scene.take.prepared.v1' })
-  await take(image(picture('red')), image(picture('blue')))
+  await take(image(picture('red')), image(picture('blue')), { type: 'dissolve', durationMs: 250 })
   await page.locator('#previewFrame .lyr-take-old-frame-running').waitFor()
   await page.locator('.lyr-take-old-frame').first().waitFor({ state: 'detached' })
 

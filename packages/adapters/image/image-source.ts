@@ -59,6 +59,7 @@ export function createImageSource({
     const normalize = isConverted(format)
     if (!normalize) await checkDecodedSize(path)
     const { width, height, thumbnailUrl, converted } = await thumbnailer.prepare(path, { maxDecodedBytes, normalize })
+    const runtimeLocation = converted?.runtimeLocation ?? path
     return Object.freeze({
       width,
       height,
@@ -66,7 +67,10 @@ export function createImageSource({
       bytes,
       fingerprint: createHash('sha256').update(`${bytes}:${mtimeMs}:${path}`).digest('hex'),
       thumbnailUrl,
-      runtimeLocation: converted?.runtimeLocation ?? path,
+      runtimeLocation,
+      async assertAvailable() {
+        await checkFile(runtimeLocation)
+      },
       dispose: async () => converted?.dispose(),
     })
   }

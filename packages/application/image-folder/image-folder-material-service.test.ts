@@ -57,7 +57,9 @@ test('a folder is a show of numbered pictures, each surface on its own', async (
   expect(onMaterialChanged).toHaveBeenLastCalledWith('show 1', 'preview', {
     transition: { type: 'fade-black', durationMs: 700 },
   })
-  expect(service.resolveSceneSource('show 1', { surface: 'program', sourceSurface: 'preview' })?.presentation).toMatchObject({
+  expect(
+    (await service.resolveSceneSource('show 1', { surface: 'program', sourceSurface: 'preview' }))?.presentation,
+  ).toMatchObject({
     index: 7,
     count: 200,
     url: 'lyr-image-folder://frame/show%201/program/7',
@@ -76,7 +78,10 @@ test('searching looks at pictures without turning to them, and prepares only whe
   expect((await searched).map(({ status }) => status)).toEqual([...Array<string>(4).fill('rejected'), 'fulfilled'])
   expect(images.prepared.slice(1)).toEqual(['/trip 200/10.png', '/trip 200/14.png'])
   expect(onMaterialChanged).toHaveBeenCalledExactlyOnceWith('show 1', 'preview', { transition: { type: 'cut', durationMs: 0 } })
-  expect(service.resolveSceneSource('show 1')?.presentation).toMatchObject({ index: 14, settings: { transitionType: 'cut' } })
+  expect((await service.resolveSceneSource('show 1'))?.presentation).toMatchObject({
+    index: 14,
+    settings: { transitionType: 'cut' },
+  })
   expect(service.getSurfaceState('show 1', 'preview')?.index).toBe(1)
 })
 

@@ -286,10 +286,10 @@ export function createImageFolderMaterialService({
     failures.clear()
   }
 
-  function resolveSceneSource(
+  async function resolveSceneSource(
     materialId: string,
     { surface = 'preview', sourceSurface = surface }: SceneSourceRequest = {},
-  ): SceneSource | null {
+  ): Promise<SceneSource | null> {
     const folder = folders.get(materialId)
     const session = folder?.sessions[sourceSurface]
     const settings = findMaterial(materialId)?.settings
@@ -297,6 +297,7 @@ export function createImageFolderMaterialService({
     const index = shownPage(session)
     const picture = folder.pictures.get(index)
     if (!picture) return null
+    await picture.assertAvailable()
     const presentation = Object.freeze({
       kind: 'image-folder',
       index,

@@ -33,8 +33,11 @@ test('an imported picture stands in the project, can be shown, and leaves nothin
   expect(project().workspace.materials).toEqual([material])
   expect(material).toMatchObject({ name: 'cat.gif', source: { lastKnownPath: '/photos/cat.gif' }, settings: { fit: 'contain' } })
   expect(frame.motionThumbnailUrl).toBe('lyr-image://frame/new%201?variant=motion-thumbnail')
-  expect(service.resolveSceneSource('new 1')?.presentation).toMatchObject({ url: 'lyr-image://frame/new%201', width: 40 })
+  const source = await service.resolveSceneSource('new 1')
+  expect(source?.presentation).toMatchObject({ url: 'lyr-image://frame/new%201', width: 40 })
   expect(service.getRuntimeLocation('new 1')).toBe('/photos/cat.gif')
+  images.lost.add('/photos/cat.gif')
+  await expect(service.resolveSceneSource('new 1')).rejects.toMatchObject({ code: 'IMAGE_FILE_UNAVAILABLE' })
   expect(told()).toEqual([
     ['image.preparing.v1', 'new 1'],
     ['image.ready.v1', 'new 1'],
@@ -42,7 +45,7 @@ test('an imported picture stands in the project, can be shown, and leaves nothin
 
   await service.removeImage({ materialId: 'new 1' })
   expect(told()).toEqual([['image.removed.v1', 'new 1']])
-  expect([service.resolveSceneSource('new 1'), images.alive.size]).toEqual([null, 0])
+  expect([await service.resolveSceneSource('new 1'), images.alive.size]).toEqual([null, 0])
   await expect(service.removeImage({ materialId: 'new 1' })).rejects.toMatchObject({ code: 'IMAGE_MATERIAL_NOT_FOUND' })
 })
 

@@ -143,9 +143,10 @@ export function createImageMaterialService({
     publish({ type: 'image.removed.v1', materialId })
   }
 
-  function resolveSceneSource(materialId: string): SceneSource | null {
+  async function resolveSceneSource(materialId: string): Promise<SceneSource | null> {
     const image = images.get(materialId)
     if (!image) return null
+    await image.assertAvailable()
     const settings = findMaterial(projectCoordinator.snapshot(), materialId)?.settings ?? {}
     const { width, height } = image
     const presentation = Object.freeze({ kind: 'image', width, height, url: frameUrl(materialId), settings })

@@ -20,6 +20,7 @@ export function createPlayedImages() {
   const held = new Map<string, () => void>()
   const alive = new Set<string>()
   const prepared: string[] = []
+  const lost = new Set<string>()
   const source: ImageSource = {
     async prepare(location) {
       prepared.push(location)
@@ -34,6 +35,9 @@ export function createPlayedImages() {
         fingerprint: location,
         thumbnailUrl: 'data:,',
         runtimeLocation: location,
+        async assertAvailable() {
+          if (lost.has(location)) throw codedError('IMAGE_FILE_UNAVAILABLE', 'Файл изображения недоступен.')
+        },
         dispose: async () => void alive.delete(location),
       }
     },
@@ -41,6 +45,8 @@ export function createPlayedImages() {
   return {
     source,
     prepared,
+    /** Files that have gone since they were prepared. */
+    lost,
     /** What was prepared and not yet disposed. */
     alive,
     hold: (location: string) => void held.set(location, () => {}),

@@ -1,8 +1,13 @@
 import { errorCode } from '#contracts/core/coded-error.ts'
 import { DIRECTION_STAGES, type DirectionStage } from '#contracts/output/directions.ts'
 import type { StoredScene } from '#contracts/project/project-document.ts'
-import type { ProgramCommittedEvent, SceneSnapshot, SurfaceRefreshedEvent } from '#contracts/scene/scene-event.ts'
-import { SUPERSEDED, type SceneTransaction, type SceneTransactions } from './scene-transactions.ts'
+import {
+  SCENE_SUPERSEDED,
+  type ProgramCommittedEvent,
+  type SceneSnapshot,
+  type SurfaceRefreshedEvent,
+} from '#contracts/scene/scene-event.ts'
+import type { SceneTransaction, SceneTransactions } from './scene-transactions.ts'
 import type { PreparedStage } from './stage-preparation.ts'
 
 export interface RestoreSceneOptions {
@@ -83,7 +88,7 @@ export function createSceneRestoration(transactions: SceneTransactions, canResto
         try {
           return await show(() => transactions.projectScene() ?? EMPTY, options)
         } catch (error) {
-          if (errorCode(error) !== SUPERSEDED) throw error
+          if (errorCode(error) !== SCENE_SUPERSEDED) throw error
           transactions.assertSession(session)
         }
       }

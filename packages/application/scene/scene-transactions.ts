@@ -2,7 +2,7 @@ import { errorCode } from '#contracts/core/coded-error.ts'
 import { DIRECTION_STAGES, type DirectionStage } from '#contracts/output/directions.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import type { QueueVideoLoop } from '#contracts/scene/scene-command.ts'
-import { CUT, type SceneEvent, type SceneSnapshot, type SceneTransition } from '#contracts/scene/scene-event.ts'
+import { CUT, SCENE_SUPERSEDED, type SceneEvent, type SceneSnapshot, type SceneTransition } from '#contracts/scene/scene-event.ts'
 import type { ScenePresentation, SceneSource } from '#contracts/scene/scene-source.ts'
 import type { PreviewCommit, ProgramCommit } from '#ports/scene/scene-commits.ts'
 import type { PreviewSurfacePort, SceneSourceResolver } from '#ports/scene/scene-sources.ts'
@@ -64,8 +64,6 @@ export interface SceneTransaction {
   commit<Event extends SceneEvent>(change: SceneChange<Event>): Promise<Event>
 }
 
-/** How a preparation ends when the operator gives a newer command. */
-export const SUPERSEDED = 'SCENE_OPERATION_SUPERSEDED'
 const NOTHING_SHOWN: ShownPresentations = Object.freeze({ preview: null, program: null })
 const EMPTY_SCENE = Object.freeze({ revision: 0, previewMaterialId: null, programMaterialId: null })
 
@@ -110,7 +108,7 @@ export function createSceneTransactions({
   /** A newer command of the operator ends what still waits for a source or a picture. */
   function preempt(): void {
     assertOpen()
-    const error = sceneError(SUPERSEDED, 'Оператор выбрал другую команду.')
+    const error = sceneError(SCENE_SUPERSEDED, 'Оператор выбрал другую команду.')
     stages.preempt(error)
     cancelPreparation(error)
   }
@@ -149,7 +147,7 @@ export function createSceneTransactions({
     if (newest === generation) newest += 1
     const released = resources.discard(generation)
     // The command that superseded this one is waiting for its turn.
-    if (errorCode(error) !== SUPERSEDED) await released
+    if (errorCode(error) !== SCENE_SUPERSEDED) await released
   }
 
   function createTransaction(generation: number, staleMessage: string, signal: AbortSignal | undefined): SceneTransaction {

@@ -1,5 +1,5 @@
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
-import type { SceneFault } from '#contracts/scene/scene-event.ts'
+import { SCENE_SUPERSEDED, type SceneFault } from '#contracts/scene/scene-event.ts'
 
 /** Somebody wanted the preparation to end: that says nothing about the source. */
 const CANCELLATIONS = new Set([
@@ -7,7 +7,7 @@ const CANCELLATIONS = new Set([
   'CAPTURE_PROJECT_REPLACED',
   'MATERIAL_OPERATION_SUPERSEDED',
   'SCENE_CANDIDATE_STALE',
-  'SCENE_OPERATION_SUPERSEDED',
+  SCENE_SUPERSEDED,
   'SCENE_DISPOSED',
   'OPERATION_DISPOSED',
   'OPERATION_CANCELLED',

@@ -22,6 +22,9 @@ export interface SceneFault {
   readonly message: string
 }
 
+/** The code of a change that ended because the operator chose something else meanwhile. */
+export const SCENE_SUPERSEDED = 'SCENE_OPERATION_SUPERSEDED'
+
 /** A failed change, with the failure behind it when there is one. */
 export interface SceneFailure extends SceneFault {
   readonly cause?: SceneFault

@@ -1,4 +1,4 @@
-import { codedError } from '#contracts/core/coded-error.ts'
+import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import type { Channels, StudioWindow, Unsubscribe } from '#platform/shell.ts'
 import { isPageMainFrame } from './is-page-main-frame.ts'
 
@@ -11,6 +11,12 @@ export interface OperatorChannelsOptions {
 
 interface EventSource {
   subscribe(listener: (event: unknown) => void): Unsubscribe
+}
+
+/** The link carries nothing but an error's message: its code goes before the sentence, where the page looks for it. */
+function withCode(error: unknown): unknown {
+  const code = errorCode(error)
+  return code === undefined ? error : new Error(`[${code}] ${errorMessage(error)}`, { cause: error })
 }
 
 /** Requests and notices of the operator page's main frame, and events to it. Nobody else is heard. */
@@ -30,11 +36,15 @@ export function createOperatorChannels({ channels, getWindow, isClosing }: Opera
 
     /** A command or dialog of the project shell; refused once the studio closes. */
     handleCommand: (channel: string, run: (...args: never[]) => unknown): Unsubscribe =>
-      channels.handle(channel, (sender, ...args) => {
+      channels.handle(channel, async (sender, ...args) => {
         if (!isPageMainFrame(sender, getWindow()))
           throw codedError('PROJECT_SHELL_UNTRUSTED_SENDER', 'Запрос получен из другого окна.')
         if (isClosing()) throw codedError('APPLICATION_CLOSING', 'Vozora закрывается. Новые действия не принимаются.')
-        return (run as (...args: readonly unknown[]) => unknown)(...args)
+        try {
+          return await (run as (...args: readonly unknown[]) => unknown)(...args)
+        } catch (error) {
+          throw withCode(error)
+        }
       }),
 
     on: (channel: string, listener: (payload: unknown) => void): Unsubscribe =>

@@ -1,5 +1,6 @@
 import { fileExtension } from '#contracts/material/file-extensions.ts'
 import { MAX_MATERIAL_SELECTIONS, type MaterialFileKind } from '#contracts/material/material-selection.ts'
+import { userFacingError } from '../toolkit/user-facing-error.ts'
 
 export interface MaterialImportFailure {
   readonly ok: false
@@ -18,9 +19,12 @@ const KIND_WORDS: Readonly<Record<MaterialFileKind, string>> = {
   'image-folder': 'Папка изображений',
 }
 
-/** Looked for in code and message together: errors of the main process arrive without their code. */
+/** Looked for in code and message together. */
 const REASONS: readonly (readonly [RegExp, string])[] = [
-  [/ENOENT|SOURCE_UNRESOLVED|[Nn]o such file or directory/, 'Файл не найден. Подключите диск или выберите файл заново.'],
+  [
+    /ENOENT|SOURCE_UNRESOLVED|FILE_UNAVAILABLE|[Nn]o such file or directory/,
+    'Файл не найден. Подключите диск или выберите файл заново.',
+  ],
   [/EACCES|EPERM|[Pp]ermission denied/, 'Нет доступа к файлу. Проверьте разрешения.'],
   [/TIMEOUT/, 'Материал не подготовился вовремя. Попробуйте ещё раз.'],
   [/PASSWORD/, 'Файл защищён паролем.'],
@@ -36,6 +40,17 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
     `За один раз можно добавить не больше ${MAX_MATERIAL_SELECTIONS} файлов. Добавьте их по частям.`,
   ],
 ]
+
+/** Failures that have the best words for themselves. */
+const SELF_EXPLAINING = /MEMORY_LIMIT|DECODER_MISSING/
+
+function reasonOf(error: MaterialImportFailure['error']): string {
+  const all = `${error.code} ${error.message}`
+  const known = REASONS.find(([pattern]) => pattern.test(all))?.[1]
+  if (known !== undefined) return known
+  const unknown = 'Файл повреждён или имеет неподдерживаемый формат.'
+  return SELF_EXPLAINING.test(all) ? userFacingError(error, unknown) : unknown
+}
 
 function kindOf({ kind, location = '' }: MaterialImportFailure): MaterialFileKind | undefined {
   if (kind) return kind
@@ -55,10 +70,9 @@ export function describeMaterialImportFailure(failure: MaterialImportFailure): {
   readonly heading: string
   readonly reason: string
 } {
-  const error = `${failure.error.code} ${failure.error.message}`
   const kind = kindOf(failure)
   return {
     heading: `${kind ? KIND_WORDS[kind] : 'Материал'} недоступен`,
-    reason: REASONS.find(([pattern]) => pattern.test(error))?.[1] ?? 'Файл повреждён или имеет неподдерживаемый формат.',
+    reason: reasonOf(failure.error),
   }
 }

@@ -104,6 +104,12 @@ test.each([
   ['/a.PDF', { code: 'PDF_PASSWORD_REQUIRED', message: '' }, 'PDF недоступен', /паролем/],
   ['/a', { code: '', message: 'ENOENT: no such file or directory' }, 'Материал недоступен', /не найден/],
   [undefined, { code: '', message: 'Error: Неверный список материалов.' }, 'Материал недоступен', /не больше 1000/],
+  [
+    '/a.png',
+    { code: '', message: "Error invoking remote method 'x': Error: [IMAGE_MEMORY_LIMIT] Нужно слишком много памяти." },
+    'Материал недоступен',
+    /^Нужно слишком/,
+  ],
   ['/a.png', { code: 'X', message: 'x' }, 'Материал недоступен', /повреждён/],
 ])('a failure with %s is told in words', (location, error, heading, reason) => {
   const words = describeMaterialImportFailure({ ok: false, location, error })

@@ -1,7 +1,8 @@
 import { createSerialQueue } from '#application/core/serial-queue.ts'
-import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import type { MaterialImportScope } from '#contracts/material/material-import.ts'
 import type { MaterialFileKind, MaterialSelection } from '#contracts/material/material-selection.ts'
+import { failureCode } from '../toolkit/user-facing-error.ts'
 import type { MaterialImportFailure } from './describe-material-import-failure.ts'
 import type { ImportSelection } from './material-import-command-router.ts'
 
@@ -39,7 +40,7 @@ const failureOf = (error: unknown, about: Partial<MaterialSelection> = {}): Mate
   ok: false,
   ...(about.location !== undefined && { location: about.location }),
   ...(about.kind && { kind: about.kind }),
-  error: { code: errorCode(error) ?? 'MATERIAL_IMPORT_FAILED', message: errorMessage(error) },
+  error: { code: failureCode(error) ?? 'MATERIAL_IMPORT_FAILED', message: errorMessage(error) },
 })
 
 /** Brings chosen and dropped files into the project, one after another and in the operator's order. */

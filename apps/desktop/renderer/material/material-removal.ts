@@ -1,7 +1,8 @@
-import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
+import { codedError } from '#contracts/core/coded-error.ts'
 import { ALL_MATERIALS, type Material } from '#contracts/project/project-document.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { showStudioDialog } from '../toolkit/studio-dialog.ts'
+import { userFacingError } from '../toolkit/user-facing-error.ts'
 
 interface CommandPort {
   handle(command: object): Promise<unknown>
@@ -33,7 +34,7 @@ export interface MaterialRemovalOptions {
 export function showActionFailure(document: Document, error: unknown): void {
   void showStudioDialog(document, {
     title: 'Действие не выполнено',
-    text: errorMessage(error),
+    text: userFacingError(error),
     notice: true,
     acceptLabel: 'Понятно',
   })

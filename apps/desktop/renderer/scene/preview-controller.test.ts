@@ -7,11 +7,18 @@ type Actions = Parameters<PreviewControllerOptions['view']['bindPreviewActions']
 test('the operator hears of a failed command once, and not of one that a newer one has ended', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const report = vi.fn()
+  const told: string[] = []
   const failures: ((error: Error) => void)[] = []
   let actions: Actions | undefined
   let publish: (event: SceneEvent) => void = () => {}
   createPreviewController({
-    view: { bindPreviewActions: (bound) => (actions = bound), renderPreview() {}, renderTake() {}, renderSurface() {} },
+    view: {
+      bindPreviewActions: (bound) => (actions = bound),
+      renderPreview() {},
+      renderTake() {},
+      renderSurface() {},
+      renderFailure: (message) => told.push(message),
+    },
     commandPort: { handle: () => new Promise((_, reject) => failures.push(reject)) },
     events: { subscribe: (listener) => ((publish = listener), () => {}) },
     report,
@@ -34,4 +41,5 @@ test('the operator hears of a failed command once, and not of one that a newer o
   fail(2)
   expect(await take).toBe(null)
   expect(report).toHaveBeenCalledOnce()
+  expect(told).toEqual(['Материал не найден.', 'Уже сказано.'])
 })

@@ -1,13 +1,12 @@
-import { errorCode } from '#contracts/core/coded-error.ts'
 import { createScenePreviewAssignCommand, createSceneTakeCommand, type SceneCommand } from '#contracts/scene/scene-command.ts'
-import type { SceneEvent } from '#contracts/scene/scene-event.ts'
+import { SCENE_SUPERSEDED, type SceneEvent } from '#contracts/scene/scene-event.ts'
 import type { TakeTransition } from '#contracts/scene/take-transition.ts'
 import type { RuntimeErrorDetail } from '../toolkit/runtime-error.ts'
-import { userFacingError } from '../toolkit/user-facing-error.ts'
+import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
 import type { StageView } from './stage-view.ts'
 
 export interface PreviewControllerOptions {
-  readonly view: Pick<StageView, 'renderPreview' | 'renderTake' | 'renderSurface'> & {
+  readonly view: Pick<StageView, 'renderPreview' | 'renderTake' | 'renderSurface' | 'renderFailure'> & {
     bindPreviewActions(actions: {
       readonly assign: (materialId: string) => Promise<unknown>
       readonly take: (transition: TakeTransition) => Promise<unknown>
@@ -33,8 +32,13 @@ export function createPreviewController({ view, commandPort, events, report, idF
       return await commandPort.handle(command)
     } catch (error) {
       console.error('[LYR2 PREVIEW COMMAND FAILED]', error)
+      const code = failureCode(error)
       // The operator has chosen something else meanwhile, or the scene has already told of it.
-      if (newest === command) report({ source: 'scene', code: errorCode(error), message: userFacingError(error) })
+      if (newest === command && code !== SCENE_SUPERSEDED) {
+        const message = userFacingError(error)
+        view.renderFailure(message)
+        report({ source: 'scene', code, message })
+      }
       return null
     }
   }
@@ -51,7 +55,9 @@ export function createPreviewController({ view, commandPort, events, report, idF
         view.renderSurface(event)
         break
       case 'scene.take.failed.v1':
+        if (event.error.code === SCENE_SUPERSEDED) break
         newest = undefined
+        view.renderFailure(userFacingError(event.error.cause ?? event.error))
         break
     }
   }

@@ -181,6 +181,10 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
       const synchronizeClock = refreshedMaterialId === undefined
       drawStage(surface, { ...WORDS[surface], scene, materialId, presentation, synchronizeClock })
     },
+    /** What the operator chose did not come: the stages stay, and the place under his eyes says why. */
+    renderFailure(message: string): void {
+      stages.preview.meta.textContent = message
+    },
     applyVideoPlayback(surface: DirectionStage, state: VideoPlayback, transport: StageTransports<TimeTransport>): void {
       const { frame } = stages[surface]
       const video = frame.querySelector<HTMLVideoElement>(':scope > video')

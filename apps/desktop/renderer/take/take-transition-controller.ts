@@ -1,5 +1,5 @@
 import { isOneOf, ownField } from '#contracts/core/shape.ts'
-import type { SceneEvent } from '#contracts/scene/scene-event.ts'
+import { SCENE_SUPERSEDED, type SceneEvent } from '#contracts/scene/scene-event.ts'
 import {
   SCENE_TAKE_DEFAULT_EFFECT_DURATION_MS,
   SCENE_TAKE_TRANSITION_DURATIONS,
@@ -119,12 +119,14 @@ export function createTakeTransitionController({ document, events, preferences }
       // The compositor's own pictures already go from one to the other.
       const isComposed = sceneFrameHooks(program).presentFinalComposition !== undefined
       if (taking.durationMs > 0 && !isComposed) pictures.keep()
-    } else if (event.type === 'scene.program.committed.v1') {
-      const transition = taking
+    } else if (event.type === 'scene.program.committed.v1' && event.transition) {
       taking = null
-      void pictures.change(transition)
+      // The take that has come may be another one than was asked for here.
+      if (event.transition.durationMs > 0) void pictures.change(event.transition)
+      else pictures.clear()
     } else if (event.type === 'scene.take.failed.v1') {
-      taking = null
+      // The take that stepped in is still to come.
+      if (event.error.code !== SCENE_SUPERSEDED) taking = null
       pictures.clear()
     }
   }

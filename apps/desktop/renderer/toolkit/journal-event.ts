@@ -1,4 +1,5 @@
 import { isRecord, type PlainRecord } from '#contracts/core/shape.ts'
+import { SCENE_SUPERSEDED } from '#contracts/scene/scene-event.ts'
 import { userFacingError } from './user-facing-error.ts'
 
 export interface JournalInput {
@@ -59,6 +60,8 @@ export function describeEvent(source: string, event: unknown): JournalInput | nu
   const type = textOf(fields.type) || textOf(recordOf(fields.snapshot).state) || 'state.changed'
   // A playing video says where it is several times a second.
   if (source === 'video' && type === 'video.position.changed.v1' && fields.purpose === 'clock-observation' && !error) return null
+  // The operator has chosen something else meanwhile.
+  if (type === 'scene.take.failed.v1' && recordOf(error).code === SCENE_SUPERSEDED) return null
   return {
     level: error || /failed|error|lost/i.test(type) ? 'error' : 'info',
     source: source === 'commercial' && isUpdate(type, fields) ? 'updates' : source,

@@ -38,6 +38,14 @@ test('quick changes of the sound buses stay one entry', () => {
   expect(last()).not.toHaveProperty('count')
 })
 
+test('a take that gave way to a newer one is no news', () => {
+  open()('scene')
+  const fail = (code: string) => send({ type: 'scene.take.failed.v1', error: { code, message: 'Нет.' } })
+  fail('SCENE_SOURCE_NOT_READY')
+  fail('SCENE_OPERATION_SUPERSEDED')
+  expect(journal.snapshot().map(({ type }) => type)).toEqual(['session.started.v1', 'scene.take.failed.v1'])
+})
+
 test('a lost display is told once, unless it came back or another one is lost', () => {
   open()('output')
   const lost = (outputId: string) => send({ type: 'output.display.lost.v1', outputId, reason: 'attach-failed' })
