@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import type { Protocol } from 'devtools-protocol'
-import { codedError } from '#contracts/core/coded-error.ts'
+import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import type { Rectangle } from '../shell.ts'
 import { endProcessesOf } from '../processes/process-table.ts'
 import { requireRecentChromium } from './chromium.ts'
@@ -161,11 +161,10 @@ export function createBrowserHost(options: BrowserHostOptions) {
       })
       if (options.grants) await connection.browser.send('Browser.grantPermissions', options.grants)
     } catch (error) {
-      const ownExit = child.exitCode !== null
       await end(host)
-      if (!ownExit) throw error
-      const details = lastWords.trim()
-      throw codedError('BROWSER_FAILED', 'Chromium ended before it could open a window.', { details, cause: error })
+      if (errorCode(error) !== undefined) throw error
+      const reason = lastWords.trim().split('\n').at(-1) || errorMessage(error)
+      throw codedError('BROWSER_FAILED', `Chromium could not be started: ${reason}`, { details: lastWords, cause: error })
     }
     return host
   }

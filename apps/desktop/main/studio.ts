@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import type { Application, Shell, StudioWindow } from '#platform/shell.ts'
 import { build, planOf } from '../composition/composition.ts'
 import { ROOT_STEPS } from './plan.ts'
@@ -62,7 +63,8 @@ export async function runStudio(shell: Shell): Promise<void> {
   try {
     await createWindow()
   } catch (error) {
-    console.error('[LYR2 STARTUP FAILED]', error)
+    // An error with a code has a sentence for whoever started the studio; any other needs its origin.
+    console.error('[LYR2 STARTUP FAILED]', errorCode(error) === undefined ? error : errorMessage(error))
     application.quit(1)
   }
 }

@@ -230,7 +230,8 @@ function installCloseGuard(root: Root): void {
     root.need('rendererShutdown').dispose()
     root.need('operatorWindowRules').dispose()
     if (lifecycle.closing) return
-    console.error("The studio's window was lost and could not be brought back. The studio ends; unsaved work is kept.")
+    if (lifecycle.pageReady)
+      console.error("The studio's window was lost and could not be brought back. The studio ends; unsaved work is kept.")
     void endStudio({ decided: false, exitCode: 1 })
   })
 }
