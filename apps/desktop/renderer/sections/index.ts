@@ -1,4 +1,5 @@
 import type { PageSection } from '../page-root.ts'
+import { bundlesSection } from './bundles.ts'
 import { chromeSection } from './chrome.ts'
 import { imagesSection } from './images.ts'
 import { lifecycleSection } from './lifecycle.ts'
@@ -16,6 +17,7 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   materialsSection,
   imagesSection,
   scenesSection,
+  bundlesSection,
   lifecycleSection,
   permissionsSection,
 ]

@@ -1,0 +1,95 @@
+import { expect, test } from 'vitest'
+import { createEmptyProject } from '#domain/project/empty-project.ts'
+import { createStudioParts } from './apply-studio-parts.ts'
+
+const player = (id: string) => ({ playlists: [{ id, name: '', trackIds: [] }], tracks: [] })
+const sampler = { banks: [{ id: 'b', name: '', slots: {} }] }
+const materials = createEmptyProject({ projectId: 'p', now: () => 'now' })
+const ALL = ['audio', 'midi', 'physicalOutputs', 'output', 'broadcast', 'recording'] as const
+
+/** A studio that writes down what it is told to be, and fails when it is to become what `failing` names. */
+function studioWith({
+  failing = [],
+  confirms = true,
+}: { readonly failing?: readonly string[]; readonly confirms?: boolean } = {}) {
+  const told: string[] = []
+  const tell = (what: string) => async (value?: unknown) => {
+    const line = value === undefined ? what : `${what} ${JSON.stringify(value)}`
+    told.push(line)
+    if (failing.some((word) => line.startsWith(word))) throw new Error(`no ${what}`)
+  }
+  const parts = createStudioParts({
+    preferences: {
+      get: () => null,
+      readFresh: async (name) => (name === 'midi' ? null : { was: name, slots: [] }),
+      persist: (name, value) => tell(name)(value),
+      flush: tell('flush'),
+    },
+    profiles: [{ name: 'player', snapshot: () => ({ was: 'player' }), restoreProfile: tell('live player') }],
+    overlayCommands: { handle: async ({ type, ...rest }) => tell(type)('slots' in rest ? rest.slots : null) },
+    output: { command: tell('output command') },
+    bundles: {
+      settingsSnapshot: async () => ({ recording: { directory: 'old' } }),
+      applyExtraSettings: tell('extra'),
+      applyMaterials: () => tell('materials')(),
+    },
+    confirmReplacement: async () => confirms,
+    idFactory: () => 'id',
+    now: () => 'now',
+  })
+  return { ...parts, told }
+}
+
+const settings = {
+  audio: { routes: {} },
+  midi: { is: 2 },
+  output: { is: 3 },
+  physicalOutputs: { outputs: [{ id: 'physical-1', name: 'A', displayId: '', transform: {}, sourceMode: 'main' }] },
+  recording: { directory: 'new' },
+}
+
+test('what is chosen takes its place in a fixed order, the project last', async () => {
+  const { apply, told } = studioWith()
+  expect(await apply({ materials, settings, sampler, player: player('a') }, ALL)).toBe(true)
+  expect(told).toEqual([
+    `live player ${JSON.stringify(player('a'))}`,
+    `sampler ${JSON.stringify(sampler)}`,
+    'audio {"routes":{}}',
+    'midi {"is":2}',
+    'output command {"type":"physical-configure","outputId":"physical-1","configuration":{"name":"A","displayId":"","transform":{}}}',
+    'output {"is":3}',
+    'extra {"recording":{"directory":"new"}}',
+    'materials',
+    'flush',
+  ])
+})
+
+test('one section alone changes nothing else, and nothing at all is refused', async () => {
+  const { apply, told } = studioWith()
+  await apply({ settings }, ['midi'])
+  expect(told).toEqual(['midi {"is":2}', 'flush'])
+  await expect(apply({}, ALL)).rejects.toThrow('Неверный состав набора Студии.')
+})
+
+test('when a part fails, those before it are taken back', async () => {
+  const { apply, told } = studioWith({ failing: ['materials'] })
+  const overlays = { slots: [{ slot: 1 }] }
+  await expect(apply({ materials, overlays, settings, player: player('a') }, ['audio'])).rejects.toThrow(
+    new Error('no materials'),
+  )
+  expect(told.slice(told.indexOf('materials') + 1)).toEqual([
+    'audio {"was":"audio","slots":[]}',
+    'overlay.collection.replace.v1 []',
+    'live player {"was":"player"}',
+  ])
+  const stuck = studioWith({ failing: ['materials', 'live player {"was"'] })
+  await expect(stuck.apply({ materials, player: player('a') }, [])).rejects.toThrow(
+    'Не удалось полностью восстановить прежний набор.',
+  )
+})
+
+test('the operator who keeps his project keeps everything', async () => {
+  const { apply, told } = studioWith({ confirms: false })
+  expect(await apply({ materials, player: player('a') }, ALL)).toBe(false)
+  expect(told).toEqual([])
+})

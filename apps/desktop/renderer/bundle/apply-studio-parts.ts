@@ -1,0 +1,135 @@
+import { validateStudioParts, type StudioParts, type StudioSettings } from '#contracts/bundle/studio-parts.ts'
+import { isOneOf } from '#contracts/core/shape.ts'
+import type { OverlayCommand } from '#contracts/overlay/overlay-command.ts'
+import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import type { PreferenceClient } from '../toolkit/preference-client.ts'
+
+export type SettingsSection = keyof StudioSettings
+type SettingsDocument = Exclude<SettingsSection, 'broadcast' | 'recording'>
+
+type ProfileName = 'player' | 'sampler' | 'audio' | 'midi' | 'audioInputs' | 'externalAudio' | 'output'
+
+/** A controller that works with a settings document and must hear when another one takes its place. */
+export interface LiveProfile {
+  readonly name: ProfileName
+  /** What the document would hold now, for a controller that stores it only now and then. */
+  readonly snapshot?: () => unknown
+  restoreProfile(profile: unknown): unknown
+}
+
+export interface StudioPartsOptions {
+  readonly preferences: Pick<PreferenceClient, 'get' | 'persist' | 'flush' | 'readFresh'>
+  readonly profiles: readonly LiveProfile[]
+  readonly overlayCommands: { handle(command: OverlayCommand): Promise<unknown> }
+  readonly output: { command(command: object): Promise<unknown> }
+  readonly bundles: {
+    settingsSnapshot(): Promise<StudioSettings>
+    applyExtraSettings(settings: StudioSettings): Promise<unknown>
+    applyMaterials(project: ProjectDocument): Promise<unknown>
+  }
+  /** Asks about unsaved work: false when the open project stays. */
+  readonly confirmReplacement: () => Promise<boolean>
+  readonly idFactory: () => string
+  readonly now: () => string
+}
+
+interface Change {
+  run(): unknown
+  takeBack(): unknown
+}
+
+/** What a bundle leaves out, or was never set, changes nothing. */
+function change<Value>(next: Value, before: unknown, put: (value: NonNullable<Value>) => unknown): readonly Change[] {
+  if (!next) return []
+  return [{ run: () => put(next), takeBack: () => (before ? put(before as NonNullable<Value>) : undefined) }]
+}
+
+/** Makes the changes one after another. When one fails, those before it are taken back, the last one first. */
+async function changeAll(changes: readonly Change[]): Promise<void> {
+  const made: Change[] = []
+  try {
+    for (const each of changes) {
+      await each.run()
+      made.unshift(each)
+    }
+  } catch (error) {
+    const failures: unknown[] = []
+    for (const each of made) {
+      try {
+        await each.takeBack()
+      } catch (failure) {
+        failures.push(failure)
+      }
+    }
+    if (failures.length === 0) throw error
+    throw new AggregateError([error, ...failures], 'Не удалось полностью восстановить прежний набор.')
+  }
+}
+
+/** Puts chosen parts of a bundle in the place of the studio's own. */
+export function createStudioParts(options: StudioPartsOptions) {
+  const { preferences, profiles, overlayCommands, output, bundles, confirmReplacement, idFactory, now } = options
+
+  const profileOf = (name: ProfileName) => profiles.find((profile) => profile.name === name)
+  const current = (name: ProfileName) => profileOf(name)?.snapshot?.() ?? preferences.get(name)
+  /** Without a controller that works with it, a document only has to be stored. */
+  const restore = (name: ProfileName) => {
+    const profile = profileOf(name)
+    return (value: unknown) => (profile ? profile.restoreProfile(value) : preferences.persist(name, value))
+  }
+
+  const replaceOverlays = ({ slots }: NonNullable<StudioParts['overlays']>) =>
+    overlayCommands.handle({ type: 'overlay.collection.replace.v1', commandId: idFactory(), createdAt: now(), slots })
+
+  async function configureOutputs(document: unknown): Promise<void> {
+    const { outputs = [] } = document as { readonly outputs?: readonly Readonly<Record<string, unknown>>[] }
+    for (const { id: outputId, name, displayId, transform } of outputs)
+      await output.command({ type: 'physical-configure', outputId, configuration: { name, displayId, transform } })
+  }
+
+  async function settingsChanges(settings: StudioSettings, sections: readonly SettingsSection[]): Promise<readonly Change[]> {
+    const chosen: StudioSettings = Object.fromEntries(Object.entries(settings).filter(([name]) => isOneOf(sections)(name)))
+    const document = async (name: SettingsDocument, put: (value: unknown) => unknown) =>
+      change(chosen[name], chosen[name] && (await preferences.readFresh(name)), put)
+    const { broadcast, recording } = chosen
+    const kept = { ...(broadcast && { broadcast }), ...(recording && { recording }) }
+    return [
+      ...(await document('audio', restore('audio'))),
+      ...(await document('midi', restore('midi'))),
+      ...(await document('audioInputs', restore('audioInputs'))),
+      ...(await document('externalAudio', restore('externalAudio'))),
+      ...(await document('physicalOutputs', configureOutputs)),
+      ...(await document('output', restore('output'))),
+      ...(broadcast || recording ? change(kept, await bundles.settingsSnapshot(), bundles.applyExtraSettings) : []),
+    ]
+  }
+
+  /** All parts or none. Answers false when the operator keeps the open project: then nothing has changed. */
+  async function apply(parts: StudioParts, sections: readonly SettingsSection[]): Promise<boolean> {
+    const { materials, player, sampler, overlays, settings } = validateStudioParts(parts)
+    if (materials && !(await confirmReplacement())) return false
+    await changeAll([
+      ...change(player, current('player'), restore('player')),
+      ...change(sampler, current('sampler'), restore('sampler')),
+      ...change(overlays, overlays && ((await preferences.readFresh('overlays')) ?? { slots: [] }), replaceOverlays),
+      ...(settings ? await settingsChanges(settings, sections) : []),
+      // An opened project can't be taken back.
+      ...change(materials, null, bundles.applyMaterials),
+      { run: preferences.flush, takeBack: () => {} },
+    ])
+    return true
+  }
+
+  /** Stores what controllers still keep to themselves, so that a bundle carries what the operator hears and sees. */
+  async function store(parts: readonly string[]): Promise<void> {
+    for (const name of ['player', 'sampler'] as const) {
+      const snapshot = parts.includes(name) && profileOf(name)?.snapshot?.()
+      if (snapshot) await preferences.persist(name, snapshot)
+    }
+    await preferences.flush()
+  }
+
+  return Object.freeze({ apply, store })
+}
+
+export type StudioPartsOwner = ReturnType<typeof createStudioParts>

@@ -1,0 +1,117 @@
+import type { StudioBundle, StudioPartName } from '#contracts/bundle/studio-bundle.ts'
+import type { StudioParts } from '#contracts/bundle/studio-parts.ts'
+import { element } from '../toolkit/element.ts'
+import { pageElement } from '../toolkit/page-element.ts'
+import { userFacingError } from '../toolkit/user-facing-error.ts'
+import { createStudioParts, type StudioPartsOptions } from './apply-studio-parts.ts'
+import { createStudioBundleDialog } from './studio-bundle-dialog.ts'
+
+export interface StudioBundleControllerOptions extends StudioPartsOptions {
+  readonly document: Document
+  readonly bundles: StudioPartsOptions['bundles'] & {
+    /** Both answer null when the operator chose no file. */
+    open(): Promise<StudioBundle | null>
+    save(request: { readonly parts: readonly StudioPartName[]; readonly portable: boolean }): Promise<unknown>
+  }
+  /** Brings edits that still wait in the page's panes to the main process. */
+  readonly flush: () => Promise<unknown>
+}
+
+const CHOOSE = 'Выберите части, которые нужно открыть. Остальные части Студии сохранятся.'
+
+/** Lets the operator save parts of the studio into a set, and take parts of a set over, from a dialog in the project's toolbar. */
+export function createStudioBundleController(options: StudioBundleControllerOptions) {
+  const { document, bundles, flush } = options
+  const studio = createStudioParts(options)
+  let shown: HTMLDialogElement | undefined
+
+  function show(): void {
+    if (shown) return
+    const view = createStudioBundleDialog(document)
+    const { dialog, parts, sections } = view
+    let loaded: StudioParts | undefined
+    let busy = false
+
+    async function run(task: () => Promise<string>): Promise<void> {
+      busy = true
+      view.setBusy(true)
+      try {
+        view.tell(await task())
+      } catch (error) {
+        view.tell(userFacingError(error))
+      }
+      busy = false
+      view.setBusy(false)
+    }
+
+    async function save(): Promise<string> {
+      view.tell('Набор сохраняется…')
+      const chosen = parts.chosen()
+      await flush()
+      await studio.store(chosen)
+      const written = await bundles.save({ parts: chosen, portable: view.isPortable() })
+      return written ? 'Набор сохранён.' : 'Сохранение отменено.'
+    }
+
+    async function open(): Promise<string> {
+      view.tell('Набор открывается…')
+      const bundle = await bundles.open()
+      if (!bundle) return ''
+      loaded = bundle.parts
+      parts.offer((name) => Boolean(bundle.parts[name]))
+      view.setLoaded(true)
+      return CHOOSE
+    }
+
+    async function apply(from: StudioParts): Promise<string> {
+      const chosen = Object.fromEntries(parts.chosen().map((name) => [name, from[name]]))
+      if (!(await studio.apply(chosen, sections.chosen()))) return CHOOSE
+      loaded = undefined
+      parts.offer(() => true)
+      view.setLoaded(false)
+      return 'Выбранные части набора открыты.'
+    }
+
+    function close(): void {
+      dialog.close()
+      dialog.remove()
+      shown = undefined
+    }
+
+    view.save.addEventListener('click', () => void run(save))
+    view.open.addEventListener('click', () => {
+      const from = loaded
+      void run(from ? () => apply(from) : open)
+    })
+    for (const closer of view.closers) closer.addEventListener('click', close)
+    dialog.addEventListener('cancel', (event) => {
+      event.preventDefault()
+      if (!busy) close()
+    })
+    document.body.append(dialog)
+    dialog.showModal()
+    shown = dialog
+  }
+
+  const title = 'Сохранить или открыть наборы'
+  const button = element(document, 'button', {
+    type: 'button',
+    class: 'icon-button',
+    title,
+    'aria-label': title,
+    'data-sign': 'sets',
+  })
+  button.addEventListener('click', show)
+  pageElement(document, '.project-toolbar').append(button)
+
+  return Object.freeze({
+    apply: studio.apply,
+    dispose(): void {
+      button.remove()
+      shown?.close()
+      shown?.remove()
+    },
+  })
+}
+
+export type StudioBundleController = ReturnType<typeof createStudioBundleController>

@@ -1,0 +1,84 @@
+import { execFileSync } from 'node:child_process'
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { zipOf } from '#adapters/bundle/test-archive.ts'
+import { chooseFile } from './choose-file.ts'
+import { dropFiles } from './drop-files.ts'
+import { startStudio, type Studio, temporaryFolder, until } from './studio.ts'
+
+/** What goes from one user to the other; all else is their own. */
+let shared = ''
+let studio: Studio
+beforeAll(async () => void (shared = await temporaryFolder()))
+afterAll(async () => {
+  await studio?.dispose()
+  await rm(shared, { recursive: true, force: true })
+})
+
+const button = (name: string) => studio.page.getByRole('button', { name, exact: true })
+const tells = (text: string) => studio.page.locator('.bundle-dialog [role=status]', { hasText: text }).waitFor()
+const openBundles = () => button('Сохранить или открыть наборы').click()
+
+async function openBundle(path: string): Promise<void> {
+  await button('Открыть…').click()
+  await chooseFile(studio, path)
+}
+
+test('a packed show plays for another user, when the files it was made of are gone', async () => {
+  studio = await startStudio()
+  const media = join(studio.folder, 'media')
+  await mkdir(join(media, 'Прогулка'), { recursive: true })
+  for (const name of ['still.png', 'Прогулка/1.png', 'Прогулка/2.png'])
+    execFileSync('vips', ['black', join(media, name), '160', '90'])
+  await dropFiles(studio.page, [join(media, 'still.png'), join(media, 'Прогулка')])
+  const cards = () => studio.page.locator('.media-item.ready:visible')
+  await until(async () => (await cards().count()) === 2, { what: 'The import' })
+  await openBundles()
+  await studio.page.getByText('Скопировать используемые файлы').click()
+  await button('Сохранить…').click()
+  await chooseFile(studio, join(shared, 'Показ.lyrpack'))
+  await tells('Набор сохранён.')
+  await studio.dispose()
+
+  studio = await startStudio()
+  const { page } = studio
+  await page.getByTitle('Добавить страницу материалов').click()
+  await openBundles()
+  await openBundle(join(shared, 'Показ.lyrpack'))
+  await tells('Выберите части, которые нужно открыть.')
+  expect(await page.getByRole('switch', { name: 'Плеер' }).isDisabled()).toBe(true)
+  await button('Применить выбранное').click()
+  await page.getByText('Сохранить открытый проект?').waitFor()
+  await button('Отмена').click()
+  await tells('Выберите части, которые нужно открыть.')
+  expect(await page.locator('.material-page-tab').count()).toBe(6)
+  await button('Применить выбранное').click()
+  await button('Продолжить без сохранения').click()
+  await tells('Выбранные части набора открыты.')
+  await button('Закрыть').last().click()
+
+  await until(async () => (await cards().count()) === 2, { what: 'The opening' })
+  await cards().filter({ hasText: 'Прогулка' }).locator('.media-preview').click()
+  await page.locator('#previewFrame > [data-pdf-surface-layer=front]').waitFor()
+  await page.locator('#sceneTake').click()
+  const program = page.locator('.lyr-program-panel')
+  await program.getByText('1 / 2').waitFor()
+  await program.getByTitle('Следующая страница').click()
+  await program.getByText('2 / 2').waitFor()
+  await cards().filter({ hasText: 'still.png' }).locator('.media-preview').click()
+  await page.locator('#previewFrame > img').waitFor()
+})
+
+test('a hostile pack is refused in its words, and the project stays', async () => {
+  const imported = join(studio.folder, 'data/imported-bundles')
+  const before = await readdir(imported)
+  const pack = join(shared, 'Подарок.lyrpack')
+  await writeFile(pack, zipOf([{ name: 'manifest.json', content: '{}' }, { name: 'assets/../../../../evil.png' }]))
+  await openBundles()
+  await openBundle(pack)
+  await tells('Архив содержит недопустимые пути.')
+  await button('Закрыть').last().click()
+  expect(await readdir(imported)).toEqual(before)
+  expect(await studio.page.locator('.media-item.ready:visible').count()).toBe(2)
+})
