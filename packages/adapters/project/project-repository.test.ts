@@ -87,6 +87,15 @@ test('what can not be saved or read says so', async () => {
   })
 })
 
+test('a name is refused when the copies beside the project would find no room for theirs', async () => {
+  const longest = join(folder, 'д'.repeat(115))
+  await repository.writeAtomic(longest, version(1))
+  await repository.writeAtomic(longest, version(2))
+  expect((await repository.recoverPrevious(longest)).revision).toBe(1)
+  await expect(repository.writeAtomic(`${longest}д`, version(1))).rejects.toMatchObject({ code: 'PROJECT_NAME_TOO_LONG' })
+  expect(await readdir(folder)).toHaveLength(3)
+})
+
 test('nothing is read or written through a link', async () => {
   const other = join(folder, 'other.lyrstudio2')
   await repository.writeAtomic(other, version(1))

@@ -1,5 +1,5 @@
 import { constants, copyFile, lstat, mkdir, readFile } from 'node:fs/promises'
-import { dirname, join, parse, resolve } from 'node:path'
+import { basename, dirname, join, parse, resolve } from 'node:path'
 import type { ProjectWriteResult } from '#application/project/project-state-coordinator.ts'
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { namedErrors } from '#contracts/core/named-errors.ts'
@@ -21,6 +21,8 @@ export interface ProjectRecovery {
 }
 
 const ERROR_NAME = 'ProjectRepositoryError'
+/** File systems take 255 bytes; the copies beside a project need some of them for the ends of their names. */
+const MAX_NAME_BYTES = 255 - '.replaced-999'.length
 const refusal = namedErrors(ERROR_NAME)
 const tooLarge = (bytes: number) => refusal('PROJECT_TOO_LARGE', 'Файл проекта превышает допустимый размер.', { bytes })
 
@@ -45,6 +47,9 @@ export function createProjectRepository({ imageFolders }: { readonly imageFolder
 
   async function writeAtomic(location: string, document: ProjectDocument): Promise<ProjectWriteResult> {
     const target = normalizeProjectLocation(location)
+    // Its first save would work, and none after it.
+    if (Buffer.byteLength(basename(target)) > MAX_NAME_BYTES)
+      throw refusal('PROJECT_NAME_TOO_LONG', 'Имя файла проекта слишком длинное.', { target })
     await mkdir(dirname(target), { recursive: true })
     await refuseLink(target)
     try {

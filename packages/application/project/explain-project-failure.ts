@@ -14,6 +14,7 @@ const SAVING: readonly Advice[] = [
   { error: /ENOSPC|EDQUOT/, text: 'На диске нет места. Освободите его или сохраните проект на другой диск.' },
   { error: /EACCES|EPERM|EROFS/, text: 'В эту папку нельзя записывать. Выберите другую папку.' },
   { error: /PROJECT_SYMLINK_FORBIDDEN/, text: 'Выберите другое имя.' },
+  { error: /PROJECT_NAME_TOO_LONG/, text: 'Сохраните проект под именем короче.' },
   { error: /PROJECT_TOO_LARGE/, text: 'Удалите ненужные материалы и страницы.' },
   { error: /PROJECT_ATOMIC_WRITE_FAILED|\bE[A-Z]{3,}\b/, text: 'Проверьте диск или сохраните проект в другую папку.' },
 ]
