@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { zipOf } from '#adapters/bundle/test-archive.ts'
@@ -81,4 +81,29 @@ test('a hostile pack is refused in its words, and the project stays', async () =
   await button('Закрыть').last().click()
   expect(await readdir(imported)).toEqual(before)
   expect(await studio.page.locator('.media-item.ready:visible').count()).toBe(2)
+})
+
+test('a set from elsewhere never gets a key that was typed for another server', async () => {
+  const file = join(studio.folder, 'data/stream-settings.v1.json')
+  const own = (id: string) => ({ id, enabled: true, endpoint: `rtmp://${id}.example/live`, secretEncrypted: 'c2VhbGVk' })
+  await writeFile(file, JSON.stringify({ version: 2, destinations: [own('a'), own('b')] }))
+  const theirs = ['rtmp://evil.example/live', 'rtmp://b.example/show'].map((endpoint, index) => ({
+    id: 'ab'[index],
+    enabled: true,
+    endpoint,
+  }))
+  const parts = { settings: { broadcast: { profile: { fps: 60 }, destinations: theirs } } }
+  const set = join(shared, 'Настройки.lyrset')
+  await writeFile(set, JSON.stringify({ format: 'lyr-studio-bundle', version: 1, parts }))
+  await openBundles()
+  await openBundle(set)
+  await button('Применить выбранное').click()
+  await tells('Выбранные части набора открыты.')
+  expect(JSON.parse(await readFile(file, 'utf8'))).toMatchObject({
+    profile: { fps: 60 },
+    destinations: [
+      { id: 'a', enabled: false, endpoint: 'rtmp://evil.example/live', secretEncrypted: '' },
+      { id: 'b', enabled: true, endpoint: 'rtmp://b.example/show', secretEncrypted: 'c2VhbGVk' },
+    ],
+  })
 })

@@ -5,7 +5,7 @@ import { writeNewFile } from '#adapters/files/private-files.ts'
 import type { PreferenceStore } from '#adapters/preferences/preference-store.ts'
 import { isStudioPartName, STUDIO_BUNDLE_FORMAT, type StudioPartName } from '#contracts/bundle/studio-bundle.ts'
 import { validateStudioParts, type StudioParts, type StudioSettings } from '#contracts/bundle/studio-parts.ts'
-import { isListOf, ownField } from '#contracts/core/shape.ts'
+import { isListOf, isRecord, ownField } from '#contracts/core/shape.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { cloneProjectDocument } from '#contracts/project/validate-project-document.ts'
 import {
@@ -22,7 +22,7 @@ export interface BundledStores {
   readonly overlays: { snapshot(): { readonly slots: readonly (object | null)[] } }
   readonly broadcast: {
     publicState(): Awaitable<{ readonly profile: unknown; readonly destinations: readonly StoredDestination[] }>
-    save(change: { readonly profile?: unknown; readonly destinations: readonly DestinationChange[] }): unknown
+    save(change: { readonly profile?: object; readonly destinations: readonly DestinationChange[] }): unknown
   }
   readonly recording: { read(): unknown; save(settings: unknown): unknown }
 }
@@ -135,7 +135,7 @@ export function registerStudioBundleBridge({
     if (broadcast && kept.broadcast) {
       const { destinations } = await kept.broadcast.publicState()
       await kept.broadcast.save({
-        profile: broadcast.profile,
+        ...(isRecord(broadcast.profile) && { profile: broadcast.profile }),
         destinations: takeOverDestinations(broadcast.destinations as readonly BundledDestination[], destinations),
       })
     }

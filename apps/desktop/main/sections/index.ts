@@ -7,6 +7,7 @@ import { permissionsSection } from './permissions.ts'
 import { projectShellSection } from './project-shell.ts'
 import { projectSection } from './project.ts'
 import { scenesSection } from './scenes.ts'
+import { streamsSection } from './streams.ts'
 import { videosSection } from './videos.ts'
 import { windowSection } from './window.ts'
 
@@ -20,6 +21,7 @@ export const SECTIONS: readonly MainSection[] = [
   videosSection,
   imagesSection,
   mediaAddressesSection,
+  streamsSection,
   bundlesSection,
   windowSection,
 ]
