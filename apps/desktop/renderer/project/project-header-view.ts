@@ -9,10 +9,18 @@ import type { ProjectShellSnapshot, RecentProject } from './project-shell-read-m
 
 const UNTITLED = 'Новый проект'
 
+type Problem = NonNullable<ProjectShellSnapshot['error']>
+
+/** Its own message is the file system's, and would sound as if the project had not been saved. */
+const RECENT_LIST_FAILED = 'Список недавних проектов не обновлён. Проверьте место на диске и разрешения.'
+
+const problemText = (problem: Problem): string =>
+  problem.code === 'RECENT_PROJECTS_UPDATE_FAILED' ? RECENT_LIST_FAILED : userFacingError(problem)
+
 function statusText({ status, error, warning, runtimeStatus }: ProjectShellSnapshot): string {
   if (status === 'busy') return 'Выполняется…'
   const problem = error ?? warning
-  if (problem) return userFacingError(problem)
+  if (problem) return problemText(problem)
   return runtimeStatus === 'restoring' ? 'Восстановление источников…' : 'Готово'
 }
 
@@ -44,7 +52,7 @@ export function createProjectHeaderView(document: Document) {
     const problem = error ?? warning
     const key = problem ? `${problem.code}:${problem.message}` : ''
     if (problem && key !== reported) {
-      reportRuntimeError(document, { source: 'project', code: problem.code, message: problem.message })
+      reportRuntimeError(document, { source: 'project', code: problem.code, message: problemText(problem) })
     }
     reported = key
   }

@@ -44,7 +44,7 @@ export interface ProjectShellReadModelOptions {
 const READY_EVENTS = new Set(['project-shell.created.v1', 'project-shell.opened.v1', 'project-shell.recovered.v1'])
 
 const SAVED_EVENTS = new Set(['project-shell.saved.v1', 'project-shell.saved-as.v1'])
-const SAVE_WARNING = 'PROJECT_FILES_NOT_COPIED'
+const SAVE_WARNINGS = new Set(['PROJECT_FILES_NOT_COPIED', 'RECENT_PROJECTS_UPDATE_FAILED'])
 
 /** What the operator has made of a project: which page he looks at is none of it. */
 const workOf = ({ workspace }: ProjectDocument) => ({ ...workspace, catalog: { ...workspace.catalog, activePageId: null } })
@@ -89,7 +89,7 @@ export function createProjectShellReadModel({ service, recentProjects }: Project
 
   function endsWarning({ type }: ProjectShellEvent): boolean {
     const { warning } = state
-    if (!SAVED_EVENTS.has(type) || warning?.code !== SAVE_WARNING) return false
+    if (!SAVED_EVENTS.has(type) || !warning || !SAVE_WARNINGS.has(warning.code)) return false
     const isOld = warning === warnedBySave
     warnedBySave = warning
     return isOld
