@@ -1,4 +1,6 @@
 import { Worker } from 'node:worker_threads'
+import { errorMessage } from '#contracts/core/coded-error.ts'
+import { noSpace } from './bundle-limits.ts'
 import { readStudioBundle, type OpenedBundle } from './read-studio-bundle.ts'
 import { writeStudioBundle, type WrittenBundle } from './write-studio-bundle.ts'
 
@@ -21,7 +23,7 @@ export function createBundleFiles({ script, assetDirectory }: { readonly script:
     const worker = new Worker(script, { workerData: task })
     const result = new Promise<Result>((resolve, reject) => {
       worker.once('message', resolve)
-      worker.once('error', reject)
+      worker.once('error', (error) => reject(/ENOSPC|EDQUOT/.test(errorMessage(error)) ? noSpace(error) : error))
       worker.once('exit', () => {
         running.delete(worker)
         reject(new Error('Работа с набором прервана.'))

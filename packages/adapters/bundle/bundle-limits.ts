@@ -10,3 +10,5 @@ export const packingLimit = (signal?: AbortSignal): AbortSignal =>
   AbortSignal.any([AbortSignal.timeout(PACKING_LIMIT_MS), ...(signal ? [signal] : [])])
 
 export const tooLarge = () => new Error('Описание набора слишком большое.')
+
+export const noSpace = (cause?: unknown) => new Error('На диске не хватает места для материалов набора.', { cause })

@@ -5,7 +5,7 @@ import { createOperationBoundary } from '#application/core/operation-boundary.ts
 import { unsupportedBundle, validateStudioBundle, type StudioBundle } from '#contracts/bundle/studio-bundle.ts'
 import { isAssetEntry, MANIFEST_ENTRY } from './archive-names.ts'
 import { listEntries, openArchive, readEntry, unpackEntries, type ArchiveEntry } from './bundle-archive.ts'
-import { MAX_MANIFEST_BYTES, packingLimit, tooLarge } from './bundle-limits.ts'
+import { MAX_MANIFEST_BYTES, noSpace, packingLimit, tooLarge } from './bundle-limits.ts'
 import { ASSET_PREFIX, pathFields } from './bundle-paths.ts'
 
 const LISTING_LIMIT_MS = 15_000
@@ -85,7 +85,7 @@ async function readPack(file: string, assetDirectory: string, signal: AbortSigna
 async function requireSpace(folder: string, entries: readonly ArchiveEntry[]): Promise<void> {
   const { bavail, bsize } = await statfs(folder)
   const size = entries.reduce((sum, { record }) => sum + record.uncompressedSize, 0)
-  if (size > bavail * bsize) throw new Error('На диске не хватает места для материалов набора.')
+  if (size > bavail * bsize) throw noSpace()
 }
 
 /** Makes the manifest name the unpacked files by their place on this machine. */
