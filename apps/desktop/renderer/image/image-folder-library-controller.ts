@@ -62,6 +62,12 @@ export function createImageFolderLibraryController({
   const places: Readonly<Record<DirectionStage, Map<string, Place>>> = { preview: new Map(), program: new Map() }
   const shown: Record<DirectionStage, string | null> = { preview: null, program: null }
 
+  /** The picture that a stage is turning to: quick presses go on from there. */
+  const turning: Record<DirectionStage, { readonly materialId: string; readonly index: number } | null> = {
+    preview: null,
+    program: null,
+  }
+
   const stamp = (): CommandStamp => ({ commandId: idFactory(), createdAt: now() })
 
   /** What fails is told by the folder's own events. */
@@ -92,6 +98,14 @@ export function createImageFolderLibraryController({
     if (materialId) await send(createImageFolderSelectCommand({ ...stamp(), materialId, index, surface: stage, purpose }))
   }
 
+  async function turn(stage: DirectionStage, { materialId, index, count }: ImageFolderTransport, step: 1 | -1): Promise<void> {
+    const from = turning[stage]?.materialId === materialId ? turning[stage].index : index
+    const next = { materialId, index: Math.min(count, Math.max(1, from + step)) }
+    turning[stage] = next
+    await select(stage, next.index, 'navigation')
+    if (turning[stage] === next) turning[stage] = null
+  }
+
   async function control(materialId: string, surface: DirectionStage, action: string): Promise<void> {
     if (isImageFolderAction(action)) await send(createImageFolderPlaybackCommand({ ...stamp(), materialId, surface, action }))
   }
@@ -107,8 +121,8 @@ export function createImageFolderLibraryController({
     async transport(stage, action) {
       const place = transportOf(stage)
       if (!place) return
-      if (action === 'previous') await select(stage, Math.max(1, place.index - 1), 'navigation')
-      else if (action === 'next') await select(stage, Math.min(place.count, place.index + 1), 'navigation')
+      if (action === 'previous') await turn(stage, place, -1)
+      else if (action === 'next') await turn(stage, place, 1)
       else await control(place.materialId, stage, action)
     },
     seek: (stage, index, { preview }) => select(stage, index, preview ? 'scrub-preview' : 'navigation'),

@@ -95,11 +95,15 @@ test('buttons and the position bar send what they say, within the folder', async
   const scene = { previewMaterialId: 'trip', programMaterialId: null }
   sceneEvents.tell({ type: 'scene.surface.refreshed.v1', scene })
   await actions?.transport('preview', 'previous')
+  // Faster than a picture comes.
+  await Promise.all([actions?.transport('preview', 'next'), actions?.transport('preview', 'next')])
   await actions?.transport('preview', 'play')
   await actions?.seek('preview', 6, { preview: true })
   const [materialId, surface] = ['trip', 'preview']
   expect(sent).toEqual([
     { materialId, surface, index: 1, purpose: 'navigation' },
+    { materialId, surface, index: 2, purpose: 'navigation' },
+    { materialId, surface, index: 3, purpose: 'navigation' },
     { materialId, surface, action: 'play' },
     { materialId, surface, index: 6, purpose: 'scrub-preview' },
   ])
