@@ -23,7 +23,7 @@ export async function startScreen(size = '1920x1080') {
       return (await run('xdotool', args, { env })).stdout.trim()
     },
     async picture(path: string): Promise<void> {
-      await run('import', ['-window', 'root', path], { env })
+      await run('ffmpeg', ['-loglevel', 'error', '-y', '-f', 'x11grab', '-i', display, '-frames:v', '1', path])
     },
     async dispose(): Promise<void> {
       manager.kill()

@@ -31,7 +31,6 @@ const TEST_PACKAGES = {
   openbox: ['openbox'],
   xdotool: ['xdotool'],
   pulseaudio: ['pulseaudio'],
-  imagemagick: ['convert'],
   'gnome-keyring': ['gnome-keyring-daemon'],
   dbus: ['dbus-run-session'],
 }
@@ -71,9 +70,10 @@ function installSystemPackages(wanted) {
     const [command, ...rest] = [...asRoot, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', ...args]
     return run(command, rest)
   }
-  // A first try may fail only because the package lists are old or were never fetched.
-  const install = () => apt('install', '-y', '--no-install-recommends', ...missing)
-  if (!(apt('update') && install())) giveUp(`Some system packages could not be installed. Please run:\n  ${byHand}`)
+  // Fresh lists are needed, but one source that does not answer must not stop what the others have.
+  apt('update')
+  if (!apt('install', '-y', '--no-install-recommends', ...missing))
+    giveUp(`Some system packages could not be installed. Please run:\n  ${byHand}`)
 }
 
 function installNodePackages() {
@@ -82,7 +82,8 @@ function installNodePackages() {
   const stampFile = join(root, 'node_modules/.studio-stamp')
   if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === stamp) return
   console.log('Installing npm packages')
-  if (!run('npm', ['ci', '--no-progress'])) giveUp('The npm packages could not be installed; the lines above say why.')
+  if (!run('npm', ['ci', '--include=dev', '--no-progress']))
+    giveUp('The npm packages could not be installed; the lines above say why.')
   mkdirSync(dirname(stampFile), { recursive: true })
   writeFileSync(stampFile, stamp)
 }

@@ -46,7 +46,9 @@ function runStep(name, [tool, ...args]) {
 }
 
 const wanted = process.argv.slice(2)
-let ok = true
+const unknown = wanted.filter((name) => !GROUPS.some((group) => Object.hasOwn(group, name)))
+let ok = unknown.length === 0
+if (!ok) console.error(`There is no step "${unknown.join('", "')}". The steps are: ${GROUPS.flatMap(Object.keys).join(', ')}.`)
 for (const group of GROUPS) {
   const steps = Object.entries(group).filter(([name]) => wanted.length === 0 || wanted.includes(name))
   const results = await Promise.all(steps.map(([name, command]) => runStep(name, command)))
