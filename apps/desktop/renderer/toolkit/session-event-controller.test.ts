@@ -81,6 +81,13 @@ test.each([
   expect(last()).toMatchObject({ sourceLabel, message: expect.stringMatching(message) as string })
 })
 
+test('a failure outlives the news that came after it', () => {
+  open(3)('video')
+  send({ type: 'video.failed.v1', error: { message: 'Нет файла.' } })
+  for (let count = 0; count < 5; count += 1) send({ type: 'video.ready.v1' })
+  expect(journal.snapshot().map(({ type }) => type)).toEqual(['video.failed.v1', 'video.ready.v1', 'video.ready.v1'])
+})
+
 test('a playing video fills no journal, and the oldest entries give way', () => {
   open(3)('video')
   send({ type: 'video.position.changed.v1', purpose: 'clock-observation' })

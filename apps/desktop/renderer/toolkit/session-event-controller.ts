@@ -109,6 +109,16 @@ function commandSource(channel: string | undefined): string {
   return own(COMMAND_SOURCES, area) ?? 'system'
 }
 
+/** The oldest entry gives way, but a failure only when nothing else is left: one large import tells thousands of news. */
+function makeRoom(entries: readonly EventJournalEntry[], limit: number): readonly EventJournalEntry[] {
+  if (entries.length < limit) return entries
+  const oldest = Math.max(
+    0,
+    entries.findIndex(({ level }) => level === 'info'),
+  )
+  return entries.toSpliced(oldest, 1)
+}
+
 /** The operator's record of what happened since the page opened. Errors stand in it as sentences an operator can read. */
 export function createSessionEventController({ window, bridge, limit = 1000 }: SessionEventControllerOptions) {
   let entries: readonly EventJournalEntry[] = []
@@ -133,7 +143,13 @@ export function createSessionEventController({ window, bridge, limit = 1000 }: S
       details,
       ...(merged && { count: (merged.count ?? 1) + 1 }),
     })
-    entries = [...entries.filter((kept) => kept !== merged), entry].slice(-limit)
+    entries = [
+      ...makeRoom(
+        entries.filter((kept) => kept !== merged),
+        limit,
+      ),
+      entry,
+    ]
     deliver(entry)
     return entry
   }
