@@ -82,7 +82,8 @@ function installNodePackages() {
   const stampFile = join(root, 'node_modules/.studio-stamp')
   if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === stamp) return
   console.log('Installing npm packages')
-  if (!run('npm', ['ci', '--include=dev', '--no-progress']))
+  // No package needs a script of its own to run here.
+  if (!run('npm', ['ci', '--include=dev', '--ignore-scripts', '--no-progress']))
     giveUp('The npm packages could not be installed; the lines above say why.')
   mkdirSync(dirname(stampFile), { recursive: true })
   writeFileSync(stampFile, stamp)
