@@ -95,9 +95,11 @@ void H264Encoder::submit(const Image& picture, uint64_t content, bool topDown, i
     if (!reserve(timestamp)) return;
     frame->place = lastPlace_;
   }
+  const int64_t start = nowMicroseconds();
   frame->planes.resize(size_t{profile_.width} * profile_.height * 3 / 2);
   convert(picture, content, topDown, frame->planes.data());
   std::lock_guard guard(lock_);
+  slowToConvert_ = (nowMicroseconds() - start) * profile_.fps > kSecond;
   frames_.push_back(frame);
   changed_.notify_all();
 }
@@ -114,7 +116,7 @@ bool H264Encoder::reserve(int64_t timestamp) {
   }
   lastPlace_ = place;
   const int64_t now = nowMicroseconds();
-  if (frames_.size() <= kFewFrames) behindSince_ = 0;
+  if (frames_.size() <= kFewFrames && !slowToConvert_) behindSince_ = 0;
   else if (behindSince_ == 0) behindSince_ = now;
   else if (now - behindSince_ > kPatience) {
     fail("VIDEO_ENCODER_PROFILE_OVERLOAD");

@@ -107,7 +107,9 @@ class H264Encoder {
   /** Time is divided into places of equal length, counted from the first frame. */
   int64_t firstTime_ = 0;
   int64_t lastPlace_ = -1;
-  /** Since when more frames wait than a good machine ever lets wait. */
+  /** The last frame took longer to get here than the profile has time for one. */
+  bool slowToConvert_ = false;
+  /** Since when the machine has been too slow, without a break. */
   int64_t behindSince_ = 0;
   std::shared_ptr<Frame> shown_;
 
