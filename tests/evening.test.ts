@@ -20,9 +20,12 @@ afterAll(async () => {
 const tab = (page: Page, name: string) => page.locator('.material-page-tab', { hasText: name })
 /** The names on the cards, in the order in which they are drawn. */
 const cards = async (page: Page) => {
-  const drawn = await page
-    .locator('.media-item:visible')
-    .evaluateAll((all) => all.map((card) => ({ order: Number(getComputedStyle(card).order), name: Reflect.get(card, 'title') })))
+  const drawn = await page.locator('.media-item:visible').evaluateAll((all) =>
+    all.map((card) => ({
+      order: Number(getComputedStyle(card).order),
+      name: card.querySelector('.media-title-name')?.textContent,
+    })),
+  )
   return drawn.sort((a, b) => a.order - b.order).map(({ name }) => name)
 }
 const shows = (page: Page, names: readonly string[]) =>
