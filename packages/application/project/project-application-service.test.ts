@@ -2,8 +2,13 @@ import { expect, test, vi } from 'vitest'
 import type { DomainEvent } from '#contracts/core/envelopes.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { createEmptyProject } from '#domain/project/empty-project.ts'
-import { createProjectApplicationService, type ProjectApplicationServiceOptions } from './project-application-service.ts'
+import {
+  createProjectApplicationService,
+  type ProjectApplicationServiceOptions,
+  type UnsavedWork,
+} from './project-application-service.ts'
 import { createProjectStateCoordinator } from './project-state-coordinator.ts'
+import { createUnsavedWorkKeeper } from './unsaved-work.ts'
 
 const now = () => '2026-05-01T10:00:00.000Z'
 
@@ -106,6 +111,32 @@ test('when the recovered copy fails halfway, the project from before is back, wi
   await expect(broken.recoverPrevious({ location: '/show' })).rejects.toThrow('half open')
   expect(coordinator.snapshot()?.title).toBe('Сегодня')
   expect(broken.getCurrentLocation()).toBeNull()
+})
+
+test('unsaved work outlives an end without a question, still bound to its file, until it is saved', async () => {
+  let kept: UnsavedWork | null = null
+  const file = {
+    load: async () => kept,
+    save: async (work: UnsavedWork) => void (kept = structuredClone(work)),
+    remove: async () => void (kept = null),
+  }
+  const evening = studio()
+  const keeper = createUnsavedWorkKeeper({ ...evening, file })
+  await evening.service.create()
+  await keeper.keep()
+  expect(kept).toBeNull()
+  await evening.service.saveAs({ location: '/show' })
+  evening.service.addCatalogPage()
+  await keeper.keep()
+
+  const { service, coordinator, files } = studio()
+  expect(await createUnsavedWorkKeeper({ service, coordinator, file }).resume()).toBe(true)
+  expect(coordinator.snapshot()?.workspace.catalog.pages).toHaveLength(6)
+  expect(coordinator.hasUnsavedChanges()).toBe(true)
+  expect(kept).not.toBeNull()
+  await service.save()
+  expect([...files.keys()]).toEqual(['/show'])
+  await vi.waitFor(() => expect(kept).toBeNull())
 })
 
 test('pages are added, ordered and removed as the operator asks; the last one stays', async () => {
