@@ -72,6 +72,17 @@ test('a session that ends is held up by no question, and the next one brings the
   await rm(folder, { recursive: true, force: true })
 })
 
+test('a mistake nobody caught is told and ends nothing', async () => {
+  const mistakes = `process.on('SIGUSR2', () => { Promise.reject(new Error('left alone')); throw new Error('thrown') })`
+  const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(mistakes)}`
+  const studio = await startStudio({ environment: { NODE_OPTIONS } })
+  studio.process.kill('SIGUSR2')
+  await until(() => ['left alone', 'thrown'].every((text) => studio.output().includes(text)))
+  await studio.page.getByRole('button', { name: 'Добавить страницу' }).click()
+  await studio.page.getByText('Страница 6').waitFor()
+  await studio.dispose()
+})
+
 test('hears nobody but this machine, and no debugger unless it was asked to', async () => {
   const studio = await runStudio()
   const browser = await browserOf(studio.folder)

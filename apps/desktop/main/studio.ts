@@ -28,6 +28,12 @@ function raise(window: StudioWindow | undefined): void {
   window.focus()
 }
 
+/** A show may be on air from now on: a mistake in one corner is told, and everything else goes on. */
+function outliveMistakes(): void {
+  for (const name of ['uncaughtException', 'unhandledRejection'] as const)
+    process.on(name, (error: unknown) => console.error('[LYR2 UNEXPECTED FAILURE]', error))
+}
+
 /** Runs the studio on a started shell, unless it runs already: then that one comes to the front. */
 export async function runStudio(shell: Shell): Promise<void> {
   const { application } = shell
@@ -62,6 +68,7 @@ export async function runStudio(shell: Shell): Promise<void> {
   await application.whenReady()
   try {
     await createWindow()
+    outliveMistakes()
   } catch (error) {
     // An error with a code has a sentence for whoever started the studio; any other needs its origin.
     console.error('[LYR2 STARTUP FAILED]', errorCode(error) === undefined ? error : errorMessage(error))
