@@ -96,10 +96,10 @@ test('what was built in an evening is there the next morning, one click away', a
 test('a damaged project is told, and gives way to the copy of the save before', async () => {
   const { page } = studio
   const file = await saveAs('Беда')
+  const revision = () => page.locator('#projectMeta').textContent()
+  const before = await revision()
   await page.getByRole('button', { name: 'Сохранить проект', exact: true }).click()
-  await until(async () =>
-    (await page.locator('#projectMeta').textContent())?.endsWith(String(JSON.parse(await readFile(file, 'utf8')).revision)),
-  )
+  await until(async () => (await revision()) !== before)
   await writeFile(file, 'сломано')
   await page.locator('#recentProjectsBtn').click()
   await page.locator('#recentProjects').getByText('Беда').click()

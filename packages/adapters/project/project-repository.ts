@@ -1,4 +1,4 @@
-import { constants, copyFile, lstat, mkdir, readFile } from 'node:fs/promises'
+import { access, constants, copyFile, lstat, mkdir, readFile } from 'node:fs/promises'
 import { basename, dirname, join, parse, resolve } from 'node:path'
 import type { ProjectWriteResult } from '#application/project/project-state-coordinator.ts'
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
@@ -93,6 +93,14 @@ export function createProjectRepository({ imageFolders }: { readonly imageFolder
 }
 
 const previousOf = (target: string) => `${target}.previous`
+
+/** Whether a project has a copy that `recoverPrevious` could try. */
+export const hasPreviousCopy = (location: string): Promise<boolean> =>
+  access(previousOf(normalizeProjectLocation(location))).then(
+    () => true,
+    () => false,
+  )
+
 const serialize = (document: ProjectDocument) => Buffer.from(`${JSON.stringify(document, null, 2)}\n`)
 
 async function refuseLink(target: string): Promise<void> {

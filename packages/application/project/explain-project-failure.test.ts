@@ -21,12 +21,17 @@ test.each([
   ['project.open.v1', invalid, /^\[PROJECT_FILE_DAMAGED\] Файл проекта повреждён/],
   ['project.recover-previous.v1', errno('ENOENT'), /нет предыдущей копии/],
 ])('%s: %s', (type, failure, sentence) => {
-  const { message } = explainProjectFailure(type, failure) as Error
+  const { message } = explainProjectFailure(type, failure, { hasCopy: true }) as Error
   expect(message).toMatch(sentence)
   expect(message).not.toMatch(/\/tmp|workspace|ENO/)
 })
 
 test('a failure without advice stays as it is', () => {
   const failure = codedError('PROJECT_SAVE_SUPERSEDED', 'Проект изменился до сохранения.')
-  expect(explainProjectFailure('project.save.v1', failure)).toBe(failure)
+  expect(explainProjectFailure('project.save.v1', failure, { hasCopy: true })).toBe(failure)
+})
+
+test('a copy is promised only where there is one', () => {
+  const { message } = explainProjectFailure('project.open.v1', invalid, { hasCopy: false }) as Error
+  expect(message).toMatch(/^\[PROJECT_READ_FAILED\] .*предыдущей копии у него нет/)
 })

@@ -6,6 +6,8 @@ interface Advice {
   /** Told instead of the failure's code, when the page decides by it. */
   readonly code?: string
   readonly text: string
+  /** Said in place of all this when the project has no previous copy. */
+  readonly withoutCopy?: string
   /** The failure's own message names files or fields and is not for him. */
   readonly alone?: true
 }
@@ -30,13 +32,18 @@ const OPENING: readonly Advice[] = [
     error: /PROJECT_READ_FAILED|PROJECT_SCHEMA_|ProjectContractError/,
     code: 'PROJECT_FILE_DAMAGED',
     text: 'Файл проекта повреждён. Можно вернуть копию, которая осталась от предыдущего сохранения.',
+    withoutCopy: 'Файл проекта повреждён, и предыдущей копии у него нет. Выберите другой файл.',
     alone: true,
   },
 ]
 
 const RECOVERING: readonly Advice[] = [
   { error: /ENOENT/, text: 'У этого проекта нет предыдущей копии: она появляется со вторым сохранением.', alone: true },
-  { error: /PROJECT_READ_FAILED|ProjectContractError/, text: 'Предыдущая копия проекта тоже повреждена.', alone: true },
+  {
+    error: /PROJECT_READ_FAILED|ProjectContractError/,
+    text: 'Предыдущая копия проекта повреждена. Его файл не изменён.',
+    alone: true,
+  },
   ...SAVING,
 ]
 
@@ -51,13 +58,18 @@ const ADVICE: Readonly<Record<string, readonly Advice[]>> = {
  * A failed project command in the operator's words: what happened, and what he can do. The page gets the message alone,
  * so the code stands before it in brackets. A failure that nobody can do anything about is given back as it is.
  */
-export function explainProjectFailure(commandType: string, failure: unknown): unknown {
+export function explainProjectFailure(
+  commandType: string,
+  failure: unknown,
+  { hasCopy }: { readonly hasCopy: boolean },
+): unknown {
   const { name, details } = (failure ?? {}) as { readonly name?: unknown; readonly details?: { readonly cause?: unknown } }
   const code = errorCode(failure) ?? ''
   const own = errorMessage(failure)
   const all = [name, code, own, details?.cause].join(' ')
   const advice = ADVICE[commandType]?.find(({ error }) => error.test(all))
   if (!advice) return failure
+  if (advice.withoutCopy && !hasCopy) return new Error(`[PROJECT_READ_FAILED] ${advice.withoutCopy}`, { cause: failure })
   const isReadable = !advice.alone && /[А-яЁё]/.test(own)
   // The code of a file system would make the page tell of any file.
   const told = advice.code ?? (code.includes('_') ? code : 'PROJECT_OPERATION_FAILED')

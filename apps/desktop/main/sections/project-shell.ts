@@ -1,4 +1,5 @@
 import { resolveMaterialFileSelections } from '#adapters/material/resolve-material-file-selections.ts'
+import { hasPreviousCopy } from '#adapters/project/project-repository.ts'
 import { explainProjectFailure } from '#application/project/explain-project-failure.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
 import type { MaterialSelection } from '#contracts/material/material-selection.ts'
@@ -65,9 +66,11 @@ function contributeProject(root: Root): void {
 
   const { handle } = root.need('projectCommandHandler')
   const requests: Readonly<Record<string, (...args: never[]) => unknown>> = {
-    [CHANNEL.command]: (command: { readonly type: string } | null) =>
-      handle(command).catch((error: unknown) => {
-        throw explainProjectFailure(command?.type ?? '', error)
+    [CHANNEL.command]: (command: { readonly type: string; readonly payload?: { readonly location?: unknown } } | null) =>
+      handle(command).catch(async (error: unknown) => {
+        const location = command?.payload?.location
+        const hasCopy = typeof location === 'string' && (await hasPreviousCopy(location))
+        throw explainProjectFailure(command?.type ?? '', error, { hasCopy })
       }),
     [CHANNEL.openDialog]: dialogs.openProject,
     [CHANNEL.saveDialog]: dialogs.saveProject,
