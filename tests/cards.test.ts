@@ -18,6 +18,7 @@ const record = (name) => (...args) => void calls.push([name, ...args])
 const catalog = { activePageId: 'page-1', materialOrder: ids, pages: [{ id: 'page-1', name: 'Страница 1', materialIds: ids.slice(5) }, { id: 'compositions', name: 'Композиции', materialIds: [] }] }
 view.bindCatalogActions(Object.fromEntries(['moveCatalogMaterial', 'compactCatalogMaterial', 'selectCatalogPage'].map((name) => [name, record(name)])))
 globalThis.show = (compactMaterialIds) => view.render({ status: 'ready', title: 'Показ', recentProjects: [], error: null, warning: null, catalog: { ...catalog, compactMaterialIds } })
+view.bindMaterialDropAction(() => {})
 show([])
 globalThis.ready = true`
 
@@ -86,6 +87,23 @@ test('cards are dragged, made compact and chosen by mouse and keyboard', async (
     ['moveCatalogMaterial', 'material-8', 'page-1', null],
     ['compactCatalogMaterial', 'material-11', true],
   ])
+})
+
+test('what is let go right behind an edge is taken: the page has only heard that it entered', async () => {
+  const taken = await desk.page.evaluate(() => {
+    const fire = (type: string, selector: string, dataTransfer: DataTransfer) =>
+      !document.querySelector(selector)?.dispatchEvent(new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer }))
+    const card = new DataTransfer()
+    fire('dragstart', '.media-item', card)
+    const onTab = fire('dragenter', '[data-material-page-id="page-1"] span', card)
+    fire('dragend', '.media-item', card)
+    const files = new DataTransfer()
+    files.items.add(new File([], 'a.png'))
+    const onTray = fire('dragenter', '.media-preview', files)
+    fire('dragleave', '.media-preview', files)
+    return [onTab, onTray]
+  })
+  expect(taken).toEqual([true, true])
 })
 
 test('a moving picture runs only while its card can be seen', async () => {

@@ -144,7 +144,8 @@ export function bindCatalogDrag({ document, getCatalog, actions, onDrag }: Catal
 
   pane.addEventListener('pointerdown', ({ target }) => (pressed = target), { signal, capture: true })
   pane.addEventListener('dragstart', start, { signal })
-  pane.addEventListener('dragover', hover, { signal })
+  // Whoever lets go right after crossing an edge has only entered what lies there, not moved over it.
+  for (const type of ['dragenter', 'dragover'] as const) pane.addEventListener(type, hover, { signal })
   pane.addEventListener('drop', drop, { signal })
   document.addEventListener('dragend', end, { signal })
   return () => {

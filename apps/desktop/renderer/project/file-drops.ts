@@ -20,12 +20,17 @@ export function bindFileDrops(target: HTMLElement, receive: (files: readonly Fil
     )
   }
 
-  onFiles('dragenter', () => setDepth(depth + 1))
-  onFiles('dragleave', () => setDepth(depth - 1))
-  onFiles('dragover', (event, data) => {
+  /** Asked for both on entering and over an element: files may be let go right behind its edge. */
+  function accept(event: DragEvent, data: DataTransfer): void {
     event.preventDefault()
     data.dropEffect = 'copy'
+  }
+  onFiles('dragenter', (event, data) => {
+    setDepth(depth + 1)
+    accept(event, data)
   })
+  onFiles('dragleave', () => setDepth(depth - 1))
+  onFiles('dragover', accept)
   onFiles('drop', (event, data) => {
     const files = [...data.files]
     setDepth(0)
