@@ -17,6 +17,12 @@ const RUN_PACKAGES = {
   'pulseaudio-utils': ['pactl'],
   'libsecret-tools': ['secret-tool'],
   'xdg-utils': ['xdg-open'],
+  // People name their files and pages with them.
+  'fonts-noto-color-emoji': [
+    '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf',
+    '/usr/share/fonts/google-noto-color-emoji-fonts/NotoColorEmoji.ttf',
+    '/usr/share/fonts/noto/NotoColorEmoji.ttf',
+  ],
 }
 const BUILD_PACKAGES = {
   'g++': ['g++'],

@@ -13,10 +13,12 @@ export interface EntryListOptions {
   readonly left: () => void
 }
 
-const order = new Intl.Collator(undefined, { numeric: true })
-const dates = new Intl.DateTimeFormat(undefined, { dateStyle: 'short', timeStyle: 'short' })
+/** Sizes and dates speak the language of the page, whatever the browser's own may be. */
+const language = document.documentElement.lang
+const order = new Intl.Collator(language, { numeric: true })
+const dates = new Intl.DateTimeFormat(language, { dateStyle: 'short', timeStyle: 'short' })
 const SIZES = ['byte', 'kilobyte', 'megabyte', 'gigabyte', 'terabyte'].map(
-  (unit, step) => new Intl.NumberFormat(undefined, { style: 'unit', unit, maximumFractionDigits: step < 2 ? 0 : 1 }),
+  (unit, step) => new Intl.NumberFormat(language, { style: 'unit', unit, maximumFractionDigits: step < 2 ? 0 : 1 }),
 )
 const PAGE = 15
 const TYPING_PAUSE = 1_000
@@ -44,6 +46,7 @@ export function createEntryList({ element, multiple, emptyText, changed, opened,
     row.dataset['sign'] = folder ? 'folder' : 'pages'
     const label = document.createElement('span')
     label.className = 'one-line'
+    label.dir = 'auto'
     label.textContent = name
     label.title = name
     const length = document.createElement('small')

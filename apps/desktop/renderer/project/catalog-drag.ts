@@ -117,9 +117,8 @@ export function bindCatalogDrag({ document, getCatalog, actions, onDrag }: Catal
     if (!current || !place || !event.dataTransfer) return
     event.preventDefault()
     event.dataTransfer.dropEffect = 'move'
-    if (!place.tab) return
-    marked = place.tab
-    marked.classList.add(current.kind === 'material' ? 'drop-page' : place.after ? 'drop-after' : 'drop-before')
+    marked = place.tab ?? closest(event.target, CARD)
+    marked?.classList.add(place.tab && current.kind === 'material' ? 'drop-page' : place.after ? 'drop-after' : 'drop-before')
   }
 
   function droppedItem({ dataTransfer }: DragEvent): DraggedItem | null {

@@ -171,7 +171,7 @@ export function createCardOf(document: Document, entry: MaterialCardEntry, kind:
     kind === 'video' ? element(document, 'span', { class: 'media-order-badge', 'aria-hidden': 'true' }) : null,
     element(document, 'button', { ...remove, title: words, 'aria-label': words }, '×'),
     element(document, 'div', { class: kind === 'audio' ? 'media-preview audio-material-preview' : 'media-preview' }),
-    element(document, 'div', { class: 'media-title' }, element(document, 'span', { class: 'media-title-name' })),
+    element(document, 'div', { class: 'media-title' }, element(document, 'span', { class: 'media-title-name', dir: 'auto' })),
     createMaterialFooter(document, material),
   )
   drawMaterialCard(card, entry, kind)

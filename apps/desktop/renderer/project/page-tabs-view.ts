@@ -21,7 +21,7 @@ const createTab = (document: Document, { id }: CatalogPage) =>
     'button',
     { type: 'button', class: 'material-page-tab', 'data-material-page-id': id },
     element(document, 'i', { 'aria-hidden': 'true' }),
-    element(document, 'span'),
+    element(document, 'span', { dir: 'auto' }),
   )
 
 /** The tabs of the material pages. A tab lives as long as its page, so that a drag or a name being typed survives a render. */

@@ -114,6 +114,8 @@ export function createAppTooltipController({ document, window }: AppTooltipOptio
   listen('focusout', hide)
   listen('scroll', hide, true)
   listen('pointerdown', hide, true)
+  // Whoever types has read it, and it would cover what he writes.
+  listen('keydown', hide, true)
   window.addEventListener('blur', hide, { signal: listeners.signal })
 
   function dispose(): void {
