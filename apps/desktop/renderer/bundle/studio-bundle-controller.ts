@@ -1,5 +1,6 @@
 import type { StudioBundle, StudioPartName } from '#contracts/bundle/studio-bundle.ts'
 import type { StudioParts } from '#contracts/bundle/studio-parts.ts'
+import { keepFocusInside } from '../toolkit/dialog-focus.ts'
 import { element } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
@@ -88,6 +89,7 @@ export function createStudioBundleController(options: StudioBundleControllerOpti
       event.preventDefault()
       if (!busy) close()
     })
+    keepFocusInside(dialog)
     document.body.append(dialog)
     dialog.showModal()
     shown = dialog

@@ -63,7 +63,7 @@ export function createStudioBundleDialog(document: Document) {
   )
   const status = element(document, 'p', { role: 'status' })
   const cross = button('×', { class: 'app-confirm-close icon-button', 'aria-label': 'Закрыть' })
-  const open = button(OPEN, { class: 'main-button' })
+  const open = button(OPEN, { class: 'main-button', autofocus: true })
   const save = button('Сохранить…')
   const close = button('Закрыть')
   const dialog = element(

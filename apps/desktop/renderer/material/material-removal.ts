@@ -57,6 +57,16 @@ export function bindMaterialRemoval({ document, ports, activePageId, findMateria
     await ports[group].handle({ type, version: 1, ...stamp(), payload: { materialId } })
   }
 
+  /** The focus would be lost with the card: it goes on to the next one. */
+  function leaveCard(materialId: string): void {
+    const order = (card: HTMLElement) => Number(card.dataset['materialOrder'])
+    const cards = [...tray.querySelectorAll<HTMLElement>('.media-item:not([hidden])')].toSorted((a, b) => order(a) - order(b))
+    const present = cards.findIndex((card) => card.dataset['materialId'] === materialId)
+    if (!cards[present]?.contains(document.activeElement)) return
+    const next = cards[present + 1] ?? cards[present - 1] ?? pageElement(document, '#imageAdd')
+    next.focus({ preventScroll: true })
+  }
+
   async function remove(materialId: string): Promise<void> {
     const pageId = activePageId()
     const isOnPage = pageId !== ALL_MATERIALS
@@ -72,6 +82,7 @@ export function bindMaterialRemoval({ document, ports, activePageId, findMateria
         : { text: 'Удалить материал из проекта и со всех страниц?', acceptLabel: 'Удалить из проекта', danger: true }),
     })
     if (answer === false) return
+    leaveCard(materialId)
     if (answer === 'discard' || !isOnPage) return removeFromProject(materialId)
     await ports.projectCommands.handle({ type: 'catalog.material.unlink.v1', ...stamp(), payload: { pageId, materialId } })
   }

@@ -1,3 +1,4 @@
+import { keepFocusInside } from '../toolkit/dialog-focus.ts'
 import { createPermissionDialog, createPermissionRow, permissionNeedsAction, type PermissionKind } from './permission-dialog.ts'
 import { requestPermissionWithDeadline } from './request-with-deadline.ts'
 
@@ -159,6 +160,7 @@ export async function showFirstLaunchPermissions({
   window.addEventListener('focus', checkAgain, { signal: listeners.signal })
 
   render()
+  keepFocusInside(dialog)
   document.body.append(dialog)
   dialog.showModal()
 }

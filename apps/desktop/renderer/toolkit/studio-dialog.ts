@@ -1,3 +1,4 @@
+import { keepFocusInside } from './dialog-focus.ts'
 import { element } from './element.ts'
 
 export interface StudioDialogRequest {
@@ -30,7 +31,6 @@ interface DialogOwner {
 }
 
 const LONGEST_FILENAME = 180
-const REACHABLE = ':is(button, input, select, textarea):not(:disabled, [hidden])'
 
 const owners = new WeakMap<Document, DialogOwner>()
 let lastNumber = 0
@@ -156,20 +156,8 @@ function buildDialog(document: Document, request: StudioDialogRequest, end: (res
     event.preventDefault()
     end(false)
   })
-  dialog.addEventListener('keydown', (event) => {
-    if (event.key === 'Tab') moveFocus(dialog, event)
-  })
+  keepFocusInside(dialog)
 
   const read = (): StudioDialogResult => (field ? { action: 'save', name: name() } : true)
   return { dialog, first: notice ? accept : cancel, read }
-}
-
-/** The focus goes round inside the dialog. */
-function moveFocus(dialog: HTMLDialogElement, event: KeyboardEvent): void {
-  event.preventDefault()
-  const controls = [...dialog.querySelectorAll<HTMLElement>(REACHABLE)]
-  const present = controls.findIndex((control) => control === dialog.ownerDocument.activeElement)
-  const step = event.shiftKey ? -1 : 1
-  const from = present === -1 && event.shiftKey ? 0 : present
-  controls[(from + step + controls.length) % controls.length]?.focus()
 }
