@@ -5,8 +5,12 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startStudio, type Studio, until } from './studio.ts'
 
 let studio: Studio
-beforeAll(async () => void (studio = await startStudio()))
-afterAll(() => studio.dispose())
+let first: Studio
+beforeAll(async () => void (first = studio = await startStudio()))
+afterAll(async () => {
+  await studio.dispose()
+  await first.dispose()
+})
 
 test('a card goes to Preview and on to Program, its pages turn there, and a lost file is told', async () => {
   const { page } = studio
@@ -49,6 +53,27 @@ test('a page whose process ended shows again what is on Program', async () => {
   const session = await studio.page.context().newCDPSession(studio.page)
   session.send('Page.crash').catch(() => undefined)
   const page = await studio.reconnect()
+  studio = { ...studio, page }
   await page.locator('#programFrame img[src$="2"]').waitFor()
   await page.locator('.lyr-program-panel').getByText('2 / 2').waitFor()
+})
+
+test('a saved show stands where it stood when the studio was killed', async () => {
+  const { page, folder } = studio
+  await page.getByRole('button', { name: 'Сохранить проект как' }).click()
+  const dialog = await studio.dialog()
+  await dialog.getByLabel('Папка', { exact: true }).fill(folder)
+  await dialog.keyboard.press('Enter')
+  await dialog.getByLabel('Имя файла').fill('Показ')
+  await dialog.locator('#accept').click()
+  await page.getByRole('heading', { name: 'Показ' }).waitFor()
+  studio.process.kill('SIGKILL')
+  await studio.exited
+
+  studio = await startStudio({ folder })
+  await studio.page.locator('#recentProjectsBtn').click()
+  await studio.page.locator('#recentProjects').getByText('Показ').click()
+  await studio.page.locator('#programFrame img[src$="2"]').waitFor()
+  await studio.page.locator('.lyr-program-panel').getByText('2 / 2').waitFor()
+  await studio.page.locator('#previewMeta').getByText('still.png').waitFor()
 })
