@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
-import { stat } from 'node:fs/promises'
+import { access, constants, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { errorMessage } from '#contracts/core/coded-error.ts'
+import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { namedErrors } from '#contracts/core/named-errors.ts'
 import { isOneOf } from '#contracts/core/shape.ts'
 import { fileExtension, IMAGE_EXTENSIONS } from '#contracts/material/file-extensions.ts'
@@ -29,13 +29,16 @@ export function createImageSource({
   let closed = false
 
   async function checkFile(path: string) {
-    const file = await stat(path).catch((error: unknown) => {
-      const details = { location: path, cause: errorMessage(error) }
-      throw refuse('IMAGE_FILE_UNAVAILABLE', 'Файл изображения недоступен.', details, error)
-    })
+    function unavailable(error: unknown): never {
+      const isDenied = ['EACCES', 'EPERM'].includes(errorCode(error) ?? '')
+      const message = isDenied ? 'Нет доступа к файлу изображения.' : 'Файл изображения недоступен.'
+      throw refuse('IMAGE_FILE_UNAVAILABLE', message, { location: path, cause: errorMessage(error) }, error)
+    }
+    const file = await stat(path).catch(unavailable)
     if (!file.isFile()) throw refuse('IMAGE_FILE_UNAVAILABLE', 'Источник изображения не является файлом.', { location: path })
     if (file.size > maxFileBytes)
       throw refuse('IMAGE_MEMORY_LIMIT', 'Файл изображения превышает безопасный размер.', { bytes: file.size })
+    await access(path, constants.R_OK).catch(unavailable)
     return file
   }
 

@@ -21,11 +21,11 @@ const KIND_WORDS: Readonly<Record<MaterialFileKind, string>> = {
 
 /** Looked for in code and message together. */
 const REASONS: readonly (readonly [RegExp, string])[] = [
+  [/EACCES|EPERM|[Pp]ermission denied|Нет доступа/, 'Нет доступа к файлу. Проверьте разрешения.'],
   [
     /ENOENT|SOURCE_UNRESOLVED|FILE_UNAVAILABLE|[Nn]o such file or directory/,
     'Файл не найден. Подключите диск или выберите файл заново.',
   ],
-  [/EACCES|EPERM|[Pp]ermission denied/, 'Нет доступа к файлу. Проверьте разрешения.'],
   [/TIMEOUT/, 'Материал не подготовился вовремя. Попробуйте ещё раз.'],
   [/PASSWORD/, 'Файл защищён паролем.'],
   [/IMAGE_FOLDER_EMPTY|В папке не найдено/, 'В папке не найдено поддерживаемых изображений.'],

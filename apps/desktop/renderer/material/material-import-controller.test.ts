@@ -102,6 +102,7 @@ test('every kind of file becomes a command that its service takes', async () => 
 test.each([
   ['/a.mkv', { code: 'OPERATION_TIMEOUT', message: '' }, 'Файл видео недоступен', /вовремя/],
   ['/a.PDF', { code: 'PDF_PASSWORD_REQUIRED', message: '' }, 'PDF недоступен', /паролем/],
+  ['/a', { code: 'IMAGE_FILE_UNAVAILABLE', message: 'Нет доступа к файлу изображения.' }, 'Материал недоступен', /разрешения/],
   ['/a', { code: '', message: 'ENOENT: no such file or directory' }, 'Материал недоступен', /не найден/],
   [undefined, { code: '', message: 'Error: Неверный список материалов.' }, 'Материал недоступен', /не больше 1000/],
   [
