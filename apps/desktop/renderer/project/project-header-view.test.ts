@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { readFileSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createProjectHeaderView } from './project-header-view.ts'
 import type { ProjectShellSnapshot } from './project-shell-read-model.ts'
 
@@ -21,6 +21,7 @@ const FULL = { code: 'FULL', message: 'Диск полон.' }
 
 test('a problem stands in the status line and reaches the journal once, until it is gone and comes back', () => {
   document.body.innerHTML = readFileSync('apps/desktop/renderer/project/project-header.html', 'utf8')
+  vi.useFakeTimers()
   const told: unknown[] = []
   document.addEventListener('lyr-runtime-error', (event) => told.push((event as CustomEvent).detail))
   const header = createProjectHeaderView(document)
@@ -28,10 +29,28 @@ test('a problem stands in the status line and reaches the journal once, until it
 
   header.render({ ...READY, error: FULL })
   header.render({ ...READY, status: 'busy', warning: FULL })
-  expect([status(), told]).toEqual(['Выполняется…', [{ source: 'project', ...FULL }]])
+  expect([status(), told]).toEqual(['Диск полон.', [{ source: 'project', ...FULL }]])
+  vi.advanceTimersByTime(300)
+  expect(status()).toBe('Выполняется…')
   header.render({ ...READY, runtimeStatus: 'restoring' })
   expect(status()).toBe('Восстановление источников…')
   header.render({ ...READY, warning: FULL })
   expect([status(), told.length]).toEqual(['Диск полон.', 2])
   expect(document.querySelector('#projectMeta')?.textContent).toBe('/Показ/Форум.lyrstudio2 · ревизия 3')
+})
+
+test('saving by keyboard leaves the keyboard where it was', () => {
+  document.body.innerHTML = readFileSync('apps/desktop/renderer/project/project-header.html', 'utf8')
+  vi.useFakeTimers()
+  const header = createProjectHeaderView(document)
+  const save = document.querySelector<HTMLButtonElement>('#projectSave')
+  header.render(READY)
+  save?.focus()
+  header.render({ ...READY, status: 'busy' })
+  vi.advanceTimersByTime(300)
+  expect(save?.disabled).toBe(true)
+  // As a browser does it.
+  save?.blur()
+  header.render(READY)
+  expect(document.activeElement).toBe(save)
 })

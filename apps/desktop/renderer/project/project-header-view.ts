@@ -28,6 +28,9 @@ function statusText({ status, error, warning, runtimeStatus }: ProjectShellSnaps
 const shownTitle = (title: string, location: string | null) =>
   location !== null && (title === '' || title === UNTITLED) ? projectFileName(location) : title
 
+/** Most commands are over before anybody could read that one runs. */
+const BUSY_SHOWN_AFTER = 250
+
 /** What the header says of the open project, and its buttons. */
 export function createProjectHeaderView(document: Document) {
   const title = pageElement(document, '#projectTitle')
@@ -46,6 +49,9 @@ export function createProjectHeaderView(document: Document) {
   const { signal } = bindings
   let reported = ''
   let shownProjects: readonly RecentProject[] = []
+  let busyTimer: ReturnType<typeof setTimeout> | undefined
+  /** The button that had the focus when it was switched off: it gets it back. */
+  let left: HTMLElement | null = null
 
   /** One problem is reported once, however many snapshots carry it. */
   function reportProblem({ error, warning }: ProjectShellSnapshot): void {
@@ -68,22 +74,39 @@ export function createProjectHeaderView(document: Document) {
     )
   }
 
+  function setEnabled(target: HTMLButtonElement, enabled: boolean): void {
+    if (!enabled && target === document.activeElement) left = target
+    target.disabled = !enabled
+    if (!enabled || left !== target) return
+    left = null
+    if (document.activeElement === document.body) target.focus({ preventScroll: true })
+  }
+
+  function renderState(snapshot: ProjectShellSnapshot): void {
+    const idle = snapshot.status !== 'busy'
+    const words = statusText(snapshot)
+    // Written anew, the same words would be read aloud again.
+    if (status.textContent !== words) {
+      status.textContent = words
+      // The line has room for a few words only.
+      status.title = words
+    }
+    setEnabled(save, snapshot.canSave && idle)
+    setEnabled(recover, snapshot.location !== null && idle)
+  }
+
   return {
     render(snapshot: ProjectShellSnapshot): void {
-      const { location, revision, canSave, recentProjects } = snapshot
-      const busy = snapshot.status === 'busy'
+      const { location, revision, recentProjects } = snapshot
       reportProblem(snapshot)
       title.textContent = shownTitle(snapshot.title, location)
       meta.textContent = location ? `${location} · ревизия ${revision}` : 'Проект ещё не сохранён'
-      const words = statusText(snapshot)
-      // Written anew, the same words would be read aloud again.
-      if (status.textContent !== words) {
-        status.textContent = words
-        // The line has room for a few words only.
-        status.title = words
+      if (snapshot.status === 'busy') busyTimer ??= setTimeout(() => renderState(snapshot), BUSY_SHOWN_AFTER)
+      else {
+        clearTimeout(busyTimer)
+        busyTimer = undefined
+        renderState(snapshot)
       }
-      save.disabled = !canSave || busy
-      recover.disabled = !location || busy
       renderRecent(recentProjects)
     },
     bind(actions: ProjectShellActions): void {
@@ -120,6 +143,9 @@ export function createProjectHeaderView(document: Document) {
       })
       return isDamaged && answer === true
     },
-    dispose: () => bindings.abort(),
+    dispose(): void {
+      clearTimeout(busyTimer)
+      bindings.abort()
+    },
   }
 }

@@ -89,7 +89,10 @@ export function createProjectShellReadModel({ service, recentProjects }: Project
 
   function endsWarning({ type }: ProjectShellEvent): boolean {
     const { warning } = state
-    if (!SAVED_EVENTS.has(type) || !warning || !SAVE_WARNINGS.has(warning.code)) return false
+    if (!SAVED_EVENTS.has(type) || !warning) return false
+    // Saved, the work that came back is as safe as any other.
+    if (warning.code === 'PROJECT_UNSAVED_WORK_RESUMED') return true
+    if (!SAVE_WARNINGS.has(warning.code)) return false
     const isOld = warning === warnedBySave
     warnedBySave = warning
     return isOld
