@@ -14,6 +14,7 @@ export function createPrepareAhead({ source, ahead = 3, keptMs = 5_000 }: Prepar
   const early = new Map<string, Promise<PreparedImage>>()
   let timer: ReturnType<typeof setTimeout> | undefined
 
+  /** Nothing more of what was expected will be asked for. */
   function forget(): void {
     clearTimeout(timer)
     expected = []
@@ -48,7 +49,7 @@ export function createPrepareAhead({ source, ahead = 3, keptMs = 5_000 }: Prepar
       prepareNext()
       return image
     },
-    dispose: forget,
+    forget,
   })
 }
 

@@ -16,6 +16,7 @@ import { followPhysicalSurfaces } from '#application/scene/follow-physical-surfa
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
 import type { CommandEnvelope } from '#contracts/core/envelopes.ts'
 import type { StreamSceneEvent } from '#contracts/scene/stream-scene-event.ts'
+import { shownMaterials } from '#domain/scene/shown-materials.ts'
 import type { ImageSource } from '#ports/image/image-sources.ts'
 import { imageFolderScheme, imageScheme } from '../../adapters/media-schemes/image-scheme.ts'
 import type { MainSection, Root } from '../root.ts'
@@ -53,7 +54,7 @@ function buildImages(root: Root): void {
   root.contribute('chosenMaterials', 1, (selections) =>
     ahead.expect(selections.flatMap((one) => ('kind' in one && one.kind === 'image' ? [one.location] : []))),
   )
-  root.atShutdown('media', 1, ahead.dispose, { together: true })
+  root.atShutdown('media', 1, ahead.forget, { together: true })
   const images = createImageMaterialService({
     source: ahead,
     projectCoordinator: root.need('projectCoordinator'),
@@ -63,7 +64,16 @@ function buildImages(root: Root): void {
   root.provide('images', images)
   root.atShutdown('media', 1, images.dispose, { together: true })
   root.contribute('sceneSourceOwners', 1, images)
-  root.contribute('restoreOwners', 2, { name: 'Изображения', restore: images.synchronizeProject })
+  root.contribute('restoreOwners', 2, {
+    name: 'Изображения',
+    restore(project, options) {
+      const shown = shownMaterials(project)
+      const others = project.workspace.materials.filter(({ id, kind }) => kind === 'image' && !shown.has(id))
+      ahead.forget()
+      ahead.expect(others.flatMap(({ source }) => source.lastKnownPath ?? []))
+      return images.synchronizeProject(project, options)
+    },
+  })
   root.contribute('materialReleases', 1, { kind: 'image', release: async (id) => images.releaseMaterial(id) })
 
   const { handle } = createImageCommandHandler({ service: images })
