@@ -1,6 +1,6 @@
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { CatalogPage, ProjectDocument } from '#contracts/project/project-document.ts'
-import { ALL_MATERIALS, bindOutputPage, isOutputPage } from '#domain/catalog/catalog-rules.ts'
+import { ALL_MATERIALS, bindOutputPage, isOutputPage, takePageNumber } from '#domain/catalog/catalog-rules.ts'
 
 /** Changes of the material pages, each made on a working copy that is thrown away when the edit fails. */
 
@@ -17,11 +17,9 @@ export function selectPage(document: ProjectDocument, pageId: string): void {
 
 export function addPage(document: ProjectDocument): void {
   const { catalog } = document.workspace
-  let number = Math.max(1, Number(catalog.nextPageNumber) || 6)
-  while (catalog.pages.some(({ id }) => id === `page-${number}`)) number += 1
+  const number = takePageNumber(catalog)
   const id = `page-${number}`
   catalog.pages.push({ id, name: `Страница ${number}`, isComplexPptxPage: false, materialIds: [] })
-  catalog.nextPageNumber = number + 1
   catalog.activePageId = id
 }
 

@@ -1,6 +1,7 @@
 import { isKeyOf } from '../core/command-table.ts'
 import {
   accept,
+  areDistinct,
   isBoolean,
   isFilledText,
   isListOf,
@@ -99,7 +100,7 @@ function readSends(sends: unknown): AudioSends {
 /** One channel of a device for mono or two different ones for stereo, counted from 1. */
 export function isChannelList(channels: unknown, maxChannel: number): channels is readonly number[] {
   const isList = isListOf(isWholeNumberFrom(1, maxChannel))(channels)
-  return isList && [1, 2].includes(channels.length) && new Set(channels).size === channels.length
+  return isList && [1, 2].includes(channels.length) && areDistinct(channels)
 }
 
 function readChannels(channels: unknown = [1, 2]): readonly number[] {

@@ -1,5 +1,5 @@
 import { accept, isNumberFrom, isRecord, isText, optional, ownField, shape } from '../core/shape.ts'
-import { areDistinct, identifiedList, isIdentifier, isList, refuse } from './identified-list.ts'
+import { identifiedList, isIdentifier, isList, refuse } from './identified-list.ts'
 
 const damagedPlaylists = refuse('Плейлисты набора повреждены.')
 const readPlaylists = identifiedList(
@@ -23,6 +23,8 @@ const readGroups = optional(
   identifiedList(shape({ id: accept(isIdentifier, damagedGroups), name: accept(isText, damagedGroups) }), damagedGroups),
 )
 
+const brokenLinks = refuse('В наборе плеера нарушены связи композиций.')
+
 const readVolume = optional(accept(isNumberFrom(0, 100), refuse('Некорректная громкость плеера.')))
 
 /** Gives back the very set of playlists and tracks it was given, when the music player can restore it. */
@@ -32,12 +34,11 @@ export function validatePlayerSet<Set>(set: Set): Set {
   if (!isRecord(set) || !isList(playlistRecords) || playlistRecords.length === 0 || !isList(trackRecords))
     throw new Error('Набор плеера повреждён.')
   const playlists = readPlaylists(playlistRecords)
-  const tracks = new Set(readTracks(trackRecords).map(({ id }) => id))
 
   // Every track belongs to exactly one playlist.
-  const listed = playlists.flatMap(({ trackIds }) => trackIds)
-  if (listed.length !== tracks.size || !areDistinct(listed) || !listed.every((id) => isText(id) && tracks.has(id)))
-    throw new Error('В наборе плеера нарушены связи композиций.')
+  const unlisted = new Set<unknown>(readTracks(trackRecords).map(({ id }) => id))
+  for (const { trackIds } of playlists) for (const id of trackIds) if (!unlisted.delete(id)) throw brokenLinks()
+  if (unlisted.size > 0) throw brokenLinks()
   for (const { groups } of playlists) readGroups(groups)
   readVolume(ownField(ownField(set, 'settings'), 'volume'))
   return set

@@ -1,5 +1,5 @@
-import { accept, isNumberFrom, isRecord, isText, optional, ownField, shape } from '../core/shape.ts'
-import { areDistinct, isIdentifier, isList, refuse } from './identified-list.ts'
+import { accept, areDistinct, isNumberFrom, isRecord, isText, optional, ownField, shape } from '../core/shape.ts'
+import { isIdentifier, isList, refuse } from './identified-list.ts'
 
 const damagedBank = refuse('Банк сэмплера повреждён.')
 const readBank = shape({

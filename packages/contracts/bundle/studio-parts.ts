@@ -1,11 +1,11 @@
 import { normalizeDestination } from '../audio/audio-destination.ts'
-import { accept, isBoolean, isOneOf, isRecord, isText, ownField } from '../core/shape.ts'
-import { OVERLAY_SLOT_COUNT } from '../overlay/overlay-definition.ts'
+import { accept, isBoolean, isRecord, isText, ownField } from '../core/shape.ts'
+import { isOverlayCollection } from '../overlay/overlay-command.ts'
 import type { ProjectDocument } from '../project/project-document.ts'
 import { validateProjectDocument } from '../project/validate-project-document.ts'
 import { normalizeRecordProfile } from '../record/record-profile.ts'
 import { normalizeStreamProfile } from '../stream/stream-profile.ts'
-import { areDistinct, identifiedList, isList, refuse } from './identified-list.ts'
+import { identifiedList, refuse } from './identified-list.ts'
 import { validatePlayerSet } from './player-set.ts'
 import { validateSamplerSet } from './sampler-set.ts'
 
@@ -35,17 +35,14 @@ type Check = (value: unknown) => unknown
 /** Whatever the document of this name says is put right by its reader. */
 const anything: Check = () => {}
 
-const isOverlaySlot = isOneOf(Array.from({ length: OVERLAY_SLOT_COUNT }, (_, index) => index + 1))
-
 function checkOverlays(overlays: unknown): void {
-  const entries = ownField(overlays, 'slots')
   // What an overlay says beyond its slot is put right by its reader as well.
-  const slots = isList(entries) ? entries.map((entry) => ownField(entry, 'slot')) : [undefined]
-  if (!slots.every(isOverlaySlot) || !areDistinct(slots)) throw new Error('Набор оверлеев повреждён.')
+  if (!isOverlayCollection(ownField(overlays, 'slots'))) throw new Error('Набор оверлеев повреждён.')
 }
 
 function checkAudio(audio: unknown): void {
-  for (const [id, destination] of Object.entries(ownField(audio, 'routes') ?? {})) normalizeDestination(destination, id)
+  const routes = ownField(audio, 'routes')
+  if (isRecord(routes)) for (const [id, destination] of Object.entries(routes)) normalizeDestination(destination, id)
 }
 
 /** Not even an empty key may be there: a stream key never leaves the machine on which it was typed. */

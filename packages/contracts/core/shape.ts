@@ -101,6 +101,16 @@ export function isOneOf<const T>(values: readonly T[]) {
   return (value: unknown): value is T => (values as readonly unknown[]).includes(value)
 }
 
+/** Whether no value occurs twice. Holes count as values, so a huge empty list is answered at once. */
+export function areDistinct(values: Iterable<unknown>): boolean {
+  const seen = new Set<unknown>()
+  for (const value of values) {
+    if (seen.has(value)) return false
+    seen.add(value)
+  }
+  return true
+}
+
 /** A list whose every entry passes. A hole counts as an entry, so a huge empty list is refused at once. */
 export function isListOf<T>(test: (value: unknown) => value is T) {
   return (value: unknown): value is readonly T[] =>

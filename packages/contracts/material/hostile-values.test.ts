@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import { AUDIO_COMMAND_TYPES, validateAudioCommand } from '../audio/audio-command.ts'
+import { validateStudioParts } from '../bundle/studio-parts.ts'
 import { normalizeComposition } from '../composition/composition.ts'
 import { normalizeStoredShowQueue } from '../queue/show-queue.ts'
 import { validateSceneCommand } from '../scene/scene-command.ts'
+import { validateVideoSettingsCommand } from '../video/video-command.ts'
 import { validateAudioMaterialCommand } from './audio-material-command.ts'
 import { validateCaptureCommand } from './capture-command.ts'
 import { validateImageFolderCommand } from './image-folder-command.ts'
@@ -89,6 +91,25 @@ const SAMPLES: readonly [(value: unknown) => unknown, object][] = [
       type: AUDIO_COMMAND_TYPES.destinationConfigure,
       destinationId: 'custom-1',
       configuration: { name: '', channels: [1], deviceId: 'd', enabled: true, sends: { a: { enabled: true, gainDb: 0 } } },
+    },
+  ],
+  [
+    validateVideoSettingsCommand,
+    { ...stamp, type: 'video.settings.update.v1', version: 1, payload: { materialId: 'm', patch: { volume: 1, trimEnd: 1 } } },
+  ],
+  [
+    validateStudioParts,
+    {
+      player: {
+        playlists: [{ id: 'p', name: '', trackIds: ['t'], groups: [{ id: 'g', name: '' }] }],
+        tracks: [{ id: 't', location: '/a.mp3' }],
+      },
+      sampler: { banks: [{ id: 'b', name: '', slots: { 1: { location: '/a.wav' } } }] },
+      overlays: { slots: [{ slot: 1 }] },
+      settings: {
+        audio: { routes: { air: { channels: [1] } } },
+        broadcast: { destinations: [{ id: 'd', enabled: true, endpoint: 'rtmp://a' }] },
+      },
     },
   ],
 ]

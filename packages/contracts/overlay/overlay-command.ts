@@ -1,6 +1,6 @@
 import { codedError } from '../core/coded-error.ts'
 import { isKeyOf, type CommandsOf, type CommandTable } from '../core/command-table.ts'
-import { accept, isBoolean, isOneOf, isRecord, ownField, shape, type Read } from '../core/shape.ts'
+import { accept, areDistinct, isBoolean, isOneOf, isRecord, ownField, shape, type Read } from '../core/shape.ts'
 import { toNumber } from '../core/to-number.ts'
 import { normalizeOverlayDefinition, OVERLAY_FITS, OVERLAY_SLOT_COUNT, type OverlayDefinition } from './overlay-definition.ts'
 
@@ -41,7 +41,11 @@ const refuse = (code: string) => () => new Error(code)
 const isSlot = isOneOf(Array.from({ length: OVERLAY_SLOT_COUNT }, (_, index) => index + 1))
 const isShortList = (value: unknown): value is readonly unknown[] => Array.isArray(value) && value.length <= OVERLAY_SLOT_COUNT
 const areDifferentSlots = (values: readonly unknown[]): values is readonly number[] =>
-  new Set(values).size === values.length && [...values].every(isSlot)
+  areDistinct(values) && [...values].every(isSlot)
+
+/** A list of stored overlays, each with a slot of its own. */
+export const isOverlayCollection = (value: unknown): value is readonly unknown[] =>
+  isShortList(value) && areDifferentSlots(value.map((overlay) => ownField(overlay, 'slot')))
 
 const readSlot: Read<number> = (value) => accept(isSlot, refuse('OVERLAY_SLOT_INVALID'))(toNumber(value))
 
@@ -58,11 +62,8 @@ const readOverlay: Read<unknown> = (overlay) => {
   return overlay
 }
 
-const readCollection: Read<readonly unknown[]> = (value) => {
-  if (!isShortList(value) || !areDifferentSlots(value.map((overlay) => ownField(overlay, 'slot'))))
-    throw new Error('OVERLAY_COLLECTION_INVALID')
-  return value.map(readOverlay)
-}
+const readCollection: Read<readonly unknown[]> = (value) =>
+  accept(isOverlayCollection, refuse('OVERLAY_COLLECTION_INVALID'))(value).map(readOverlay)
 
 const readPreviewPatch = accept(
   (value): value is OverlayPreviewPatch =>

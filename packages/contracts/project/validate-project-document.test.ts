@@ -255,6 +255,7 @@ describe('hostile documents', () => {
     {},
     [null],
     [{}],
+    Array(2 ** 32 - 1),
     cyclic,
     JSON.parse('{"__proto__":{"id":"image"},"constructor":1}'),
   ]

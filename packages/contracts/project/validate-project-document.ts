@@ -3,7 +3,7 @@ import { validateAllCompositionReferences } from '../composition/composition-ref
 import { normalizeComposition } from '../composition/composition.ts'
 import { deepCopy } from '../core/deep-copy.ts'
 import { namedErrors } from '../core/named-errors.ts'
-import { isCount, isFilledText, isOneOf, isRecord, isText, type PlainRecord } from '../core/shape.ts'
+import { areDistinct, isCount, isFilledText, isListOf, isOneOf, isRecord, isText, type PlainRecord } from '../core/shape.ts'
 import { normalizeCaptureMode, supportsManualCaptureMode } from '../material/capture-mode.ts'
 import { ADDITIONAL_DIRECTION_IDS, RETIRED_DIRECTION_IDS } from '../output/directions.ts'
 import { normalizeStoredShowQueue } from '../queue/show-queue.ts'
@@ -121,7 +121,7 @@ function validateCatalog(value: unknown, materials: Materials): void {
         throw refusal('PROJECT_OUTPUT_PAGE_MISSING', 'Привязанная страница отсутствует.')
     }
   }
-  if (unpagedMaterialIds !== undefined && !(Array.isArray(unpagedMaterialIds) && unpagedMaterialIds.every(isText)))
+  if (unpagedMaterialIds !== undefined && !isListOf(isText)(unpagedMaterialIds))
     throw refusal('PROJECT_UNPAGED_MATERIALS_INVALID', 'Материалы общего каталога должны быть списком идентификаторов.')
   if (activePageId !== null && activePageId !== ALL_MATERIALS && !pageIds.has(activePageId as string))
     throw refusal('PROJECT_ACTIVE_PAGE_MISSING', 'Активная страница отсутствует.', { activePageId })
@@ -197,17 +197,15 @@ const RUNTIME_FIELDS = new Set([
 
 /** No project nests this deep by honest means, but a record that contains itself does. */
 const MAX_DEPTH = 1000
-/** The shortest record takes two bytes of the file. More of them means that some are listed again and again. */
-const MAX_RECORDS = MAX_PROJECT_BYTES / 2
-
 /** Pictures, handles and secrets of the running studio must not reach the file, wherever somebody put them. */
 function refuseRuntimeFields(document: PlainRecord): void {
-  let records = 0
+  /** The fewest bytes that what was seen takes in the file: too many mean endless holes, or records listed again and again. */
+  let bytes = 0
 
   /** The path from a record or list to the first forbidden field in it. Runs over everything, so it allocates nothing. */
   const find = (value: object, depth: number): string | undefined => {
-    records += 1
-    if (depth > MAX_DEPTH || records > MAX_RECORDS) throw invalidObject('$')
+    bytes += Array.isArray(value) ? value.length + 1 : 2
+    if (depth > MAX_DEPTH || bytes > MAX_PROJECT_BYTES) throw invalidObject('$')
     if (Array.isArray(value)) {
       for (let index = 0; index < value.length; index++) {
         const below = findBelow(value[index], depth)
@@ -248,7 +246,7 @@ function foldRetiredDirections({ workspace: { streamScene, directionScenes } }: 
 }
 
 function isListWithoutRepeats(value: unknown): value is readonly unknown[] {
-  return Array.isArray(value) && new Set(value).size === value.length
+  return Array.isArray(value) && areDistinct(value)
 }
 
 function isAbsentOr(test: (value: unknown) => boolean, value: unknown): boolean {

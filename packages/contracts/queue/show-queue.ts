@@ -2,6 +2,7 @@ import { codedError } from '../core/coded-error.ts'
 import { isColour } from '../core/colour.ts'
 import {
   accept,
+  areDistinct,
   isBoolean,
   isListOf,
   isOneOf,
@@ -27,7 +28,7 @@ const FIRST_QUEUE_ID = 'queue-1'
 const refuse = () => codedError('SHOW_QUEUE_INVALID', 'Не удалось прочитать шаги очереди.')
 
 const isSlot = isWholeNumberFrom(1, 8)
-const isSlotList = (value: unknown): value is readonly number[] => isListOf(isSlot)(value) && new Set(value).size === value.length
+const isSlotList = (value: unknown): value is readonly number[] => isListOf(isSlot)(value) && areDistinct(value)
 const isShortText = (value: unknown): value is string => isText(value) && value.length <= MAX_SHOW_QUEUE_TITLE_LENGTH
 const isId = (value: unknown): value is string => isText(value) && value.length >= 1 && value.length <= 256
 
@@ -56,7 +57,7 @@ function listOf<Entry extends { readonly id: string }>(read: Read<Entry>, maxLen
   return (value) => {
     if (!Array.isArray(value) || value.length > maxLength) throw refuse()
     const entries = Array.from(value, (entry: unknown) => read(entry))
-    if (new Set(entries.map((entry) => entry.id)).size < entries.length) throw refuse()
+    if (!areDistinct(entries.map((entry) => entry.id))) throw refuse()
     return entries
   }
 }

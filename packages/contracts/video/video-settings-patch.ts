@@ -1,4 +1,5 @@
 import { isKeyOf } from '../core/command-table.ts'
+import { isRecord } from '../core/shape.ts'
 import { toNumber } from '../core/to-number.ts'
 
 /** Any value will do for a switch: it is on unless the value is empty. */
@@ -35,7 +36,7 @@ export type VideoSettingsPatch = { readonly [Key in keyof typeof SETTINGS]?: Ret
 
 /** Reads the settings to change, in the order in which they stand there. */
 export function readVideoSettingsPatch(patch: unknown): VideoSettingsPatch {
-  const settings = Object.entries((patch ?? {}) as object).map(([key, value]: [string, unknown]) => {
+  const settings = Object.entries(isRecord(patch) ? patch : {}).map(([key, value]) => {
     if (!isSetting(key)) throw new Error(`Поле VIDEO не поддерживается: ${key}.`)
     return [key, SETTINGS[key](value)]
   })

@@ -148,6 +148,16 @@ describe('pages of outputs', () => {
     expect(outputPage(project, 'physical-1')).toBeNull()
   })
 
+  test.each([Infinity, 2 ** 53, 1e21, -3, 2.5])(
+    'a damaged page number such as %s still leads to free pages',
+    (nextPageNumber) => {
+      const project = testProject([], { pages: [page(`page-${nextPageNumber}`)], nextPageNumber })
+      const ids = [1, 2].map(() => ensureOutputPage(project, 'physical-1', null, { replace: true }).id)
+      expect(new Set(ids).size).toBe(2)
+      for (const id of ids) expect(id).toMatch(/^page-\d+$/)
+    },
+  )
+
   test.each([
     ['physical-3', null, 'OUTPUT_ID_INVALID'],
     ['physical-1', 'page-9', 'PROJECT_PAGE_MISSING'],

@@ -8,7 +8,13 @@ import {
   outputPage,
   specialPageIdOf,
 } from '#contracts/project/normalize-catalog.ts'
-import { ALL_MATERIALS, type CatalogPage, type Material, type ProjectDocument } from '#contracts/project/project-document.ts'
+import {
+  ALL_MATERIALS,
+  type Catalog,
+  type CatalogPage,
+  type Material,
+  type ProjectDocument,
+} from '#contracts/project/project-document.ts'
 
 export { ALL_MATERIALS, isOutputPage, normalizeCatalog, outputPage }
 
@@ -44,20 +50,26 @@ export function ensureOutputPage(
   assertOutput(outputId)
   const present = outputPage(document, outputId)
   if (present && !replace) return present
-  const page = addPage(document, name)
+  const { catalog } = document.workspace
+  const number = takePageNumber(catalog)
+  const page: CatalogPage = { id: `page-${number}`, name: name?.trim() || `Страница ${number}`, materialIds: [] }
+  catalog.pages.push(page)
   bindOutputPage(document, outputId, page.id)
   return page
 }
 
-/** Adds an ordinary page under the next free number. */
-function addPage({ workspace: { catalog } }: ProjectDocument, name?: string | null): CatalogPage {
+const FIRST_PAGE_NUMBER = 6
+/** Only a damaged project counts higher. Where whole numbers end, the search for a free one would not. */
+const LAST_PAGE_NUMBER = 1e9
+
+/** The next free number for an ordinary page; the search after it goes on behind. */
+export function takePageNumber(catalog: Catalog): number {
   const taken = new Set(catalog.pages.map(({ id }) => id))
-  let number = Math.max(1, Math.floor(Number(catalog.nextPageNumber) || 6))
+  const next = Math.floor(Number(catalog.nextPageNumber) || FIRST_PAGE_NUMBER)
+  let number = next > LAST_PAGE_NUMBER ? FIRST_PAGE_NUMBER : Math.max(1, next)
   while (taken.has(`page-${number}`)) number += 1
-  const page: CatalogPage = { id: `page-${number}`, name: name?.trim() || `Страница ${number}`, materialIds: [] }
-  catalog.pages.push(page)
   catalog.nextPageNumber = number + 1
-  return page
+  return number
 }
 
 /** Brings back to a page what older projects kept on none, so that the operator finds it. */
