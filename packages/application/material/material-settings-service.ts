@@ -1,5 +1,6 @@
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { DomainEvent } from '#contracts/core/envelopes.ts'
+import { namedErrors } from '#contracts/core/named-errors.ts'
 import { normalizeMaterialSettingsPatch } from '#contracts/material/material-settings-command.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import { createMaterialOperationScope } from '../core/material-operation-scope.ts'
@@ -22,17 +23,7 @@ export interface MaterialSettingsEvent extends DomainEvent {
   readonly patch: SettingsPatch
 }
 
-export class MaterialSettingsError extends Error {
-  override readonly name = 'MaterialSettingsError'
-  readonly code: string
-  readonly details: object
-
-  constructor(code: string, message: string, details: object = {}) {
-    super(message)
-    this.code = code
-    this.details = details
-  }
-}
+const refuse = namedErrors('MaterialSettingsError')
 
 export interface MaterialSettingsServiceOptions {
   readonly projectCoordinator: Pick<ProjectStateCoordinator, 'snapshot' | 'updateActive' | 'sessionToken'>
@@ -69,7 +60,7 @@ export function createMaterialSettingsService({
 
   function requireMaterial(project: ProjectDocument | null, materialId: string, message = 'Материал отсутствует в проекте.') {
     const material = find(project, materialId)
-    if (!material) throw new MaterialSettingsError('MATERIAL_NOT_FOUND', message, { materialId })
+    if (!material) throw refuse('MATERIAL_NOT_FOUND', message, { materialId })
     return material
   }
 

@@ -1,28 +1,18 @@
+import { namedErrors } from '#contracts/core/named-errors.ts'
+import { isRecord, ownField } from '#contracts/core/shape.ts'
 import { PROJECT_FORMAT, PROJECT_SCHEMA_VERSION, type ProjectDocument } from '#contracts/project/project-document.ts'
 import { validateProjectDocument } from '#contracts/project/validate-project-document.ts'
 import { LEGACY_PROJECT_FORMAT } from '#domain/project/convert-legacy-project.ts'
 
-export class ProjectMigrationError extends Error {
-  override readonly name = 'ProjectMigrationError'
-  readonly code: string
-  readonly details: object
-
-  constructor(code: string, message: string, details: object = {}) {
-    super(message)
-    this.code = code
-    this.details = details
-  }
-}
-
-type RawDocument = Readonly<Record<string, unknown>>
+const refuse = namedErrors('ProjectMigrationError')
 
 export function detectProjectSchemaVersion(document: unknown): number {
-  const raw = (typeof document === 'object' && document !== null && !Array.isArray(document) ? document : {}) as RawDocument
-  if (raw.format !== PROJECT_FORMAT) throw new ProjectMigrationError('PROJECT_FORMAT_UNSUPPORTED', 'Неверный формат проекта.')
+  const raw = isRecord(document) ? document : {}
+  if (raw['format'] !== PROJECT_FORMAT) throw refuse('PROJECT_FORMAT_UNSUPPORTED', 'Неверный формат проекта.')
   // Early documents named it "version".
-  const version = raw.schemaVersion ?? raw.version
+  const version = raw['schemaVersion'] ?? raw['version']
   if (!Number.isSafeInteger(version) || (version as number) < 1)
-    throw new ProjectMigrationError('PROJECT_SCHEMA_INVALID', 'Не удалось определить версию проекта.')
+    throw refuse('PROJECT_SCHEMA_INVALID', 'Не удалось определить версию проекта.')
   return version as number
 }
 
@@ -40,27 +30,27 @@ export function createProjectMigrationRegistry({
   legacyMigrate,
 }: ProjectMigrationRegistryOptions = {}) {
   async function migrate(document: unknown): Promise<ProjectDocument> {
-    if (legacyMigrate && (document as RawDocument | null)?.format === LEGACY_PROJECT_FORMAT)
+    if (legacyMigrate && ownField(document, 'format') === LEGACY_PROJECT_FORMAT)
       return validateProjectDocument(await legacyMigrate(structuredClone(document)))
 
     let current: unknown = structuredClone(document)
     let version = detectProjectSchemaVersion(current)
     if (version > currentVersion)
-      throw new ProjectMigrationError('PROJECT_SCHEMA_NEWER', 'Проект создан более новой версией Zazodo.', {
+      throw refuse('PROJECT_SCHEMA_NEWER', 'Проект создан более новой версией Zazodo.', {
         version,
         currentVersion,
       })
     while (version < currentVersion) {
       const step = migrations.get(version)
       if (!step)
-        throw new ProjectMigrationError('PROJECT_MIGRATION_MISSING', 'Отсутствует обязательный шаг миграции.', {
+        throw refuse('PROJECT_MIGRATION_MISSING', 'Отсутствует обязательный шаг миграции.', {
           from: version,
           to: version + 1,
         })
       current = await step(structuredClone(current))
       const actual = detectProjectSchemaVersion(current)
       if (actual !== version + 1)
-        throw new ProjectMigrationError('PROJECT_MIGRATION_INVALID_STEP', 'Миграция должна повышать версию ровно на один шаг.', {
+        throw refuse('PROJECT_MIGRATION_INVALID_STEP', 'Миграция должна повышать версию ровно на один шаг.', {
           from: version,
           actual,
         })
