@@ -7,11 +7,15 @@ import { element } from '../toolkit/element.ts'
 
 const SHOWN_FOR = 12_000
 
-/** Says that a material could not be added and why. A newer failure takes the place of the one before, which is still counted. */
+/**
+ * Says that a material could not be added and why. A newer failure takes the place of the one before, which is still counted:
+ * with the file named when it failed for the same reason, apart from it when not.
+ */
 export function createMaterialImportNotice(document: Document) {
   const heading = element(document, 'strong')
   const reason = element(document, 'p')
   const files = element(document, 'p')
+  const others = element(document, 'p')
   const close = element(
     document,
     'button',
@@ -27,16 +31,17 @@ export function createMaterialImportNotice(document: Document) {
     heading,
     reason,
     files,
+    others,
     close,
   )
-  /** Failures since the notice appeared: a drop may hold many bad files. */
-  let failures = 0
+  /** How many failed for each reason since the notice appeared: a drop may hold many bad files. */
+  const failures = new Map<string, number>()
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function hide(): void {
     clearTimeout(timer)
     notice.hidden = true
-    failures = 0
+    failures.clear()
   }
   close.addEventListener('click', hide)
 
@@ -46,8 +51,11 @@ export function createMaterialImportNotice(document: Document) {
       if (!notice.isConnected) document.body.append(notice)
       heading.textContent = words.heading
       reason.textContent = words.reason
-      files.textContent = [failedFileName(failure), failures > 0 ? `и ещё ${failures}` : ''].join(' ').trim()
-      failures += 1
+      const alike = failures.get(words.reason) ?? 0
+      const apart = [...failures.values()].reduce((sum, count) => sum + count, 0) - alike
+      files.textContent = [failedFileName(failure), alike > 0 ? `и ещё ${alike}` : ''].join(' ').trim()
+      others.textContent = apart > 0 ? `По другим причинам не добавлено: ${apart}` : ''
+      failures.set(words.reason, alike + 1)
       notice.hidden = false
       clearTimeout(timer)
       timer = setTimeout(hide, SHOWN_FOR)
