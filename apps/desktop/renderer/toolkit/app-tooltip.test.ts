@@ -20,13 +20,17 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-test('a title shows in the tooltip only, and is back afterwards', () => {
+test('a title shows in the tooltip only, and is back when the pointer has left', async () => {
   point('pointerover', 'i')
   expect(shown()).toBe('Сохранить')
   expect(document.querySelector('button')?.hasAttribute('title')).toBe(false)
   point('pointerdown', 'i')
   expect(shown()).toBeNull()
-  expect(document.querySelector('button')?.title).toBe('Сохранить')
+  const button = document.querySelector('button')
+  if (button) button.title = 'Сохранить как'
+  await vi.waitFor(() => expect(button?.hasAttribute('title')).toBe(false))
+  point('pointerout', 'i')
+  expect(button?.title).toBe('Сохранить как')
 })
 
 test('a delayed tooltip that loses the pointer in time never shows', () => {

@@ -33,15 +33,34 @@ export function createAppTooltipController({ document, window }: AppTooltipOptio
   let pointer: Point | null = null
   let timer: number | undefined
 
-  function hide(): void {
+  /** A view may write the title anew while the pointer rests on it, and the browser would show it in its own way. */
+  const titles = new MutationObserver(takeTitle)
+
+  function takeTitle(): void {
+    const title = target?.getAttribute('title') ?? null
+    if (title === null) return
+    ownTitle = title
+    target?.removeAttribute('title')
+  }
+
+  /** Nothing shows until the pointer comes again. The title stays away, or the browser would show it now. */
+  function dismiss(): void {
     window.clearTimeout(timer)
-    if (target && ownTitle !== null && !target.hasAttribute('title')) target.setAttribute('title', ownTitle)
-    target = null
-    ownTitle = null
     if (tooltip.classList.contains('visible')) tooltip.hidePopover()
     tooltip.classList.remove('visible')
     tooltip.style.left = tooltip.style.top = OUT_OF_SIGHT
   }
+
+  function hide(): void {
+    dismiss()
+    titles.disconnect()
+    if (target && ownTitle !== null && !target.hasAttribute('title')) target.setAttribute('title', ownTitle)
+    target = null
+    ownTitle = null
+  }
+
+  /** The focus is elsewhere; the pointer may still be here. */
+  const withdraw = () => (target?.matches(':hover') ? dismiss() : hide())
 
   function place(): void {
     if (!target?.isConnected) return hide()
@@ -70,8 +89,8 @@ export function createAppTooltipController({ document, window }: AppTooltipOptio
     }
     hide()
     target = candidate
-    ownTitle = candidate.getAttribute('title')
-    candidate.removeAttribute('title')
+    takeTitle()
+    titles.observe(candidate, { attributeFilter: ['title'] })
     const delay = Math.min(LONGEST_DELAY, Math.max(0, Number(candidate.dataset.appTooltipDelay) || 0))
     if (delay === 0) return reveal(text)
     timer = window.setTimeout(() => (candidate === target && candidate.isConnected ? reveal(text) : hide()), delay)
@@ -111,12 +130,10 @@ export function createAppTooltipController({ document, window }: AppTooltipOptio
     const candidate = candidateOf(event)
     if (candidate) show(candidate)
   })
-  listen('focusout', hide)
-  listen('scroll', hide, true)
-  listen('pointerdown', hide, true)
-  // Whoever types has read it, and it would cover what he writes.
-  listen('keydown', hide, true)
-  window.addEventListener('blur', hide, { signal: listeners.signal })
+  listen('focusout', withdraw)
+  // Whoever acts has read it, and it would cover what he does.
+  for (const type of ['scroll', 'pointerdown', 'keydown'] as const) listen(type, dismiss, true)
+  window.addEventListener('blur', withdraw, { signal: listeners.signal })
 
   function dispose(): void {
     listeners.abort()
