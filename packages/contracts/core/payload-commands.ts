@@ -45,3 +45,11 @@ export function payloadCommandValidator<Table extends CommandTable>(payloads: Ta
     return command as unknown as PayloadCommandsOf<Table>
   }
 }
+
+/** Makes the commands of a contract. They are tested when they are made, so a bad one never leaves its page. */
+export function commandMaker<Command extends { readonly type: string }>(validate: Read<Command>) {
+  return (type: Command['type'], stamp: CommandStamp, payload: object): Command => {
+    const { commandId, correlationId = commandId, createdAt } = stamp
+    return validate({ type, commandId, correlationId, createdAt, payload })
+  }
+}

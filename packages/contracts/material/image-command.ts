@@ -1,6 +1,6 @@
 import type { CommandTable } from '../core/command-table.ts'
 import { namedErrors } from '../core/named-errors.ts'
-import { payloadCommandValidator, type CommandStamp, type PayloadCommandsOf } from '../core/payload-commands.ts'
+import { commandMaker, payloadCommandValidator, type CommandStamp, type PayloadCommandsOf } from '../core/payload-commands.ts'
 import { accept, isFilledText, isRecord, shape } from '../core/shape.ts'
 import { materialImportPayload, readCatalogScope, type MaterialImportPayload } from './material-import.ts'
 
@@ -26,10 +26,7 @@ export const validateImageCommand = payloadCommandValidator(PAYLOADS, {
   readPayload: accept(isRecord, () => refuse('IMAGE_PAYLOAD_INVALID', 'payload IMAGE должен быть объектом.')),
 })
 
-function create(type: ImageCommand['type'], stamp: CommandStamp, payload: object): ImageCommand {
-  const { commandId, correlationId = commandId, createdAt } = stamp
-  return validateImageCommand({ type, commandId, correlationId, createdAt, payload })
-}
+const create = commandMaker(validateImageCommand)
 
 export function createImageCommand(command: CommandStamp & MaterialImportPayload): ImageCommand {
   return create('material.image.import.v1', command, materialImportPayload(command.location, command.catalogScope))

@@ -1,7 +1,7 @@
 import type { CommandTable } from '../core/command-table.ts'
 import { namedErrors } from '../core/named-errors.ts'
 import { patchOf } from '../core/patch.ts'
-import { payloadCommandValidator, type CommandStamp, type PayloadCommandsOf } from '../core/payload-commands.ts'
+import { commandMaker, payloadCommandValidator, type CommandStamp, type PayloadCommandsOf } from '../core/payload-commands.ts'
 import { accept, isBoolean, isFilledText, isOneOf, isRecord, isWholeNumberFrom, ownField, shape } from '../core/shape.ts'
 import { isMaterialSurface } from '../presentation/material-surfaces.ts'
 import { PAGE_INTERVAL_MAX_MS, PAGE_INTERVAL_MIN_MS } from '../presentation/page-interval.ts'
@@ -79,10 +79,7 @@ export const validateImageFolderCommand = payloadCommandValidator(PAYLOADS, {
   readPayload: accept(isRecord, refuse('PAYLOAD_INVALID', 'Нужны параметры команды папки изображений.')),
 })
 
-function create(type: ImageFolderCommand['type'], stamp: CommandStamp, payload: object): ImageFolderCommand {
-  const { commandId, correlationId = commandId, createdAt } = stamp
-  return validateImageFolderCommand({ type, commandId, correlationId, createdAt, payload })
-}
+const create = commandMaker(validateImageFolderCommand)
 
 export function createImageFolderImportCommand(command: CommandStamp & MaterialImportPayload) {
   return create('material.image-folder.import.v1', command, materialImportPayload(command.location, command.catalogScope))

@@ -1,6 +1,8 @@
-import type { CommandStamp } from '../core/payload-commands.ts'
+import { commandMaker, type CommandStamp } from '../core/payload-commands.ts'
 import { materialImportPayload, type MaterialImportPayload } from '../material/material-import.ts'
 import { validatePdfCommand, type PdfCommand } from './pdf-command.ts'
+
+const create = commandMaker(validatePdfCommand)
 
 type Payload<Type extends PdfCommand['type']> = Extract<PdfCommand, { type: Type }>['payload']
 
@@ -28,8 +30,4 @@ export function createPdfSettingsUpdateCommand({
   ...stamp
 }: CommandStamp & Payload<'pdf.settings.update.v1'>) {
   return create('pdf.settings.update.v1', stamp, { materialId, patch })
-}
-
-function create(type: PdfCommand['type'], { commandId, correlationId = commandId, createdAt }: CommandStamp, payload: object) {
-  return validatePdfCommand({ type, commandId, correlationId, createdAt, payload })
 }

@@ -1,6 +1,6 @@
 import type { CommandTable } from '../core/command-table.ts'
 import { namedErrors } from '../core/named-errors.ts'
-import { payloadCommandValidator, type CommandStamp, type PayloadCommandsOf } from '../core/payload-commands.ts'
+import { commandMaker, payloadCommandValidator, type CommandStamp, type PayloadCommandsOf } from '../core/payload-commands.ts'
 import { accept, isBoolean, isFilledText, isOneOf, isRecord, isWholeNumberFrom, shape } from '../core/shape.ts'
 import { readCatalogScope } from '../material/material-import.ts'
 import { readPageSettings } from '../pdf/pdf-command.ts'
@@ -57,10 +57,11 @@ export const validatePresentationCommand = payloadCommandValidator(PAYLOADS, {
 export const createPresentationCommand = (command: PresentationCommand): PresentationCommand =>
   validatePresentationCommand(command)
 
+const create = commandMaker(validatePresentationCommand)
+
 type Settings = Extract<PresentationCommand, { type: 'pptx.settings.update.v1' }>['payload']
 
 export function createPresentationSettingsCommand(command: CommandStamp & Settings): PresentationCommand {
-  const { commandId, correlationId = commandId, createdAt, materialId, patch } = command
-  const payload = { materialId, patch }
-  return validatePresentationCommand({ type: 'pptx.settings.update.v1', commandId, correlationId, createdAt, payload })
+  const { materialId, patch } = command
+  return create('pptx.settings.update.v1', command, { materialId, patch })
 }

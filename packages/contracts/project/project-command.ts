@@ -1,7 +1,7 @@
 import { isStreamMixKey, isStreamMixLevel, type StreamAudioMix } from '../audio/stream-audio-mix.ts'
 import { COMPOSITIONS_PAGE_ID } from '../composition/composition.ts'
 import { namedErrors } from '../core/named-errors.ts'
-import { payloadCommandValidator, type PayloadCommandsOf } from '../core/payload-commands.ts'
+import { commandMaker, payloadCommandValidator, type CommandStamp, type PayloadCommandsOf } from '../core/payload-commands.ts'
 import { accept, isBoolean, isCount, isFilledText, isRecord, isText, optional, orNull, shape, type Read } from '../core/shape.ts'
 import { isAdditionalDirection } from '../output/directions.ts'
 import { normalizeStoredShowQueue } from '../queue/show-queue.ts'
@@ -85,20 +85,13 @@ export const validateProjectCommand = payloadCommandValidator(PAYLOADS, {
   readPayload: accept(isRecord, refuse('PROJECT_COMMAND_PAYLOAD_INVALID', 'payload должен быть объектом.')),
 })
 
-export interface NewProjectCommand {
+const create = commandMaker(validateProjectCommand)
+
+export interface NewProjectCommand extends CommandStamp {
   readonly type: ProjectCommand['type']
-  readonly commandId: string
-  readonly correlationId?: string
-  readonly createdAt: string
   readonly payload?: object
 }
 
-export function createProjectCommand({
-  type,
-  commandId,
-  correlationId = commandId,
-  createdAt,
-  payload = {},
-}: NewProjectCommand): ProjectCommand {
-  return validateProjectCommand({ type, commandId, correlationId, createdAt, payload })
+export function createProjectCommand({ type, payload = {}, ...stamp }: NewProjectCommand): ProjectCommand {
+  return create(type, stamp, payload)
 }

@@ -1,6 +1,6 @@
 import type { CommandTable } from '../core/command-table.ts'
 import { namedErrors } from '../core/named-errors.ts'
-import { payloadCommandValidator, type CommandStamp, type PayloadCommandsOf } from '../core/payload-commands.ts'
+import { commandMaker, payloadCommandValidator, type CommandStamp, type PayloadCommandsOf } from '../core/payload-commands.ts'
 import { accept, isBoolean, isCount, isFilledText, isRecord, isText, optional, shape, type Read } from '../core/shape.ts'
 import type { DirectionId } from '../output/directions.ts'
 import type { TakeTransition } from './take-transition.ts'
@@ -55,13 +55,7 @@ export const validateSceneCommand: Read<SceneCommand> = payloadCommandValidator(
   readPayload: accept(isRecord, refuse('SCENE_COMMAND_PAYLOAD_INVALID', 'payload должен быть объектом.')),
 })
 
-function create(
-  type: SceneCommand['type'],
-  { commandId, correlationId = commandId, createdAt }: CommandStamp,
-  payload: object,
-): SceneCommand {
-  return validateSceneCommand({ type, commandId, correlationId, createdAt, payload })
-}
+const create = commandMaker(validateSceneCommand)
 
 export function createScenePreviewAssignCommand(command: CommandStamp & PayloadOf<'scene.preview.assign.v1'>): SceneCommand {
   return create('scene.preview.assign.v1', command, { materialId: command.materialId })
