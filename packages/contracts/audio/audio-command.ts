@@ -1,9 +1,10 @@
-import { flatCommands, isWritten } from '../core/flat-commands.ts'
+import { flatCommands } from '../core/flat-commands.ts'
 import {
   accept,
   isBoolean,
   isNumberFrom,
   isRecord,
+  isWritten,
   optional,
   ownField,
   shape,

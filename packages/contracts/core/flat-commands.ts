@@ -1,6 +1,6 @@
 import { codedError, type CodedError } from './coded-error.ts'
 import { isKeyOf, type CommandsOf, type CommandTable } from './command-table.ts'
-import { accept, isRecord, shape, type Read } from './shape.ts'
+import { accept, isRecord, isWritten, shape, type Read } from './shape.ts'
 
 export interface FlatCommandWords {
   readonly errorName: string
@@ -12,8 +12,6 @@ export interface FlatCommandWords {
 }
 
 type FlatCommand<Table extends CommandTable> = CommandsOf<Table> & { readonly commandId: string; readonly createdAt: string }
-
-export const isWritten = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
 /** A contract whose commands carry their fields beside the id, without a payload. */
 export function flatCommands({ errorName, codePrefix, notARecord, missing }: FlatCommandWords) {

@@ -80,6 +80,11 @@ export function isFilledText(value: unknown): value is string {
   return typeof value === 'string' && value !== ''
 }
 
+/** A text that holds more than blanks. */
+export function isWritten(value: unknown): value is string {
+  return typeof value === 'string' && value.trim() !== ''
+}
+
 export function isBoolean(value: unknown): value is boolean {
   return typeof value === 'boolean'
 }

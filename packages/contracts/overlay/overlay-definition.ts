@@ -1,5 +1,5 @@
 import { isColour } from '../core/colour.ts'
-import { isOneOf, isText, ownField } from '../core/shape.ts'
+import { isOneOf, isText, isWritten, ownField } from '../core/shape.ts'
 import { toNumber } from '../core/to-number.ts'
 import { toText } from '../core/to-text.ts'
 
@@ -150,7 +150,7 @@ function boundedText(value: unknown, fallback: string): string {
 
 function captureSource(stored: unknown): CaptureOverlaySource | null {
   const materialId = ownField(stored, 'materialId')
-  return isText(materialId) && materialId.trim() !== '' ? Object.freeze({ materialId }) : null
+  return isWritten(materialId) ? Object.freeze({ materialId }) : null
 }
 
 function fileSource(stored: unknown, slot: number): FileOverlaySource | null {

@@ -2,7 +2,19 @@ import { isStreamMixKey, isStreamMixLevel, type StreamAudioMix } from '../audio/
 import { COMPOSITIONS_PAGE_ID } from '../composition/composition.ts'
 import { namedErrors } from '../core/named-errors.ts'
 import { commandMaker, payloadCommandValidator, type CommandStamp, type PayloadCommandsOf } from '../core/payload-commands.ts'
-import { accept, isBoolean, isCount, isFilledText, isRecord, isText, optional, orNull, shape, type Read } from '../core/shape.ts'
+import {
+  accept,
+  isBoolean,
+  isCount,
+  isFilledText,
+  isRecord,
+  isText,
+  isWritten,
+  optional,
+  orNull,
+  shape,
+  type Read,
+} from '../core/shape.ts'
 import { isAdditionalDirection } from '../output/directions.ts'
 import { normalizeStoredShowQueue } from '../queue/show-queue.ts'
 
@@ -12,7 +24,6 @@ const refuse = (code: string, message: string) => () => projectCommandError(code
 const refuseField = (field: string) => () =>
   projectCommandError('PROJECT_COMMAND_FIELD_INVALID', `Поле ${field} обязательно.`, { field })
 
-const isFilledLine = (value: unknown): value is string => isText(value) && value.trim() !== ''
 const isPageId = (value: unknown): value is string =>
   value === COMPOSITIONS_PAGE_ID ||
   (isText(value) && /^(page-\d+|output-physical-[1-4]|complex-pptx|sources|all-materials)$/.test(value))
@@ -21,7 +32,7 @@ const isStreamMix = (value: unknown): value is Partial<StreamAudioMix> =>
 
 const location = accept(isFilledText, refuse('PROJECT_LOCATION_REQUIRED', 'Для команды требуется location.'))
 const pageId = accept(isPageId, refuse('PROJECT_PAGE_INVALID', 'Нужен корректный идентификатор страницы материалов.'))
-const pageName = accept(isFilledLine, refuse('PROJECT_PAGE_NAME_INVALID', 'Введите название страницы.'))
+const pageName = accept(isWritten, refuse('PROJECT_PAGE_NAME_INVALID', 'Введите название страницы.'))
 const materialId = accept(isFilledText, refuse('PROJECT_MATERIAL_REQUIRED', 'Не задан материал.'))
 const outputId = accept(isAdditionalDirection, refuse('OUTPUT_ID_INVALID', 'Неверный физический выход.'))
 const after = optional(accept(isBoolean, refuse('PROJECT_PLACEMENT_INVALID', 'Положение должно быть логическим значением.')))

@@ -1,5 +1,5 @@
-import { flatCommands, isWritten } from '../core/flat-commands.ts'
-import { accept, isListOf, isRecord, ownField, shape, type Read } from '../core/shape.ts'
+import { flatCommands } from '../core/flat-commands.ts'
+import { accept, isListOf, isRecord, isWritten, ownField, shape, type Read } from '../core/shape.ts'
 import { toNumber, type Numeric } from '../core/to-number.ts'
 
 export const SAMPLER_COMMAND_TYPES = Object.freeze({

@@ -1,14 +1,14 @@
 import type { CommandTable } from '../core/command-table.ts'
 import { namedErrors } from '../core/named-errors.ts'
 import { commandMaker, payloadCommandValidator, type CommandStamp, type PayloadCommandsOf } from '../core/payload-commands.ts'
-import { accept, isBoolean, isCount, isFilledText, isRecord, isText, optional, shape, type Read } from '../core/shape.ts'
+import { accept, isBoolean, isCount, isFilledText, isRecord, isWritten, optional, shape, type Read } from '../core/shape.ts'
 import type { DirectionId } from '../output/directions.ts'
 import type { TakeTransition } from './take-transition.ts'
 
 const sceneCommandError = namedErrors('SceneCommandError')
 const refuse = (code: string, message: string) => () => sceneCommandError(code, message)
 
-const isToken = (value: unknown): value is string => isText(value) && value.length <= 256 && value.trim() !== ''
+const isToken = (value: unknown): value is string => isWritten(value) && value.length <= 256
 
 const refuseExpectedPreview = refuse('SCENE_EXPECTED_PREVIEW_INVALID', 'Не задан ожидаемый материал или проект.')
 const refuseLoop = refuse('SCENE_QUEUE_VIDEO_LOOP_INVALID', 'Не задан повтор видео для текущего шага очереди.')
