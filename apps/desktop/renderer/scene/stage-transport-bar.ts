@@ -80,7 +80,8 @@ export function createStageTransportBar(document: Document, surface: DirectionSt
     write(button, { disabled: !transport || isLive(transport) || isAtEnd })
     const isActive = (action === 'play' && transport?.playing === true) || (action === 'pause' && transport?.playing === false)
     button.classList.toggle('active', isActive)
-    writeAttribute(button, 'aria-pressed', String(isActive))
+    // The others do something once: no screen reader shall call them switches.
+    writeAttribute(button, 'aria-pressed', action === 'play' || action === 'pause' ? String(isActive) : null)
   }
 
   return {
