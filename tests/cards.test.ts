@@ -79,9 +79,9 @@ test('cards are dragged, made compact and chosen by mouse and keyboard', async (
   await drag(6, card(9))
   await drag(7, page.locator('[data-material-page-id="compositions"]'))
   await drag(8, page.locator('[data-material-page-id="page-1"]'))
-  await card(10).locator('[data-material-control="settings"]').dragTo(card(9))
+  await card(10).locator('[data-material-control="remove"]').dragTo(card(9))
   await card(11).click({ button: 'right', ...onPicture })
-  await card(12).locator('[data-material-control="settings"]').click({ button: 'right' })
+  await card(12).locator('[data-material-control="remove"]').click({ button: 'right' })
   expect(await page.evaluate(() => (globalThis as Probe).calls)).toEqual([
     ['moveCatalogMaterial', 'material-6', 'page-1', 'material-9'],
     ['moveCatalogMaterial', 'material-8', 'page-1', null],
