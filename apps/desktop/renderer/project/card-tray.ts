@@ -46,8 +46,14 @@ export function createCardTray(document: Document) {
 
   function markActive(item: HTMLElement): void {
     const id = item.dataset['materialId']
-    item.classList.toggle('preview-active', id === scene.previewMaterialId)
-    item.classList.toggle('program-active', id === scene.programMaterialId)
+    const onPreview = id === scene.previewMaterialId
+    const onProgram = id === scene.programMaterialId
+    item.classList.toggle('preview-active', onPreview)
+    item.classList.toggle('program-active', onProgram)
+    // The frames say it to the eye.
+    const places = [onPreview && 'Предпросмотр', onProgram && 'Основной экран'].filter((place) => place !== false).join(', ')
+    if (places) item.setAttribute('aria-description', places)
+    else item.removeAttribute('aria-description')
   }
 
   /** Writes only what differs: a card in its place costs no drawing. */
