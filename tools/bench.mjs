@@ -29,11 +29,18 @@ await build({
   logLevel: 'warning',
 })
 
-const print = (value) => (typeof value === 'number' ? String(Number(value.toPrecision(4))) : String(value))
-const line = (name, value, unit, goal) => console.log(`${name.padEnd(72)} ${value.padStart(10)} ${unit.padEnd(10)} ${goal}`)
+/** Whether a value reaches a goal like "< 50". */
+function reaches(value, goal) {
+  const [sign, limit] = goal.split(' ')
+  if (sign === '>=') return value >= Number(limit)
+  return sign === '<' ? value < Number(limit) : value <= Number(limit)
+}
+
+const line = (name, value, unit, goal) => console.log(`${name.padEnd(84)} ${value.padStart(8)} ${unit.padEnd(10)} ${goal}`)
 line('what', 'measured', 'unit', 'goal')
 for (const name of files) {
   const { rows } = await import(pathToFileURL(join(outdir, name.replace(/\.ts$/, '.mjs'))))
-  for (const row of await rows()) line(row.name, print(row.value), row.unit, row.goal === undefined ? '' : print(row.goal))
+  for (const { name, value, unit, goal } of await rows())
+    line(name, String(Number(value.toPrecision(4))), unit, goal ? `${goal}${reaches(value, goal) ? '' : ', missed'}` : '')
 }
 process.exit(0)

@@ -156,7 +156,7 @@ export const rows = async () => {
           0.5,
         ),
         unit: 'ms',
-        goal: 8,
+        goal: '< 8',
       },
       {
         name: 'cards: the same, 95 of 100',
@@ -165,11 +165,11 @@ export const rows = async () => {
           0.95,
         ),
         unit: 'ms',
-        goal: 8,
+        goal: '< 8',
       },
-      { name: 'cards: touched by that change', value: touched, unit: 'cards', goal: 1 },
-      { name: 'cards: scrolling through 2,000, 95 of 100 frames', value: at(frames, 0.95), unit: 'ms', goal: 17 },
-      { name: 'cards: dragging one over 2,000, 95 of 100 frames', value: at(drag, 0.95), unit: 'ms', goal: 17 },
+      { name: 'cards: touched by that change', value: touched, unit: 'cards', goal: '<= 1' },
+      { name: 'cards: scrolling through 2,000, 95 of 100 frames', value: at(frames, 0.95), unit: 'ms', goal: '<= 17' },
+      { name: 'cards: dragging one over 2,000, 95 of 100 frames', value: at(drag, 0.95), unit: 'ms', goal: '<= 17' },
     ]
   } finally {
     await dispose()

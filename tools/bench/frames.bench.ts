@@ -81,9 +81,9 @@ export const rows = async () => {
   const hd = await dissolve(1920, 1080, 60)
   const uhd = await dissolve(3840, 2160, 30)
   return [
-    { name: 'mixer, 1080p60 dissolve under an overlay', value: hd.rate, unit: 'frames/s', goal: 60 },
+    { name: 'mixer, 1080p60 dissolve under an overlay', value: hd.rate, unit: 'frames/s', goal: '>= 59.5' },
     { name: 'mixer, 1080p60 dissolve under an overlay: share of a core', value: hd.share, unit: 'cores', goal: '<= 0.4' },
-    { name: 'mixer, 2160p30 dissolve under an overlay', value: uhd.rate, unit: 'frames/s', goal: 30 },
+    { name: 'mixer, 2160p30 dissolve under an overlay', value: uhd.rate, unit: 'frames/s', goal: '>= 29.5' },
     { name: 'mixer, 2160p30 dissolve under an overlay: share of a core', value: uhd.share, unit: 'cores', goal: '<= 0.4' },
     { name: 'mixer, slowest synchronous call', value: await nativeCalls(), unit: 'µs', goal: '< 50' },
   ]

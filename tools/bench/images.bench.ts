@@ -37,8 +37,13 @@ export const rows = async () => {
     vips('bandjoin', 'grey.v grey.v grey.v', 'photo.jpg[Q=92]')
     vips('copy', 'photo.jpg', 'photo.heic[Q=60]')
     return [
-      { name: 'import of a 12-megapixel photo (JPEG)', value: await importTime('photo.jpg'), unit: 'ms', goal: 500 },
-      { name: 'import of a 12-megapixel photo (HEIC, converted)', value: await importTime('photo.heic'), unit: 'ms', goal: 3000 },
+      { name: 'import of a 12-megapixel photo (JPEG)', value: await importTime('photo.jpg'), unit: 'ms', goal: '< 500' },
+      {
+        name: 'import of a 12-megapixel photo (HEIC, converted)',
+        value: await importTime('photo.heic'),
+        unit: 'ms',
+        goal: '< 3000',
+      },
     ]
   } finally {
     await source.dispose()

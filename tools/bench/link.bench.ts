@@ -63,7 +63,7 @@ async function requests(pages: TestPages) {
     }
     return measured.slice(1000)
   })
-  return { name: 'request and answer, page - main process - page', value: median(times), unit: 'ms', goal: 0.5 }
+  return { name: 'request and answer, page - main process - page', value: median(times), unit: 'ms', goal: '< 0.5' }
 }
 
 async function notices(pages: TestPages) {
@@ -79,7 +79,7 @@ async function notices(pages: TestPages) {
     await new Promise<void>((resolve) => (seen = resolve))
     times.push(performance.now() - start)
   }
-  return { name: 'notice of 1 MB of binary to a page, until its thanks are back', value: median(times), unit: 'ms', goal: 5 }
+  return { name: 'notice of 1 MB of binary to a page, until its thanks are back', value: median(times), unit: 'ms', goal: '< 5' }
 }
 
 async function ports(pages: TestPages) {
@@ -114,8 +114,8 @@ async function ports(pages: TestPages) {
   await ended
   const name = 'port from a worker process into an audio worklet, main process busy'
   return [
-    { name: `${name}: seconds played`, value: played / 48000, unit: 's', goal: SECONDS },
-    { name: `${name}: underruns`, value: underruns, unit: '', goal: 0 },
+    { name: `${name}: seconds played`, value: played / 48000, unit: 's', goal: `>= ${SECONDS}` },
+    { name: `${name}: underruns`, value: underruns, unit: '', goal: '<= 0' },
     { name: `${name}: least in store`, value: lowest / 48, unit: 'ms' },
   ]
 }

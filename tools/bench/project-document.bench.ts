@@ -56,5 +56,5 @@ export const rows = async () => {
   })
   const median = times.toSorted((a, b) => a - b)[Math.floor(RUNS / 2)]
   const megabytes = (Buffer.byteLength(text) / 2 ** 20).toFixed(1)
-  return [{ name: `validate a project of ${megabytes} MiB, ${MATERIALS} materials`, value: median, unit: 'ms', goal: 150 }]
+  return [{ name: `validate a project of ${megabytes} MiB, ${MATERIALS} materials`, value: median, unit: 'ms', goal: '< 150' }]
 }

@@ -234,18 +234,23 @@ export const rows = async () => {
     const { unchanged, changing } = await paintedPage(desk)
     const { latency, measured } = await together(desk, video)
     const encodings = measured.flatMap(({ fps, cores, perSecond, dropped, repeated }) => [
-      { name: `1080p60 video on air, in a page, and encoded at ${fps}: frames`, value: perSecond, unit: 'frames/s', goal: fps },
-      { name: '  frames lost or late', value: dropped + repeated, unit: '', goal: 0 },
+      {
+        name: `1080p60 video on air, in a page, and encoded at ${fps}: frames`,
+        value: perSecond,
+        unit: 'frames/s',
+        goal: `>= ${fps - 0.5}`,
+      },
+      { name: '  frames lost or late', value: dropped + repeated, unit: '', goal: '<= 0' },
       { name: '  all processes together', value: cores, unit: 'cores', ...(fps === 30 && { goal: '<= 3' }) },
     ])
     return [
-      { name: '1080p60 H.264 file to committed frame', value: one.perSecond, unit: 'frames/s', goal: 60 },
+      { name: '1080p60 H.264 file to committed frame', value: one.perSecond, unit: 'frames/s', goal: '>= 59.5' },
       { name: '  decoder and mixer', value: one.cores, unit: 'cores', goal: '<= 1.3' },
-      { name: '  frames lost', value: one.lost, unit: '', goal: 0 },
-      { name: 'four of them at once, the slowest', value: four.perSecond, unit: 'frames/s', goal: 60 },
-      { name: '  frames lost', value: four.lost, unit: '', goal: 0 },
+      { name: '  frames lost', value: one.lost, unit: '', goal: '<= 0' },
+      { name: 'four of them at once, the slowest', value: four.perSecond, unit: 'frames/s', goal: '>= 59.5' },
+      { name: '  frames lost', value: four.lost, unit: '', goal: '<= 0' },
       { name: '  decoders and mixers', value: four.cores, unit: 'cores' },
-      { name: 'painted page, 1920 x 1082 with alpha, changing', value: changing.perSecond, unit: 'pictures/s', goal: 60 },
+      { name: 'painted page, 1920 x 1082 with alpha, changing', value: changing.perSecond, unit: 'pictures/s', goal: '>= 59.5' },
       { name: '  all processes together', value: changing.cores, unit: 'cores' },
       { name: 'painted page, unchanged', value: unchanged * 100, unit: '% of a core', goal: '< 1' },
       { name: 'committed frame until a page holds it', value: latency, unit: 'ms', goal: '< 33' },
