@@ -1,4 +1,4 @@
-import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { codedError, failureOf } from '#contracts/core/coded-error.ts'
 
 export interface ShutdownStep {
   readonly name: string
@@ -33,7 +33,7 @@ export function createShutdownSequence({ steps, onError = () => {} }: ShutdownSe
       try {
         await runStep(step)
       } catch (error) {
-        const failure = { step: step.name, code: errorCode(error) ?? 'SHUTDOWN_STEP_FAILED', message: errorMessage(error) }
+        const failure = { step: step.name, ...failureOf(error, 'SHUTDOWN_STEP_FAILED') }
         failures.push(failure)
         try {
           onError(error, failure)

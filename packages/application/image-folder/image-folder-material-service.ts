@@ -1,4 +1,4 @@
-import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { codedError, failureOf } from '#contracts/core/coded-error.ts'
 import type { ImageFolderCommand } from '#contracts/material/image-folder-command.ts'
 import type {
   ImageFolderEvent,
@@ -6,10 +6,9 @@ import type {
   ImageFolderItemEvent,
   ImageFolderPlaybackEvent,
   ImageFolderReadyEvent,
-  ImageFolderRemovedEvent,
   ImageFolderSettingsEvent,
 } from '#contracts/material/image-folder-event.ts'
-import type { MaterialFailure } from '#contracts/material/image-event.ts'
+import type { MaterialRemovedEvent } from '#contracts/material/material-event.ts'
 import type { MaterialImportPayload } from '#contracts/material/material-import.ts'
 import { DEFAULT_PICTURE_SETTINGS } from '#contracts/material/picture-settings.ts'
 import { isMaterialSurface, MATERIAL_SURFACES, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
@@ -18,19 +17,16 @@ import type { SceneSource, SceneSourceRequest } from '#contracts/scene/scene-sou
 import { toNumber } from '#contracts/core/to-number.ts'
 import { assertImageFolderSourcePort, assertImageSourcePort } from '#ports/core/port-checks.ts'
 import type { ImageFolderListing, ImageFolderSource, ImageSource } from '#ports/image/image-sources.ts'
-import { createMaterialOperationScope, type MaterialOperationToken } from '../core/material-operation-scope.ts'
-import { publishEvent } from '../core/publish-event.ts'
-import { appendMaterialToCatalogue, captureMaterialImportTarget } from '../material/material-import-target.ts'
+import { createPublisher } from '../core/publisher.ts'
+import { createMaterialLibrary, type MaterialProject } from '../material/material-library.ts'
 import { createPageSessions, shownPage, type PageSessions } from '../material/page-session.ts'
 import { createPageShows, type PagedMaterial, type RefreshSurface } from '../material/page-shows.ts'
-import { restoreMaterials } from '../material/restore-materials.ts'
-import type { ProjectStateCoordinator } from '../project/project-state-coordinator.ts'
 import { createFolderPictures, type FolderPictures } from './folder-pictures.ts'
 
 export interface ImageFolderMaterialServiceOptions {
   readonly folders: ImageFolderSource
   readonly images: ImageSource
-  readonly projectCoordinator: Pick<ProjectStateCoordinator, 'snapshot' | 'updateActive' | 'sessionToken'>
+  readonly projectCoordinator: MaterialProject
   readonly idFactory: () => string
   readonly onMaterialChanged?: RefreshSurface
   /** Takes a material out of every scene and out of the project. */
@@ -48,6 +44,12 @@ interface LoadedImageFolder extends PagedMaterial {
 const refuse = (code: string, message: string) => codedError(`IMAGE_FOLDER_${code}`, message)
 const notReady = () => refuse('NOT_READY', 'Папка изображений не готова.')
 
+function requireMaterial(materialId: string, { workspace }: ProjectDocument): Material {
+  const material = workspace.materials.find(({ id, kind }) => id === materialId && kind === 'image-folder')
+  if (!material) throw refuse('MISSING', 'Материал отсутствует.')
+  return material
+}
+
 /** The image folders of the open project: slide shows that stand on a picture of their own on every surface. */
 export function createImageFolderMaterialService({
   folders: folderSource,
@@ -61,47 +63,37 @@ export function createImageFolderMaterialService({
   assertImageFolderSourcePort(folderSource)
   assertImageSourcePort(images)
 
-  const folders = new Map<string, LoadedImageFolder>()
-  /** Of folders that could not be loaded. */
-  const failures = new Map<string, MaterialFailure>()
-  const subscribers = new Set<(event: ImageFolderEvent) => unknown>()
-  const scope = createMaterialOperationScope(projectCoordinator)
+  const events = createPublisher<ImageFolderEvent>()
+  const { publish } = events
+  const library = createMaterialLibrary({
+    kind: 'image-folder',
+    domain: 'image-folder',
+    projectCoordinator,
+    idFactory,
+    publish,
+    load,
+    close,
+    createMaterial,
+    readyEvent,
+    failureCode: 'IMAGE_FOLDER_IMPORT_FAILED',
+  })
+  const { loaded: folders, find: findMaterial } = library
   let disposed = false
-
-  const publish = (event: ImageFolderEvent): void => publishEvent(subscribers, event)
-
-  function findMaterial(materialId: string, project = projectCoordinator.snapshot()): Material | undefined {
-    return project?.workspace.materials.find(({ id, kind }) => id === materialId && kind === 'image-folder')
-  }
-
-  function requireMaterial(materialId: string, project: ProjectDocument): Material {
-    const material = findMaterial(materialId, project)
-    if (!material) throw refuse('MISSING', 'Материал отсутствует.')
-    return material
-  }
 
   const shows = createPageShows({
     materials: folders,
-    findMaterial: (materialId) => findMaterial(materialId),
+    findMaterial,
     onMaterialChanged,
     presentation: { kind: 'image-folder', pageField: 'index' },
     superseded: ['IMAGE_FOLDER_SELECTION_SUPERSEDED', 'Выбор фотографии устарел.'],
     onTurned: publishTurned,
     onPlaybackChanged: publishPlayback,
-    onPlaybackFailed: (materialId, surface, error) => publishFailure(materialId, error, 'IMAGE_FOLDER_PLAYBACK_FAILED', surface),
+    onPlaybackFailed(materialId, surface, error) {
+      const failure = failureOf(error, 'IMAGE_FOLDER_PLAYBACK_FAILED')
+      publish({ type: 'image-folder.failed.v1', materialId, surface, error: failure })
+    },
     random,
   })
-
-  function publishFailure(
-    materialId: string,
-    error: unknown,
-    code = 'IMAGE_FOLDER_IMPORT_FAILED',
-    surface?: MaterialSurface,
-  ): void {
-    const failure = { code: errorCode(error) ?? code, message: errorMessage(error) }
-    if (!surface) failures.set(materialId, failure)
-    publish({ type: 'image-folder.failed.v1', materialId, ...(surface && { surface }), error: failure })
-  }
 
   /** What the surface shows now. Nothing is told of a folder that has left the project. */
   function publishSurface<Event extends ImageFolderItemEvent | ImageFolderPlaybackEvent>(
@@ -129,43 +121,30 @@ export function createImageFolderMaterialService({
     return publishSurface<ImageFolderPlaybackEvent>('image-folder.playback.changed.v1', materialId, surface)
   }
 
-  function publishReady(folder: LoadedImageFolder, material: Material): ImageFolderReadyEvent {
-    folders.set(folder.id, folder)
-    const event = readyEvent(folder, material)
-    publish(event)
-    return event
-  }
-
   /** What somebody has to hear who was not there before. */
   function currentEvents(): ImageFolderEvent[] {
-    const { materials = [] } = projectCoordinator.snapshot()?.workspace ?? {}
-    const own = materials.filter(({ kind }) => kind === 'image-folder')
-    return own.flatMap((material): ImageFolderEvent[] => {
-      const folder = folders.get(material.id)
-      const error = failures.get(material.id)
-      if (!folder) return [error ? { type: 'image-folder.failed.v1', materialId: material.id, error } : preparingEvent(material)]
-      const stages = (['program', 'preview'] as const).map((surface) => surfaceOf(folder, surface))
-      return [
-        readyEvent(folder, material),
-        ...stages.map((stage) => ({ type: 'image-folder.playback.changed.v1' as const, material, ...stage })),
-      ]
+    return library.currentEvents().flatMap((event): ImageFolderEvent[] => {
+      const folder = event.type === 'image-folder.ready.v1' && folders.get(event.material.id)
+      if (!folder) return [event]
+      const { material } = event
+      const playback = (surface: MaterialSurface) =>
+        ({ type: 'image-folder.playback.changed.v1', material, ...surfaceOf(folder, surface) }) as const
+      return [event, playback('program'), playback('preview')]
     })
   }
 
   /** Lists the folder and prepares its first picture and those that surfaces stand on. */
-  async function load(
-    id: string,
-    token: MaterialOperationToken,
-    { lastKnownPath = '', itemPaths }: Partial<Material['source']>,
-    positions: Readonly<Record<string, unknown>> = {},
-  ): Promise<LoadedImageFolder> {
+  async function load({
+    id,
+    source: { lastKnownPath = '', itemPaths },
+    positions = {},
+  }: Pick<Material, 'id' | 'source' | 'positions'>): Promise<LoadedImageFolder> {
     const listing = await folderSource.list(lastKnownPath, { itemPaths: itemPaths ?? null })
     const { items } = listing
     const sessions = createPageSessions((surface) => savedIndex(positions[surface], items.length))
     const pictures = createFolderPictures({ items, images, shown: () => shownPages(sessions) })
     try {
       await Promise.all([...new Set([1, ...shownPages(sessions)])].map(pictures.prepare))
-      scope.assertCurrent(token)
     } catch (error) {
       pictures.close()
       throw error
@@ -173,48 +152,20 @@ export function createImageFolderMaterialService({
     return Object.freeze({ id, listing, pictures, sessions, pageCount: items.length, prepare: pictures.prepare })
   }
 
-  async function importFolder({ location, catalogScope = 'studio' }: MaterialImportPayload): Promise<ImageFolderReadyEvent> {
-    if (disposed) throw refuse('SERVICE_DISPOSED', 'Сервис папок закрыт.')
-    const token = scope.begin()
-    const target = captureMaterialImportTarget(projectCoordinator.snapshot(), catalogScope)
-    const id = idFactory()
-    publish({ type: 'image-folder.preparing.v1', materialId: id, location })
-    let folder: LoadedImageFolder | undefined
-    try {
-      folder = await load(id, token, { lastKnownPath: location })
-      const material = newMaterial(id, folder.listing)
-      projectCoordinator.updateActive((document) => appendMaterialToCatalogue(document, material, target))
-      return publishReady(folder, material)
-    } catch (error) {
-      folder?.pictures.close()
-      if (scope.current(token)) publishFailure(id, error)
-      throw error
-    }
+  function close(folder: LoadedImageFolder): void {
+    shows.end(folder)
+    folder.pictures.close()
   }
 
-  async function synchronizeProject(project: ProjectDocument, { signal }: { readonly signal?: AbortSignal } = {}): Promise<void> {
-    if (signal?.aborted) return
-    scope.invalidate()
-    const token = scope.begin()
-    const isCurrent = () => scope.current(token)
+  async function importFolder(payload: MaterialImportPayload): Promise<ImageFolderReadyEvent> {
+    if (disposed) throw refuse('SERVICE_DISPOSED', 'Сервис папок закрыт.')
+    return library.importMaterial(payload)
+  }
+
+  async function synchronizeProject(project: ProjectDocument, options: { readonly signal?: AbortSignal } = {}): Promise<void> {
+    if (options.signal?.aborted) return
     shows.reset()
-    closeFolders()
-    publish({ type: 'image-folder.library.reset.v1' })
-
-    async function restore({ id, source, positions }: Material): Promise<void> {
-      try {
-        const folder = await load(id, token, source, positions)
-        // The operator may have removed the folder or edited it since the project was opened.
-        const material = findMaterial(id)
-        if (material) publishReady(folder, material)
-        else folder.pictures.close()
-      } catch (error) {
-        if (isCurrent() && findMaterial(id)) publishFailure(id, error)
-      }
-    }
-
-    const announce = (material: Material) => publish(preparingEvent(material))
-    await restoreMaterials(project, { kind: 'image-folder', isCurrent, announce, restore })
+    await library.synchronizeProject(project, options)
   }
 
   async function selectItem({
@@ -257,33 +208,10 @@ export function createImageFolderMaterialService({
     return event
   }
 
-  async function removeFolder({ materialId }: { readonly materialId: string }): Promise<ImageFolderRemovedEvent> {
+  async function removeFolder({ materialId }: { readonly materialId: string }): Promise<MaterialRemovedEvent<'image-folder'>> {
     if (!removeMaterial) throw refuse('REMOVE_OWNER_UNAVAILABLE', 'Удаление недоступно.')
     if (!findMaterial(materialId)) throw refuse('MISSING', 'Папка отсутствует в проекте.')
-    await removeMaterial(materialId)
-    const event: ImageFolderRemovedEvent = { type: 'image-folder.removed.v1', materialId }
-    if (folders.has(materialId)) releaseMaterial(materialId)
-    else publish(event)
-    return event
-  }
-
-  /** Lets go of a folder that left the project by other ways. */
-  function releaseMaterial(materialId: string): void {
-    const folder = folders.get(materialId)
-    if (!folder) return
-    closeFolder(folder)
-    publish({ type: 'image-folder.removed.v1', materialId })
-  }
-
-  function closeFolder(folder: LoadedImageFolder): void {
-    folders.delete(folder.id)
-    shows.end(folder)
-    folder.pictures.close()
-  }
-
-  function closeFolders(): void {
-    for (const folder of folders.values()) closeFolder(folder)
-    failures.clear()
+    return library.remove(materialId, removeMaterial)
   }
 
   async function resolveSceneSource(
@@ -338,7 +266,7 @@ export function createImageFolderMaterialService({
     controlPlayback,
     updateSettings,
     removeFolder,
-    releaseMaterial,
+    releaseMaterial: library.releaseMaterial,
     synchronizeProject,
     resolveSceneSource,
     currentEvents,
@@ -350,16 +278,11 @@ export function createImageFolderMaterialService({
     commitStreamScene: shows.commitStreamScene,
     commitPhysicalSurface: shows.commitPhysicalSurface,
     releasePhysicalSurface: shows.releasePhysicalSurface,
-    subscribe(listener: (event: ImageFolderEvent) => unknown) {
-      subscribers.add(listener)
-      return () => void subscribers.delete(listener)
-    },
+    subscribe: events.subscribe,
     dispose(): void {
-      if (disposed) return
       disposed = true
-      scope.dispose()
-      closeFolders()
-      subscribers.clear()
+      library.dispose()
+      events.dispose()
     },
   })
 }
@@ -400,20 +323,11 @@ const surfaceOf = (folder: LoadedImageFolder, surface: MaterialSurface) => ({
   frame: frameOf(folder, surface),
 })
 
-const preparingEvent = ({ id, source }: Material): ImageFolderEvent => ({
-  type: 'image-folder.preparing.v1',
-  materialId: id,
-  location: source.lastKnownPath ?? '',
-})
+function readyEvent(folder: LoadedImageFolder, material: Material): ImageFolderReadyEvent {
+  return { type: 'image-folder.ready.v1', material, frame: frameOf(folder, 'preview'), playing: false }
+}
 
-const readyEvent = (folder: LoadedImageFolder, material: Material): ImageFolderReadyEvent => ({
-  type: 'image-folder.ready.v1',
-  material,
-  frame: frameOf(folder, 'preview'),
-  playing: false,
-})
-
-function newMaterial(id: string, { location, name, items }: ImageFolderListing): Material {
+function createMaterial(id: string, { listing: { location, name, items } }: LoadedImageFolder): Material {
   return {
     id,
     kind: 'image-folder',

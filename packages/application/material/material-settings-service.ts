@@ -4,7 +4,7 @@ import { namedErrors } from '#contracts/core/named-errors.ts'
 import { normalizeMaterialSettingsPatch } from '#contracts/material/material-settings-command.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import { createMaterialOperationScope } from '../core/material-operation-scope.ts'
-import { publishEvent } from '../core/publish-event.ts'
+import { createPublisher } from '../core/publisher.ts'
 import { createSerialQueue } from '../core/serial-queue.ts'
 import type { ProjectStateCoordinator } from '../project/project-state-coordinator.ts'
 
@@ -53,7 +53,7 @@ export function createMaterialSettingsService({
 
   const scope = createMaterialOperationScope(projectCoordinator)
   const updates = createSerialQueue()
-  const subscribers = new Set<(event: MaterialSettingsEvent) => void>()
+  const events = createPublisher<MaterialSettingsEvent>()
 
   const find = (project: ProjectDocument | null, materialId: string): Material | undefined =>
     project?.workspace.materials.find(({ id, kind }) => id === materialId && (!materialKind || kind === materialKind))
@@ -114,7 +114,7 @@ export function createMaterialSettingsService({
     const material = requireMaterial(project, materialId, 'Материал удалён во время изменения настроек.')
     if (!project) throw codedError('MATERIAL_NOT_FOUND', 'Материал отсутствует в проекте.')
     const event: MaterialSettingsEvent = { type: eventType, material, project, patch }
-    publishEvent(subscribers, event)
+    events.publish(event)
     return event
   }
 
@@ -127,15 +127,12 @@ export function createMaterialSettingsService({
   async function dispose(): Promise<void> {
     scope.dispose()
     await updates.whenIdle()
-    subscribers.clear()
+    events.dispose()
   }
 
   return Object.freeze({
     update,
-    subscribe(listener: (event: MaterialSettingsEvent) => void) {
-      subscribers.add(listener)
-      return () => void subscribers.delete(listener)
-    },
+    subscribe: events.subscribe,
     whenIdle: updates.whenIdle,
     dispose,
   })

@@ -159,3 +159,26 @@ test('pages are added, ordered and removed as the operator asks; the last one st
   for (const pageId of ['page-6', 'page-2', 'page-3', 'page-4', 'page-5']) await service.removeCatalogPage({ pageId })
   await expect(service.removeCatalogPage({ pageId: 'page-1' })).rejects.toMatchObject({ code: 'PROJECT_LAST_PAGE' })
 })
+
+test('changes in quick succession reach the page as the first and what they came to; its own are told before the answer', async () => {
+  vi.useFakeTimers()
+  try {
+    const { service, coordinator, events } = studio()
+    await service.create()
+    const titles = () => events.splice(0).map(({ type, project }) => [type, (project as ProjectDocument).title])
+    const rename = (title: string) => coordinator.updateActive((document) => void (document.title = title))
+    titles()
+    for (const title of ['one', 'two', 'three']) rename(title)
+    expect(titles()).toEqual([['project-shell.updated.v1', 'one']])
+    vi.advanceTimersByTime(100)
+    expect(titles()).toEqual([['project-shell.updated.v1', 'three']])
+    service.addCatalogPage()
+    expect(titles()).toHaveLength(1)
+    rename('last')
+    await service.create({ title: 'next' })
+    vi.advanceTimersByTime(1000)
+    expect(titles().map(([, title]) => title)).toEqual(['next', 'next'])
+  } finally {
+    vi.useRealTimers()
+  }
+})

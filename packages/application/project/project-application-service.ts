@@ -1,7 +1,6 @@
 import { normalizeStreamAudioMix } from '#contracts/audio/stream-audio-mix.ts'
-import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { codedError, errorMessage, failureOf } from '#contracts/core/coded-error.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
-import type { DomainEvent } from '#contracts/core/envelopes.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { normalizeStoredShowQueue } from '#contracts/queue/show-queue.ts'
 import {
@@ -13,7 +12,8 @@ import {
 } from '#domain/catalog/catalog-rules.ts'
 import { createEmptyProject } from '#domain/project/empty-project.ts'
 import { createOperationBoundary, type OperationBoundary } from '../core/operation-boundary.ts'
-import { publishEvent } from '../core/publish-event.ts'
+import { createPacedTask } from '../core/paced-task.ts'
+import { createPublisher } from '../core/publisher.ts'
 import {
   addPage,
   removeOutputPage,
@@ -60,6 +60,8 @@ export interface UnsavedWork {
 const workOf = ({ workspace }: ProjectDocument) => ({ ...workspace, catalog: { ...workspace.catalog, activePageId: null } })
 
 const OPENING_ATTEMPTS = 5
+/** Between the changes that others make, as the page is told of them. */
+const UPDATE_PAUSE = 100
 const LEGACY_ENDING = /\.lyrstudio$/i
 
 function missingFilesWarning(missing: readonly MissingProjectFile[]): string {
@@ -93,7 +95,7 @@ export function createProjectApplicationService({
   let disposed = false
   let restorations: Promise<unknown> = Promise.resolve()
   let restoring: OperationBoundary | undefined
-  const subscribers = new Set<(event: DomainEvent) => void>()
+  const events = createPublisher()
 
   const startUseCase = () => {
     useCase += 1
@@ -112,10 +114,16 @@ export function createProjectApplicationService({
   }
 
   function publish(type: string, fields: object): void {
-    if (!disposed) publishEvent(subscribers, { type, ...fields })
+    if (!disposed) events.publish({ type, ...fields })
   }
 
-  const publishProject = (type: string, fields: object = {}) => publish(type, { project: snapshot(), location, ...fields })
+  function publishProject(type: string, fields: object = {}): void {
+    updates.forget()
+    publish(type, { project: snapshot(), location, ...fields })
+  }
+
+  // Each tells the whole project: an import of hundreds into thousands would keep the page busy with nothing else.
+  const updates = createPacedTask(() => publishProject('project-shell.updated.v1'), UPDATE_PAUSE)
 
   const publishActivation = (type: string, fields: object) =>
     publishProject(type, { sessionGeneration: coordinator.sessionToken?.() ?? null, ...fields })
@@ -127,7 +135,7 @@ export function createProjectApplicationService({
     const missing = (event.missingFiles ?? []) as readonly MissingProjectFile[]
     if (event.type === 'project.saved.v1' && missing.length > 0)
       warn('PROJECT_FILES_NOT_COPIED', missingFilesWarning(missing), missing)
-    if (event.type === 'project.updated.v1') publishProject('project-shell.updated.v1')
+    if (event.type === 'project.updated.v1') updates.ask()
   })
 
   async function remember(place: string, title: string, isCurrent: () => boolean): Promise<void> {
@@ -152,8 +160,7 @@ export function createProjectApplicationService({
       })
       failures.push(...(outcome?.failures ?? []))
     } catch (error) {
-      const code = errorCode(error) ?? 'PROJECT_RUNTIME_RESTORE_FAILED'
-      failures.push({ block: 'Восстановление источников', code, message: errorMessage(error) })
+      failures.push({ block: 'Восстановление источников', ...failureOf(error, 'PROJECT_RUNTIME_RESTORE_FAILED') })
     }
     if (!isCurrent()) return 'cancelled'
     const unresolved = coordinator.unresolvedPaths()
@@ -309,8 +316,12 @@ export function createProjectApplicationService({
     return snapshot()
   }
 
-  const edit = (change: (document: ProjectDocument) => unknown): ProjectDocument =>
-    coordinator.updateActive((document) => void change(document))
+  /** The page hears of the operator's own change before it gets the answer. */
+  function edit(change: (document: ProjectDocument) => unknown): ProjectDocument {
+    const project = coordinator.updateActive((document) => void change(document))
+    updates.hurry()
+    return project
+  }
 
   function updateShowQueue(update: {
     readonly projectId: string
@@ -344,6 +355,7 @@ export function createProjectApplicationService({
     if (document.workspace.catalog.pages.length === 1) throw codedError('PROJECT_LAST_PAGE', 'Последнюю страницу удалить нельзя.')
     if (!removeCatalogPage) throw new Error('PROJECT_CATALOG_REMOVE_OWNER_REQUIRED')
     await removeCatalogPage(pageId)
+    updates.hurry()
     return snapshot()
   }
 
@@ -352,7 +364,8 @@ export function createProjectApplicationService({
     useCase += 1
     restoring?.dispose()
     stopListening()
-    subscribers.clear()
+    updates.dispose()
+    events.dispose()
     await restorations
     await coordinator.whenIdle()
   }
@@ -392,10 +405,7 @@ export function createProjectApplicationService({
       edit((document) => setCompact(document, materialId, compact)),
     removeCatalogPage: removePage,
     getCurrentLocation: () => location,
-    subscribe(listener: (event: DomainEvent) => void) {
-      subscribers.add(listener)
-      return () => void subscribers.delete(listener)
-    },
+    subscribe: events.subscribe,
     dispose,
   })
 }

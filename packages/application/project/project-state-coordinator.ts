@@ -1,13 +1,12 @@
 import { codedError } from '#contracts/core/coded-error.ts'
 import { deepCopy } from '#contracts/core/deep-copy.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
-import type { DomainEvent } from '#contracts/core/envelopes.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { projectFileReferences } from '#contracts/project/project-file-references.ts'
 import { cloneProjectDocument, validateProjectDocument } from '#contracts/project/validate-project-document.ts'
 import { recoverLegacyUnpagedMaterials } from '#domain/catalog/catalog-rules.ts'
 import { assertProjectRepository } from '#ports/core/port-checks.ts'
-import { publishEvent } from '../core/publish-event.ts'
+import { createPublisher } from '../core/publisher.ts'
 
 /** A file that a save copied beside the project, and the source that now names it. */
 export interface ProjectFileBinding {
@@ -85,16 +84,20 @@ export function createProjectStateCoordinator({
   /** Rises whenever another project becomes the open one. */
   let session = 0
   let saves: Promise<unknown> = Promise.resolve()
-  const subscribers = new Set<(event: DomainEvent) => void>()
+  const events = createPublisher()
 
   function requireActive(): ProjectDocument {
     if (!active) throw new Error('PROJECT_NOT_OPEN')
     return active
   }
 
-  function publish(type: string, fields: object = {}): ProjectDocument {
+  function tell(type: string, fields: object = {}): void {
     const { projectId, revision } = requireActive()
-    publishEvent(subscribers, { type, projectId, revision, generation, ...fields })
+    events.publish({ type, projectId, revision, generation, ...fields })
+  }
+
+  function publish(type: string, fields?: object): ProjectDocument {
+    tell(type, fields)
     return deepCopy(requireActive())
   }
 
@@ -180,10 +183,12 @@ export function createProjectStateCoordinator({
     const current = requireActive()
     if (typeof mutator !== 'function') throw new TypeError('Нужен mutator проекта.')
     const copy = deepCopy(current)
-    const next = cloneProjectDocument(mutator(copy) ?? copy)
-    active = next
+    const next = validateProjectDocument(mutator(copy) ?? copy)
+    // The mutator may have kept parts of its document: that one goes to the caller.
+    active = deepCopy(next)
     generation += 1
-    return publish('project.updated.v1')
+    tell('project.updated.v1')
+    return next
   }
 
   function hasUnsavedChanges(): boolean {
@@ -201,11 +206,10 @@ export function createProjectStateCoordinator({
     save,
     updateActive,
     snapshot: () => (active ? deepCopy(active) : null),
+    /** A copy of what is picked from the open project: in a large one far quicker than a copy of everything. */
+    read: <Part>(pick: (document: ProjectDocument | null) => Part): Part => deepCopy(pick(active ?? null)),
     hasUnsavedChanges,
-    subscribe(listener: (event: DomainEvent) => void) {
-      subscribers.add(listener)
-      return () => void subscribers.delete(listener)
-    },
+    subscribe: events.subscribe,
     async whenIdle(): Promise<void> {
       await saves
     },

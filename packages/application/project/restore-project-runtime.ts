@@ -1,4 +1,4 @@
-import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { failureOf } from '#contracts/core/coded-error.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { createOperationBoundary } from '../core/operation-boundary.ts'
 
@@ -63,11 +63,7 @@ export async function restoreProjectRuntime({
       )
     } catch (error) {
       if (!isCurrent()) return
-      failures.push({
-        block: block.name,
-        code: errorCode(error) ?? 'PROJECT_BLOCK_RESTORE_FAILED',
-        message: errorMessage(error),
-      })
+      failures.push({ block: block.name, ...failureOf(error, 'PROJECT_BLOCK_RESTORE_FAILED') })
     }
   }
 

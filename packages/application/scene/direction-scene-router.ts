@@ -15,7 +15,7 @@ import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import type { ExpectedPreview, QueueVideoLoop } from '#contracts/scene/scene-command.ts'
 import { CUT, type SceneEvent, type SceneSnapshot } from '#contracts/scene/scene-event.ts'
 import type { ScenePresentation } from '#contracts/scene/scene-source.ts'
-import { publishEvent } from '../core/publish-event.ts'
+import { createPublisher } from '../core/publisher.ts'
 import { settleOwners } from '../core/settle-owners.ts'
 import type { SceneCoordinator } from './scene-coordinator.ts'
 import type { SurfaceRefreshOptions } from './scene-refresh.ts'
@@ -88,8 +88,8 @@ export function createDirectionSceneRouter({
     readonly stopListening: () => void
   }
   const directions = new Map<DirectionId, Direction>()
-  const selectedSubscribers = new Set<(event: SceneEvent) => unknown>()
-  const allSubscribers = new Set<(event: SceneEvent) => unknown>()
+  const selectedEvents = createPublisher<SceneEvent>()
+  const allEvents = createPublisher<SceneEvent>()
   let selected: DirectionId = MAIN_DIRECTION_ID
   /** Rises with every selection: only the newest takes effect. */
   let selection = 0
@@ -107,8 +107,8 @@ export function createDirectionSceneRouter({
           onError(error)
         }
         const addressed = { ...event, directionId }
-        publishEvent(allSubscribers, addressed)
-        if (directionId === selected) publishEvent(selectedSubscribers, addressed)
+        allEvents.publish(addressed)
+        if (directionId === selected) selectedEvents.publish(addressed)
       }),
     }
     directions.set(directionId, direction)
@@ -128,7 +128,7 @@ export function createDirectionSceneRouter({
 
   function publishSelection(): void {
     const { preview, program } = shownBy(selected)
-    publishEvent(selectedSubscribers, {
+    selectedEvents.publish({
       type: 'scene.program.committed.v1',
       directionId: selected,
       selectionOnly: true,
@@ -213,8 +213,8 @@ export function createDirectionSceneRouter({
     } finally {
       disposed = true
       for (const { stopListening } of directions.values()) stopListening()
-      selectedSubscribers.clear()
-      allSubscribers.clear()
+      selectedEvents.dispose()
+      allEvents.dispose()
     }
   }
 
@@ -252,14 +252,8 @@ export function createDirectionSceneRouter({
     mapCommand,
     mapEvent,
     /** Events of the selected direction. */
-    subscribe(listener: (event: SceneEvent) => unknown) {
-      selectedSubscribers.add(listener)
-      return () => void selectedSubscribers.delete(listener)
-    },
-    subscribeAll(listener: (event: SceneEvent) => unknown) {
-      allSubscribers.add(listener)
-      return () => void allSubscribers.delete(listener)
-    },
+    subscribe: selectedEvents.subscribe,
+    subscribeAll: allEvents.subscribe,
     reset,
     restore,
     dispose,

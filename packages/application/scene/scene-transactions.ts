@@ -6,7 +6,7 @@ import { CUT, SCENE_SUPERSEDED, type SceneEvent, type SceneSnapshot, type SceneT
 import type { ScenePresentation, SceneSource } from '#contracts/scene/scene-source.ts'
 import type { PreviewCommit, ProgramCommit } from '#ports/scene/scene-commits.ts'
 import type { PreviewSurfacePort, SceneSourceResolver } from '#ports/scene/scene-sources.ts'
-import { publishEvent } from '../core/publish-event.ts'
+import { createPublisher } from '../core/publisher.ts'
 import { createSerialQueue } from '../core/serial-queue.ts'
 import { createPreparedSceneResources } from './prepared-scene-resources.ts'
 import { describeSceneFailure, sceneError } from './scene-failure.ts'
@@ -89,7 +89,7 @@ export function createSceneTransactions({
   let newest = 0
   let disposed = false
   const changes = createSerialQueue()
-  const subscribers = new Set<(event: SceneEvent) => unknown>()
+  const events = createPublisher<SceneEvent>()
   const resources = createPreparedSceneResources<DirectionStage>({
     onError: (error) => console.error('[LYR2 SCENE SOURCE RELEASE FAILED]', error),
   })
@@ -191,7 +191,7 @@ export function createSceneTransactions({
         unavailable: changed.unavailable ?? {},
       }
       const event = changed.event(state)
-      publish(event)
+      events.publish(event)
       return structuredClone(event)
     }
 
@@ -233,10 +233,8 @@ export function createSceneTransactions({
     }
   }
 
-  const publish = (event: SceneEvent) => publishEvent(subscribers, event)
-
   function publishFailure(error: unknown, defaultCode: string): void {
-    publish({ type: 'scene.take.failed.v1', error: describeSceneFailure(error, defaultCode) })
+    events.publish({ type: 'scene.take.failed.v1', error: describeSceneFailure(error, defaultCode) })
   }
 
   function close(): void {
@@ -253,7 +251,7 @@ export function createSceneTransactions({
     try {
       await resources.dispose()
     } finally {
-      subscribers.clear()
+      events.dispose()
     }
   }
 
@@ -268,11 +266,8 @@ export function createSceneTransactions({
     resolve: stages.resolve,
     /** For a source that no change took over. */
     release: resources.release,
-    publish,
-    subscribe(listener: (event: SceneEvent) => unknown) {
-      subscribers.add(listener)
-      return () => void subscribers.delete(listener)
-    },
+    publish: events.publish,
+    subscribe: events.subscribe,
     close,
     dispose,
     diagnostics: resources.diagnostics,

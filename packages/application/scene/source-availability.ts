@@ -1,4 +1,4 @@
-import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { errorCode, failureOf } from '#contracts/core/coded-error.ts'
 import { SCENE_SUPERSEDED, type SceneFault } from '#contracts/scene/scene-event.ts'
 
 /** Somebody wanted the preparation to end: that says nothing about the source. */
@@ -28,6 +28,6 @@ export interface UnavailableSceneSource {
 }
 
 export function unavailableSceneSource(materialId: string, error: unknown): UnavailableSceneSource {
-  const sourceError = { code: errorCode(error) ?? 'SCENE_SOURCE_NOT_READY', message: errorMessage(error) }
+  const sourceError = failureOf(error, 'SCENE_SOURCE_NOT_READY')
   return Object.freeze({ materialId: null, presentation: null, unavailableMaterialId: materialId, sourceError })
 }

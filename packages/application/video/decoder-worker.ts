@@ -1,4 +1,4 @@
-import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { errorMessage, failureOf } from '#contracts/core/coded-error.ts'
 import type {
   ClipStatus,
   DecoderMessage,
@@ -236,7 +236,7 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
       const value = await answer(request)
       send(request.type === 'start' ? { type: 'started', id, value } : { id, value })
     } catch (error) {
-      send({ id, error: { code: errorCode(error) ?? 'NATIVE_VIDEO_WORKER_FAILED', message: errorMessage(error) } })
+      send({ id, error: failureOf(error, 'NATIVE_VIDEO_WORKER_FAILED') })
     }
   }
 

@@ -27,3 +27,14 @@ export function errorMessage(error: unknown): string {
   const message = (error as { message?: unknown } | null | undefined)?.message
   return typeof message === 'string' ? message : String(error)
 }
+
+/** What a program and an operator are told of an error that stays behind. */
+export interface Failure {
+  readonly code: string
+  readonly message: string
+}
+
+export const failureOf = (error: unknown, defaultCode: string): Failure => ({
+  code: errorCode(error) ?? defaultCode,
+  message: errorMessage(error),
+})

@@ -1,7 +1,8 @@
 import type { DomainEvent } from '../core/envelopes.ts'
 import type { MaterialSurface } from '../presentation/material-surfaces.ts'
 import type { Material } from '../project/project-document.ts'
-import type { ImageCardFrame, MaterialFailure } from './image-event.ts'
+import type { ImageCardFrame } from './image-event.ts'
+import type { MaterialLibraryEvent, MaterialReadyEvent } from './material-event.ts'
 
 /** The picture that a folder shows on one surface. */
 export interface ImageFolderFrame extends ImageCardFrame {
@@ -31,34 +32,14 @@ export interface ImageFolderSettingsEvent extends DomainEvent<'image-folder.sett
   readonly material: Material
 }
 
-export interface ImageFolderReadyEvent extends DomainEvent<'image-folder.ready.v1'> {
-  readonly material: Material
+export interface ImageFolderReadyEvent extends MaterialReadyEvent<'image-folder'> {
   readonly frame: ImageFolderFrame | undefined
   readonly playing: false
 }
 
-export interface ImageFolderRemovedEvent extends DomainEvent<'image-folder.removed.v1'> {
-  readonly materialId: string
-}
-
-interface ImageFolderPreparingEvent extends DomainEvent<'image-folder.preparing.v1'> {
-  readonly materialId: string
-  readonly location: string
-}
-
-interface ImageFolderFailedEvent extends DomainEvent<'image-folder.failed.v1'> {
-  readonly materialId: string
-  /** Set when a running slide show failed. */
-  readonly surface?: MaterialSurface
-  readonly error: MaterialFailure
-}
-
 export type ImageFolderEvent =
-  | ImageFolderPreparingEvent
   | ImageFolderReadyEvent
-  | ImageFolderFailedEvent
   | ImageFolderItemEvent
   | ImageFolderPlaybackEvent
   | ImageFolderSettingsEvent
-  | ImageFolderRemovedEvent
-  | DomainEvent<'image-folder.library.reset.v1'>
+  | MaterialLibraryEvent<'image-folder'>

@@ -1,0 +1,171 @@
+import { failureOf, type Failure } from '#contracts/core/coded-error.ts'
+import type { MaterialLibraryEvent, MaterialReadyEvent, MaterialRemovedEvent } from '#contracts/material/material-event.ts'
+import type { MaterialImportPayload } from '#contracts/material/material-import.ts'
+import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
+import { createMaterialOperationScope } from '../core/material-operation-scope.ts'
+import type { ProjectStateCoordinator } from '../project/project-state-coordinator.ts'
+import { appendMaterialToCatalogue, captureMaterialImportTarget } from './material-import-target.ts'
+import { restoreMaterials } from './restore-materials.ts'
+
+/** What a library of materials needs of the open project. */
+export type MaterialProject = Pick<ProjectStateCoordinator, 'read' | 'snapshot' | 'updateActive' | 'sessionToken'>
+
+export interface MaterialLibraryOptions<Domain extends string, Loaded, Ready extends MaterialReadyEvent<Domain>> {
+  readonly kind: string
+  /** What the types of its events begin with. */
+  readonly domain: Domain
+  readonly projectCoordinator: MaterialProject
+  readonly idFactory: () => string
+  readonly publish: (event: Ready | MaterialLibraryEvent<Domain>) => void
+  /** Makes ready what can be shown of a material: one of the project, or one that is to join it. */
+  readonly load: (material: Pick<Material, 'id' | 'source' | 'positions'>) => Promise<Loaded>
+  /** Lets go of what was loaded. */
+  readonly close: (loaded: Loaded) => unknown
+  readonly createMaterial: (id: string, loaded: Loaded, location: string) => Material
+  readonly readyEvent: (loaded: Loaded, material: Material) => Ready
+  /** For failures that have no code of their own. */
+  readonly failureCode: string
+}
+
+/**
+ * The materials of one kind in the open project, and what is loaded of them: from the import or the opening of the project
+ * until they are removed or another project is opened. One that can't be loaded stays in the project and says why.
+ */
+export function createMaterialLibrary<Domain extends string, Loaded, Ready extends MaterialReadyEvent<Domain>>({
+  kind,
+  domain,
+  projectCoordinator,
+  idFactory,
+  publish,
+  load,
+  close,
+  createMaterial,
+  readyEvent,
+  failureCode,
+}: MaterialLibraryOptions<Domain, Loaded, Ready>) {
+  const loaded = new Map<string, Loaded>()
+  const failures = new Map<string, Failure>()
+  const scope = createMaterialOperationScope(projectCoordinator)
+
+  const find = (materialId: string): Material | undefined =>
+    projectCoordinator.read((project) =>
+      project?.workspace.materials.find((material) => material.id === materialId && material.kind === kind),
+    )
+
+  const preparingEvent = (materialId: string, location = '') =>
+    ({ type: `${domain}.preparing.v1`, materialId, location }) as const
+
+  const failedEvent = (materialId: string, error: Failure) => ({ type: `${domain}.failed.v1`, materialId, error }) as const
+
+  function publishReady(material: Material, one: Loaded): Ready {
+    loaded.set(material.id, one)
+    const event = readyEvent(one, material)
+    publish(event)
+    return event
+  }
+
+  function publishFailure(materialId: string, error: unknown): void {
+    const failure = failureOf(error, failureCode)
+    failures.set(materialId, failure)
+    publish(failedEvent(materialId, failure))
+  }
+
+  async function importMaterial({ location, catalogScope = 'studio' }: MaterialImportPayload): Promise<Ready> {
+    const token = scope.begin()
+    const target = projectCoordinator.read((project) => captureMaterialImportTarget(project, catalogScope))
+    const id = idFactory()
+    publish(preparingEvent(id, location))
+    let one: Loaded | undefined
+    try {
+      one = await load({ id, source: { uri: '', lastKnownPath: location } })
+      scope.assertCurrent(token)
+      const material = createMaterial(id, one, location)
+      projectCoordinator.updateActive((document) => appendMaterialToCatalogue(document, material, target))
+      return publishReady(material, one)
+    } catch (error) {
+      if (one !== undefined) await close(one)
+      if (scope.current(token)) publishFailure(id, error)
+      throw error
+    }
+  }
+
+  /** Follows the project that was opened. */
+  async function synchronizeProject(project: ProjectDocument, { signal }: { readonly signal?: AbortSignal } = {}): Promise<void> {
+    if (signal?.aborted) return
+    scope.invalidate()
+    const token = scope.begin()
+    const isCurrent = () => scope.current(token)
+    closeAll()
+    publish({ type: `${domain}.library.reset.v1` })
+
+    async function restore(stored: Material): Promise<void> {
+      try {
+        const one = await load(stored)
+        // The operator may have removed the material or edited it since the project was opened.
+        const material = isCurrent() ? find(stored.id) : undefined
+        if (material) publishReady(material, one)
+        else await close(one)
+      } catch (error) {
+        if (isCurrent() && find(stored.id)) publishFailure(stored.id, error)
+      }
+    }
+
+    const announce = ({ id, source }: Material) => publish(preparingEvent(id, source.lastKnownPath))
+    await restoreMaterials(project, { kind, isCurrent, announce, restore })
+  }
+
+  /** Has the material taken out of the project, and then lets go of it. */
+  async function remove(
+    materialId: string,
+    removeMaterial: (materialId: string) => Promise<unknown>,
+  ): Promise<MaterialRemovedEvent<Domain>> {
+    await removeMaterial(materialId)
+    return forget(materialId)
+  }
+
+  /** Lets go of a material that left the project by other ways. */
+  function releaseMaterial(materialId: string): void {
+    if (loaded.has(materialId)) forget(materialId)
+  }
+
+  function forget(materialId: string): MaterialRemovedEvent<Domain> {
+    const one = loaded.get(materialId)
+    loaded.delete(materialId)
+    if (one !== undefined) void close(one)
+    const event = { type: `${domain}.removed.v1`, materialId } as const
+    publish(event)
+    return event
+  }
+
+  function closeAll(): void {
+    const all = [...loaded.values()]
+    loaded.clear()
+    failures.clear()
+    for (const one of all) void close(one)
+  }
+
+  /** What somebody has to hear who was not there before. */
+  function currentEvents(): (Ready | MaterialLibraryEvent<Domain>)[] {
+    const own = projectCoordinator.read((project) => project?.workspace.materials.filter((material) => material.kind === kind))
+    return (own ?? []).map((material) => {
+      const one = loaded.get(material.id)
+      const failure = failures.get(material.id)
+      if (one !== undefined) return readyEvent(one, material)
+      return failure ? failedEvent(material.id, failure) : preparingEvent(material.id, material.source.lastKnownPath)
+    })
+  }
+
+  return Object.freeze({
+    loaded: loaded as ReadonlyMap<string, Loaded>,
+    find,
+    importMaterial,
+    synchronizeProject,
+    remove,
+    releaseMaterial,
+    currentEvents,
+    dispose(): void {
+      scope.dispose()
+      closeAll()
+    },
+  })
+}
