@@ -12,3 +12,14 @@ export async function chooseFile(studio: Studio, path: string): Promise<void> {
   await dialog.locator('#accept').click()
   await until(() => dialog.isClosed(), { what: 'The end of the file dialog' })
 }
+
+/** Adds everything in a folder to the materials, as the operator does. */
+export async function addAllOf(studio: Studio, folder: string): Promise<void> {
+  await studio.page.getByText('Добавить материал').click()
+  const dialog = await studio.dialog()
+  await dialog.locator('#folder').fill(folder)
+  await dialog.locator('#folder').press('Enter')
+  await dialog.locator('#entries .row').first().click()
+  await dialog.locator('#entries').press('Shift+End')
+  await dialog.locator('#accept').click()
+}

@@ -2,22 +2,12 @@ import { execFileSync } from 'node:child_process'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { addAllOf } from './choose-file.ts'
 import { startStudio, type Studio, until } from './studio.ts'
 
 let studio: Studio
 beforeAll(async () => void (studio = await startStudio()))
 afterAll(() => studio.dispose())
-
-/** Chooses everything in a folder, as the operator does. */
-async function addAllOf(folder: string): Promise<void> {
-  await studio.page.getByText('Добавить материал').click()
-  const dialog = await studio.dialog()
-  await dialog.locator('#folder').fill(folder)
-  await dialog.locator('#folder').press('Enter')
-  await dialog.locator('#entries .row').first().click()
-  await dialog.locator('#entries').press('Shift+End')
-  await dialog.locator('#accept').click()
-}
 
 test('pictures and folders of pictures become cards; what is no picture is refused and said', async () => {
   const folder = join(studio.folder, 'pictures')
@@ -29,7 +19,7 @@ test('pictures and folders of pictures become cards; what is no picture is refus
     execFileSync('vips', ['copy', join(trip, '1.png'), join(folder, name)])
   await writeFile(join(folder, 'text.png'), 'no picture')
 
-  await addAllOf(folder)
+  await addAllOf(studio, folder)
   const cards = studio.page.locator('.media-item:visible')
   await until(async () => (await cards.count()) === 4, { limit: 15_000, what: 'The import' })
   expect(await cards.locator('.media-title').allInnerTexts()).toEqual(

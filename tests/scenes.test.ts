@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { addAllOf } from './choose-file.ts'
 import { startStudio, type Studio, until } from './studio.ts'
 
 let studio: Studio
@@ -18,13 +19,7 @@ test('a card goes to Preview and on to Program, its pages turn there, and a lost
   await mkdir(join(folder, 'trip'), { recursive: true })
   for (const name of ['still.png', 'trip/1.png', 'trip/2.png', 'lost.png'])
     execFileSync('vips', ['black', join(folder, name), '160', '90'])
-  await page.getByText('Добавить материал').click()
-  const dialog = await studio.dialog()
-  await dialog.locator('#folder').fill(folder)
-  await dialog.locator('#folder').press('Enter')
-  await dialog.locator('#entries .row').first().click()
-  await dialog.locator('#entries').press('Shift+End')
-  await dialog.locator('#accept').click()
+  await addAllOf(studio, folder)
   const cards = page.locator('.media-item.ready:visible')
   await until(async () => (await cards.count()) === 3, { limit: 15_000, what: 'The import' })
   const press = (name: string) => cards.filter({ hasText: name }).locator('.media-preview').click()

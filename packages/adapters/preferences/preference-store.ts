@@ -3,25 +3,8 @@ import { join } from 'node:path'
 import { createSerialQueue, type SerialQueue } from '#application/core/serial-queue.ts'
 import { codedError, errorCode } from '#contracts/core/coded-error.ts'
 import { isOneOf, isRecord, type PlainRecord } from '#contracts/core/shape.ts'
+import { PREFERENCE_NAMES, type PreferenceName } from '#contracts/preferences/preference-names.ts'
 import { replaceFile } from '../files/private-files.ts'
-
-export const PREFERENCE_NAMES = Object.freeze([
-  'audio',
-  'materialSolo',
-  'player',
-  'sampler',
-  'midi',
-  'output',
-  'externalAudio',
-  'audioInputs',
-  'overlays',
-  'physicalOutputs',
-  'mainOutputVideo',
-  'interface',
-  'takeTransitions',
-  'macPermissions',
-] as const)
-export type PreferenceName = (typeof PREFERENCE_NAMES)[number]
 
 const MAX_BYTES = 4 * 1024 * 1024
 const isPreferenceName = isOneOf(PREFERENCE_NAMES)

@@ -1,16 +1,11 @@
+import type { PictureTransform } from '../material/picture-settings.ts'
 import type { DirectionId, OutputSourceMode } from './directions.ts'
 
 /** How an output places the program picture: percent, turned clockwise by degrees. */
-export interface OutputTransform {
+export interface OutputTransform extends PictureTransform {
   readonly videoRenderFps: 30 | 60
   /** "auto" is the aspect of the output itself. */
   readonly sceneAspect: 'auto' | '16:9' | '16:10' | '4:3' | '21:9' | '1:1' | '9:16'
-  readonly scale: number
-  readonly stretchX: number
-  readonly stretchY: number
-  readonly offsetX: number
-  readonly offsetY: number
-  readonly rotate: number
 }
 
 export type OutputState = 'detached' | 'attaching' | 'ready' | 'presenting' | 'lost' | 'detaching'

@@ -1,6 +1,7 @@
 import { ownField } from '#contracts/core/shape.ts'
 import { toNumber } from '#contracts/core/to-number.ts'
-import { finiteOr, PLAIN_TRANSFORM, readPictureTransform, type PictureTransform } from '../presentation/picture-transform.ts'
+import { PLAIN_TRANSFORM, type PictureTransform } from '#contracts/material/picture-settings.ts'
+import { finiteOr, readPictureTransform } from '../presentation/picture-transform.ts'
 
 /** How an output places the program picture. Shifts and sizes are in percent, `rotate` in degrees. */
 export interface OutputPlacement {

@@ -1,24 +1,6 @@
 import { ownField } from '#contracts/core/shape.ts'
 import { toNumber } from '#contracts/core/to-number.ts'
-
-/** How a picture is shifted, turned and scaled where it is shown. Shifts and sizes are in percent, `rotate` in degrees. */
-export interface PictureTransform {
-  readonly scale: number
-  readonly stretchX: number
-  readonly stretchY: number
-  readonly offsetX: number
-  readonly offsetY: number
-  readonly rotate: number
-}
-
-export const PLAIN_TRANSFORM: PictureTransform = Object.freeze({
-  scale: 100,
-  stretchX: 100,
-  stretchY: 100,
-  offsetX: 0,
-  offsetY: 0,
-  rotate: 0,
-})
+import { PLAIN_TRANSFORM, type PictureTransform } from '#contracts/material/picture-settings.ts'
 
 /** Null and an empty text say nothing here. */
 export function finiteOr(value: unknown, fallback: number): number {

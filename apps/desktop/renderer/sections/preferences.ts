@@ -1,4 +1,4 @@
-import type { PreferenceName } from '#adapters/preferences/preference-store.ts'
+import type { PreferenceName } from '#contracts/preferences/preference-names.ts'
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { createPreferenceClient, type PreferenceClient } from '../toolkit/preference-client.ts'
 import { createSessionEventController, type SessionEventController } from '../toolkit/session-event-controller.ts'

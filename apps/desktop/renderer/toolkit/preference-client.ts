@@ -1,5 +1,5 @@
-import type { PreferenceName } from '#adapters/preferences/preference-store.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
+import { PAGE_PREFERENCES, type PreferenceName } from '#contracts/preferences/preference-names.ts'
 
 export interface PreferenceClientOptions {
   readonly port: {
@@ -10,21 +10,6 @@ export interface PreferenceClientOptions {
   readonly storage?: Pick<Storage, 'getItem'> | null
   readonly onError: (error: unknown, name: PreferenceName) => void
 }
-
-const LOADED = [
-  'audio',
-  'materialSolo',
-  'player',
-  'sampler',
-  'midi',
-  'output',
-  'externalAudio',
-  'audioInputs',
-  'overlays',
-  'physicalOutputs',
-  'interface',
-  'takeTransitions',
-] as const satisfies readonly PreferenceName[]
 
 const EARLIER_KEYS: Partial<Record<PreferenceName, string>> = {
   player: 'lyr2.player.v1',
@@ -132,7 +117,7 @@ export async function createPreferenceClient({ port, storage, onError }: Prefere
     }
   }
 
-  await Promise.all(LOADED.map(load))
+  await Promise.all(PAGE_PREFERENCES.map(load))
   return Object.freeze({ get, set, persist, flush, readFresh })
 }
 
