@@ -7,7 +7,13 @@ import { createPlayedStudio } from './played-studio.ts'
 import { createPresentationSurfaceManager } from './presentation-surface-manager.ts'
 import { createStudioSceneRemoval } from './studio-scene-removal.ts'
 
-function createDirections({ onSelect }: { readonly onSelect?: (directionId: DirectionId) => unknown } = {}) {
+interface Played {
+  readonly onSelect?: (directionId: DirectionId) => unknown
+  /** A direction without a picture. */
+  readonly broken?: DirectionId
+}
+
+function createDirections({ onSelect, broken }: Played = {}) {
   const studio = createPlayedStudio({ withCompositor: false })
   const router = createDirectionSceneRouter({
     primary: studio.scene,
@@ -18,6 +24,7 @@ function createDirections({ onSelect }: { readonly onSelect?: (directionId: Dire
         project: studio.project,
         sourceResolver: studio.sourceResolver,
         previewSurface: createPresentationSurfaceManager(),
+        ...(directionId === broken && { programCommit: () => Promise.reject(new Error('no picture')) }),
       })
     },
     ...(onSelect && { onSelect }),
@@ -111,4 +118,30 @@ test('a camera that is missing on a physical direction can be removed', async ()
   await removal.removeMaterials(['camera'])
   expect(stored()?.materials.map(({ id }) => id)).toStrictEqual(['a'])
   expect(stored()?.directionScenes).toStrictEqual({ 'physical-1': { previewMaterialId: 'a', programMaterialId: null } })
+})
+
+test('the operator at work on a physical direction does not cost it the program that is still on its way back', async () => {
+  const { router, sources, requests, project, document } = createDirections({
+    onSelect: (directionId) => router.owner(directionId).ready?.(),
+  })
+  const opened = document(['camera', 'a'])
+  opened.workspace.directionScenes = { 'physical-1': { previewMaterialId: null, programMaterialId: 'camera' } }
+  project.activateNew(opened)
+  sources.set('camera', { ms: 50 })
+  const restoring = router.restore(opened)
+  await vi.waitFor(() => expect(requests).toHaveLength(1), { interval: 1 })
+  await router.assignPreview('a', 'physical-1')
+  await restoring
+  expect(router.owner('physical-1').snapshot()).toMatchObject({ previewMaterialId: 'a', programMaterialId: 'camera' })
+  expect(await router.select('physical-1')).toMatchObject({ directionId: 'physical-1' })
+})
+
+test('a physical direction that does not come back leaves the other one its picture', async () => {
+  const { router, project, document } = createDirections({ broken: 'physical-1' })
+  const opened = document(['a'])
+  const scene = { previewMaterialId: null, programMaterialId: 'a' }
+  opened.workspace.directionScenes = { 'physical-1': scene, 'physical-2': scene }
+  project.activateNew(opened)
+  await expect(router.restore(opened)).rejects.toThrow('no picture')
+  expect(router.diagnostics().map((one) => one.scene?.programMaterialId)).toStrictEqual([null, null, 'a'])
 })

@@ -182,13 +182,20 @@ export function createDirectionSceneRouter({
     await settleOwners(old.map(({ scene }) => scene.dispose)).catch(onError)
   }
 
-  async function restore(project: ProjectDocument, options?: RestoreSceneOptions): Promise<void> {
+  async function restore(project: ProjectDocument, options: RestoreSceneOptions = {}): Promise<void> {
+    const failures: unknown[] = []
     for (const directionId of ADDITIONAL_DIRECTION_IDS) {
       const scene = storedDirectionScene(project, directionId)
       const isEmpty = scene.previewMaterialId === null && scene.programMaterialId === null
-      if (!isEmpty || shouldRestore(directionId)) await owner(directionId).restore(scene, options)
+      if (isEmpty && !shouldRestore(directionId)) continue
+      // One output that does not come back must not keep the other dark.
+      await owner(directionId)
+        .restoreProject(options)
+        .catch((error: unknown) => failures.push(error))
+      options.signal?.throwIfAborted()
     }
     publishSelection()
+    if (failures.length > 0) throw failures[0]
   }
 
   /** Material services know every surface by its own name; the page says "preview" and "program" of a direction. */

@@ -58,20 +58,18 @@ export function createPhysicalDirection({
 
   const ownProject = createScopedSceneProject(project, directionId)
   const scene = createSceneCoordinator({ ...options, sourceResolver: ownResolver, projectCoordinator: ownProject })
+  /** The restoration asked for last, whatever became of it. */
   let restored: Promise<unknown> | undefined
-
-  function restore(stored: StoredScene, restoreOptions?: RestoreSceneOptions) {
-    const restoring = scene.restore(stored, restoreOptions)
-    restored = restoring
-    return restoring
+  const follow = <Restoration extends Promise<unknown>>(restoration: Restoration): Restoration => {
+    restored = restoration
+    return restoration
   }
+  const restoreProject = (restoreOptions?: RestoreSceneOptions) => follow(scene.restoreProject(restoreOptions))
 
   return Object.freeze({
     ...scene,
-    restore,
-    ready: () =>
-      (restored ??= scene.restore(
-        ownProject.snapshot()?.workspace.scene ?? { previewMaterialId: null, programMaterialId: null },
-      )),
+    restore: (stored: StoredScene, restoreOptions?: RestoreSceneOptions) => follow(scene.restore(stored, restoreOptions)),
+    restoreProject,
+    ready: () => restored ?? restoreProject(),
   })
 }
