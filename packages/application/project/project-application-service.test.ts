@@ -11,20 +11,24 @@ import { createProjectStateCoordinator } from './project-state-coordinator.ts'
 import { createUnsavedWorkKeeper } from './unsaved-work.ts'
 
 const now = () => '2026-05-01T10:00:00.000Z'
+const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
 
 function studio(options: Partial<ProjectApplicationServiceOptions> = {}) {
   const files = new Map<string, ProjectDocument>()
   const missingFiles: { id: string; name: string; uri: string }[] = []
+  const disk = { ms: 0 }
   const coordinator = createProjectStateCoordinator({
     now,
     migrate: (document) => document as ProjectDocument,
     repository: {
       async read(location) {
+        if (disk.ms > 0) await pause(disk.ms)
         const file = files.get(location)
         if (!file) throw new Error('ENOENT')
         return structuredClone(file)
       },
       async writeAtomic(location, document) {
+        if (disk.ms > 0) await pause(disk.ms)
         files.set(location, document)
         return { location, bytes: 0, revision: document.revision, missingFiles }
       },
@@ -42,7 +46,7 @@ function studio(options: Partial<ProjectApplicationServiceOptions> = {}) {
   service.subscribe((event) => void events.push(event))
   const told = () => events.map(({ type, reason, runtimeStatus }) => [type, reason ?? runtimeStatus].join(' '))
   const place = (location: string) => files.set(location, createEmptyProject({ projectId: location, now, title: location }))
-  return { service, coordinator, files, missingFiles, events, told, place }
+  return { service, coordinator, files, disk, missingFiles, events, told, place }
 }
 
 test('a project opened while another is still restoring takes over, and the first ends quietly', async () => {
@@ -113,6 +117,23 @@ test('when the recovered copy fails halfway, the project from before is back, wi
   expect(broken.getCurrentLocation()).toBeNull()
 })
 
+test('a recovery waits for the save that is being written, and is not put off by services that go on writing', async () => {
+  const recoverPrevious = async (location: string) => place(location)
+  const { service, coordinator, files, disk, place } = studio({ repository: { recoverPrevious } })
+  await service.create({ title: 'Сегодня' })
+  await service.saveAs({ location: '/show' })
+
+  disk.ms = 20
+  const saving = service.save()
+  await pause(1)
+  const recovering = service.recoverPrevious({ location: '/show' })
+  await saving
+  await pause(1)
+  coordinator.updateActive(() => {})
+  expect((await recovering).title).toBe('/show')
+  expect(files.get('/show')?.title).toBe('/show')
+})
+
 test('unsaved work outlives an end without a question, still bound to its file, until it is saved', async () => {
   let kept: UnsavedWork | null = null
   const file = {
@@ -137,6 +158,20 @@ test('unsaved work outlives an end without a question, still bound to its file, 
   await service.save()
   expect([...files.keys()]).toEqual(['/show'])
   await vi.waitFor(() => expect(kept).toBeNull())
+})
+
+test('work that is saved while its sources are still on their way back does not come back once more', async () => {
+  const { service, coordinator, place, files } = studio({ restoreRuntime: () => pause(20) })
+  place('/show')
+  const project = files.get('/show')
+  const remove = vi.fn(async () => {})
+  const file = { load: async () => (project ? { location: '/show', project } : null), save: async () => {}, remove }
+  const resuming = createUnsavedWorkKeeper({ service, coordinator, file }).resume()
+  await pause(1)
+  expect(remove).not.toHaveBeenCalled()
+  await service.save()
+  expect(remove).toHaveBeenCalledOnce()
+  await resuming
 })
 
 test('pages are added, ordered and removed as the operator asks; the last one stays', async () => {

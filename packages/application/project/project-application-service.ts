@@ -267,12 +267,15 @@ export function createProjectApplicationService({
 
   async function recoverPrevious({ location: place }: { readonly location: string }): Promise<ProjectDocument> {
     const isCurrent = startUseCase()
+    // A save that is still being written would put its version over the recovered one.
+    await coordinator.whenIdle()
+    if (!isCurrent()) return snapshot()
     const before = coordinator.snapshot()
     const session = coordinator.sessionToken()
     await repository.recoverPrevious(place)
     if (!isCurrent()) return snapshot()
     try {
-      const project = await coordinator.open(place)
+      const project = await openUndisturbed(place, isCurrent)
       if (!isCurrent()) return project
       location = place
       publishActivation('project-shell.activated.v1', { reason: 'recovered', runtimeStatus: 'restoring' })

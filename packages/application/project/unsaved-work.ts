@@ -31,13 +31,19 @@ export function createUnsavedWorkKeeper({ service, coordinator, file }: UnsavedW
   async function resume(): Promise<boolean> {
     const work = await file.load()
     if (!work) return false
-    await service.resume(work)
-    // Until then another sudden end must not lose it.
+    const resuming = service.resume(work)
+    // Until then another sudden end must not lose it. It may come to that while the sources are still on their way back.
     const stop = coordinator.subscribe(({ type }) => {
       if (!SETTLED.has(type)) return
       stop()
       forget().catch((error: unknown) => console.warn('[LYR2 UNSAVED WORK]', error))
     })
+    try {
+      await resuming
+    } catch (error) {
+      stop()
+      throw error
+    }
     return true
   }
 
