@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { closeSync, mkdtempSync, openSync, rmSync } from 'node:fs'
 import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -49,4 +49,38 @@ test.skipIf(!isMounted)('a full or read-only disk fails a save and leaves the la
   await writeAtomic(file, { ...(await read(file)), revision: 2 })
   expect((await read(file)).revision).toBe(2)
   await Promise.all([small, large].map(({ workspace }) => rm(workspace.materials[0]?.source.lastKnownPath ?? '')))
+})
+
+/** A folder of a network share whose server is gone. */
+function loseShare(folder: string): boolean {
+  try {
+    const server = openSync('/dev/fuse', 'r+')
+    const options = 'fd=3,rootmode=40000,user_id=0,group_id=0'
+    const mounting = spawnSync('mount', ['-i', '-t', 'fuse', '-o', options, 'share', folder], {
+      stdio: ['ignore', 'ignore', 'ignore', server],
+    })
+    closeSync(server)
+    return mounting.status === 0
+  } catch {
+    return false
+  }
+}
+
+test('a project whose share is gone can be saved elsewhere, and names what it could not take along', async ({ skip }) => {
+  const share = mkdtempSync(join(tmpdir(), 'lost-share-'))
+  const elsewhere = mkdtempSync(join(tmpdir(), 'elsewhere-'))
+  if (!loseShare(share)) {
+    rmSync(share, { recursive: true })
+    skip()
+  }
+  try {
+    const source = { uri: 'project-file:show.assets/1/film.mp4', lastKnownPath: join(share, 'show.assets/1/film.mp4') }
+    const document = testProject([testMaterial('film', 'video', { source })])
+    await expect(writeAtomic(join(share, 'show.lyrstudio2'), document)).rejects.toThrow('ENOTCONN')
+    const { missingFiles } = await writeAtomic(join(elsewhere, 'show.lyrstudio2'), document)
+    expect(missingFiles).toMatchObject([{ id: 'film', uri: source.uri }])
+  } finally {
+    spawnSync('umount', [share])
+    for (const made of [share, elsewhere]) rmSync(made, { recursive: true })
+  }
 })

@@ -3,7 +3,6 @@ import { access, constants } from 'node:fs/promises'
 import { dirname, isAbsolute, relative, sep } from 'node:path'
 import { promisify } from 'node:util'
 import type { MissingProjectFile, ProjectFileBinding } from '#application/project/project-state-coordinator.ts'
-import { errorCode } from '#contracts/core/coded-error.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { projectFileReferences, type ProjectFileReference } from '#contracts/project/project-file-references.ts'
 import { createProjectFileUri } from '#contracts/project/project-source-uri.ts'
@@ -13,9 +12,6 @@ import { resolveProjectFileUri } from './resolve-project-file-uri.ts'
 
 /** Asked of every file of a project at each save: the promises' own `stat` costs four times as much. */
 const stat = promisify(statWithCallback)
-
-/** What a file system answers for media that are not there, or not for us. */
-const UNAVAILABLE = new Set(['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM'])
 
 export interface PortableProjectAssets {
   readonly fileBindings: readonly ProjectFileBinding[]
@@ -89,12 +85,8 @@ const isThere = (path: string, isFolder: boolean) =>
 
 const isReadable = (path: string) => orUnavailable(access(path, constants.R_OK).then(() => true))
 
-async function orUnavailable(answer: Promise<boolean>): Promise<boolean> {
-  return answer.catch((error: unknown) => {
-    if (UNAVAILABLE.has(errorCode(error) ?? '')) return false
-    throw error
-  })
-}
+/** Whatever the file system has against it, a share that is gone too: media out of reach must not keep the work unsaved. */
+const orUnavailable = (answer: Promise<boolean>): Promise<boolean> => answer.catch(() => false)
 
 /** Makes the stored entry name the copy, and answers what the open project has to know of it. */
 function bind({ key, scope, entry }: ProjectFileReference, asset: Asset, projectFolder: string): ProjectFileBinding {
