@@ -23,32 +23,47 @@ export function createProjectPathResolver({ fileReferenceIndex, exists }: Projec
   if (typeof fileReferenceIndex?.resolve !== 'function' || typeof exists !== 'function')
     throw new TypeError('Нужны FileReferenceIndex.resolve() и exists().')
 
-  async function locate(entry: ProjectFileEntry, folder: string): Promise<string | undefined> {
+  const isThere = (path: string, entry: ProjectFileEntry) => exists(path, entry).catch(() => false)
+
+  /** What lies in the project folder is where the project is, wherever it was copied from. */
+  async function findInProject(entry: ProjectFileEntry, folder: string): Promise<string | undefined> {
     const { source } = entry
-    const reference = parseProjectSourceUri(source.uri)
-    if (reference.scheme !== 'project-file') {
-      const lastKnownPath = typeof source.lastKnownPath === 'string' ? source.lastKnownPath : null
-      return fileReferenceIndex.resolve(reference.value, source.fingerprint ?? null, lastKnownPath)
-    }
-    // What lies in the project folder is where the project is, wherever it was copied from.
-    delete source.lastKnownPath
-    if (Array.isArray(source.itemFiles))
-      source.itemPaths = source.itemFiles.map((uri: unknown) => resolveProjectFileUri(String(uri), folder))
-    return resolveProjectFileUri(source.uri, folder)
+    const path = resolveProjectFileUri(source.uri, folder)
+    const itemPaths = Array.isArray(source.itemFiles)
+      ? source.itemFiles.map((uri: unknown) => resolveProjectFileUri(String(uri), folder))
+      : undefined
+    if (!(await isThere(path, entry))) return undefined
+    if (itemPaths) source.itemPaths = itemPaths
+    return path
+  }
+
+  async function find(entry: ProjectFileEntry, folder: string): Promise<string | undefined> {
+    const { source } = entry
+    const { scheme, value } = parseProjectSourceUri(source.uri)
+    const lastSeen = typeof source.lastKnownPath === 'string' ? source.lastKnownPath : null
+    const path =
+      scheme === 'project-file'
+        ? // Only what a save could not take along is still where it was last seen.
+          ((await findInProject(entry, folder)) ?? lastSeen)
+        : await fileReferenceIndex.resolve(value, source.fingerprint ?? null, lastSeen)
+    return path && (await isThere(path, entry)) ? path : undefined
   }
 
   return async function resolveProjectPaths(document: ProjectDocument, { projectDirectory, location = '' }: ProjectPlace) {
     const folder = projectDirectory ?? dirname(resolve(location))
     const project = cloneProjectDocument(document)
+    const entries = projectFileReferences(project).map(({ entry }) => entry)
+    const found = await Promise.all(entries.map((entry) => find(entry, folder)))
     const bindings: { materialId: string; resolvedPath: string }[] = []
     const unresolved: { materialId: string; uri: string }[] = []
-    for (const { entry } of projectFileReferences(project)) {
+    for (const [index, entry] of entries.entries()) {
       const materialId = entry.id ?? ''
-      const path = await locate(entry, folder)
-      if (path && (await exists(path, entry).catch(() => false))) {
+      const path = found[index]
+      if (path === undefined) unresolved.push({ materialId, uri: String(entry.source.uri) })
+      else {
         entry.source.lastKnownPath = path
         bindings.push({ materialId, resolvedPath: path })
-      } else unresolved.push({ materialId, uri: String(entry.source.uri) })
+      }
     }
     return { project, bindings, unresolved }
   }
