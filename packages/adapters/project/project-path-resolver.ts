@@ -40,30 +40,27 @@ export function createProjectPathResolver({ fileReferenceIndex, exists }: Projec
   async function find(entry: ProjectFileEntry, folder: string): Promise<string | undefined> {
     const { source } = entry
     const { scheme, value } = parseProjectSourceUri(source.uri)
+    const own = scheme === 'project-file' ? await findInProject(entry, folder) : undefined
+    if (own !== undefined) return own
     const lastSeen = typeof source.lastKnownPath === 'string' ? source.lastKnownPath : null
+    // A save that can't reach a file of the project leaves it where it was last seen.
     const path =
-      scheme === 'project-file'
-        ? // Only what a save could not take along is still where it was last seen.
-          ((await findInProject(entry, folder)) ?? lastSeen)
-        : await fileReferenceIndex.resolve(value, source.fingerprint ?? null, lastSeen)
+      scheme === 'project-file' ? lastSeen : await fileReferenceIndex.resolve(value, source.fingerprint ?? null, lastSeen)
     return path && (await isThere(path, entry)) ? path : undefined
   }
 
   return async function resolveProjectPaths(document: ProjectDocument, { projectDirectory, location = '' }: ProjectPlace) {
     const folder = projectDirectory ?? dirname(resolve(location))
     const project = cloneProjectDocument(document)
-    const entries = projectFileReferences(project).map(({ entry }) => entry)
-    const found = await Promise.all(entries.map((entry) => find(entry, folder)))
     const bindings: { materialId: string; resolvedPath: string }[] = []
     const unresolved: { materialId: string; uri: string }[] = []
-    for (const [index, entry] of entries.entries()) {
+    for (const { entry } of projectFileReferences(project)) {
       const materialId = entry.id ?? ''
-      const path = found[index]
-      if (path === undefined) unresolved.push({ materialId, uri: String(entry.source.uri) })
-      else {
+      const path = await find(entry, folder)
+      if (path !== undefined) {
         entry.source.lastKnownPath = path
         bindings.push({ materialId, resolvedPath: path })
-      }
+      } else unresolved.push({ materialId, uri: String(entry.source.uri) })
     }
     return { project, bindings, unresolved }
   }
