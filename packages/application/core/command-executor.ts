@@ -1,4 +1,5 @@
 import { codedError } from '#contracts/core/coded-error.ts'
+import { deepCopy } from '#contracts/core/deep-copy.ts'
 import {
   assertSameCommand,
   commandSignature,
@@ -26,14 +27,14 @@ export function createCommandExecutor(options: CommandExecutorOptions = {}) {
     const running = pending.get(commandId)
     if (running) {
       assertSameCommand(running.signature, signature)
-      return structuredClone((await running.result) as Value)
+      return deepCopy((await running.result) as Value)
     }
     const known = memory.recall(commandId, signature)
-    if (known) return structuredClone(known.value as Value)
+    if (known) return deepCopy(known.value as Value)
 
     const result = start(commandId, signature, () => handler(command))
     pending.set(commandId, { signature, result })
-    return structuredClone(await result)
+    return deepCopy(await result)
   }
 
   async function start<Value>(commandId: string, signature: string, call: () => Value | PromiseLike<Value>): Promise<Value> {

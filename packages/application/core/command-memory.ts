@@ -1,4 +1,5 @@
 import { codedError } from '#contracts/core/coded-error.ts'
+import { deepCopy } from '#contracts/core/deep-copy.ts'
 
 /** Commands of every domain, also those that need no id. */
 export interface IdentifiedCommand {
@@ -24,7 +25,7 @@ export function createCommandMemory({ maxRemembered = 256 }: CommandExecutorOpti
     },
     /** Keeps a copy of its own and gives it back. A value that can't be copied is refused. */
     remember<Value>(commandId: string, signature: string, value: Value): Value {
-      const copy = structuredClone(value)
+      const copy = deepCopy(value)
       results.set(commandId, { signature, value: copy })
       for (const oldest of results.keys()) {
         if (results.size <= limit) break
