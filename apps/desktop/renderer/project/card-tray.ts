@@ -101,6 +101,13 @@ export function createCardTray(document: Document) {
     return own ? [own] : [...node.querySelectorAll<HTMLElement>(CARD)]
   }
 
+  /** A card that has no place yet, as while its material is being imported, moves no other. */
+  function movesCards({ target, addedNodes, removedNodes }: MutationRecord): boolean {
+    if (!(target instanceof Element) || target.closest(CARD)) return false
+    const isUnplaced = (node: Node) => node instanceof HTMLElement && node.matches(CARD) && node.hidden
+    return removedNodes.length > 0 || ![...addedNodes].every(isUnplaced)
+  }
+
   /** For the keyboard a card is a button, too. */
   function pressCard(event: KeyboardEvent): void {
     if (!(event.target instanceof HTMLElement) || !event.target.matches(CARD)) return
@@ -117,7 +124,7 @@ export function createCardTray(document: Document) {
       }),
     )
     for (const card of touched) if (card.isConnected) place(card)
-    if (records.some(({ target }) => target instanceof Element && !target.closest(CARD))) flowBeforeDrawing()
+    if (records.some(movesCards)) flowBeforeDrawing()
   })
   observer.observe(tray, { childList: true, subtree: true })
   tray.addEventListener('keydown', pressCard)
