@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "node/texture.h"
+#include "node/way-back.h"
 
 using namespace lyr;
 
@@ -59,14 +60,10 @@ Napi::Value publisherState(const Napi::CallbackInfo& info) {
  */
 class Follower : public std::enable_shared_from_this<Follower> {
  public:
-  Follower(Napi::ThreadSafeFunction callback, std::string source) : callback_(callback), source_(std::move(source)) {}
+  Follower(std::shared_ptr<WayBack> back, std::string source) : back_(std::move(back)), source_(std::move(source)) {}
 
   void start(const std::string& place) {
-    callback_.Acquire();
-    std::thread([self = shared_from_this(), place] {
-      self->follow(place);
-      self->callback_.Release();
-    }).detach();
+    std::thread([self = shared_from_this(), place] { self->follow(place); }).detach();
   }
   void stop() { stopped_ = true; }
 
@@ -74,7 +71,7 @@ class Follower : public std::enable_shared_from_this<Follower> {
   void follow(const std::string& place) {
     FrameReader reader(place);
     uint64_t last = 0;
-    while (!stopped_) {
+    while (!stopped_ && back_->leads()) {
       if (!reader.wait(last, 50'000)) continue;
       if (delivering_) {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -86,7 +83,7 @@ class Follower : public std::enable_shared_from_this<Follower> {
       last = picture.generation();
       delivering_ = true;
       const auto held = std::make_shared<FrameLease>(std::move(picture));
-      callback_.NonBlockingCall([self = shared_from_this(), held](Napi::Env env, Napi::Function callback) {
+      back_->call([self = shared_from_this(), held](Napi::Env env, Napi::Function callback) {
         self->delivering_ = false;
         if (!self->stopped_) self->deliver(env, callback, std::move(*held));
       });
@@ -100,26 +97,29 @@ class Follower : public std::enable_shared_from_this<Follower> {
     callback.Call({frame});
   }
 
-  Napi::ThreadSafeFunction callback_;
+  const std::shared_ptr<WayBack> back_;
   const std::string source_;
   uint64_t sequence_ = 0;
   std::atomic<bool> stopped_{false};
   std::atomic<bool> delivering_{false};
 };
 
+std::shared_ptr<WayBack> wayTo(const Napi::Value& callback, const char* name) {
+  const auto back = std::make_shared<WayBack>(callback.Env(), callback.As<Napi::Function>(), name);
+  back->unref(callback.Env());
+  return back;
+}
+
 /** Follows any provider until the function that it answers is called. */
 Napi::Value follow(const Napi::CallbackInfo& info) {
-  auto callback = Napi::ThreadSafeFunction::New(info.Env(), info[1].As<Napi::Function>(), "frame follower", 0, 1);
-  callback.Unref(info.Env());
   const std::string provider = info[0].ToString();
-  const auto follower = std::make_shared<Follower>(callback, provider);
+  const auto follower = std::make_shared<Follower>(wayTo(info[1], "frame follower"), provider);
   follower->start(provider);
-  callback.Release();
   return Napi::Function::New(info.Env(), [follower](const Napi::CallbackInfo&) { follower->stop(); });
 }
 
 struct Receiver {
-  Napi::ThreadSafeFunction callback;
+  std::shared_ptr<WayBack> back;
   std::map<std::string, std::shared_ptr<Follower>> sources;
 };
 
@@ -133,10 +133,8 @@ Receiver& receiverOf(const Napi::Value& name) {
 }
 
 Napi::Value createReceiver(const Napi::CallbackInfo& info) {
-  auto callback = Napi::ThreadSafeFunction::New(info.Env(), info[0].As<Napi::Function>(), "frame receiver", 0, 1);
-  callback.Unref(info.Env());
   const std::string name = randomName();
-  receivers[name] = {callback, {}};
+  receivers[name] = {wayTo(info[0], "frame receiver"), {}};
   return Napi::String::New(info.Env(), name);
 }
 
@@ -144,7 +142,7 @@ Napi::Value openNativeSource(const Napi::CallbackInfo& info) {
   Receiver& receiver = receiverOf(info[0]);
   const std::string source = info[1].ToString(), place = meetingPlace(info[0].ToString(), source);
   if (auto& follower = receiver.sources[source]; !follower) {
-    follower = std::make_shared<Follower>(receiver.callback, source);
+    follower = std::make_shared<Follower>(receiver.back, source);
     follower->start(place);
   }
   return Napi::String::New(info.Env(), place);
@@ -167,7 +165,6 @@ void closeReceiver(const Napi::CallbackInfo& info) {
     follower->stop();
     unlinkProvider(meetingPlace(found->first, source));
   }
-  found->second.callback.Release();
   receivers.erase(found);
 }
 

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "pool/team.h"
+#include "way-back.h"
 
 namespace lyr {
 namespace {
@@ -11,7 +12,7 @@ namespace {
 struct Task {
   Napi::Promise::Deferred deferred;
   std::function<Answer()> work;
-  Napi::ThreadSafeFunction road;
+  WayBack back;
   Answer answer;
   std::exception_ptr failure;
 };
@@ -46,8 +47,8 @@ Napi::Promise promised(Napi::Env env, const std::function<Napi::Value()>& make) 
 }
 
 Napi::Promise inBackground(Napi::Env env, std::function<Answer()> work) {
-  auto task = std::make_shared<Task>(Napi::Promise::Deferred::New(env), std::move(work));
-  task->road = Napi::ThreadSafeFunction::New(env, Napi::Function(), "native picture task", 0, 1);
+  const std::shared_ptr<Task> task(
+      new Task{Napi::Promise::Deferred::New(env), std::move(work), {env, Napi::Function(), "native picture task"}, {}, {}});
   Team::shared().post([task] {
     try {
       task->answer = task->work();
@@ -55,9 +56,7 @@ Napi::Promise inBackground(Napi::Env env, std::function<Answer()> work) {
       task->failure = std::current_exception();
     }
     task->work = nullptr;
-    // When the JavaScript that asked is being taken down nobody waits for the answer any more.
-    task->road.NonBlockingCall([task](Napi::Env env, Napi::Function) { settle(env, *task); });
-    task->road.Release();
+    task->back.call([task](Napi::Env env, Napi::Function) { settle(env, *task); });
   });
   return task->deferred.Promise();
 }
