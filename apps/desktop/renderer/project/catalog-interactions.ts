@@ -12,6 +12,8 @@ import { renamePageTab } from './rename-page-tab.ts'
 export interface CatalogInteractionsOptions {
   readonly document: Document
   readonly getCatalog: () => ShownCatalog
+  /** Another number with every project that opens. */
+  readonly getGeneration: () => number
   readonly actions: CatalogActions
   readonly onAdd: () => unknown
   /** The tabs stand still while a name is typed; afterwards they may have to catch up. */
@@ -33,6 +35,7 @@ const isInField = (target: EventTarget | null): boolean => closest(target, 'inpu
 export function bindCatalogInteractions({
   document,
   getCatalog,
+  getGeneration,
   actions,
   onAdd,
   onRenameEnd = () => {},
@@ -45,6 +48,14 @@ export function bindCatalogInteractions({
   let confirming = false
 
   const cancelSelection = () => clearTimeout(selection)
+
+  /** Pages of all projects are called alike: what the operator begins in one must not end in the next. */
+  function inThisProject<Values extends unknown[]>(act: (...values: Values) => unknown): (...values: Values) => void {
+    const generation = getGeneration()
+    return (...values) => {
+      if (!signal.aborted && getGeneration() === generation) act(...values)
+    }
+  }
 
   /** The page of a tab, when the operator may change it at all. */
   function changeablePage(tab: HTMLElement): CatalogPage | undefined {
@@ -60,7 +71,7 @@ export function bindCatalogInteractions({
     renamePageTab(tab, {
       pageId: page.id,
       name: page.name,
-      onCommit: (name) => void actions.renameCatalogPage(page.id, name),
+      onCommit: inThisProject((name: string) => actions.renameCatalogPage(page.id, name)),
       onEnd: onRenameEnd,
     })
   }
@@ -68,10 +79,11 @@ export function bindCatalogInteractions({
   async function remove({ id, name }: CatalogPage): Promise<void> {
     if (confirming) return
     confirming = true
+    const removePage = inThisProject(() => actions.removeCatalogPage(id))
     try {
       const options = { title: 'Удаление страницы', acceptLabel: 'Удалить', danger: true }
       const accepted = await confirmStudioAction(document, `Удалить страницу «${name}» и её материалы?`, options)
-      if (accepted === true && !signal.aborted) void actions.removeCatalogPage(id)
+      if (accepted === true) removePage()
     } finally {
       confirming = false
     }
@@ -87,8 +99,8 @@ export function bindCatalogInteractions({
     openContextMenu(document, {
       at: event,
       items: [
-        { label: 'Переименовать страницу', act: () => rename(tab) },
-        { label: 'Удалить страницу', act: () => void remove(page), danger: true, disabled: isLast },
+        { label: 'Переименовать страницу', act: inThisProject(() => rename(tab)) },
+        { label: 'Удалить страницу', act: inThisProject(() => remove(page)), danger: true, disabled: isLast },
       ],
     })
   }
@@ -117,7 +129,10 @@ export function bindCatalogInteractions({
       const pageId = closest(target, TAB)?.dataset['materialPageId']
       if (pageId === undefined || isInField(target)) return
       cancelSelection()
-      selection = setTimeout(() => void actions.selectCatalogPage(pageId), DOUBLE_CLICK)
+      selection = setTimeout(
+        inThisProject(() => actions.selectCatalogPage(pageId)),
+        DOUBLE_CLICK,
+      )
     },
     { signal },
   )

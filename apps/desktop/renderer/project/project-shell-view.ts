@@ -58,6 +58,7 @@ export function createDomProjectShellView(document: Document) {
   const videos = createVideoCardList(document, signal)
   const audio = createMaterialCardList(document, '#audioMaterials', 'audio')
   const compositions = pageElement(document, '#compositionMaterials')
+  let generation = 0
   let shownCompositions: readonly Material[] = []
   let removeComposition: (composition: Material) => unknown = () => {}
 
@@ -111,14 +112,22 @@ export function createDomProjectShellView(document: Document) {
   return Object.freeze({
     ...stages,
     render(snapshot: ProjectShellSnapshot): void {
+      generation = snapshot.generation
       header.render(snapshot)
       tray.render(snapshot.catalog)
       renderTabs()
     },
     bind: (actions: ProjectShellActions) => header.bind(actions),
     bindCatalogActions(actions: CatalogActions): void {
-      const onAdd = actions.addCatalogPage
-      binding(bindCatalogInteractions({ document, getCatalog: tray.catalog, actions, onAdd, onRenameEnd: renderTabs }))
+      const unbind = bindCatalogInteractions({
+        document,
+        getCatalog: tray.catalog,
+        getGeneration: () => generation,
+        actions,
+        onAdd: actions.addCatalogPage,
+        onRenameEnd: renderTabs,
+      })
+      binding(unbind)
     },
     reportSaveError: header.reportSaveError,
     reportOpenError: header.reportOpenError,
