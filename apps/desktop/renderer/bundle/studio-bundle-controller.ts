@@ -73,21 +73,20 @@ export function createStudioBundleController(options: StudioBundleControllerOpti
       return 'Выбранные части набора открыты.'
     }
 
-    function close(): void {
-      dialog.close()
-      dialog.remove()
-      shown = undefined
-    }
-
     view.save.addEventListener('click', () => void run(save))
     view.open.addEventListener('click', () => {
       const from = loaded
       void run(from ? () => apply(from) : open)
     })
-    for (const closer of view.closers) closer.addEventListener('click', close)
+    for (const closer of view.closers) closer.addEventListener('click', () => dialog.close())
     dialog.addEventListener('cancel', (event) => {
-      event.preventDefault()
-      if (!busy) close()
+      if (busy) event.preventDefault()
+    })
+    dialog.addEventListener('close', () => {
+      // A second Escape closes a dialog whatever it says, but the operator has yet to read how it ends.
+      if (busy && dialog.isConnected) return dialog.showModal()
+      dialog.remove()
+      shown = undefined
     })
     keepFocusInside(dialog)
     document.body.append(dialog)
