@@ -174,7 +174,7 @@ export function createProjectShellController({
   /** Whether the open project may go: it is saved, or the operator lets it go. */
   async function settleUnsavedWork(
     ask: (snapshot: ProjectShellSnapshot) => Promise<SaveDecision>,
-    onInteractive: () => void,
+    { onInteractive = () => {}, wanted }: { readonly onInteractive?: () => void; readonly wanted: 'закрытие' | 'действие' },
   ): Promise<boolean> {
     await saving.running()
     const snapshot = readModel.snapshot()
@@ -199,7 +199,7 @@ export function createProjectShellController({
     const stillUnsaved = hasUnsavedChanges ? await hasUnsavedChanges() : false
     if (replaced()) return false
     if (stillUnsaved || (readModel.snapshot().revision ?? 0) > result.project.revision) {
-      const message = 'После сохранения проект изменился. Повторите закрытие, чтобы сохранить последние изменения.'
+      const message = `После сохранения проект изменился. Повторите ${wanted}, чтобы сохранить последние изменения.`
       view.reportSaveError?.({ message })
       return false
     }
@@ -211,7 +211,7 @@ export function createProjectShellController({
     readModel.isUntouched() ? 'discard' : confirmReplace(snapshot)
 
   // A second press while the question stands means the same question.
-  const mayReplace = () => replacing.run(() => settleUnsavedWork(askBeforeReplacing, () => {}))
+  const mayReplace = () => replacing.run(() => settleUnsavedWork(askBeforeReplacing, { wanted: 'действие' }))
 
   /** Another project takes the place of the open one only when its work is safe or let go. */
   async function replace(command: () => Promise<ProjectCommandResult | null>): Promise<ProjectCommandResult | null> {
@@ -259,8 +259,8 @@ export function createProjectShellController({
   const unsubscribe = readModel.subscribe(render)
 
   return Object.freeze({
-    requestClose: ({ onInteractive = () => {} }: { readonly onInteractive?: () => void } = {}) =>
-      closing.run(() => settleUnsavedWork(confirmClose, onInteractive)),
+    requestClose: ({ onInteractive }: { readonly onInteractive?: () => void } = {}) =>
+      closing.run(() => settleUnsavedWork(confirmClose, { onInteractive, wanted: 'закрытие' })),
     /** For whatever else replaces the open project: true when nothing would be lost. */
     confirmReplacement: () =>
       mayReplace().catch((error: unknown) => {
