@@ -71,20 +71,21 @@ struct PageSurface::Work {
       if (picture.identity() == shown) continue;
       // Half a period of tolerance, so that a source of the same rate loses none.
       next = nowMicroseconds() + 500'000 / view.framesPerSecond;
-      paint(picture, view, header);
-      shown = picture.identity();
+      shown = paint(picture, view, header) ? picture.identity() : 0;
+      if (shown == 0) pause(kLongestRest);
     }
   }
 
   static void pause(int64_t microseconds) { std::this_thread::sleep_for(std::chrono::microseconds(microseconds)); }
 
-  void paint(const FrameLease& picture, const SurfaceView& view, const Exchange::Header& header) {
+  /** False when the file could not take it, say because shared memory is full. */
+  bool paint(const FrameLease& picture, const SurfaceView& view, const Exchange::Header& header) {
     // A surface larger than the file was made for is painted smaller, and the page stretches it.
     const double room = double(header.slotBytes) / 4 / view.width / view.height;
     const double shrink = std::min(1.0, std::sqrt(room));
     const auto width = uint32_t(view.width * shrink), height = uint32_t(view.height * shrink);
     const uint32_t number = header.newest + 1;
-    if (width == 0 || height == 0) return;
+    if (width == 0 || height == 0) return false;
     exchange.writeNumber(&Exchange::Header::writing, number);
     const Image image{picture.pixels(), picture.stride(), picture.width(), picture.height(), picture.opaque()};
     const Painting painting(image, picture.identity(), copies, view.placement, true, width, height);
@@ -97,11 +98,12 @@ struct PageSurface::Work {
         if (!ready) painting.paint(top + row, line);
         kernels().swap(line, ready ? ready : line, width);
       }
-      if (!exchange.writePixels(number, header, size_t{top} * width * 4, band.data(), size_t{rows} * width * 4)) return;
+      if (!exchange.writePixels(number, header, size_t{top} * width * 4, band.data(), size_t{rows} * width * 4)) return false;
     }
     exchange.writeSize(number, {width, height});
     exchange.writeNumber(&Exchange::Header::newest, number);
     ++painted;
+    return true;
   }
 
   Exchange exchange;
