@@ -10,6 +10,16 @@ function releaseVideos(card: HTMLElement): void {
   }
 }
 
+/** How many entries stand unchanged before the first and behind the last difference. */
+function unchangedEnds(before: readonly MaterialCardEntry[], after: readonly MaterialCardEntry[]) {
+  const shorter = Math.min(before.length, after.length)
+  let head = 0
+  while (head < shorter && before[head] === after[head]) head += 1
+  let tail = 0
+  while (tail < shorter - head && before.at(-1 - tail) === after.at(-1 - tail)) tail += 1
+  return { head, tail }
+}
+
 /**
  * The cards of one kind of material. A card lives as long as its material, so its picture, an open level strip and the
  * focus survive every change around it.
@@ -17,27 +27,30 @@ function releaseVideos(card: HTMLElement): void {
 export function createMaterialCardList(document: Document, listSelector: string, kind: CardKind) {
   const list = pageElement(document, listSelector)
   const cards = new Map<string, HTMLElement>()
-  /** What each card shows: thousands are handed in again when one of them has changed. */
-  const drawn = new WeakMap<HTMLElement, MaterialCardEntry>()
+  let shown: readonly MaterialCardEntry[] = []
 
   return {
     element: list,
+    /** Thousands of entries are handed in again when one of them has changed: only what lies between differences is touched. */
     render(entries: readonly MaterialCardEntry[]): void {
-      const listed = new Set(entries.map(({ material }) => material.id))
-      for (const [id, card] of cards) {
-        if (listed.has(id)) continue
-        cards.delete(id)
+      const { head, tail } = unchangedEnds(shown, entries)
+      const changed = entries.slice(head, entries.length - tail)
+      const listed = new Set(changed.map(({ material }) => material.id))
+      for (const { material } of shown.slice(head, shown.length - tail)) {
+        const card = cards.get(material.id)
+        if (!card || listed.has(material.id)) continue
+        cards.delete(material.id)
         releaseVideos(card)
         card.remove()
       }
-      let next = list.firstElementChild
-      for (const entry of entries) {
+      shown = entries
+      let next = list.children[head] ?? null
+      for (const entry of changed) {
         const { id } = entry.material
         const present = cards.get(id)
-        if (present && drawn.get(present) !== entry) drawMaterialCard(present, entry, kind)
+        if (present) drawMaterialCard(present, entry, kind)
         const card = present ?? createCardOf(document, entry, kind)
         cards.set(id, card)
-        drawn.set(card, entry)
         if (card === next) next = card.nextElementSibling
         else list.insertBefore(card, next)
       }
