@@ -4,7 +4,7 @@ import { mkdtemp, readdir, rm, truncate, utimes, writeFile } from 'node:fs/promi
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'esbuild'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { readImageHeaderDimensions } from './image-header-dimensions.ts'
 import { createImageSource } from './image-source.ts'
 import { createImageThumbnailer, MAX_PROCESS_BYTES, type RunImageTool } from './image-thumbnailer.ts'
@@ -124,7 +124,8 @@ test('closing ends what runs and what waits, and leaves nothing behind', async (
   expect([...folders].filter(existsSync)).toEqual([])
 })
 
-test('a picture that ends its decoder is refused alone, and none is left behind', async () => {
+/** Processes whose pictures are as wide as their own number. */
+async function startCounting() {
   const program = `process.on('message', ({ path }) => {
     if (path === 'bomb') process.abort()
     if (path !== 'slow') process.send({ width: process.pid, height: 1 })
@@ -132,6 +133,24 @@ test('a picture that ends its decoder is refused alone, and none is left behind'
   await writeFile(at('worker.js'), program)
   const { draw, dispose } = createThumbnailProcesses({ script: at('worker.js'), maxBytes: MAX_PROCESS_BYTES })
   const order = (path: string, signal = new AbortController().signal) => draw({ path, maxPixels: 1 }, signal)
+  return { order, dispose }
+}
+
+test('a picture that comes while an idle process is being ended gets a new one', async () => {
+  const { order, dispose } = await startCounting()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  try {
+    const first = await order('one')
+    vi.advanceTimersByTime(10_000)
+    expect(await order('two')).not.toEqual(first)
+  } finally {
+    vi.useRealTimers()
+    dispose()
+  }
+})
+
+test('a picture that ends its decoder is refused alone, and none is left behind', async () => {
+  const { order, dispose } = await startCounting()
   const first = await order('one')
   expect(await order('two')).toEqual(first)
   await expect(order('bomb')).rejects.toThrow('ended its decoder')

@@ -54,11 +54,17 @@ export function createThumbnailProcesses({ script, maxBytes, idleMs = 10_000 }: 
     idle.delete(worker)
   }
 
+  function end(worker: ChildProcess): void {
+    // It takes a moment to end, and the next picture may come in that moment.
+    forget(worker)
+    worker.kill('SIGKILL')
+  }
+
   async function draw(order: ThumbnailOrder, signal: AbortSignal): Promise<DrawnThumbnail> {
     signal.throwIfAborted()
     const [worker = start()] = idle.keys()
     forget(worker)
-    const stop = () => void worker.kill('SIGKILL')
+    const stop = () => end(worker)
     signal.addEventListener('abort', stop)
     try {
       const answer = await new Promise<ThumbnailAnswer>((resolve, reject) => {
@@ -78,7 +84,7 @@ export function createThumbnailProcesses({ script, maxBytes, idleMs = 10_000 }: 
   return Object.freeze({
     draw,
     dispose(): void {
-      for (const worker of idle.keys()) worker.kill('SIGKILL')
+      for (const worker of idle.keys()) end(worker)
     },
   })
 }
