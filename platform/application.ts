@@ -18,6 +18,8 @@ export interface ApplicationOptions {
 }
 
 const ENDING_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
+/** A session that ends, or a terminal that is closed, may send several signals at once: they are one wish. */
+const ONE_WISH = 300
 
 function configurationFolder(): string {
   const named = process.env['XDG_CONFIG_HOME']
@@ -72,7 +74,10 @@ export function createApplication(options: ApplicationOptions) {
 
   /** How far the signals have come: to ask, to end without a question, to end at once. */
   let urgency = 0
+  let lastWish = Number.NEGATIVE_INFINITY
   function onSignal(signal: NodeJS.Signals): void {
+    if (urgency === 2 && performance.now() - lastWish < ONE_WISH) return
+    lastWish = performance.now()
     // Whoever interrupts it from a terminal sits in front of it and can be asked.
     urgency = Math.max(urgency + 1, signal === 'SIGINT' ? 1 : 2)
     if (urgency === 1) return quit()

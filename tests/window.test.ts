@@ -1,13 +1,20 @@
-import { readdir, rm, writeFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { readdir, readlink, rm, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:net'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { listeningAddresses } from './listening-addresses.ts'
 import { startScreen, type Screen } from './screen.ts'
 import { type FoundProcess, processesOf, runStudio, startStudio, type Studio, temporaryFolder, until } from './studio.ts'
 
 const findBrowsers = async (folder: string): Promise<readonly FoundProcess[]> =>
-  (await processesOf(folder)).filter(({ command }) => /--remote-debugging-pipe/.test(command) && !/--type=/.test(command))
+  (await processesOf(folder)).filter(({ command }) => /^(?!sh ).*--remote-debugging-pipe (?!.*--type=)/.test(command))
+
+/** What a run keeps outside its user data: sockets, and pictures in shared memory. */
+async function filesOfRun(folder: string): Promise<readonly string[]> {
+  const pictures = await readlink(join(folder, 'data/pages/operator/Default/File System'))
+  return [...(await readdir(join(folder, 't'))), ...(existsSync(pictures) ? [pictures] : [])]
+}
 
 const browserOf = (folder: string) => until(async () => (await findBrowsers(folder))[0])
 
@@ -34,17 +41,14 @@ describe('the end of a studio', () => {
         await page.getByRole('button', { name: 'Закрыть без сохранения' }).click()
       },
     ],
-  ])('ends everything it started when it %s, and the next one opens', async (_, end) => {
+  ])('ends everything it started when it %s, leaves no files, and the next one opens', async (_, end) => {
     const studio = await startStudio({ folder })
     expect(await studio.page.evaluate(() => crossOriginIsolated)).toBe(true)
+    expect(await filesOfRun(folder)).toHaveLength(2)
     await end(studio)
     await studio.exited
     await until(async () => (await processesOf(folder)).length === 0, { what: 'The end of all processes' })
-  })
-
-  test('leaves no files behind, not even those of killed runs', async () => {
-    expect(await readdir(join(folder, 't'))).toEqual([])
-    expect((await readdir('/dev/shm')).filter((name) => name.includes(basename(folder)))).toEqual([])
+    expect(await filesOfRun(folder)).toEqual([])
   })
 })
 
@@ -54,7 +58,8 @@ test('a session that ends is held up by no question, and the next one brings the
   await first.page.getByRole('button', { name: 'Добавить страницу' }).click()
   const newPage = (studio: Studio) => studio.page.getByText('Страница 6')
   await newPage(first).waitFor()
-  first.process.kill('SIGTERM')
+  // Some sessions send both at once and mean one end.
+  for (const signal of ['SIGTERM', 'SIGHUP'] as const) first.process.kill(signal)
   expect(await first.exited).toBe(0)
   expect(first.output()).toBe('')
 
@@ -203,9 +208,20 @@ describe('on a screen', () => {
   test('a second launch ends at once and raises the first', async () => {
     const window = await screen.tool('getactivewindow')
     await screen.tool('windowminimize', '--sync', window)
+    const files = await filesOfRun(studio.folder)
     const second = await runStudio({ folder: studio.folder, display: screen.display })
     expect(await second.exited).toBe(0)
     expect(await until(() => screen.tool('getactivewindow').catch(() => ''))).toBe(window)
+    expect(await filesOfRun(studio.folder)).toEqual(files)
+  })
+
+  test('a studio that is killed while its window opens leaves no browser behind', async () => {
+    const killed = await runStudio({ display: screen.display })
+    // The short-lived process that orders the window, or the page that is there at once after it.
+    await until(async () => (await processesOf(killed.folder)).some(({ command }) => / --app=|--type=renderer/.test(command)))
+    killed.process.kill('SIGKILL')
+    await until(async () => (await processesOf(killed.folder)).length === 0, { what: 'The end of all processes' })
+    await rm(killed.folder, { recursive: true, force: true })
   })
 
   test('keys of the browser open nothing', async () => {

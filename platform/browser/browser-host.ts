@@ -5,7 +5,7 @@ import type { Readable, Writable } from 'node:stream'
 import type { Protocol } from 'devtools-protocol'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import type { Rectangle } from '../shell.ts'
-import { endProcessesOf } from '../processes/process-table.ts'
+import { endProcessesWith } from '../processes/process-table.ts'
 import { requireRecentChromium } from './chromium.ts'
 import { connectProtocol, type ProtocolConnection, type ProtocolSession } from './protocol.ts'
 
@@ -14,6 +14,8 @@ const EXIT_LIMIT = 5_000
 const WINDOW_LIMIT = 20_000
 /** Where the browser keeps the files that pages make for themselves. */
 const PAGE_FILES = 'File System'
+/** Runs the browser and removes the two folders of its run after it, even if the studio is no more. */
+const AND_CLEAN_UP = 'temporary=$1 frames=$2; shift 2; "$@" & wait; exec rm -rf -- "$temporary" "$frames" 2>/dev/null'
 
 export interface BrowserHostOptions {
   /** Tells this host's windows from all others on a screen; the same in every run. */
@@ -98,6 +100,8 @@ const FULL_RATE_SWITCHES = [
 export function createBrowserHost(options: BrowserHostOptions) {
   const { executable, profileFolder, temporaryFolder, frameFolder, headless } = options
   let running: Promise<Running> | undefined
+  /** The browser's process, from the moment it starts. */
+  let current: Running | undefined
   let disposed = false
   const marks = new Set<string>()
 
@@ -110,15 +114,19 @@ export function createBrowserHost(options: BrowserHostOptions) {
     headless ? '--headless=new' : '--ozone-platform=x11',
     ...options.switches,
   ]
-  const environment = { ...process.env, TMPDIR: temporaryFolder, BREAKPAD_DUMP_LOCATION: temporaryFolder }
+  const environment = { ...process.env, TMPDIR: temporaryFolder, BREAKPAD_DUMP_LOCATION: join(profileFolder, 'Crash Reports') }
+
+  function removeRunFolders(): void {
+    for (const folder of [temporaryFolder, frameFolder]) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  }
 
   /** The studio's own lock guards these folders: whoever else still uses them is left over from a run that was killed. */
   function prepareProfile(): void {
-    endProcessesOf(profileFolder)
-    for (const folder of [temporaryFolder, frameFolder]) {
-      rmSync(folder, { recursive: true, force: true })
-      mkdirSync(folder, { recursive: true, mode: 0o700 })
-    }
+    endProcessesWith(`--user-data-dir=${profileFolder}`)
+    endProcessesWith(frameFolder)
+    removeRunFolders()
+    // Anybody may write where they lie: a folder that somebody else made first is not taken.
+    for (const folder of [temporaryFolder, frameFolder]) mkdirSync(folder, { mode: 0o700 })
     for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket']) rmSync(join(profileFolder, name), { force: true })
     const ownProfile = join(profileFolder, 'Default')
     mkdirSync(ownProfile, { recursive: true, mode: 0o700 })
@@ -135,7 +143,8 @@ export function createBrowserHost(options: BrowserHostOptions) {
 
     // A process group of its own: a key that interrupts the studio's terminal must not reach the browser first.
     const firstPlace = [`--window-position=${x},${y}`, `--window-size=${width},${height}`]
-    const child = spawn(executable, [...switches, ...firstPlace, '--remote-debugging-pipe', '--no-startup-window'], {
+    const browser = [executable, ...switches, ...firstPlace, '--remote-debugging-pipe', '--no-startup-window']
+    const child = spawn('sh', ['-c', AND_CLEAN_UP, 'sh', temporaryFolder, frameFolder, ...browser], {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       env: environment,
       detached: true,
@@ -148,6 +157,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
       child.once('error', () => resolve())
     })
     const host: Running = { child, connection, exited, windows: new Map(), expected: new Map() }
+    current = host
     void exited.then(() => ended(host))
 
     try {
@@ -197,8 +207,10 @@ export function createBrowserHost(options: BrowserHostOptions) {
     host.connection.dispose()
     killGroup(host)
     running = undefined
+    current = undefined
     for (const gone of host.windows.values()) gone({ browserEnded: true })
     host.windows.clear()
+    removeRunFolders()
   }
 
   /** What the browser started must not outlive it. */
@@ -228,8 +240,11 @@ export function createBrowserHost(options: BrowserHostOptions) {
   /** The running browser takes the order over and opens a window without tabs and address bar; the protocol can't. */
   function passOn(host: Running, order: string): Promise<void> {
     return new Promise((resolve, reject) => {
-      const messenger = spawn(executable, [...switches, order], { stdio: 'ignore', env: environment })
-      // Without somebody to take the order it would become a browser itself, which nobody could end.
+      // Without somebody to take the order it becomes a browser itself. The pipe ends that one together with the studio.
+      const messenger = spawn(executable, [...switches, '--remote-debugging-pipe', order], {
+        stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+        env: environment,
+      })
       void host.exited.then(() => messenger.kill('SIGKILL'))
       messenger.once('error', reject)
       messenger.once('exit', () => resolve())
@@ -276,9 +291,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
 
   async function dispose(): Promise<void> {
     disposed = true
-    const host = await running?.catch(() => undefined)
-    if (host) await end(host)
-    for (const folder of [temporaryFolder, frameFolder]) rmSync(folder, { recursive: true, force: true })
+    if (current) await end(current)
   }
 
   return Object.freeze({ openWindow, dispose })

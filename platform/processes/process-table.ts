@@ -23,10 +23,11 @@ export function processFamily(): readonly number[] {
   return family
 }
 
-/** Ends browsers that still work in this folder although the run that started them is over. */
-export function endProcessesOf(profileFolder: string): void {
+/** Ends what a killed run left behind, known by one of its arguments. The browser joins all of its own with spaces. */
+export function endProcessesWith(argument: string): void {
   for (const id of processIds()) {
-    if (!read(`/proc/${id}/cmdline`).split('\0').includes(`--user-data-dir=${profileFolder}`)) continue
+    const command = read(`/proc/${id}/cmdline`).replaceAll('\0', ' ')
+    if (!`${command} `.includes(` ${argument} `)) continue
     try {
       process.kill(Number(id), 'SIGKILL')
     } catch {
