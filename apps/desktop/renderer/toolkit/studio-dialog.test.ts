@@ -36,8 +36,11 @@ test('a file needs a name', async () => {
   type('  ')
   expect(find('.app-confirm-ok').disabled).toBe(true)
   type(' Гала ')
-  find('.app-confirm-ok').click()
+  const enter = new KeyboardEvent('keydown', { key: 'Enter', cancelable: true })
+  field.dispatchEvent(enter)
   expect(await answer).toEqual({ action: 'save', name: 'Гала' })
+  // A browser would let the button press itself that gets the focus back.
+  expect(enter.defaultPrevented).toBe(true)
 })
 
 test('when the page closes, every question ends with "no"', async () => {

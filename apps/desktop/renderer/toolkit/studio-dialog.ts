@@ -149,7 +149,10 @@ function buildDialog(document: Document, request: StudioDialogRequest, end: (res
   }
   field?.addEventListener('input', checkName)
   field?.addEventListener('keydown', (event) => {
-    if (event.key === 'Enter' && !event.isComposing) accept.click()
+    if (event.key !== 'Enter' || event.isComposing) return
+    // Or the same key would also press what has the focus once the dialog is gone: perhaps TAKE.
+    event.preventDefault()
+    accept.click()
   })
   checkName()
   dialog.addEventListener('cancel', (event) => {
