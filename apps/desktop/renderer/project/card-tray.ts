@@ -113,7 +113,7 @@ export function createCardTray(document: Document) {
     if (!(event.target instanceof HTMLElement) || !event.target.matches(CARD)) return
     if (event.key !== 'Enter' && event.key !== ' ') return
     event.preventDefault()
-    event.target.click()
+    if (!event.repeat) event.target.click()
   }
 
   const observer = new MutationObserver((records) => {
