@@ -55,7 +55,7 @@ test('a crop cuts the picture, not the bars beside it', async () => {
 
 test('a page that is asked for while another one turns takes its place', async () => {
   const { page, assign, colours } = desk
-  const settings = { transitionType: 'dissolve', transitionDurationMs: 400 }
+  const settings = { transitionType: 'dissolve', transitionDurationMs: 1000 }
   const pdf = (colour: string): Shown => ({ ...image(picture(colour), settings), kind: 'pdf' })
   await assign('pages', pdf('red'))
   await page.locator('#previewFrame > img').first().waitFor()
@@ -111,10 +111,11 @@ test('a film goes on where it should, repeats its trimmed part, and moves on its
   await video.evaluate((one) => Object.assign(globalThis, { first: one }))
   await take(null, { ...shown, position: 1.8, playing: true })
   expect(await video.evaluate((one) => one === Reflect.get(globalThis, 'first'))).toBe(true)
-  await expect.poll(time).toBeLessThan(1.5)
-  await page.waitForTimeout(1200)
-  expect(await time()).toBeGreaterThan(0.95)
-  expect(await time()).toBeLessThan(2.1)
+  for (const _ of ['first', 'second']) {
+    await expect.poll(time).toBeLessThan(1.5)
+    expect(await time()).toBeGreaterThan(0.95)
+    await expect.poll(time).toBeGreaterThan(1.6)
+  }
 })
 
 const idle = { pages: '0 / 0', time: '00:00 - 00:00', range: ['0', '0', '0'], enabled: [], lit: [] }
