@@ -65,7 +65,8 @@ const done = async () => ({ ok: true, project: newProject('first') })
 
 test('another project replaces an empty new one at once, and one with work only when that may go', async () => {
   const { actions, log, edit } = setUp({ answer: done })
-  await actions.create()
+  // A double click is one wish.
+  await Promise.all([actions.create(), actions.create()])
   expect(log).toEqual(['project.create.v1'])
   edit()
   await actions.open()

@@ -111,6 +111,7 @@ export function createProjectShellController({
   const saving = singleFlight<ProjectCommandResult | null>()
   const closing = singleFlight<boolean>()
   const replacing = singleFlight<boolean>()
+  const creating = singleFlight<ProjectCommandResult | null>()
   /** The opening asked for last; those before it end unheard. */
   let opening: Promise<ProjectCommandResult | null> = Promise.resolve(null)
 
@@ -238,7 +239,7 @@ export function createProjectShellController({
   }
 
   const actions: ProjectShellActions = {
-    create: () => replace(() => send('project.create.v1', { title: 'Новый проект' })),
+    create: () => creating.run(() => replace(() => send('project.create.v1', { title: 'Новый проект' }))),
     async open() {
       const location = await dialogs.openProject()
       return location === null ? null : replace(() => sendAloud('project.open.v1', location))
