@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import { constants, copyFile, lstat, mkdir, readFile, rm, rmdir, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { codedError, errorCode } from '#contracts/core/coded-error.ts'
+import { inParallel } from '../files/in-parallel.ts'
 import { flushFile, flushFolder, writeNewFile } from '../files/private-files.ts'
 import { assetName } from './asset-name.ts'
 
@@ -36,8 +37,6 @@ interface Copy {
 }
 
 const MAX_OVERLAY_IMAGE_BYTES = 32 * 1024 * 1024
-/** Enough to hide the waits for the disk's flushes, few enough to read a large video in long runs. */
-const PARALLEL_COPIES = 4
 const UNAVAILABLE_FOLDER = new Set([
   'ENOENT',
   'ENOTDIR',
@@ -136,18 +135,4 @@ async function readOverlayImage(path: string, digest: string): Promise<Uint8Arra
   if (image === null || createHash('sha256').update(image).digest('hex') !== digest)
     throw codedError('OVERLAY_ASSET_CORRUPTED', 'Сохранённое изображение оверлея повреждено.')
   return image
-}
-
-/** Stops at the first failure, but settles only when no task runs any more: the caller may remove what they wrote. */
-async function inParallel<Item>(items: readonly Item[], task: (item: Item) => Promise<void>): Promise<void> {
-  const left = items.values()
-  const failures: unknown[] = []
-  async function work(): Promise<void> {
-    for (const item of left) {
-      if (failures.length > 0) return
-      await task(item).catch((error: unknown) => failures.push(error))
-    }
-  }
-  await Promise.all(Array.from({ length: PARALLEL_COPIES }, work))
-  if (failures.length > 0) throw failures[0]
 }

@@ -51,36 +51,48 @@ test.skipIf(!isMounted)('a full or read-only disk fails a save and leaves the la
   await Promise.all([small, large].map(({ workspace }) => rm(workspace.materials[0]?.source.lastKnownPath ?? '')))
 })
 
-/** A folder of a network share whose server is gone. */
-function loseShare(folder: string): boolean {
+/** Makes a folder the place of a network share that does not answer. Once it is closed, the share is gone. */
+function mountSilentShare(folder: string): number | undefined {
   try {
     const server = openSync('/dev/fuse', 'r+')
     const options = 'fd=3,rootmode=40000,user_id=0,group_id=0'
     const mounting = spawnSync('mount', ['-i', '-t', 'fuse', '-o', options, 'share', folder], {
       stdio: ['ignore', 'ignore', 'ignore', server],
     })
+    if (mounting.status === 0) return server
     closeSync(server)
-    return mounting.status === 0
   } catch {
-    return false
+    // This machine has no such shares.
   }
+  return undefined
 }
 
-test('a project whose share is gone can be saved elsewhere, and names what it could not take along', async ({ skip }) => {
+test('a share that is silent holds up nobody but the save, and once it is gone the project can be saved elsewhere', async ({
+  skip,
+}) => {
   const share = mkdtempSync(join(tmpdir(), 'lost-share-'))
   const elsewhere = mkdtempSync(join(tmpdir(), 'elsewhere-'))
-  if (!loseShare(share)) {
-    rmSync(share, { recursive: true })
-    skip()
-  }
+  const server = mountSilentShare(share)
   try {
-    const source = { uri: 'project-file:show.assets/1/film.mp4', lastKnownPath: join(share, 'show.assets/1/film.mp4') }
-    const document = testProject([testMaterial('film', 'video', { source })])
-    await expect(writeAtomic(join(share, 'show.lyrstudio2'), document)).rejects.toThrow('ENOTCONN')
-    const { missingFiles } = await writeAtomic(join(elsewhere, 'show.lyrstudio2'), document)
-    expect(missingFiles).toMatchObject([{ id: 'film', uri: source.uri }])
+    if (server === undefined) return skip()
+    const films = Array.from({ length: 8 }, (_, index) => {
+      const path = `show.assets/${index}/film.mp4`
+      return testMaterial(`${index}`, 'video', { source: { uri: `project-file:${path}`, lastKnownPath: join(share, path) } })
+    })
+    const saving = writeAtomic(join(elsewhere, 'show.lyrstudio2'), testProject(films))
+    const readMeanwhile = async () => {
+      await new Promise((resolve) => setTimeout(resolve, 50))
+      await readFile(import.meta.filename)
+      return 'read'
+    }
+    const first = await Promise.race([readMeanwhile(), new Promise((resolve) => setTimeout(resolve, 3000, 'held up'))])
+    closeSync(server)
+    const { missingFiles } = await saving
+    expect(first).toBe('read')
+    expect(missingFiles).toHaveLength(films.length)
+    await expect(writeAtomic(join(share, 'show.lyrstudio2'), testProject(films))).rejects.toThrow('ENOTCONN')
   } finally {
-    spawnSync('umount', [share])
+    if (server !== undefined) spawnSync('umount', [share])
     for (const made of [share, elsewhere]) rmSync(made, { recursive: true })
   }
 })

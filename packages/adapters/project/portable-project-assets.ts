@@ -6,6 +6,7 @@ import type { MissingProjectFile, ProjectFileBinding } from '#application/projec
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { projectFileReferences, type ProjectFileReference } from '#contracts/project/project-file-references.ts'
 import { createProjectFileUri } from '#contracts/project/project-source-uri.ts'
+import { inParallel } from '../files/in-parallel.ts'
 import { createAssetBatch, type Asset, type ImageFolderLister, type Media } from './asset-batch.ts'
 import { projectAssetDirectory } from './asset-name.ts'
 import { resolveProjectFileUri } from './resolve-project-file-uri.ts'
@@ -37,10 +38,13 @@ export async function preparePortableProjectAssets(
   const missingFiles: MissingProjectFile[] = []
 
   const references = projectFileReferences(document)
-  const found = await Promise.all(references.map((reference) => findMedia(reference, projectFolder, assetFolder)))
+  const found = new Map<ProjectFileReference, FoundMedia | null>()
+  await inParallel(references, async (reference) => {
+    found.set(reference, await findMedia(reference, projectFolder, assetFolder))
+  })
   try {
-    for (const [index, reference] of references.entries()) {
-      const media = found[index]
+    for (const reference of references) {
+      const media = found.get(reference)
       const asset = media && (media.isInPlace ? media.asset : await batch.place(media))
       if (asset) fileBindings.push(bind(reference, asset, projectFolder))
       else missingFiles.push(describe(reference))
