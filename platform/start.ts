@@ -169,9 +169,10 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       host: hosts[hostName],
       frameOf: hostName === 'hidden' ? screen.unseenFrame : screen.frame,
       storageFolder: join(profileOf(hostName), 'Default'),
-      admit: (page) =>
+      admit: (page, unlinked) =>
         server.admitPage({
           page,
+          unlinked,
           kind,
           pageArguments,
           partition,

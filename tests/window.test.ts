@@ -133,14 +133,20 @@ describe('a studio that cannot start says why in one sentence', () => {
 test.each([
   ['browser', /--remote-debugging-pipe (?!.*--type=)/],
   ['page process', /--type=renderer (?!--top-chrome)/],
+  ['network process', /--utility-sub-type=network/],
 ])('a %s that was killed comes back with the project', async (_, command) => {
   const studio = await startStudio()
-  await studio.page.getByText('Страница 1').waitFor()
+  await studio.page.getByRole('button', { name: 'Добавить страницу' }).click()
+  await studio.page.getByText('Страница 6').waitFor()
+  await studio.page.evaluate(() => Reflect.set(window, 'lost', true))
   const victims = (await processesOf(studio.folder)).filter((one) => command.test(one.command))
   expect(victims).not.toEqual([])
   for (const { id } of victims) process.kill(id, 'SIGKILL')
   const page = await studio.reconnect()
-  await page.getByText('Страница 1').waitFor()
+  await until(() => page.evaluate(() => !Reflect.has(window, 'lost')).catch(() => false), { what: 'The return of the page' })
+  await page.getByText('Страница 6').waitFor()
+  await page.getByRole('button', { name: 'Добавить страницу' }).click()
+  await page.getByText('Страница 7').waitFor()
   expect(studio.process.exitCode).toBe(null)
   await studio.dispose()
 })

@@ -11,13 +11,14 @@ export interface PageConnectionOptions {
   readonly page: Page
   readonly desk: ChannelDesk
   readonly openRoad: (takeRoad: TakeRoad) => string
+  readonly unlinked?: (() => void) | undefined
 }
 
 /**
  * The main process's side of one page's link. Answers, notices and ports go out in the order in which they were sent;
  * what is sent before the page has linked up waits for it.
  */
-export function createPageConnection({ page, desk, openRoad }: PageConnectionOptions) {
+export function createPageConnection({ page, desk, openRoad, unlinked }: PageConnectionOptions) {
   // Only the main frame is given the means to connect.
   const sender: Sender = Object.freeze({ page, mainFrame: true })
   const ports = createPortTable({ send, openRoad })
@@ -61,12 +62,14 @@ export function createPageConnection({ page, desk, openRoad }: PageConnectionOpt
       const frame = readFrame(data)
       // A page that sends damaged bytes is no page of ours any more.
       if (frame) receive(frame)
-      else disconnect()
+      else next.terminate()
     })
     // A broken connection closes next, which says it all.
     next.on('error', () => undefined)
     next.on('close', () => {
-      if (socket === next) disconnect()
+      if (socket !== next) return
+      disconnect()
+      unlinked?.()
     })
     for (const bytes of early.splice(0)) next.send(bytes)
   }

@@ -41,6 +41,8 @@ export interface PageAdmission {
   readonly pageArguments?: readonly string[]
   readonly environment: PageEnvironment
   readonly partition?: string
+  /** Its link broke off: the page was left, or it stands there and nobody hears it. */
+  readonly unlinked?: () => void
 }
 
 export interface AdmittedPage {
@@ -135,8 +137,8 @@ export async function startPageServer({ pagesFolder }: { readonly pagesFolder: s
   }
 
   /** To be called before every load of the page. */
-  function admitPage({ page, kind, pageArguments = [], environment, partition = '' }: PageAdmission): AdmittedPage {
-    const connection = pages.get(page.id) ?? createPageConnection({ page, desk, openRoad })
+  function admitPage({ page, kind, pageArguments = [], environment, partition = '', unlinked }: PageAdmission): AdmittedPage {
+    const connection = pages.get(page.id) ?? createPageConnection({ page, desk, openRoad, unlinked })
     pages.set(page.id, connection)
     forgetExpected(connection)
     const secret = randomToken()

@@ -19,7 +19,7 @@ export interface HostedPageOptions {
   /** Opens the window on the first call. */
   readonly window: () => Promise<HostedWindow>
   /** Lets the page in, for one load. */
-  readonly admit: (page: Page) => AdmittedPage
+  readonly admit: (page: Page, unlinked: () => void) => AdmittedPage
   /** The operator or the page itself wants to leave; true when nobody objects. */
   readonly mayLeave: () => boolean
   readonly left: () => void
@@ -93,20 +93,11 @@ export function createHostedPage(options: HostedPageOptions) {
   async function load(): Promise<void> {
     session ??= await prepare(await options.window())
     const page = session
-    // A page without a process takes no orders; the empty one brings it a new process.
-    if (crashed) await page.send('Page.navigate', { url: 'about:blank' })
-    if (admissionUsed) admission = options.admit(ownPage)
-    admissionUsed = true
-    const { address, cookie } = admission
-    await page.send('Network.setCookie', { ...cookie, url: address, httpOnly: true, sameSite: 'Strict' })
-    const source = openingScript(admission, options.developerTools)
-    const script = await page.send('Page.addScriptToEvaluateOnNewDocument', { source })
     leaving = true
     try {
-      await arrive(page, address)
+      await enter(page)
     } finally {
       leaving = false
-      await page.send('Page.removeScriptToEvaluateOnNewDocument', script).catch(() => undefined)
     }
     // Without a gesture the browser would let the page go unasked. The way back to the empty first page is cut off.
     const expression = `performance.getEntriesByType('navigation')[0].responseStatus`
@@ -117,6 +108,22 @@ export function createHostedPage(options: HostedPageOptions) {
     if (loaded) return
     loaded = true
     notices.emit('did-finish-load')
+  }
+
+  async function enter(page: ProtocolSession): Promise<void> {
+    // A page without a process takes no orders; the empty one brings it a new process.
+    if (crashed) await page.send('Page.navigate', { url: 'about:blank' })
+    if (admissionUsed) admission = options.admit(ownPage, unlinked)
+    admissionUsed = true
+    const { address, cookie } = admission
+    await page.send('Network.setCookie', { ...cookie, url: address, httpOnly: true, sameSite: 'Strict' })
+    const source = openingScript(admission, options.developerTools)
+    const script = await page.send('Page.addScriptToEvaluateOnNewDocument', { source })
+    try {
+      await arrive(page, address)
+    } finally {
+      await page.send('Page.removeScriptToEvaluateOnNewDocument', script).catch(() => undefined)
+    }
   }
 
   /** Resolves when the page at this address, and not the one before it, has loaded. */
@@ -161,6 +168,17 @@ export function createHostedPage(options: HostedPageOptions) {
     notices.emit('render-process-gone', { reason })
   }
 
+  /** A page that lives on without its link, say after the browser's network process ended, is as lost as a dead one. */
+  function unlinked(): void {
+    if (leaving) return
+    const answer = session?.send('Runtime.evaluate', { expression: '0' })
+    answer?.then(
+      () => !leaving && gone('crashed'),
+      // Its process or its window ended too, which is told elsewhere.
+      () => undefined,
+    )
+  }
+
   function destroy(): void {
     if (destroyed) return
     destroyed = true
@@ -185,7 +203,7 @@ export function createHostedPage(options: HostedPageOptions) {
     on: notices.on,
   })
   // What is sent before the first load waits for it.
-  let admission = options.admit(ownPage)
+  let admission = options.admit(ownPage, unlinked)
   let admissionUsed = false
 
   async function isAnswering(): Promise<boolean> {

@@ -1,9 +1,8 @@
 import type { BrowserHost, HostedWindow } from '../browser/browser-host.ts'
 import type { DialogParent } from '../dialogs/dialog-window.ts'
-import type { AdmittedPage } from '../link/page-server.ts'
 import { createNotices, unopposed } from '../notices.ts'
 import type { Page, PagePainting, Rectangle, StudioImage, StudioWindow, WindowNotices, WindowOptions } from '../shell.ts'
-import { createHostedPage } from './hosted-page.ts'
+import { createHostedPage, type HostedPageOptions } from './hosted-page.ts'
 import type { WindowFrame, WindowPlace } from './window-frame.ts'
 
 export interface HostedWindowOptions {
@@ -13,7 +12,7 @@ export interface HostedWindowOptions {
   readonly host: BrowserHost
   readonly frameOf: (window: HostedWindow) => Promise<WindowFrame>
   readonly storageFolder: string
-  readonly admit: (page: Page) => AdmittedPage
+  readonly admit: HostedPageOptions['admit']
   /** For a window whose pictures are painted into shared memory. */
   readonly paint?: (page: Page) => PagePainting
   /** Runs once, when the window is gone for good. */
