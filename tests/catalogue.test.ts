@@ -28,7 +28,10 @@ test('pages are added, renamed, reordered, selected and removed by mouse and key
   const { page } = studio
   const strange = `Гости <b>"эфир"</b> & 🎬 ${'длинное имя '.repeat(40)}`.trim()
   await becomes([1, 2, 3, 4, 5].map((number) => `Страница ${number}`))
-  await page.getByTitle('Добавить страницу материалов').click()
+  await page.getByTitle('Добавить страницу материалов').focus()
+  // Pressed again without having come up, a key repeats: a held one adds a single page.
+  for (const _ of [1, 2, 3]) await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
   await tab('Страница 6').dblclick()
   await page.keyboard.type(strange)
   await page.keyboard.press('Enter')

@@ -111,17 +111,3 @@ test('the TAKE button itself always cuts, and an old picture goes when its take 
   const command = await page.evaluate(() => (globalThis as StageGlobal).probe.commands.at(-1))
   expect(command?.payload).toEqual({ transition: { type: 'cut', durationMs: 0 } })
 })
-
-test('a key that is held takes once', async () => {
-  const { page, take } = desk
-  await take(image(picture('blue')), image(picture('red')))
-  const takes = () => page.evaluate(() => (globalThis as StageGlobal).probe.commands.length)
-  for (const button of ['#sceneTake', '#takeEffect2']) {
-    await page.locator(button).focus()
-    const before = await takes()
-    // Pressed again without having come up, a key repeats.
-    for (const _ of [1, 2, 3]) await page.keyboard.down('Enter')
-    await page.keyboard.up('Enter')
-    expect((await takes()) - before).toBe(1)
-  }
-})

@@ -24,6 +24,14 @@ function prepareTitleBar({ document, window, bridge }: PageRoot): void {
   window.addEventListener('pagehide', stop, { once: true })
 }
 
+/** A button that was clicked keeps the focus: with an arm on the Enter key, TAKE would take thirty times a second. */
+function pressButtonsOnce({ document }: PageRoot): void {
+  const refuseRepeats = (event: KeyboardEvent) => {
+    if (event.repeat && event.key === 'Enter' && event.target instanceof HTMLButtonElement) event.preventDefault()
+  }
+  document.addEventListener('keydown', refuseRepeats, { capture: true })
+}
+
 /** Titles are built from these labels, whatever the elements show later. */
 function rememberHealthLabels({ document }: PageRoot): void {
   for (const item of document.querySelectorAll<HTMLElement>('.header-health-item'))
@@ -47,7 +55,10 @@ export const chromeSection: PageSection = {
     2: prepareTitleBar,
     3: (root) => root.atShutdown('wheel-controls', 1, installEditableValueWheel(root.document)),
     4: (root) => root.provide('workspaceNavigation', getStudioWorkspaceNavigation(root.document)),
-    5: ({ document }) => (document.body.inert = true),
+    5(root) {
+      root.document.body.inert = true
+      pressButtonsOnce(root)
+    },
     8: rememberHealthLabels,
     9: colourPageTabs,
     10: (root) => root.atShutdown('logo-pointer', 1, installBrandControl(root.window, root.bridge.windowControls)),

@@ -146,10 +146,6 @@ export function createTakeTransitionController({ document, events, preferences }
     },
     { signal },
   )
-  // A button that was clicked keeps the focus: an arm on the Enter key would take thirty times a second.
-  for (const button of [takeButton, ...effects.map((effect) => effect.button)]) {
-    button.addEventListener('keydown', (event) => event.repeat && event.key === 'Enter' && event.preventDefault(), { signal })
-  }
   // Before everybody else who hears the button: they read what is written here.
   takeButton.addEventListener('click', prepareTake, { signal, capture: true })
   const unsubscribe = events.subscribe(follow)
