@@ -1,6 +1,6 @@
 // Builds only when a source differs from the last build: the studio must open at once when nothing changed.
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { root } from './setup.mjs'
 
@@ -32,12 +32,12 @@ export async function buildIfChanged() {
   const now = fingerprint()
   if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === now) return
   console.log('Building the studio')
+  // A build that is broken off must not pass for the one before it.
+  rmSync(stampFile, { force: true })
   const { buildStudio } = await import('./build.mjs')
   await buildStudio()
-  if (existsSync(join(root, 'tools/build-native.mjs'))) {
-    const { buildNative } = await import('./build-native.mjs')
-    buildNative()
-  }
+  const { buildNative } = await import('./build-native.mjs')
+  buildNative()
   mkdirSync(dirname(stampFile), { recursive: true })
   writeFileSync(stampFile, now)
 }

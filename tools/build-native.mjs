@@ -5,8 +5,8 @@ import { createRequire } from 'node:module'
 import { availableParallelism } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { NODE_HEADERS, root } from './setup.mjs'
 
-const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const tree = join(root, 'build/cmake/components')
 
 function run(args) {
@@ -18,7 +18,7 @@ function run(args) {
 
 export function buildNative() {
   const options = [
-    `-DNODE_INCLUDE_DIR=${join(dirname(dirname(process.execPath)), 'include/node')}`,
+    `-DNODE_INCLUDE_DIR=${NODE_HEADERS.find((folder) => existsSync(join(folder, 'node_api.h')))}`,
     `-DNODE_ADDON_API_DIR=${dirname(createRequire(import.meta.url).resolve('node-addon-api'))}`,
     `-DCMAKE_LIBRARY_OUTPUT_DIRECTORY=${join(root, 'build/native')}`,
   ]

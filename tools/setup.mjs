@@ -9,6 +9,9 @@ export const root = dirname(dirname(fileURLToPath(import.meta.url)))
 
 const MINIMUM_NODE = [20, 19]
 
+/** Where the headers of Node lie: most builds bring their own, Debian's come in a package. */
+export const NODE_HEADERS = [join(dirname(dirname(process.execPath)), 'include/node'), '/usr/include/node']
+
 /** Debian package to what proves that it is there: a command, or a file of any of the given paths. */
 const RUN_PACKAGES = {
   chromium: ['chromium', 'chromium-browser', 'google-chrome'],
@@ -28,6 +31,7 @@ const BUILD_PACKAGES = {
   'g++': ['g++'],
   make: ['make'],
   cmake: ['cmake'],
+  'libnode-dev': NODE_HEADERS.map((folder) => join(folder, 'node_api.h')),
   'libmpv-dev': ['/usr/include/mpv/client.h'],
   'libpng-dev': ['/usr/include/png.h'],
   'libx264-dev': ['/usr/include/x264.h'],
