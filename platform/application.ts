@@ -20,6 +20,7 @@ export interface ApplicationOptions {
 const ENDING_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
 /** A session that ends, or a terminal that is closed, may send several signals at once: they are one wish. */
 const ONE_WISH = 300
+const FILES_LIMIT = 1_000
 
 function configurationFolder(): string {
   const named = process.env['XDG_CONFIG_HOME']
@@ -35,6 +36,13 @@ function videosFolder(): string {
     // A desktop without such a list.
   }
   return named?.replace(/^\$HOME/, homedir()) ?? join(homedir(), 'Videos')
+}
+
+/** The runtime does not end while a file system owes it an answer, and a network share that is gone may owe it for ever. */
+async function filesAnswered(): Promise<void> {
+  const isWaiting = () => process.getActiveResourcesInfo().some((name) => name.startsWith('FSReq'))
+  for (const deadline = performance.now() + FILES_LIMIT; isWaiting(); await new Promise((resolve) => setTimeout(resolve, 10)))
+    if (performance.now() > deadline) process.kill(process.pid, 'SIGKILL')
 }
 
 /** The process as a whole: its folders, its one lock, its end. */
@@ -69,6 +77,7 @@ export function createApplication(options: ApplicationOptions) {
     ending = true
     notices.emit('will-quit')
     await Promise.allSettled([options.dispose(), lock.handedOver()])
+    await filesAnswered()
     process.exit()
   }
 
