@@ -1,10 +1,11 @@
 import { spawnSync } from 'node:child_process'
-import { closeSync, mkdtempSync, openSync, rmSync } from 'node:fs'
+import { closeSync, mkdtempSync, rmSync } from 'node:fs'
 import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { testMaterial, testProject } from '#contracts/project/test-project.ts'
+import { mountSilentShare } from '../files/test-silent-share.ts'
 import { createProjectRepository } from './project-repository.ts'
 import { testImageFolders } from './test-image-folders.ts'
 
@@ -51,22 +52,6 @@ test.skipIf(!isMounted)('a full or read-only disk fails a save and leaves the la
   await Promise.all([small, large].map(({ workspace }) => rm(workspace.materials[0]?.source.lastKnownPath ?? '')))
 })
 
-/** Makes a folder the place of a network share that does not answer. Once it is closed, the share is gone. */
-function mountSilentShare(folder: string): number | undefined {
-  try {
-    const server = openSync('/dev/fuse', 'r+')
-    const options = 'fd=3,rootmode=40000,user_id=0,group_id=0'
-    const mounting = spawnSync('mount', ['-i', '-t', 'fuse', '-o', options, 'share', folder], {
-      stdio: ['ignore', 'ignore', 'ignore', server],
-    })
-    if (mounting.status === 0) return server
-    closeSync(server)
-  } catch {
-    // This machine has no such shares.
-  }
-  return undefined
-}
-
 test('a share that is silent holds up nobody but the save, and once it is gone the project can be saved elsewhere', async ({
   skip,
 }) => {
@@ -92,7 +77,7 @@ test('a share that is silent holds up nobody but the save, and once it is gone t
     expect(missingFiles).toHaveLength(films.length)
     await expect(writeAtomic(join(share, 'show.lyrstudio2'), testProject(films))).rejects.toThrow('ENOTCONN')
   } finally {
-    if (server !== undefined) spawnSync('umount', [share])
+    if (server !== undefined) spawnSync('umount', ['-l', share])
     for (const made of [share, elsewhere]) rmSync(made, { recursive: true })
   }
 })
