@@ -74,6 +74,19 @@ test('another project replaces an empty new one at once, and one with work only 
   expect(log).toEqual(['project.create.v1', 'asked', 'asked'])
 })
 
+test('whoever adds files waits until a new project is there', async () => {
+  let finish: (result: ProjectCommandResult) => void = () => {}
+  const { controller, actions } = setUp({ answer: () => new Promise((resolve) => (finish = resolve)) })
+  const waited = (): Promise<unknown> =>
+    Promise.race([controller.whenOpened(), new Promise((resolve) => setTimeout(resolve, 0, 'still waits'))])
+  const creating = actions.create()
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(await waited()).toBe('still waits')
+  finish(await done())
+  await creating
+  expect(await waited()).toMatchObject({ ok: true })
+})
+
 test('a project that does not open is told, and a damaged one gives way to its previous copy', async () => {
   const { actions, log, readModel } = setUp({
     async answer({ type }) {

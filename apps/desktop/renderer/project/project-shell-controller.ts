@@ -225,10 +225,12 @@ export function createProjectShellController({
     return command()
   }
 
+  /** From here on another project is on its way. */
+  const sendOpening: Send = (type, payload) => (opening = send(type, payload))
+
   /** The operator waits for another project to appear: he is told when none does. */
   async function sendAloud(type: ProjectCommand['type'], location: string): Promise<ProjectCommandResult | null> {
-    const own = send(type, { location })
-    opening = own
+    const own = sendOpening(type, { location })
     const result = await own
     const { error } = readModel.snapshot()
     if (result || !error || opening !== own) return result
@@ -239,7 +241,7 @@ export function createProjectShellController({
   }
 
   const actions: ProjectShellActions = {
-    create: () => creating.run(() => replace(() => send('project.create.v1', { title: 'Новый проект' }))),
+    create: () => creating.run(() => replace(() => sendOpening('project.create.v1', { title: 'Новый проект' }))),
     async open() {
       const location = await dialogs.openProject()
       return location === null ? null : replace(() => sendAloud('project.open.v1', location))
