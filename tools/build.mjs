@@ -48,7 +48,7 @@ async function buildMain() {
 }
 
 /** Joins the page's fragments into its frame; an id that stands twice would make controllers find the wrong element. */
-export async function assemblePage(folder, name = 'index.html') {
+async function assemblePage(folder, name = 'index.html') {
   let html = await readFile(join(folder, name), 'utf8')
   for (;;) {
     const names = [...html.matchAll(/<!-- include ([\w./-]+) -->/g)].map((match) => match[1])

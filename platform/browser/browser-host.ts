@@ -1,6 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import type { Protocol } from 'devtools-protocol'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
@@ -125,8 +125,11 @@ export function createBrowserHost(options: BrowserHostOptions) {
     endProcessesWith(`--user-data-dir=${profileFolder}`)
     endProcessesWith(frameFolder)
     removeRunFolders()
-    // Anybody may write where they lie: a folder that somebody else made first is not taken.
-    for (const folder of [temporaryFolder, frameFolder]) mkdirSync(folder, { mode: 0o700 })
+    for (const folder of [temporaryFolder, frameFolder]) {
+      mkdirSync(dirname(folder), { recursive: true })
+      // Anybody may write there: a folder that somebody else made first is not taken.
+      mkdirSync(folder, { mode: 0o700 })
+    }
     for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket']) rmSync(join(profileFolder, name), { force: true })
     const ownProfile = join(profileFolder, 'Default')
     mkdirSync(ownProfile, { recursive: true, mode: 0o700 })

@@ -31,7 +31,7 @@ export function matchingDisplay(displays: readonly Display[], rectangle: Rectang
 }
 
 /** What changed between two inventories, in the order in which it is told: gone, new, changed. */
-export function displayChanges(before: readonly Display[], now: readonly Display[]) {
+function displayChanges(before: readonly Display[], now: readonly Display[]) {
   const find = (list: readonly Display[], { id }: Display) => list.find((display) => display.id === id)
   return [
     ...before.filter((display) => !find(now, display)).map((display) => ['display-removed', display] as const),

@@ -60,5 +60,3 @@ export function createPortTable({ send, takeRoad, openRoad }: PortTableOptions) 
 
   return { handOver, receive, closeAll }
 }
-
-export type PortTable = ReturnType<typeof createPortTable>
