@@ -60,16 +60,16 @@ Napi::Value publisherState(const Napi::CallbackInfo& info) {
  */
 class Follower : public std::enable_shared_from_this<Follower> {
  public:
-  Follower(std::shared_ptr<WayBack> back, std::string source) : back_(std::move(back)), source_(std::move(source)) {}
+  /** `source` is the name that the pictures get, if they need one. */
+  explicit Follower(std::shared_ptr<WayBack> back, std::string source = "") : back_(std::move(back)), source_(std::move(source)) {}
 
-  void start(const std::string& place) {
-    std::thread([self = shared_from_this(), place] { self->follow(place); }).detach();
+  void start(const std::string& provider) {
+    std::thread([self = shared_from_this(), reader = FrameReader(provider)]() mutable { self->follow(reader); }).detach();
   }
   void stop() { stopped_ = true; }
 
  private:
-  void follow(const std::string& place) {
-    FrameReader reader(place);
+  void follow(FrameReader& reader) {
     uint64_t last = 0;
     while (!stopped_ && back_->leads()) {
       if (!reader.wait(last, 50'000)) continue;
@@ -92,8 +92,10 @@ class Follower : public std::enable_shared_from_this<Follower> {
 
   void deliver(Napi::Env env, Napi::Function callback, FrameLease picture) {
     Napi::Object frame = textureOf(env, std::move(picture));
-    frame.Set("sourceId", source_);
-    frame.Set("sequence", double(++sequence_));
+    if (!source_.empty()) {
+      frame.Set("sourceId", source_);
+      frame.Set("sequence", double(++sequence_));
+    }
     callback.Call({frame});
   }
 
@@ -112,9 +114,8 @@ std::shared_ptr<WayBack> wayTo(const Napi::Value& callback, const char* name) {
 
 /** Follows any provider until the function that it answers is called. */
 Napi::Value follow(const Napi::CallbackInfo& info) {
-  const std::string provider = info[0].ToString();
-  const auto follower = std::make_shared<Follower>(wayTo(info[1], "frame follower"), provider);
-  follower->start(provider);
+  const auto follower = std::make_shared<Follower>(wayTo(info[1], "frame follower"));
+  follower->start(info[0].ToString());
   return Napi::Function::New(info.Env(), [follower](const Napi::CallbackInfo&) { follower->stop(); });
 }
 

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "clock.h"
+#include "run.h"
 
 namespace lyr {
 
@@ -22,6 +23,8 @@ FrameReader::FrameReader(const std::string& handle) : name_(handle.substr(0, 16)
   else if (handle.size() != 16)
     name_.clear();
   if (!isProviderName(name_)) throw std::invalid_argument("FRAME_PROVIDER_HANDLE_INVALID");
+  // Readers mostly work on threads of their own, where nobody would hear that there is no shared memory.
+  Run::current();
 }
 
 bool FrameReader::attach() {

@@ -15,7 +15,7 @@ namespace lyr {
 class FrameReader {
  public:
   FrameReader() = default;
-  /** Throws when `handle` is none. */
+  /** Throws when `handle` is none, or when shared memory is not to be had. */
   explicit FrameReader(const std::string& handle);
 
   /** The newest picture above generation `after`. */

@@ -21,6 +21,8 @@ async function findFile(storageFolder: string, mark: string): Promise<string | u
   return undefined
 }
 
+const reportFailure = (error: unknown) => console.error('[LYR2 FRAMES] The file of a page can not be used', error)
+
 type Opened = (path: string) => void
 
 /** The files through which pages and native code exchange pictures, each known by its page and its road. */
@@ -46,8 +48,12 @@ export function createPageFiles(channels: Pick<Channels, 'on'>) {
     if (page.isDestroyed()) forget(key)
     else listeners.get(key)?.(path)
   }
+  // One after another: of two files for the same road the later one counts, however long the search took.
+  let arrivals = Promise.resolve()
   channels.on(FrameChannel.File, ({ page }, notice) => {
-    if (isRecord(notice) && isText(notice['mark']) && isText(notice['road'])) void arrive(page, notice['mark'], notice['road'])
+    if (!isRecord(notice)) return
+    const { mark, road } = notice
+    if (isText(mark) && isText(road)) arrivals = arrivals.then(() => arrive(page, mark, road)).catch(reportFailure)
   })
 
   /** Calls back with the file of that road, now or once it is there, and again when the page brings another one. */

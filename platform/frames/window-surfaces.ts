@@ -56,12 +56,6 @@ export function createWindowSurfaces({ channels, files, frames, windows }: Windo
   }
 
   function create(id: string, page: Page, place: Pick<Surface, 'bounds' | 'provider'>): Surface {
-    const unfollow = files.follow(page, id, (path) => {
-      surface.native?.close()
-      surface.native = frames.openSurface(path)
-      sendPicture(surface)
-    })
-    const silence = page.on('destroyed', () => remove(id))
     const surface: Surface = {
       page,
       ...place,
@@ -78,6 +72,13 @@ export function createWindowSurfaces({ channels, files, frames, windows }: Windo
       },
     }
     surfaces.set(id, surface)
+    // The file may be there already, from a surface of this name that was removed before it showed anything.
+    const unfollow = files.follow(page, id, (path) => {
+      surface.native?.close()
+      surface.native = frames.openSurface(path)
+      sendPicture(surface)
+    })
+    const silence = page.on('destroyed', () => remove(id))
     return surface
   }
 
