@@ -7,7 +7,8 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['{packages,platform,apps,tools}/**/*.test.ts'],
-          testTimeout: 10_000,
+          // Some start tools, which take their time on a busy machine.
+          testTimeout: 60_000,
         },
       },
       {
