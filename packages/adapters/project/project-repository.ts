@@ -3,14 +3,12 @@ import { basename, dirname, join, parse, resolve } from 'node:path'
 import type { ProjectWriteResult } from '#application/project/project-state-coordinator.ts'
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { namedErrors } from '#contracts/core/named-errors.ts'
+import { fileExtension, PREVIOUS_PROJECT_EXTENSION, PROJECT_EXTENSION } from '#contracts/material/file-extensions.ts'
 import { MAX_PROJECT_BYTES, type ProjectDocument } from '#contracts/project/project-document.ts'
 import { cloneProjectDocument, validateProjectDocument } from '#contracts/project/validate-project-document.ts'
 import { flushFile, flushFolder, swapFile } from '../files/private-files.ts'
 import type { ImageFolderLister } from './asset-batch.ts'
 import { preparePortableProjectAssets } from './portable-project-assets.ts'
-
-export const PROJECT_EXTENSION = '.lyrstudio2'
-const PREVIOUS_GENERATION = '.lyrstudio'
 
 export interface ProjectRecovery {
   readonly location: string
@@ -29,7 +27,7 @@ const tooLarge = (bytes: number) => refusal('PROJECT_TOO_LARGE', 'Файл пр�
 /** The absolute path of a project file, with its extension. */
 export function normalizeProjectLocation(location: string): string {
   const path = resolve(location)
-  return path.toLowerCase().endsWith(PROJECT_EXTENSION) ? path : path + PROJECT_EXTENSION
+  return fileExtension(path) === PROJECT_EXTENSION ? path : `${path}.${PROJECT_EXTENSION}`
 }
 
 /**
@@ -40,7 +38,7 @@ export function createProjectRepository({ imageFolders }: { readonly imageFolder
   function read(location: string, options: { readonly raw: true }): Promise<unknown>
   function read(location: string, options?: { readonly raw?: false }): Promise<ProjectDocument>
   async function read(location: string, { raw = false }: { readonly raw?: boolean } = {}): Promise<unknown> {
-    const isOlder = location.toLowerCase().endsWith(PREVIOUS_GENERATION)
+    const isOlder = fileExtension(location) === PREVIOUS_PROJECT_EXTENSION
     const { value } = await load(isOlder ? resolve(location) : normalizeProjectLocation(location))
     return raw ? value : validateProjectDocument(value)
   }

@@ -1,6 +1,7 @@
 import { normalizeStreamAudioMix } from '#contracts/audio/stream-audio-mix.ts'
 import { codedError, errorMessage, failureOf } from '#contracts/core/coded-error.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
+import { fileExtension, PREVIOUS_PROJECT_EXTENSION } from '#contracts/material/file-extensions.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { normalizeStoredShowQueue } from '#contracts/queue/show-queue.ts'
 import {
@@ -62,7 +63,6 @@ const workOf = ({ workspace }: ProjectDocument) => ({ ...workspace, catalog: { .
 const OPENING_ATTEMPTS = 5
 /** Between the changes that others make, as the page is told of them. */
 const UPDATE_PAUSE = 100
-const LEGACY_ENDING = /\.lyrstudio$/i
 
 function missingFilesWarning(missing: readonly MissingProjectFile[]): string {
   const named = missing.slice(0, 4).map(({ name }) => name)
@@ -220,7 +220,7 @@ export function createProjectApplicationService({
     const isCurrent = startUseCase()
     const project = await openUndisturbed(place, isCurrent)
     if (!isCurrent()) return project
-    const legacy = LEGACY_ENDING.test(place)
+    const legacy = fileExtension(place) === PREVIOUS_PROJECT_EXTENSION
     location = legacy ? null : place
     if (project.workspace.catalog) coordinator.updateActive(normalizeCatalog)
     publishActivation('project-shell.activated.v1', { reason: 'opened', runtimeStatus: 'restoring' })

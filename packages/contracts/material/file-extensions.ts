@@ -1,4 +1,8 @@
 /** Endings of the files that the studio takes, without the dot, in lower case. */
+export const PROJECT_EXTENSION = 'lyrstudio2'
+/** Projects of the previous generation: they are read and never written. */
+export const PREVIOUS_PROJECT_EXTENSION = 'lyrstudio'
+
 export const VIDEO_EXTENSIONS = Object.freeze([
   'mp4',
   'mov',

@@ -6,6 +6,7 @@ import type { PreferenceStore } from '#adapters/preferences/preference-store.ts'
 import { isStudioPartName, STUDIO_BUNDLE_FORMAT, type StudioPartName } from '#contracts/bundle/studio-bundle.ts'
 import { validateStudioParts, type StudioParts, type StudioSettings } from '#contracts/bundle/studio-parts.ts'
 import { isListOf, isRecord, ownField } from '#contracts/core/shape.ts'
+import { PROJECT_EXTENSION } from '#contracts/material/file-extensions.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { cloneProjectDocument } from '#contracts/project/validate-project-document.ts'
 import {
@@ -117,7 +118,7 @@ export function registerStudioBundleBridge({
   /** The bundle's project gets a file of its own, so that saving it never touches another. */
   async function applyMaterials(project: ProjectDocument): Promise<unknown> {
     const folder = join(userData, 'imported-material-projects')
-    const location = join(folder, `${idFactory()}.lyrstudio2`)
+    const location = join(folder, `${idFactory()}.${PROJECT_EXTENSION}`)
     const text = JSON.stringify(cloneProjectDocument(project))
     await mkdir(folder, { recursive: true, mode: 0o700 })
     await writeNewFile(location, text)

@@ -4,13 +4,13 @@ import {
   IMAGE_EXTENSIONS,
   MATERIAL_EXTENSIONS,
   OVERLAY_IMAGE_EXTENSIONS,
+  PREVIOUS_PROJECT_EXTENSION,
+  PROJECT_EXTENSION,
   VIDEO_EXTENSIONS,
   fileExtension,
 } from '#contracts/material/file-extensions.ts'
 import type { Dialogs, FileDialogOptions, OpenDialogOptions, StudioWindow } from '#platform/shell.ts'
 
-export const PROJECT_EXTENSION = 'lyrstudio2'
-const PREVIOUS_GENERATION_EXTENSION = 'lyrstudio'
 const LONGEST_SUGGESTION = 180
 const UNTITLED = 'Новый проект'
 
@@ -109,10 +109,8 @@ export function createStudioFileDialogs({
       const last = lastLocation()
       const path = await openOne({ files: true, ...(last ? { defaultPath: last } : {}) })
       if (path === null) return null
-      if (![PROJECT_EXTENSION, PREVIOUS_GENERATION_EXTENSION].includes(fileExtension(path)))
-        throw new Error(
-          `[PROJECT_FILE_TYPE_INVALID] Выберите проект .${PROJECT_EXTENSION} или .${PREVIOUS_GENERATION_EXTENSION}.`,
-        )
+      if (![PROJECT_EXTENSION, PREVIOUS_PROJECT_EXTENSION].includes(fileExtension(path)))
+        throw new Error(`[PROJECT_FILE_TYPE_INVALID] Выберите проект .${PROJECT_EXTENSION} или .${PREVIOUS_PROJECT_EXTENSION}.`)
       return path
     })
 
