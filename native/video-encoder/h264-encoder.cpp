@@ -57,8 +57,12 @@ H264Encoder::~H264Encoder() {
 }
 
 void H264Encoder::open() {
+  // Stopping waits until it is open.
+  std::lock_guard order(converting_);
+  if (encoder_) return;
   x264_param_t settings;
-  if (!profile_.available || x264_param_default_preset(&settings, "superfast", "zerolatency") < 0) throw CodedError("VIDEO_ENCODER_PROFILE_UNAVAILABLE");
+  if (!profile_.available || x264_param_default_preset(&settings, "superfast", "zerolatency") < 0)
+    throw CodedError("VIDEO_ENCODER_PROFILE_UNAVAILABLE");
   settings.i_log_level = X264_LOG_NONE;
   settings.i_threads = int(std::clamp(std::thread::hardware_concurrency() / 2, 1u, profile_.height > 1080 ? 8u : 4u));
   settings.i_csp = X264_CSP_I420;

@@ -91,6 +91,13 @@ test('frames of any size and pace become one stream', async () => {
   ])
 })
 
+test('an encoder may be prepared twice, and stopped meanwhile', async () => {
+  const encoder = createVideoEncoder(profile)
+  await Promise.all([encoder.prepare(), encoder.stop(), encoder.prepare()])
+  await encoder.stop()
+  expect(encoder.poll(1)).toEqual([])
+})
+
 test('a source that stands still keeps the stream going', async () => {
   const encoder = createVideoEncoder(profile)
   await encoder.prepare()
