@@ -74,7 +74,7 @@ test('another project replaces an empty new one at once, and one with work only 
   expect(log).toEqual(['project.create.v1', 'asked', 'asked'])
 })
 
-test('whoever adds files waits until a new project is there', async () => {
+test('whoever adds files waits until the next project is there', async () => {
   let finish: (result: ProjectCommandResult) => void = () => {}
   const { controller, actions } = setUp({ answer: () => new Promise((resolve) => (finish = resolve)) })
   const waited = (): Promise<unknown> =>
@@ -85,6 +85,13 @@ test('whoever adds files waits until a new project is there', async () => {
   finish(await done())
   await creating
   expect(await waited()).toMatchObject({ ok: true })
+
+  let fail: (error: Error) => void = () => {}
+  const set = controller.announceOpening(new Promise((_, reject) => (fail = reject)))
+  expect(await waited()).toBe('still waits')
+  fail(new Error('Набор повреждён.'))
+  await expect(set).rejects.toThrow('Набор повреждён.')
+  expect(await waited()).toBe(null)
 })
 
 test('a project that does not open is told, and a damaged one gives way to its previous copy', async () => {

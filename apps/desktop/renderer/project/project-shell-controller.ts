@@ -270,6 +270,14 @@ export function createProjectShellController({
         view.reportSaveError?.({ message: errorMessage(error) })
         return false
       }),
+    /** For whatever else opens a project: nothing is added until it is there. */
+    async announceOpening<Answer>(other: Promise<Answer>): Promise<Answer> {
+      opening = other.then(
+        () => null,
+        () => null,
+      )
+      return other
+    },
     /** Settles when no other project is on its way. */
     whenOpened: () => opening,
     dispose() {

@@ -14,14 +14,18 @@ export const bundlesSection: PageSection = {
   steps: {
     80(root) {
       const { document, bridge, idFactory, now } = root
+      const { confirmReplacement, announceOpening } = root.need('projectShell')
       const controller = createStudioBundleController({
         document,
         preferences: root.need('preferences'),
         profiles: root.contributions('liveProfiles'),
         overlayCommands: bridge.overlayCommands,
         output: bridge.output,
-        bundles: bridge.bundles,
-        confirmReplacement: root.need('projectShell').confirmReplacement,
+        bundles: {
+          ...bridge.bundles,
+          applyMaterials: (project) => announceOpening(bridge.bundles.applyMaterials(project)),
+        },
+        confirmReplacement,
         async flush() {
           for (const flush of root.contributions('projectEdits')) await flush()
         },
