@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { readdir, readlink, rm, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
+import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { listeningAddresses } from './listening-addresses.ts'
 import { startScreen, type Screen } from './screen.ts'
@@ -15,6 +16,9 @@ async function filesOfRun(folder: string): Promise<readonly string[]> {
   const pictures = await readlink(join(folder, 'data/pages/operator/Default/File System'))
   return [...(await readdir(join(folder, 't'))), ...(existsSync(pictures) ? [pictures] : [])]
 }
+
+/** Not any text: the new page's name also shows as the tip under the pointer. */
+const tab = (page: Page, name: string) => page.locator('.material-page-tab', { hasText: name })
 
 const browserOf = (folder: string) => until(async () => (await findBrowsers(folder))[0])
 
@@ -56,7 +60,7 @@ test('a session that ends is held up by no question, and the next one brings the
   const folder = await temporaryFolder()
   const first = await startStudio({ folder })
   await first.page.getByRole('button', { name: 'Добавить страницу' }).click()
-  const newPage = (studio: Studio) => studio.page.getByText('Страница 6')
+  const newPage = ({ page }: Studio) => tab(page, 'Страница 6')
   await newPage(first).waitFor()
   // Some sessions send both at once and mean one end.
   for (const signal of ['SIGTERM', 'SIGHUP'] as const) first.process.kill(signal)
@@ -71,7 +75,7 @@ test('a session that ends is held up by no question, and the next one brings the
   await second.exited
 
   const third = await startStudio({ folder })
-  await third.page.getByText('Страница 5').waitFor()
+  await tab(third.page, 'Страница 5').waitFor()
   expect(await newPage(third).count()).toBe(0)
   await third.dispose()
   await rm(folder, { recursive: true, force: true })
@@ -84,7 +88,7 @@ test('a mistake nobody caught is told and ends nothing', async () => {
   studio.process.kill('SIGUSR2')
   await until(() => ['left alone', 'thrown'].every((text) => studio.output().includes(text)))
   await studio.page.getByRole('button', { name: 'Добавить страницу' }).click()
-  await studio.page.getByText('Страница 6').waitFor()
+  await tab(studio.page, 'Страница 6').waitFor()
   await studio.dispose()
 })
 
@@ -137,16 +141,16 @@ test.each([
 ])('a %s that was killed comes back with the project', async (_, command) => {
   const studio = await startStudio()
   await studio.page.getByRole('button', { name: 'Добавить страницу' }).click()
-  await studio.page.getByText('Страница 6').waitFor()
+  await tab(studio.page, 'Страница 6').waitFor()
   await studio.page.evaluate(() => Reflect.set(window, 'lost', true))
   const victims = (await processesOf(studio.folder)).filter((one) => command.test(one.command))
   expect(victims).not.toEqual([])
   for (const { id } of victims) process.kill(id, 'SIGKILL')
   const page = await studio.reconnect()
   await until(() => page.evaluate(() => !Reflect.has(window, 'lost')).catch(() => false), { what: 'The return of the page' })
-  await page.getByText('Страница 6').waitFor()
+  await tab(page, 'Страница 6').waitFor()
   await page.getByRole('button', { name: 'Добавить страницу' }).click()
-  await page.getByText('Страница 7').waitFor()
+  await tab(page, 'Страница 7').waitFor()
   expect(studio.process.exitCode).toBe(null)
   await studio.dispose()
 })
