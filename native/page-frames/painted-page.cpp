@@ -6,7 +6,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <stdexcept>
 #include <thread>
 
 namespace lyr {
@@ -14,17 +13,18 @@ namespace lyr {
 struct PaintedPage::Work {
   Work(const std::string& path, unsigned framesPerSecond, bool opaque)
       : exchange(path), opaque(opaque), framesPerSecond(framesPerSecond), changes(inotify_init1(IN_CLOEXEC | IN_NONBLOCK)) {
-    if (changes >= 0 && inotify_add_watch(changes, path.c_str(), IN_MODIFY) >= 0) return;
-    close(changes);
-    throw std::runtime_error("PAGE_FRAMES_UNWATCHED");
+    watched = inotify_add_watch(changes, path.c_str(), IN_MODIFY) >= 0;
   }
-  ~Work() { close(changes); }
+  ~Work() {
+    if (changes >= 0) close(changes);
+  }
 
   void run() {
     int64_t due = INT64_MAX;
     while (!closed) {
       const int64_t period = 1'000'000 / framesPerSecond;
-      const int64_t left = std::clamp<int64_t>(due - nowMicroseconds(), 0, 100'000);
+      // The system has only so many watches. Without one, the thread looks twice as often as the page may paint.
+      const int64_t left = std::clamp<int64_t>(due - nowMicroseconds(), 0, watched ? 100'000 : period / 2);
       pollfd wish{changes, POLLIN, 0};
       if (poll(&wish, 1, int((left + 999) / 1000)) > 0) {
         char news[4096];
@@ -32,6 +32,7 @@ struct PaintedPage::Work {
         }
         unread = true;
       }
+      unread = unread || !watched;
       // A page that paints at this very rate is sometimes a little late, and must not find its place taken.
       if (unread && takePicture()) due = nowMicroseconds() + period * 3 / 2;
       const int64_t now = nowMicroseconds();
@@ -65,6 +66,7 @@ struct PaintedPage::Work {
   std::atomic<unsigned> framesPerSecond;
   std::atomic<bool> closed{false};
   const int changes;
+  bool watched = false;
   // The picture being painted, the newest, and all that a stream's compositor page may have on its way.
   FrameProvider provider{12};
   uint32_t last = 0;
