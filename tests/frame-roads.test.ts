@@ -224,7 +224,7 @@ test('a video goes from its own process through the mixer into a page, and a see
   process.kill(decoder.worker.pid!, 'SIGKILL')
   await decoder.exited
   decoder.close()
-  expect((await seen(air.operator)).at(-1)).toEqual([180, 180])
+  await expect.poll(async () => (await seen(air.operator)).at(-1)).toEqual([180, 180])
   const next = await openDecoder(desk.shell, transport, receiver)
   const broken = join(desk.folder, 'broken.mp4')
   writeFileSync(broken, 'no film')
