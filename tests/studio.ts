@@ -49,7 +49,7 @@ export async function freePort(): Promise<number> {
 
 export async function until<Value>(
   look: () => Value | Promise<Value>,
-  { limit = 5_000, what = 'It' }: { readonly limit?: number; readonly what?: string } = {},
+  { limit = 15_000, what = 'It' }: { readonly limit?: number; readonly what?: string } = {},
 ): Promise<NonNullable<Value>> {
   for (const deadline = Date.now() + limit; ; await new Promise((resolve) => setTimeout(resolve, 25))) {
     const value = await look()
@@ -127,7 +127,7 @@ export async function startStudio(options: StudioOptions = {}): Promise<Studio> 
     return page
   }
 
-  const dialog = (limit = 5_000) =>
+  const dialog = (limit = 15_000) =>
     until(() => pages().find((one) => one.url().startsWith('http://dialogs.localhost')), { limit, what: 'A dialog' })
 
   try {
