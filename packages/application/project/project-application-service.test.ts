@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { errorCode } from '#contracts/core/coded-error.ts'
 import type { DomainEvent } from '#contracts/core/envelopes.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { createEmptyProject } from '#domain/project/empty-project.ts'
@@ -115,6 +116,23 @@ test('when the recovered copy fails halfway, the project from before is back, wi
   await expect(broken.recoverPrevious({ location: '/show' })).rejects.toThrow('half open')
   expect(coordinator.snapshot()?.title).toBe('Сегодня')
   expect(broken.getCurrentLocation()).toBeNull()
+})
+
+test('a save that was still waiting never writes the project that has taken the place of its own', async () => {
+  const { service, files, place, disk } = studio({ beforeSave: () => pause(60) })
+  place('/one')
+  place('/two')
+  await service.open({ location: '/one' })
+  disk.ms = 20
+  const opening = service.open({ location: '/two' })
+  const saves = [service.save(), service.saveAs({ location: '/copy' })].map((save) => save.catch(errorCode))
+  expect(await Promise.all(saves)).toEqual(['PROJECT_SAVE_SUPERSEDED', 'PROJECT_SAVE_SUPERSEDED'])
+  await opening
+  expect(service.getCurrentLocation()).toBe('/two')
+  expect([...files].map(([location, { projectId }]) => [location, projectId])).toEqual([
+    ['/one', '/one'],
+    ['/two', '/two'],
+  ])
 })
 
 test('a recovery waits for the save that is being written, and is not put off by services that go on writing', async () => {

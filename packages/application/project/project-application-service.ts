@@ -102,9 +102,11 @@ export function createProjectApplicationService({
     const own = useCase
     return () => !disposed && useCase === own
   }
-  const currentUseCase = () => {
+  /** For work on the open project: it ends with that project, also when its successor was already on the way. */
+  const currentProject = () => {
     const own = useCase
-    return () => !disposed && useCase === own
+    const session = coordinator.sessionToken()
+    return () => !disposed && useCase === own && coordinator.sessionToken() === session
   }
 
   function snapshot(): ProjectDocument {
@@ -247,7 +249,7 @@ export function createProjectApplicationService({
 
   async function save(): Promise<ProjectDocument> {
     if (location === null) throw new Error('PROJECT_LOCATION_REQUIRED')
-    const isCurrent = currentUseCase()
+    const isCurrent = currentProject()
     const place = location
     const saved = await saveTo(place, isCurrent)
     await remember(place, saved.title, isCurrent)
@@ -256,7 +258,7 @@ export function createProjectApplicationService({
   }
 
   async function saveAs({ location: place }: { readonly location: string }): Promise<ProjectDocument> {
-    const isCurrent = currentUseCase()
+    const isCurrent = currentProject()
     const saved = await saveTo(place, isCurrent)
     if (!isCurrent()) return saved
     location = place
