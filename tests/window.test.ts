@@ -8,8 +8,11 @@ import { listeningAddresses } from './listening-addresses.ts'
 import { startScreen, type Screen } from './screen.ts'
 import { type FoundProcess, processesOf, runStudio, startStudio, type Studio, temporaryFolder, until } from './studio.ts'
 
+/** Not what a browser started: that repeats its switches. */
+const BROWSER = /^(?!sh |.* --type=).*--remote-debugging-pipe /
+
 const findBrowsers = async (folder: string): Promise<readonly FoundProcess[]> =>
-  (await processesOf(folder)).filter(({ command }) => /^(?!sh ).*--remote-debugging-pipe (?!.*--type=)/.test(command))
+  (await processesOf(folder)).filter(({ command }) => BROWSER.test(command))
 
 /** What a run keeps outside its user data: sockets, and pictures in shared memory. */
 async function filesOfRun(folder: string): Promise<readonly string[]> {
@@ -135,7 +138,7 @@ describe('a studio that cannot start says why in one sentence', () => {
 })
 
 test.each([
-  ['browser', /--remote-debugging-pipe (?!.*--type=)/],
+  ['browser', BROWSER],
   ['page process', /--type=renderer (?!--top-chrome)/],
   ['network process', /--utility-sub-type=network/],
 ])('a %s that was killed comes back with the project', async (_, command) => {
