@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
@@ -12,7 +12,6 @@ import { type FrameDesk, openFrameDesk } from '../../tests/frame-desk.ts'
 
 const SIZE = { width: 1920, height: 1080 }
 const SECONDS = 5
-const TICKS_PER_SECOND = 100
 const VIDEO_FRAMES = 600
 
 const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
@@ -54,19 +53,20 @@ function look() {
 link.on('look', (on) => { looking = on; if (on) look(); else link.send('seen', seen.splice(0)) })`,
 }
 
-/** Processor time of this and some other processes since the start, in seconds. Dead ones count for nothing. */
+/**
+ * Processor time of some processes since the start, in seconds: the sum of their living threads. The totals that the system
+ * keeps of whole processes are samples, and miss or double what always runs between two of them.
+ */
 function processorTime(pids: readonly number[]): number {
-  const ticks = pids.map((pid) => {
-    if (pid === process.pid) return 0
+  let nanoseconds = 0
+  for (const pid of new Set([process.pid, ...pids]))
     try {
-      const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)?.split(' ') ?? []
-      return Number(fields[11]) + Number(fields[12])
+      for (const thread of readdirSync(`/proc/${pid}/task`))
+        nanoseconds += Number(readFileSync(`/proc/${pid}/task/${thread}/schedstat`, 'utf8').split(' ')[0])
     } catch {
-      return 0
+      // It ended meanwhile.
     }
-  })
-  const { user, system } = process.cpuUsage()
-  return ticks.reduce((sum, one) => sum + one, 0) / TICKS_PER_SECOND + (user + system) / 1e6
+  return nanoseconds / 1e9
 }
 
 /** What happens in a second, by the median: cores in use, and how much `count` grows. */
