@@ -1,6 +1,5 @@
 import { normalizeStreamAudioMix } from '#contracts/audio/stream-audio-mix.ts'
 import { codedError, errorMessage, failureOf } from '#contracts/core/coded-error.ts'
-import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { fileExtension, PREVIOUS_PROJECT_EXTENSION } from '#contracts/material/file-extensions.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { normalizeStoredShowQueue } from '#contracts/queue/show-queue.ts'
@@ -12,6 +11,7 @@ import {
   type CatalogMove,
 } from '#domain/catalog/catalog-rules.ts'
 import { createEmptyProject } from '#domain/project/empty-project.ts'
+import { isSameWork } from '#domain/project/is-same-work.ts'
 import { createOperationBoundary, type OperationBoundary } from '../core/operation-boundary.ts'
 import { createPacedTask } from '../core/paced-task.ts'
 import { createPublisher } from '../core/publisher.ts'
@@ -56,9 +56,6 @@ export interface UnsavedWork {
   readonly location: string | null
   readonly project: ProjectDocument
 }
-
-/** Which page the operator looks at is no work of his. */
-const workOf = ({ workspace }: ProjectDocument) => ({ ...workspace, catalog: { ...workspace.catalog, activePageId: null } })
 
 const OPENING_ATTEMPTS = 5
 /** Between the changes that others make, as the page is told of them. */
@@ -305,7 +302,7 @@ export function createProjectApplicationService({
     if (captureRuntimeState) coordinator.updateActive(captureRuntimeState)
     const project = snapshot()
     const fresh = createEmptyProject({ projectId: project.projectId, now, title: project.title })
-    return location === null && deepEqual(workOf(project), workOf(fresh)) ? null : { location, project }
+    return location === null && isSameWork(project, fresh) ? null : { location, project }
   }
 
   /** Opens what `unsavedWork` gave in an earlier run: still unsaved, and still bound to its file. */

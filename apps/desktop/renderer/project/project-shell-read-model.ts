@@ -1,8 +1,8 @@
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import type { DomainEvent } from '#contracts/core/envelopes.ts'
 import { deepCopy } from '#contracts/core/deep-copy.ts'
-import { deepEqual } from '#contracts/core/deep-equal.ts'
 import type { Catalog, ProjectDocument } from '#contracts/project/project-document.ts'
+import { isSameWork } from '#domain/project/is-same-work.ts'
 import { failureCode } from '../toolkit/user-facing-error.ts'
 
 export interface RecentProject {
@@ -45,9 +45,6 @@ const READY_EVENTS = new Set(['project-shell.created.v1', 'project-shell.opened.
 
 const SAVED_EVENTS = new Set(['project-shell.saved.v1', 'project-shell.saved-as.v1'])
 const SAVE_WARNINGS = new Set(['PROJECT_FILES_NOT_COPIED', 'RECENT_PROJECTS_UPDATE_FAILED'])
-
-/** What the operator has made of a project: which page he looks at is none of it. */
-const workOf = ({ workspace }: ProjectDocument) => ({ ...workspace, catalog: { ...workspace.catalog, activePageId: null } })
 
 const EMPTY: ProjectShellSnapshot = {
   status: 'empty',
@@ -142,7 +139,7 @@ export function createProjectShellReadModel({ service, recentProjects }: Project
       return () => void listeners.delete(listener)
     },
     /** Whether a new project is still as empty as it was made: nobody has to be asked about it. */
-    isUntouched: () => created !== null && current !== null && deepEqual(workOf(created), workOf(current)),
+    isUntouched: () => created !== null && current !== null && isSameWork(created, current),
     setBusy: () => change({ status: 'busy', error: null }),
     /** The operator has read it. */
     clearError: () => change({ error: null }),
