@@ -1,4 +1,4 @@
-import { readFile, rm } from 'node:fs/promises'
+import { readFile, rename, rm } from 'node:fs/promises'
 import type { UnsavedWork } from '#application/project/project-application-service.ts'
 import { errorCode } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
@@ -18,9 +18,15 @@ export function createUnsavedWorkFile({ filePath, migrate }: UnsavedWorkFileOpti
       if (errorCode(error) !== 'ENOENT') throw error
     })
     if (text === undefined) return null
-    const stored: unknown = JSON.parse(text)
-    const location = ownField(stored, 'location')
-    return { location: typeof location === 'string' ? location : null, project: await migrate(ownField(stored, 'project')) }
+    try {
+      const stored: unknown = JSON.parse(text)
+      const location = ownField(stored, 'location')
+      return { location: typeof location === 'string' ? location : null, project: await migrate(ownField(stored, 'project')) }
+    } catch (error) {
+      // A newer studio may still read it, and the end of this run would remove it.
+      await rename(filePath, `${filePath}.unreadable`)
+      throw error
+    }
   }
 
   return Object.freeze({
