@@ -2,6 +2,7 @@ import { openPageLink } from '#platform/page/page-link.ts'
 import { bridgeMembers } from './bridge-members.ts'
 import { privateChannels } from './private-channels.ts'
 import { installRelays } from './relay.ts'
+import { installSharedFrameReceiver } from './shared-frame-receiver.ts'
 
 const link = openPageLink()
 const own = privateChannels(link, '--lyr2-composition-channel=', 'COMPOSITION_CHANNEL_MISSING')
@@ -21,5 +22,6 @@ declare global {
   }
 }
 
+installSharedFrameReceiver(link)
 installRelays(link, [{ channel: own('source-port'), type: 'lyr2-composition-source-port', ports: 'all' }])
 Object.defineProperty(window, 'lyrComposition', { value: bridge, enumerable: true })

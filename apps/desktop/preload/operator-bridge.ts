@@ -1,6 +1,7 @@
 import { pathFromFile, watchDroppedFiles } from '#platform/page/dropped-files.ts'
 import { openPageLink } from '#platform/page/page-link.ts'
 import { installRelays } from './relay.ts'
+import { installSharedFrameReceiver } from './shared-frame-receiver.ts'
 import { type StudioBridge, createStudioBridge } from './studio-bridge.ts'
 
 declare global {
@@ -10,6 +11,7 @@ declare global {
 }
 
 const link = openPageLink()
+installSharedFrameReceiver(link)
 installRelays(link, [
   { channel: 'lyr2:decklink:port', type: 'lyr2-decklink-port', fields: ['token'], ports: 'first' },
   { channel: 'lyr2:capture:frame-source', type: 'lyr2-capture-frame-source', ports: 'all' },

@@ -1,6 +1,7 @@
 import { openPageLink } from '#platform/page/page-link.ts'
 import { bridgeMembers } from './bridge-members.ts'
 import { installRelays } from './relay.ts'
+import { installSharedFrameReceiver } from './shared-frame-receiver.ts'
 
 const link = openPageLink()
 const { notice, subscription } = bridgeMembers(link)
@@ -25,5 +26,6 @@ declare global {
   }
 }
 
+installSharedFrameReceiver(link)
 installRelays(link, [{ channel: 'lyr2:output:frame-port', type: 'lyr2-output-frame-port', fields: [], ports: 'first' }])
 Object.defineProperty(window, 'lyrOutput', { value: bridge, enumerable: true })

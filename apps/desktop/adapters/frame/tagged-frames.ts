@@ -1,6 +1,7 @@
 import type { FinalFrameMetadata } from '#contracts/frame/final-frame-metadata.ts'
 import type { FrameTexture } from '#contracts/frame/frame-texture.ts'
 import type { HeldPicture } from './frame-distribution.ts'
+import type { ReportError } from './safe-report.ts'
 
 /** What a compositor knows of a composition; the rest of the metadata comes from the picture itself. */
 export type CompositionMetadata = Omit<
@@ -14,7 +15,7 @@ export interface TaggedGpuFramePublisherOptions {
   readonly lookupComposition: (token: string) => CompositionMetadata | undefined
   /** Takes the frame over and answers true, or refuses it with false. It has to decide at once. */
   readonly onFrame: (frame: FrameTexture, metadata: FinalFrameMetadata) => boolean
-  readonly onError?: (error: unknown, context: Readonly<Record<string, unknown>>) => void
+  readonly onError?: ReportError
   readonly onValidatedTag?: (token: string) => void
   /** Rows below the picture that carry the tag. */
   readonly tagRows?: number
