@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { cp, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'esbuild'
@@ -29,11 +29,16 @@ export interface TestPage {
   readonly script: string
 }
 
-/** The real desktop layer, without a screen, with pages of the test's own. For tests and measurements. */
-export async function openFrameDesk(pages: Partial<Record<PageKind, TestPage>>) {
+/** The real desktop layer, without a screen, with pages of the test's own or the studio's. For tests and measurements. */
+export async function openFrameDesk(pages: Partial<Record<PageKind, TestPage | 'built'>>) {
   const folder = await mkdtemp(join(tmpdir(), 'lyr-frames-'))
   const pagesFolder = join(folder, 'pages')
-  await Promise.all(Object.entries(pages).map(([kind, page]) => buildPage(join(pagesFolder, kind), page)))
+  await Promise.all(
+    Object.entries(pages).map(([kind, page]) => {
+      const target = join(pagesFolder, kind)
+      return page === 'built' ? cp(join(root, 'build/pages', kind), target, { recursive: true }) : buildPage(target, page)
+    }),
+  )
   const shell = await startShell({ headless: true, userData: join(folder, 'data'), pagesFolder, applicationFolder: root })
 
   /** Opens a page and waits until it has loaded. */

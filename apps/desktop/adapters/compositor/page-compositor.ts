@@ -9,6 +9,8 @@ export type CompositorFrameRate = 30 | 60
 
 /** Makes program pictures in a hidden page. */
 export interface PageCompositor extends ProgramCompositor {
+  /** Resolves when the page's process has ended. Nothing will come from this compositor any more: make a new one. */
+  readonly lost: Promise<void>
   /** All steps of a take at once. */
   commit<Result = undefined>(
     prepared: PreparedProgram,
@@ -24,6 +26,4 @@ export interface PageCompositor extends ProgramCompositor {
   /** Binds the consumers again that had failed. */
   resumeConsumers(): void
   setFrameRate(framesPerSecond: number): CompositorFrameRate
-  /** Null while the page doesn't live. */
-  rendererProcessId(): number | null
 }

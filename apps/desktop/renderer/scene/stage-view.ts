@@ -17,6 +17,7 @@ import type { StagePresentation } from './stage-presentation.ts'
 import type { StageTransports, TimeTransport } from './stage-transport-state.ts'
 import { createStageTransports } from './stage-transports.ts'
 import { synchronizeVideo } from './stage-video.ts'
+import { withoutPageTurn } from './without-page-turn.ts'
 
 export interface StageViewOptions {
   /** Marks the cards of what is on the stages. */
@@ -55,9 +56,6 @@ const WORDS: Readonly<Record<DirectionStage, Words>> = {
 }
 const ASSIGNED: Words = { ...WORDS.preview, emptyText: 'Выберите готовую карточку' }
 
-/** Kinds that turn pages. */
-const PAGED: readonly string[] = ['pdf', 'image-folder', 'pptx-static']
-
 const CARD = '.media-item[data-material-id]'
 const CARD_LISTS = [
   '#imageMaterials',
@@ -70,12 +68,6 @@ const CARD_LISTS = [
 ]
 /** Elements of a card that do something of their own. */
 const OWN_CONTROLS = '[data-material-control]'
-
-/** The take itself moves the whole picture: its pages come at once. */
-function withoutPageTurn(presentation: StagePresentation | null): StagePresentation | null {
-  if (!presentation || !PAGED.includes(presentation.kind)) return presentation
-  return { ...presentation, settings: { ...presentation.settings, transitionType: 'cut', transitionDurationMs: 0 } }
-}
 
 /** Preview and Program of the operator's desk with the transports under them. */
 export function createStageView(document: Document, { showScene }: StageViewOptions) {

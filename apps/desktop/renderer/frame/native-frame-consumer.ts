@@ -1,0 +1,111 @@
+import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { isRecord } from '#contracts/core/shape.ts'
+import type { NativeSourceDestination } from '#contracts/frame/native-source-destination.ts'
+import {
+  PAGE_FRAME_MESSAGE,
+  type FrameConsumedMessage,
+  type NativeSourceFrameMessage,
+} from '#contracts/frame/page-frame-message.ts'
+import { replaceSceneContent, sceneFrameHooks } from '../scene/scene-frame.ts'
+import { releaseStageVideo } from '../scene/stage-video.ts'
+import { reportRuntimeError } from '../toolkit/runtime-error.ts'
+
+export interface NativeFrameConsumerOptions {
+  readonly window: Window
+  /** The scene frame that a destination means, if the page has it now. */
+  readonly resolveSurface: (destination: NativeSourceDestination) => HTMLElement | null | undefined
+}
+
+interface SourceFailure {
+  readonly code: string
+  readonly message: string
+  readonly destinations: readonly NativeSourceDestination[]
+}
+
+const CANVAS = ['', '.lyr-take-incoming-scene > '].map((holder) => `:scope > ${holder}canvas[data-native-frame-source]`).join()
+
+function createCanvas(surface: HTMLElement, sourceId: string): HTMLCanvasElement {
+  const canvas = surface.ownerDocument.createElement('canvas')
+  const { fit = 'contain' } = surface.dataset
+  canvas.dataset['nativeFrameSource'] = sourceId
+  Object.assign(canvas.style, { width: '100%', height: '100%', objectFit: fit === 'stretch' ? 'fill' : fit })
+  return canvas
+}
+
+function draw(canvas: HTMLCanvasElement, frame: VideoFrame, topDown: boolean): void {
+  const { width, height } = canvas
+  const context = canvas.getContext('2d', { alpha: false })
+  if (!context) throw new Error('NATIVE_FRAME_CANVAS_UNAVAILABLE')
+  context.setTransform(1, 0, 0, topDown ? 1 : -1, 0, topDown ? 0 : height)
+  context.drawImage(frame, 0, 0, width, height)
+}
+
+/** Draws the pictures of native sources wherever the page shows them. */
+export function createNativeFrameConsumer({ window, resolveSurface }: NativeFrameConsumerOptions) {
+  /** The surfaces that still show what the picture is for. */
+  const surfacesOf = (destinations: readonly NativeSourceDestination[]) =>
+    destinations.flatMap((destination) => {
+      const surface = resolveSurface(destination)
+      const { materialId, visualGeneration } = surface?.dataset ?? {}
+      return surface && materialId === destination.materialId && visualGeneration === destination.visualGeneration
+        ? [surface]
+        : []
+    })
+
+  function show(surface: HTMLElement, { frame, meta }: NativeSourceFrameMessage): void {
+    const { sourceId, generation, topDown = true } = meta
+    const { displayWidth: width, displayHeight: height } = frame
+    const known = surface.querySelector<HTMLCanvasElement>(CANVAS)
+    const canvas = known ?? createCanvas(surface, sourceId)
+    const isResized = canvas.width !== width || canvas.height !== height
+    if (isResized) Object.assign(canvas, { width, height })
+    draw(canvas, frame, topDown)
+    const { materialId = '', visualGeneration = '' } = surface.dataset
+    Object.assign(canvas.dataset, { sourceFrameGeneration: String(generation), frameMaterialId: materialId })
+    if (!known) {
+      for (const video of surface.querySelectorAll<HTMLVideoElement>(':scope > video')) releaseStageVideo(video)
+      replaceSceneContent(surface, canvas)
+    }
+    const hooks = sceneFrameHooks(surface)
+    if (isResized || canvas.dataset['presentationGeneration'] !== visualGeneration) {
+      hooks.configureExternalPresentation?.(canvas)
+      canvas.dataset['presentationGeneration'] = visualGeneration
+    }
+    hooks.completeExternalPresentation?.(true)
+    surface.dispatchEvent(new CustomEvent('lyr-source-frame', { bubbles: true }))
+  }
+
+  function receive(message: NativeSourceFrameMessage): void {
+    const { frame, frameToken, meta } = message
+    let failure: string | undefined
+    try {
+      for (const surface of surfacesOf(meta.destinations)) show(surface, message)
+    } catch (error) {
+      failure = errorMessage(error)
+      const code = errorCode(error) ?? 'NATIVE_FRAME_DRAW_FAILED'
+      reportRuntimeError(window.document, { source: 'nativeSource', code, message: failure })
+    }
+    frame.close()
+    const answer: FrameConsumedMessage = {
+      type: PAGE_FRAME_MESSAGE.consumed,
+      frameToken,
+      ok: failure === undefined,
+      ...(failure !== undefined && { message: failure }),
+    }
+    window.postMessage(answer, '*')
+  }
+
+  function fail({ code, message, destinations }: SourceFailure): void {
+    for (const surface of surfacesOf(destinations)) sceneFrameHooks(surface).completeExternalPresentation?.(false)
+    reportRuntimeError(window.document, { source: 'nativeSource', code, message })
+  }
+
+  function hear({ source, data }: MessageEvent<unknown>): void {
+    if (source !== window || !isRecord(data)) return
+    if (data['type'] === PAGE_FRAME_MESSAGE.nativeSource) receive(data as unknown as NativeSourceFrameMessage)
+    else if (data['type'] === 'lyr2-native-source-error') fail(data as unknown as SourceFailure)
+  }
+  window.addEventListener('message', hear)
+
+  return Object.freeze({ dispose: () => window.removeEventListener('message', hear) })
+}
