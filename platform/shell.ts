@@ -93,6 +93,11 @@ export interface WindowNotices {
   close: (notice: Stoppable) => void
   closed: () => void
   resize: () => void
+  show: () => void
+  hide: () => void
+  minimize: () => void
+  /** Back from the task bar. */
+  restore: () => void
   focus: () => void
   blur: () => void
   'enter-full-screen': () => void

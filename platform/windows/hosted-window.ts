@@ -138,6 +138,7 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     const next = read.minimized ? { ...read, bounds: before.bounds, contentBounds: before.contentBounds } : read
     place = next
     if (!sameSize(before.bounds, next.bounds)) notices.emit('resize')
+    if (before.minimized !== next.minimized) notices.emit(next.minimized ? 'minimize' : 'restore')
     if (before.fullScreen !== next.fullScreen) notices.emit(next.fullScreen ? 'enter-full-screen' : 'leave-full-screen')
     if (before.focused !== next.focused) notices.emit(next.focused ? 'focus' : 'blur')
   }
@@ -164,7 +165,10 @@ export function createHostedWindow(setup: HostedWindowOptions) {
   }
 
   function setVisible(on: boolean): void {
-    visible = on
+    if (visible !== on) {
+      visible = on
+      notices.emit(on ? 'show' : 'hide')
+    }
     // An empty window that waits for its page is on the screen already.
     if (on && !withdrawn) return
     withdrawn = !on

@@ -8,7 +8,15 @@ type Disposer = () => unknown
 interface ShutdownEntry {
   readonly place: number
   readonly together: boolean
+  readonly always: boolean
   readonly dispose: Disposer
+}
+
+export interface ShutdownEntryOptions {
+  /** May run at the same time as others of the same place that say so too. */
+  readonly together?: boolean
+  /** Runs also when something before it in its step has failed. */
+  readonly always?: boolean
 }
 
 export interface Composition<Services, Registries, ShutdownStep extends string> {
@@ -20,9 +28,9 @@ export interface Composition<Services, Registries, ShutdownStep extends string> 
   /** Adds to a list that another section reads; a lower place comes first. */
   contribute<Name extends keyof Registries>(name: Name, place: number, entry: Registries[Name]): void
   contributions<Name extends keyof Registries>(name: Name): readonly Registries[Name][]
-  /** Operations of one closing step run by place; neighbours that say `together` run at once. */
-  atShutdown(step: ShutdownStep, place: number, dispose: Disposer, options?: { readonly together?: boolean }): void
-  /** Runs what was handed in for a closing step. The first failure ends the step. */
+  /** Operations of one closing step run by place. */
+  atShutdown(step: ShutdownStep, place: number, dispose: Disposer, options?: ShutdownEntryOptions): void
+  /** Runs what was handed in for a closing step. After the first failure only what runs `always` still does. */
   runShutdown(step: ShutdownStep): Promise<void>
 }
 
@@ -58,16 +66,24 @@ export function createComposition<Services, Registries, ShutdownStep extends str
     },
     contribute: (name, place, entry) => insertByPlace(listOf(registries, name), { place, entry }),
     contributions: (name) => listOf(registries, name).map(({ entry }) => entry as Registries[typeof name]),
-    atShutdown: (step, place, dispose, { together = false } = {}) =>
-      insertByPlace(listOf(shutdown, step), { place, together, dispose }),
+    atShutdown: (step, place, dispose, { together = false, always = false } = {}) =>
+      insertByPlace(listOf(shutdown, step), { place, together, always, dispose }),
     async runShutdown(step) {
       const entries = [...listOf(shutdown, step)]
+      const failures: unknown[] = []
       while (entries.length > 0) {
-        const alone = entries.findIndex(({ together }) => !together)
-        const neighbours = entries.splice(0, alone < 0 ? entries.length : Math.max(alone, 1))
-        if (neighbours.length === 1) await neighbours[0]?.dispose()
-        else await settleTogether(neighbours.map(({ dispose }) => dispose))
+        const [first] = entries
+        const end = entries.findIndex(({ place, together }) => !together || place !== first?.place)
+        const neighbours = entries.splice(0, end < 0 ? entries.length : Math.max(end, 1))
+        const due = neighbours.filter(({ always }) => always || failures.length === 0)
+        try {
+          if (due.length === 1) await due[0]?.dispose()
+          else await settleTogether(due.map(({ dispose }) => dispose))
+        } catch (error) {
+          failures.push(error)
+        }
       }
+      if (failures.length > 0) throw failures[0]
     },
   }
 }
@@ -80,19 +96,38 @@ export interface Section<Root, Step extends number> {
 export interface PlannedStep<Root, Step extends number> {
   readonly number: Step
   readonly title: string
+  /** Whose share it is; several domains may have one, which run in the order of the sections. */
   readonly section: string | undefined
   readonly run: ((root: Root) => unknown) | undefined
 }
 
-/** All steps in their order with the section that fills each. Two sections for one step are a mistake. */
+async function runInTurn(shares: readonly (() => unknown)[]): Promise<void> {
+  for (const share of shares) await share()
+}
+
+/** All steps in their order with the sections that fill each. */
 export function planOf<Root, Step extends number>(
   steps: Readonly<Record<Step, string>>,
   sections: readonly Section<Root, Step>[],
 ): readonly PlannedStep<Root, Step>[] {
   return (Object.keys(steps).map(Number) as Step[]).map((number) => {
     const owners = sections.filter((section) => section.steps[number])
-    if (owners.length > 1) throw new Error(`Step ${number} is filled by ${owners.map(({ name }) => name).join(' and ')}`)
-    return { number, title: steps[number], section: owners[0]?.name, run: owners[0]?.steps[number] }
+    return {
+      number,
+      title: steps[number],
+      section: owners.map(({ name }) => name).join(', ') || undefined,
+      run:
+        owners.length === 0
+          ? undefined
+          : (root) =>
+              runInTurn(
+                owners.map(
+                  ({ steps: own }) =>
+                    () =>
+                      own[number]?.(root),
+                ),
+              ),
+    }
   })
 }
 

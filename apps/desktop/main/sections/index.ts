@@ -3,6 +3,7 @@ import { bundlesSection } from './bundles.ts'
 import { imagesSection } from './images.ts'
 import { materialSettingsSection } from './material-settings.ts'
 import { mediaAddressesSection } from './media-addresses.ts'
+import { outputsSection } from './outputs.ts'
 import { permissionsSection } from './permissions.ts'
 import { projectShellSection } from './project-shell.ts'
 import { projectSection } from './project.ts'
@@ -17,6 +18,7 @@ export const SECTIONS: readonly MainSection[] = [
   projectShellSection,
   permissionsSection,
   scenesSection,
+  outputsSection,
   materialSettingsSection,
   videosSection,
   imagesSection,

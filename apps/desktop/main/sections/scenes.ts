@@ -1,4 +1,5 @@
 import { createCompositionService, type CompositionService } from '#application/composition/composition-service.ts'
+import { publishEvent } from '#application/core/publish-event.ts'
 import { combineSceneActivations } from '#application/scene/combine-scene-activations.ts'
 import { createCompositeSceneSourceResolver } from '#application/scene/composite-scene-source-resolver.ts'
 import {
@@ -31,7 +32,7 @@ import { isAdditionalDirection, MAIN_DIRECTION_ID, type DirectionId } from '#con
 import type { OverlayState } from '#contracts/overlay/overlay-state.ts'
 import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { Material } from '#contracts/project/project-document.ts'
-import type { ProgramCompositor } from '#contracts/scene/program-compositor.ts'
+import type { DirectionProgram } from '../../adapters/program-compositor/direction-program.ts'
 import type { PrepareSceneActivation, SceneActivationPlan } from '#contracts/scene/scene-activation.ts'
 import type { SceneEvent } from '#contracts/scene/scene-event.ts'
 import type { SceneSourceOwner, SceneSourceResolver } from '#ports/scene/scene-sources.ts'
@@ -65,9 +66,9 @@ declare module '../root.ts' {
     directionScenes: DirectionSceneRouter
     /** Gives a material command of the page the surface name that material services know. */
     mapSurfaceCommand: <Command extends CommandEnvelope>(command: Command) => Command
-    mainCompositor: ProgramCompositor
+    mainCompositor: DirectionProgram
     /** Makes the compositor of a physical direction when it is first needed. */
-    directionCompositors: { get(directionId: DirectionId): ProgramCompositor; has(directionId: DirectionId): boolean }
+    directionCompositors: { get(directionId: DirectionId): DirectionProgram; has(directionId: DirectionId): boolean }
     studioOverlays: { snapshot(): OverlayState }
     /** The direction whose program an output shows. */
     outputSources: { sourceDirection(directionId: DirectionId): DirectionId }
@@ -183,7 +184,7 @@ function buildCompositions(root: Root): void {
   root.contribute('shellRequests', 2, { channel: CHANNEL.compositionCommand, run: compositions.handle })
 }
 
-function mainCompositor(root: Root): ProgramCompositor {
+function mainCompositor(root: Root): DirectionProgram {
   const compositor = root.find('mainCompositor')
   if (!compositor) throw new Error('FINAL_COMPOSITION_NOT_INITIALIZED')
   return compositor
@@ -208,10 +209,12 @@ function buildMainScene(root: Root): void {
   })
   root.provide('mainScene', scene)
   root.atShutdown('scene', 2, scene.dispose, { together: true })
-  const registrations = root.contributions('sceneFollowers').map(scene.subscribe)
-  root.atShutdown('subscriptions', 2, () => {
-    for (const end of registrations) end()
-  })
+  // Read at each event: many of them join after the scene stands.
+  root.atShutdown(
+    'subscriptions',
+    2,
+    scene.subscribe((event) => publishEvent(new Set(root.contributions('sceneFollowers')), event)),
+  )
   root.contribute('shellEvents', 3, { channel: CHANNEL.sceneEvent, source: scene })
   root.contribute('missedEvents', 3, { channel: CHANNEL.sceneEvent, list: scene.currentEvents })
   root.contribute('restoreScenes', 1, {

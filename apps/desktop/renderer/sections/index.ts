@@ -3,6 +3,7 @@ import { bundlesSection } from './bundles.ts'
 import { chromeSection } from './chrome.ts'
 import { imagesSection } from './images.ts'
 import { lifecycleSection } from './lifecycle.ts'
+import { outputsSection } from './outputs.ts'
 import { permissionsSection } from './permissions.ts'
 import { materialsSection } from './materials.ts'
 import { preferencesSection } from './preferences.ts'
@@ -19,5 +20,6 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   scenesSection,
   bundlesSection,
   lifecycleSection,
+  outputsSection,
   permissionsSection,
 ]

@@ -1,0 +1,322 @@
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { createSerialQueue } from '#application/core/serial-queue.ts'
+import { outputCompositorRate } from '#application/output/compositor-rates.ts'
+import {
+  createMainOutputResolution,
+  readMainOutputResolution,
+  type MainOutputResolutionService,
+  type ResizedVideos,
+} from '#application/output/main-output-resolution.ts'
+import {
+  createMultiPhysicalOutputCoordinator,
+  type MultiPhysicalOutputCoordinator,
+} from '#application/output/multi-physical-output-coordinator.ts'
+import {
+  createPhysicalAudioNotices,
+  type PhysicalAudioNotices,
+  type PhysicalSoundOwner,
+} from '#application/output/physical-audio-notices.ts'
+import { STORED_OUTPUTS_VERSION } from '#application/output/stored-outputs.ts'
+import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import { ADDITIONAL_DIRECTION_IDS, isAdditionalDirection, type AdditionalDirectionId } from '#contracts/output/directions.ts'
+import type { OutputEvent } from '#contracts/output/output-event.ts'
+import type { OutputCover } from '#contracts/output/output-snapshot.ts'
+import { normalizeOverlayDefinition } from '#contracts/overlay/overlay-definition.ts'
+import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
+import { CUT, type SceneEvent, type SceneTransition } from '#contracts/scene/scene-event.ts'
+import type { ScenePresentation } from '#contracts/scene/scene-source.ts'
+import type { Unsubscribe } from '#platform/shell.ts'
+import { listDisplayRecords } from '../../adapters/output/display-records.ts'
+import { watchDisplayInventory } from '../../adapters/output/display-inventory.ts'
+import { createDisplayOutputWindowAdapter } from '../../adapters/output/display-output-window-adapter.ts'
+import { createOutputCommands } from '../../adapters/output/output-commands.ts'
+import type { DirectionProgram, PictureSize } from '../../adapters/program-compositor/direction-program.ts'
+import { createNativeProgramPresenter } from '../../adapters/program-view/native-program-presenter.ts'
+import type { MainSection, Root } from '../root.ts'
+
+declare module '../root.ts' {
+  interface Services {
+    mainOutputResolution: MainOutputResolutionService
+    outputs: MultiPhysicalOutputCoordinator
+    physicalAudio: PhysicalAudioNotices
+    /** Sets how often every direction paints, after something about its viewers changed. */
+    refreshCompositorRates: () => void
+  }
+  interface Registries {
+    /** Who plays sound of a further output that the operator's page can't play. */
+    physicalSoundOwners: PhysicalSoundOwner
+    /** Where a material is now on a surface, in seconds; nothing for the materials of others. */
+    playbackPositions: (materialId: string, surface: AdditionalDirectionId) => number | undefined
+    /** Films that follow the size of the main output's picture. */
+    mainOutputVideos: (size: PictureSize) => Promise<ResizedVideos>
+    /** Hears that the displays changed, before the outputs move. */
+    displayFollowers: (reason: string) => unknown
+  }
+}
+
+const COVER_SLOT = 9
+const BLACK = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="1920" height="1080"><rect width="100%" height="100%"/></svg>')}`
+const TEST_CHART = 'calibration/morvane-test-pattern-1920x1080.png'
+
+/** Fills the program above every overlay. */
+function coverLayer(root: Root, mode: OutputCover): OverlayLayer | null {
+  if (mode === 'none') return null
+  const chart = pathToFileURL(join(root.shell.application.folder('application'), 'assets', TEST_CHART)).href
+  const sourceUrl = mode === 'calibration' ? chart : BLACK
+  const place = { x: 50, y: 50, width: 100, height: 100, scale: 100, opacity: 100, imageFit: 'fill' }
+  const still = { effect: 'none', effectDuration: 0, transitionDuration: 0 }
+  const definition = normalizeOverlayDefinition({ kind: 'image', ...place, ...still }, COVER_SLOT)
+  return { ...definition, slot: COVER_SLOT, sourceUrl, visible: true, startedAt: 0, effectRevision: 0 } as OverlayLayer
+}
+
+async function buildResolution(root: Root): Promise<void> {
+  const preferences = root.need('preferences')
+  const supported = root.shell.capabilities.nativeFrames
+  const stored = supported
+    ? await preferences.read('mainOutputVideo').catch((error: unknown) => {
+        console.error('[LYR2 MAIN OUTPUT RESOLUTION READ FAILED]', error)
+        return null
+      })
+    : null
+  const resolution = createMainOutputResolution({
+    supported,
+    initial: readMainOutputResolution(stored),
+    store: (value) => preferences.write('mainOutputVideo', value),
+    sessionToken: root.need('projectCoordinator').sessionToken,
+    runPresentationUpdate: (update) => root.need('mainScene').runPresentationUpdate(update),
+    program: () => root.find('mainCompositor'),
+    async resizeVideos(size) {
+      const resized = await Promise.all(root.contributions('mainOutputVideos').map((resize) => resize(size)))
+      return { restore: () => Promise.all(resized.map(({ restore }) => restore())) }
+    },
+    onError: (error) => console.error('[LYR2 OUTPUT RESOLUTION ROLLBACK FAILED]', error),
+  })
+  root.provide('mainOutputResolution', resolution)
+}
+
+async function buildOutputs(root: Root): Promise<void> {
+  const { shell } = root
+  const preferences = root.need('preferences')
+  // A show must not fail to start because the displays of the last one can't be read.
+  const stored = await preferences.read('physicalOutputs').catch((error: unknown) => {
+    console.error('[LYR2 PHYSICAL OUTPUT FAILED]', error)
+    return null
+  })
+
+  const outputs = createMultiPhysicalOutputCoordinator<DirectionProgram>({
+    initial: ownField(stored, 'outputs') ?? [],
+    initialVersion: Number(ownField(stored, 'version')) || 1,
+    async getProgram(directionId) {
+      await root.need('directionScenes').owner(directionId).ready?.()
+      if (directionId === 'main') return root.find('mainCompositor')
+      return root.find('directionCompositors')?.get(directionId)
+    },
+    listDisplays: async () => listDisplayRecords(shell.displays),
+    persist: (list) => preferences.write('physicalOutputs', { version: STORED_OUTPUTS_VERSION, outputs: list }),
+    async setProgramCover(mode) {
+      const program = root.find('mainCompositor')
+      if (!program) throw new Error('Микс этого выхода ещё не готов.')
+      await program.setCover(coverLayer(root, mode))
+    },
+    onError: (error) => console.error('[LYR2 PHYSICAL OUTPUT FAILED]', error),
+    createAdapter(outputId, program, _mode, ticket) {
+      const consumerId = `studio2:${outputId}:${ticket}`
+      const { surfaces } = shell
+      if (!surfaces) throw new Error('Нативный показ недоступен.')
+      return createDisplayOutputWindowAdapter({
+        displays: shell.displays,
+        channels: shell.channels,
+        createWindow: shell.createWindow,
+        consumerId,
+        attachNative: (id, consume) => program.attachNative(id, consume, { metadataOnly: true }),
+        createPresenter: (window, displayId) =>
+          createNativeProgramPresenter({
+            window,
+            surfaces,
+            frameProvider: program.frameProvider,
+            id: consumerId,
+            readyChannel: 'lyr2:output:native-ready',
+            outputDisplayId: displayId,
+            onError: (error) => console.error('[LYR2 NATIVE PHYSICAL FAILED]', error),
+          }),
+        onError: (error) => console.error('[LYR2 NATIVE PHYSICAL FAILED]', error),
+      })
+    },
+  })
+  root.provide('outputs', outputs)
+  root.provide('outputSources', { sourceDirection: outputs.sourceDirection })
+  root.contribute('runningOutputs', 1, () =>
+    outputs
+      .snapshot()
+      .filter(({ state }) => state === 'ready' || state === 'presenting')
+      .map(({ name }) => name),
+  )
+  root.atShutdown('outputs', 1, outputs.dispose)
+}
+
+function buildPhysicalAudio(root: Root): void {
+  const outputs = root.need('outputs')
+  const project = root.need('projectCoordinator')
+  const audio = createPhysicalAudioNotices({
+    isLive(outputId) {
+      const { state } = outputs.facade(outputId).snapshot()
+      return state === 'ready' || state === 'presenting'
+    },
+    material: (id) => project.snapshot()?.workspace.materials.find((material) => material.id === id),
+    positionOf(materialId, surface) {
+      for (const position of root.contributions('playbackPositions')) {
+        const found = position(materialId, surface)
+        if (found !== undefined) return found
+      }
+      return undefined
+    },
+    owners: () => root.contributions('physicalSoundOwners'),
+    send: (notice) => root.find('operatorChannels')?.send('lyr2:physical:audio', notice),
+    onError: (error) => console.error('[LYR2 DIRECTION AUDIO FAILED]', error),
+  })
+  root.provide('physicalAudio', audio)
+  root.atShutdown('physical-output', 1, audio.forget)
+}
+
+interface ShownProgram {
+  readonly revision: number
+  readonly presentation: ScenePresentation | null
+  readonly transition: SceneTransition
+}
+
+/** What an event says of the program that a direction shows from now on. */
+function programOf(event: SceneEvent): ShownProgram | undefined {
+  if (event.type === 'scene.program.committed.v1')
+    return {
+      revision: event.scene.revision,
+      presentation: event.programPresentation,
+      transition: event.transition ?? CUT,
+    }
+  if (event.type === 'scene.surface.refreshed.v1' && event.surface === 'program')
+    return { revision: event.scene.revision, presentation: event.presentation, transition: event.transition ?? CUT }
+  return undefined
+}
+
+function followScenes(root: Root): void {
+  const outputs = root.need('outputs')
+  let published = 0
+
+  root.contribute('sceneFollowers', 5, (event) => {
+    const shown = programOf(event)
+    if (!shown) return
+    const { revision, presentation, transition } = shown
+    outputs.primaryFacade
+      .present({
+        revision: ++published,
+        finalCompositionSceneRevision: revision,
+        presentation,
+        overlays: root.find('studioOverlays')?.snapshot() ?? { slots: [] },
+        transition,
+      })
+      .catch((error: unknown) => console.error('[LYR2 OUTPUT PRESENT FAILED]', error))
+  })
+  root.contribute('directionFollowers', 9, (directionId, event, shown) => {
+    const program = programOf(event)
+    if (!program || !isAdditionalDirection(directionId)) return
+    const { revision, transition } = program
+    outputs
+      .publishProgram(
+        {
+          revision,
+          finalCompositionSceneRevision: revision,
+          presentation: shown.program,
+          overlays: { slots: [] },
+          transition,
+        },
+        directionId,
+      )
+      .catch((error: unknown) => console.error('[LYR2 DIRECTION OUTPUT FAILED]', directionId, error))
+    root.need('physicalAudio').notify(directionId, shown.program)
+  })
+}
+
+function publishOutputs(root: Root): void {
+  const { shell } = root
+  const outputs = root.need('outputs')
+  const audio = root.need('physicalAudio')
+  const send = (channel: string, payload: unknown) => root.find('operatorChannels')?.send(channel, payload)
+
+  const refreshRates = (): void => {
+    const summaries = outputs.snapshot()
+    root.find('mainCompositor')?.setFrameRate(outputCompositorRate('main', summaries))
+    const further = root.find('directionCompositors')
+    for (const id of ADDITIONAL_DIRECTION_IDS)
+      if (further?.has(id)) further.get(id).setFrameRate(outputCompositorRate(id, summaries))
+  }
+  root.provide('refreshCompositorRates', refreshRates)
+
+  const ends: Unsubscribe[] = [
+    outputs.primaryFacade.subscribe((event) => send(CHANNEL.outputEvent, event)),
+    outputs.subscribe((event) => {
+      if (event.type !== 'physical.outputs.changed.v1') {
+        if (isAdditionalDirection((event as OutputEvent).outputId)) send('lyr2:direction:output', event)
+        return
+      }
+      refreshRates()
+      for (const outputId of ADDITIONAL_DIRECTION_IDS)
+        send('lyr2:direction:output', { type: event.type, outputId, snapshot: outputs.facade(outputId).snapshot() })
+      audio.refresh()
+    }),
+    root.need('directionScenes').subscribeAll((event) => {
+      const sourceDirectionId = event.directionId ?? 'main'
+      for (const directionId of ADDITIONAL_DIRECTION_IDS) {
+        if (outputs.sourceDirection(directionId) !== sourceDirectionId) continue
+        const sourceMode = sourceDirectionId === directionId ? 'independent' : 'main'
+        send('lyr2:direction:scene', { ...event, directionId, sourceDirectionId, sourceMode })
+      }
+    }),
+  ]
+
+  const reconciles = createSerialQueue()
+  ends.push(
+    watchDisplayInventory({
+      displays: shell.displays,
+      changed: () => send(CHANNEL.outputEvent, { type: 'output.display.inventory.changed.v1' }),
+      noticed(reason) {
+        for (const follow of root.contributions('displayFollowers')) follow(reason)
+        reconciles
+          .run(() => outputs.reconcile(reason))
+          .catch((error: unknown) => console.error('[LYR2 OUTPUT DISPLAY RECONCILE FAILED]', reason, error))
+      },
+    }),
+  )
+  root.atShutdown('subscriptions', 3, () => {
+    for (const end of ends) end()
+  })
+
+  const project = root.need('projectCoordinator')
+  const run = createOutputCommands({
+    outputs,
+    resolution: root.need('mainOutputResolution'),
+    scenes: root.need('directionScenes'),
+    project: root.need('projectService'),
+    catalog: () => project.snapshot()?.workspace.catalog,
+    displays: () => listDisplayRecords(shell.displays),
+    refreshRates,
+  })
+  root.contribute('shellRequests', 4, { channel: CHANNEL.outputCommand, run })
+}
+
+/** Without native pictures nothing can leave the operator's window, and its buttons stay off. */
+const withFrames = (step: (root: Root) => unknown) => (root: Root) =>
+  root.shell.capabilities.nativeFrames ? step(root) : undefined
+
+export const outputsSection: MainSection = {
+  name: 'outputs',
+  steps: {
+    29: buildResolution,
+    51: withFrames(async (root) => {
+      await buildOutputs(root)
+      buildPhysicalAudio(root)
+      followScenes(root)
+    }),
+    61: withFrames(publishOutputs),
+  },
+}

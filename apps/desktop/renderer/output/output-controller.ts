@@ -1,0 +1,91 @@
+import { errorMessage } from '#contracts/core/coded-error.ts'
+import { MAIN_DIRECTION_ID } from '#contracts/output/directions.ts'
+import type { OutputCover, OutputSnapshot, OutputState } from '#contracts/output/output-snapshot.ts'
+import { pageElement } from '../toolkit/page-element.ts'
+
+export interface OutputControllerOptions {
+  readonly document: Document
+  readonly bridge: {
+    command<Answer = unknown>(request: object): Promise<Answer>
+    subscribe(listener: (event: { readonly snapshot?: OutputSnapshot }) => void): () => void
+  }
+  /** The display chosen for the main output; "current" leaves the choice to the studio. */
+  readonly displayId: () => string
+}
+
+type KnownOutput = Pick<OutputSnapshot, 'state' | 'cover'> & Partial<OutputSnapshot>
+
+const isLive = ({ state }: { readonly state: OutputState }) => state === 'ready' || state === 'presenting'
+
+/** The sentence behind what the channel puts before every failure. */
+const reasonOf = (error: unknown) => errorMessage(error).replace(/^[^]*?Error:\s*/, '')
+
+/** ЭФИР, black picture and test chart of the main output. */
+export function createOutputController({ document, bridge, displayId }: OutputControllerOptions) {
+  const air = pageElement<HTMLButtonElement>(document, '.efir-btn')
+  const covers = {
+    blackout: pageElement<HTMLButtonElement>(document, '.program-blackout-btn'),
+    calibration: pageElement<HTMLButtonElement>(document, '.program-calibration-btn'),
+  } as const
+  const bindings = new AbortController()
+  const { signal } = bindings
+  let output: KnownOutput = { state: 'detached', cover: 'none' }
+  let busy = false
+
+  function airText(): string {
+    if (busy) return 'ЭФИР: ПОДКЛЮЧЕНИЕ'
+    if (isLive(output)) return 'ЭФИР: ВКЛЮЧЕН'
+    return output.state === 'lost' ? 'ЭФИР: НЕТ ЭКРАНА' : 'ЭФИР'
+  }
+
+  function paint(): void {
+    air.textContent = airText()
+    air.disabled = busy
+    air.setAttribute('aria-busy', String(busy))
+    air.classList.toggle('active', isLive(output))
+    air.classList.toggle('output-lost', output.state === 'lost')
+    const isMain = output.outputId === undefined || output.outputId === MAIN_DIRECTION_ID
+    for (const [mode, button] of Object.entries(covers)) {
+      button.disabled = busy || !isMain
+      button.classList.toggle('active', output.cover === mode)
+      button.setAttribute('aria-pressed', String(output.cover === mode))
+    }
+  }
+
+  async function run(request: { readonly type: string; readonly [field: string]: unknown }): Promise<void> {
+    if (busy) return
+    busy = true
+    paint()
+    try {
+      output = (await bridge.command<OutputSnapshot | undefined>(request)) ?? output
+      if (request.type === 'attach') air.removeAttribute('title')
+    } catch (error) {
+      output = { ...output, state: isLive(output) ? output.state : 'lost' }
+      if (request.type === 'attach') air.title = reasonOf(error)
+    } finally {
+      busy = false
+      paint()
+    }
+  }
+
+  const toggleCover = (mode: OutputCover) => void run({ type: 'cover', mode: output.cover === mode ? 'none' : mode })
+
+  air.addEventListener('click', () => void run({ type: isLive(output) ? 'detach' : 'attach', displayId: displayId() }), {
+    signal,
+  })
+  covers.blackout.addEventListener('click', () => toggleCover('blackout'), { signal })
+  covers.calibration.addEventListener('click', () => toggleCover('calibration'), { signal })
+  const unsubscribe = bridge.subscribe(({ snapshot }) => {
+    if (snapshot) output = snapshot
+    paint()
+  })
+  paint()
+  void run({ type: 'list' })
+
+  return Object.freeze({
+    dispose(): void {
+      unsubscribe()
+      bindings.abort()
+    },
+  })
+}

@@ -1,0 +1,460 @@
+import { codedError } from '#contracts/core/coded-error.ts'
+import { deepCopy } from '#contracts/core/deep-copy.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import {
+  assertDirection,
+  isPhysicalOutputDisplay,
+  MAIN_DIRECTION_ID,
+  outputSourceDirection,
+  type DirectionId,
+  type OutputSourceMode,
+} from '#contracts/output/directions.ts'
+import type { OutputEvent, OutputsChangedEvent, OutputSummary, OutputWindowEvent } from '#contracts/output/output-event.ts'
+import type { OutputCover, OutputSnapshot, OutputTransform } from '#contracts/output/output-snapshot.ts'
+import { normalizeOutputTransform } from '#contracts/output/output-transform.ts'
+import type { DisplayOutputPort, DisplayRecord, ProgramRecord } from '#ports/output/display-output.ts'
+import { createOperationBoundary } from '../core/operation-boundary.ts'
+import { createPublisher } from '../core/publisher.ts'
+import { createSerialQueue, type SerialQueue } from '../core/serial-queue.ts'
+import { createDisplayClaims } from './display-claims.ts'
+import { createOutputCoordinator, isOutputCover, type OutputCoordinator } from './output-coordinator.ts'
+import { cutOutputName, readStoredOutputs, type StoredOutput } from './stored-outputs.ts'
+
+/** The window port of one opening, which can also keep its window in front for a while. */
+export interface OutputAdapter extends DisplayOutputPort {
+  protectDuringExternalPrepare(milliseconds?: number): unknown
+}
+
+/** The program picture of a direction, as far as the outputs deal with it. */
+interface StartableProgram {
+  start?(): Promise<unknown>
+}
+
+export interface MultiPhysicalOutputOptions<Program extends StartableProgram> {
+  readonly createAdapter: (outputId: DirectionId, program: Program, mode: 'program', ticket: number) => OutputAdapter
+  /** Nothing when the direction has no program picture. */
+  readonly getProgram: (directionId: DirectionId) => Promise<Program | undefined>
+  readonly listDisplays: () => Promise<readonly DisplayRecord[]>
+  readonly persist?: (outputs: readonly StoredOutput[]) => Promise<unknown>
+  readonly initial?: unknown
+  readonly initialVersion?: number
+  readonly setProgramCover?: (mode: OutputCover) => unknown
+  readonly onError?: (error: unknown) => void
+  readonly beforeAttach?: () => Promise<unknown>
+  readonly timeoutMs?: number
+}
+
+export interface OutputConfiguration {
+  readonly sourceMode?: unknown
+  readonly name?: unknown
+  readonly transform?: unknown
+  readonly displayId?: unknown
+}
+
+interface View {
+  readonly window: OutputCoordinator
+  readonly adapter: OutputAdapter
+  readonly sourceId: DirectionId
+  readonly displayId: string
+  readonly ticket: number
+  readonly stopRelay: () => void
+}
+
+interface Output {
+  readonly id: DirectionId
+  readonly work: SerialQueue
+  sourceMode: OutputSourceMode
+  name: string
+  displayId: string
+  transform: OutputTransform
+  revision: number
+  view: View | undefined
+}
+
+type AnyOutputEvent = OutputEvent | OutputsChangedEvent
+
+const isLive = (view: View | undefined): boolean => {
+  const state = view?.window.snapshot().state
+  return state === 'ready' || state === 'presenting'
+}
+
+/** "current" and nothing at all both mean: whichever display is free. */
+const chosenDisplay = (wanted: unknown): string =>
+  wanted === undefined || wanted === null || wanted === 'current' ? '' : String(wanted as string)
+
+/**
+ * The studio's outputs. Each has its own line of work, so that a display that does not answer holds up only itself, and no
+ * display ever belongs to two of them.
+ */
+export function createMultiPhysicalOutputCoordinator<Program extends StartableProgram>({
+  createAdapter,
+  getProgram,
+  listDisplays,
+  persist = async () => {},
+  initial = [],
+  initialVersion = 2,
+  setProgramCover = () => {},
+  onError = () => {},
+  beforeAttach,
+  timeoutMs = 15_000,
+}: MultiPhysicalOutputOptions<Program>) {
+  const outputs: readonly Output[] = readStoredOutputs(initial, initialVersion).map((stored) => ({
+    ...stored,
+    work: createSerialQueue(),
+    revision: 0,
+    view: undefined,
+  }))
+  const claims = createDisplayClaims()
+  const programs = new Map<DirectionId, ProgramRecord>()
+  const events = createPublisher<AnyOutputEvent>()
+  const boundary = createOperationBoundary({ timeoutMs, onError })
+  let mainCover: OutputCover = 'none'
+  let closed = false
+
+  const guard = <Result>(message: string, step: () => Promise<Result>): Promise<Result> =>
+    boundary.run(step, { code: 'PHYSICAL_OUTPUT_TIMEOUT', message })
+
+  function outputOf(id: unknown): Output {
+    const direction = assertDirection(id)
+    const output = outputs.find((one) => one.id === direction)
+    if (!output) throw new Error('Неизвестное направление показа.')
+    return output
+  }
+
+  const sourceOf = ({ id, sourceMode }: Output) => outputSourceDirection(id, sourceMode)
+
+  async function onChain<Result>(output: Output, task: () => Promise<Result>): Promise<Result> {
+    return output.work.run(() => {
+      if (closed) throw new Error('Физические выходы закрыты.')
+      return task()
+    })
+  }
+
+  /* ------------------------------------------------------------ what others see */
+
+  const ownFields = (output: Output) => ({
+    outputId: output.id,
+    name: output.name,
+    sourceMode: output.sourceMode,
+    sourceDirectionId: sourceOf(output),
+    cover: output.id === MAIN_DIRECTION_ID ? mainCover : ('none' as const),
+  })
+
+  function stateOf(output: Output): OutputSnapshot {
+    const { transform, revision } = output
+    const detached = { state: 'detached', displayId: '', revision, wanted: false, transform } as const
+    return Object.freeze({ ...(output.view?.window.snapshot() ?? detached), ...ownFields(output) })
+  }
+
+  const summaryOf = (output: Output): OutputSummary => ({
+    id: output.id,
+    name: output.name,
+    displayId: output.displayId,
+    mode: 'program',
+    sourceMode: output.sourceMode,
+    sourceDirectionId: sourceOf(output),
+    materialId: (ownField(programs.get(sourceOf(output))?.presentation, 'materialId') as string | undefined) ?? null,
+    state: output.view?.window.snapshot().state ?? 'detached',
+    revision: output.revision,
+    transform: output.transform,
+  })
+
+  const snapshot = (): readonly OutputSummary[] => outputs.map(summaryOf)
+
+  const tellChanged = (reason?: string) =>
+    events.publish({ type: 'physical.outputs.changed.v1', outputs: snapshot(), ...(reason !== undefined && { reason }) })
+
+  const save = () =>
+    persist(outputs.map(({ id, name, displayId, transform, sourceMode }) => ({ id, name, displayId, transform, sourceMode })))
+
+  /* ------------------------------------------------------------ opening and closing */
+
+  function inUse(other: DirectionId): Error {
+    const { name } = outputOf(other)
+    const message = `Экран занят выходом «${name}». Для эфира выберите другой экран или выключите этот выход.`
+    return Object.assign(codedError('PHYSICAL_OUTPUT_DISPLAY_IN_USE', message), { conflictingOutputId: other })
+  }
+
+  async function freeDisplay(output: Output): Promise<string> {
+    const candidates = (await listDisplays()).filter((display) => isPhysicalOutputDisplay(display))
+    const owners = candidates.map(({ id }) => claims.owner(id))
+    const free = candidates.find((_, index) => owners[index] === undefined || owners[index] === output.id)
+    if (free) return free.id
+    const taken = owners.find((owner) => owner !== undefined)
+    if (taken) throw inUse(taken)
+    return ''
+  }
+
+  /** Answers no ticket when the output shows that program there already. The last look and the claim are one step. */
+  async function claimDisplay(output: Output, wanted: string, sourceId: DirectionId) {
+    const displayId = wanted || (await freeDisplay(output))
+    const display = (await listDisplays()).find(({ id }) => id === displayId)
+    if (!display || !isPhysicalOutputDisplay(display, { allowPrimary: true }))
+      throw new Error('Выбранный физический экран не подключён.')
+    const other = outputs.find((one) => one !== output && one.displayId === displayId && one.view)
+    if (other) throw inUse(other.id)
+    const owner = claims.owner(displayId)
+    if (owner !== undefined && owner !== output.id) throw inUse(owner)
+    const { view } = output
+    if (view?.sourceId === sourceId && view.displayId === displayId && isLive(view)) return { displayId, ticket: undefined }
+    return { displayId, ticket: claims.claim(displayId, output.id) }
+  }
+
+  async function closeView({ stopRelay, window, displayId, ticket }: View): Promise<void> {
+    stopRelay()
+    try {
+      await window.detach()
+    } finally {
+      claims.drop(displayId, ticket)
+    }
+  }
+
+  /** A window that does not answer any more must not keep its output from opening another. */
+  const closeQuietly = (view: View | undefined) =>
+    view ? guard('Экран не ответил при закрытии.', () => closeView(view)).catch(onError) : Promise.resolve()
+
+  function relay(output: Output, event: OutputWindowEvent): void {
+    events.publish({ ...event, outputId: output.id, snapshot: { ...event.snapshot, ...ownFields(output) } })
+    tellChanged()
+  }
+
+  async function openView(output: Output, sourceId: DirectionId, displayId: string, ticket: number): Promise<View> {
+    const program = await getProgram(sourceId)
+    if (!program) throw new Error('Микс этого выхода ещё не готов.')
+    await guard('Микс выхода не подтвердил готовность.', async () => program.start?.())
+    const adapter = createAdapter(output.id, program, 'program', ticket)
+    const window = createOutputCoordinator({ adapter, strictTarget: true, beforeAttach })
+    const stopRelay = window.subscribe((event) => relay(output, event))
+    const view: View = { window, adapter, sourceId, displayId, ticket, stopRelay }
+    try {
+      await window.updateTransform(output.transform)
+      await guard('Выход не подтвердил подключение экрана.', () => window.attach(displayId))
+      if (!isLive(view)) throw new Error('Не удалось открыть выбранный экран.')
+      const program = programs.get(sourceId)
+      if (program) await guard('Выход не подтвердил готовый кадр.', () => present(output, view, program))
+      return view
+    } catch (error) {
+      await closeQuietly(view)
+      throw error
+    }
+  }
+
+  const present = (output: Output, { window }: View, program: ProgramRecord) =>
+    window.present({ ...program, revision: ++output.revision })
+
+  async function attach(output: Output, wanted: string, sourceMode = output.sourceMode): Promise<OutputSnapshot> {
+    const sourceId = outputSourceDirection(output.id, sourceMode)
+    const { displayId, ticket } = await claimDisplay(output, wanted, sourceId)
+    if (ticket === undefined) return stateOf(output)
+    const { view: previous } = output
+    const before = { view: previous, displayId: output.displayId, sourceMode: output.sourceMode }
+    let opened: View | undefined
+    try {
+      opened = await openView(output, sourceId, displayId, ticket)
+      Object.assign(output, { view: opened, displayId, sourceMode })
+      await save()
+    } catch (error) {
+      Object.assign(output, before)
+      await closeQuietly(opened)
+      claims.drop(displayId, ticket)
+      // The window that stays shows on a display that must go on being its own.
+      if (previous?.displayId === displayId) claims.claim(displayId, output.id, previous.ticket)
+      throw error
+    }
+    await closeQuietly(previous)
+    tellChanged()
+    return stateOf(output)
+  }
+
+  const followProgram = async (outputId: unknown, display?: unknown): Promise<OutputSnapshot> => {
+    const output = outputOf(outputId)
+    return onChain(output, () => attach(output, display === undefined ? output.displayId : chosenDisplay(display)))
+  }
+
+  async function stop(outputId: unknown): Promise<readonly OutputSummary[]> {
+    const output = outputOf(outputId)
+    return onChain(output, async () => {
+      const { view } = output
+      output.view = undefined
+      if (view) await closeView(view)
+      tellChanged()
+      return snapshot()
+    })
+  }
+
+  /* ------------------------------------------------------------ settings */
+
+  async function changeSource(output: Output, sourceMode: unknown): Promise<void> {
+    outputSourceDirection(output.id, sourceMode)
+    const next = sourceMode as OutputSourceMode
+    if (next === output.sourceMode) return
+    if (output.view) {
+      await attach(output, output.displayId, next)
+      return
+    }
+    const before = output.sourceMode
+    output.sourceMode = next
+    try {
+      await save()
+    } catch (error) {
+      output.sourceMode = before
+      throw error
+    }
+    tellChanged()
+  }
+
+  async function changeDisplay(output: Output, displayId: string): Promise<void> {
+    if (displayId === output.displayId) return
+    if (output.view && displayId !== '') {
+      await attach(output, displayId)
+      return
+    }
+    const { view } = output
+    output.view = undefined
+    output.displayId = displayId
+    if (view) await closeView(view)
+  }
+
+  async function configure(outputId: unknown, configuration: OutputConfiguration): Promise<readonly OutputSummary[]> {
+    const output = outputOf(outputId)
+    const { sourceMode, name, transform, displayId } = configuration
+    return onChain(output, async () => {
+      if (sourceMode !== undefined) {
+        await changeSource(output, sourceMode)
+        if (Object.keys(configuration).length === 1) return snapshot()
+      }
+      if (name !== undefined) {
+        const given = typeof name === 'string' ? cutOutputName(name) : ''
+        if (given === '') throw new Error('Введите название выхода.')
+        output.name = given
+      }
+      if (transform !== undefined) {
+        const next = normalizeOutputTransform({ ...output.transform, ...(transform as object) })
+        await output.view?.window.updateTransform(next)
+        output.transform = next
+      }
+      if (displayId !== undefined) await changeDisplay(output, chosenDisplay(displayId))
+      await save()
+      tellChanged()
+      return snapshot()
+    })
+  }
+
+  /* ------------------------------------------------------------ pictures */
+
+  async function presentTo(output: Output, directionId: DirectionId, record: ProgramRecord): Promise<boolean> {
+    if (!output.view) {
+      tellChanged()
+      return false
+    }
+    return onChain(output, async () => {
+      const { view } = output
+      if (!view || sourceOf(output) !== directionId) return false
+      return guard('Выход не подтвердил смену кадра.', () => present(output, view, record))
+    }).catch((error: unknown) => {
+      onError(error)
+      return false
+    })
+  }
+
+  async function publishProgram(record: ProgramRecord, direction: unknown = MAIN_DIRECTION_ID): Promise<boolean> {
+    const directionId = assertDirection(direction)
+    const kept = deepCopy(record)
+    programs.set(directionId, kept)
+    const followers = outputs.filter((output) => sourceOf(output) === directionId)
+    const shown = await Promise.all(followers.map((output) => presentTo(output, directionId, kept)))
+    return shown.includes(true)
+  }
+
+  async function reconcile(reason?: string): Promise<OutputSnapshot> {
+    await Promise.allSettled(
+      outputs.map((output) =>
+        onChain(output, async () => {
+          const { view } = output
+          if (!view) return
+          await guard('Экран не ответил при переподключении.', () => view.window.reconcileDisplays(reason))
+          const program = programs.get(sourceOf(output))
+          if (program && view.window.snapshot().state === 'ready') await present(output, view, program)
+        }),
+      ),
+    )
+    tellChanged('display-inventory')
+    return stateOf(outputOf(MAIN_DIRECTION_ID))
+  }
+
+  async function setCover(output: Output, mode: OutputCover): Promise<OutputSnapshot> {
+    if (output.id !== MAIN_DIRECTION_ID) throw new Error('Таблица и чёрный экран доступны только основному выходу.')
+    if (!isOutputCover(mode)) throw new Error('Неверный режим перекрытия.')
+    await setProgramCover(mode)
+    mainCover = mode
+    const current = stateOf(output)
+    events.publish({ type: 'output.cover.changed.v1', outputId: output.id, cover: mode, snapshot: current })
+    return current
+  }
+
+  /* ------------------------------------------------------------ one output by itself */
+
+  function facade(which: DirectionId | (() => DirectionId)) {
+    const output = () => outputOf(typeof which === 'function' ? which() : which)
+    return Object.freeze({
+      attach: (display?: unknown) => followProgram(output().id, display),
+      present: publishProgram,
+      async detach(): Promise<OutputSnapshot> {
+        const { id } = output()
+        await stop(id)
+        return stateOf(outputOf(id))
+      },
+      snapshot: () => stateOf(output()),
+      subscribe: (listener: (event: AnyOutputEvent) => unknown) =>
+        events.subscribe((event) => {
+          if (event.type === 'physical.outputs.changed.v1') return listener({ ...event, snapshot: stateOf(output()) })
+          return (event as OutputEvent).outputId === output().id ? listener(event) : undefined
+        }),
+      reconcileDisplays: reconcile,
+      /** Overlays reach the windows inside the program picture. */
+      async updateOverlays(): Promise<void> {},
+      setCover: (mode: OutputCover) => setCover(output(), mode),
+      async updateTransform(transform: unknown): Promise<OutputSnapshot> {
+        const { id } = output()
+        await configure(id, { transform })
+        return stateOf(outputOf(id))
+      },
+    })
+  }
+
+  async function dispose(): Promise<void> {
+    if (closed) return
+    closed = true
+    boundary.dispose()
+    await Promise.all(outputs.map(({ work }) => work.whenIdle()))
+    await Promise.all(
+      outputs.map(async (output) => {
+        const { view } = output
+        output.view = undefined
+        if (view) await closeView(view).catch(onError)
+      }),
+    )
+    events.dispose()
+  }
+
+  return Object.freeze({
+    snapshot,
+    diagnostics: snapshot,
+    facade,
+    primaryFacade: facade(MAIN_DIRECTION_ID),
+    sourceDirection: (outputId: unknown) => sourceOf(outputOf(outputId)),
+    selectionChanged: () => tellChanged(),
+    followProgram,
+    stop,
+    configure,
+    publishProgram,
+    reconcile,
+    /** Another program is about to take the screen for a while. */
+    protect: () => outputs.forEach(({ view }) => view?.adapter.protectDuringExternalPrepare()),
+    subscribe: events.subscribe,
+    dispose,
+  })
+}
+
+export type MultiPhysicalOutputCoordinator = ReturnType<typeof createMultiPhysicalOutputCoordinator>
+export type OutputFacade = MultiPhysicalOutputCoordinator['primaryFacade']
