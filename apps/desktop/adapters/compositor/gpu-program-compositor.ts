@@ -28,10 +28,13 @@ export interface ExternalSourceRequest extends CompositorSourceRequest {
   attachRawSource(sourceId: string, port: MessagePort): void
 }
 
+/** Hands the page a port with the pictures of a capture that overlays show. False when the page can't have it. */
+export type AttachOverlaySource = (materialId: string, sourceId: string, port: MessagePort) => boolean
+
 /** Keeps the captures open that the painted overlays show. */
 export interface LiveOverlaySources {
-  setLayers(layers: readonly OverlayLayer[], attach: (materialId: string, sourceId: string, port: MessagePort) => boolean): void
-  dispose(): Promise<unknown>
+  setLayers(layers: readonly OverlayLayer[], attach: AttachOverlaySource): void
+  dispose(): Promise<void>
 }
 
 export interface GpuProgramCompositorOptions {
@@ -157,9 +160,8 @@ export function createGpuProgramCompositor({
     setInputActive(isAwaited || consumers.size() > 0)
   }
 
-  function attachOverlaySource(materialId: string, sourceId: string, port: MessagePort): boolean {
-    return page.sendPort({ overlay: true, materialId, sourceId }, port)
-  }
+  const attachOverlaySource: AttachOverlaySource = (materialId, sourceId, port) =>
+    page.sendPort({ overlay: true, materialId, sourceId }, port)
 
   async function bringSource(request: CompositorSourceRequest, target: Page): Promise<void> {
     const { token, layerId } = request

@@ -1,5 +1,6 @@
 import type { MainSection } from '../root.ts'
 import { bundlesSection } from './bundles.ts'
+import { framesSection } from './frames.ts'
 import { imagesSection } from './images.ts'
 import { materialSettingsSection } from './material-settings.ts'
 import { mediaAddressesSection } from './media-addresses.ts'
@@ -22,6 +23,7 @@ export const SECTIONS: readonly MainSection[] = [
   materialSettingsSection,
   videosSection,
   imagesSection,
+  framesSection,
   mediaAddressesSection,
   streamsSection,
   bundlesSection,
