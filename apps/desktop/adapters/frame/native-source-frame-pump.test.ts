@@ -26,7 +26,10 @@ function setUp() {
     nativeOutput: {
       acquireFrameProviderSharedTexture(): FrameTexture {
         held++
-        return { generation: Date.now(), topDown: true, release: () => held-- } as FrameTexture
+        const release = () => {
+          held--
+        }
+        return { generation: Date.now(), topDown: true, release } as FrameTexture
       },
     },
     sharedTexture,
