@@ -6,21 +6,26 @@ import {
 } from '#desktop/adapters/compositor/gpu-program-compositor.ts'
 import type { PageCompositor } from '#desktop/adapters/compositor/page-compositor.ts'
 import type { NativeFrame } from '#desktop/adapters/frame/frame-distribution.ts'
+import { createCompositionSourceRouter } from '#desktop/adapters/compositor/composition-source-router.ts'
 import { createGpuConsumptionAcks } from '#desktop/adapters/frame/gpu-consumption-acks.ts'
+import { createNativeSourceFramePump } from '#desktop/adapters/frame/native-source-frame-pump.ts'
+import { loadOutputView } from '#native/output-view/index.ts'
 import { loadFrameTagReader } from '#native/frame-tag/index.ts'
-import { type Colour, pictureOf } from '#native/tests/pictures.ts'
+import { type Colour, type Picture, pictureOf } from '#native/tests/pictures.ts'
 import { type FrameDesk, openFrameDesk } from './frame-desk.ts'
+import { NUMBERED_PAGE } from './numbered-page.ts'
 import { image, picture, type Shown } from './stage-page.ts'
 
 let desk: FrameDesk
 beforeAll(async () => {
-  desk = await openFrameDesk({ compositor: 'built' })
+  desk = await openFrameDesk({ compositor: 'built', encoder: NUMBERED_PAGE })
 })
 afterAll(() => desk?.dispose())
 
 const [WIDTH, HEIGHT] = [640, 360]
 const RED: Colour = [255, 0, 0, 255]
 const BLUE: Colour = [0, 0, 255, 255]
+const BLACK: Colour = [0, 0, 0, 255]
 
 /** The real page under its driver, with everything that it shows. */
 async function openCompositor(options: Partial<GpuProgramCompositorOptions> = {}) {
@@ -66,4 +71,107 @@ test('the first frame of a take shows the old picture only, and its last one the
   expect(reds).toEqual(reds.toSorted((a, b) => b - a))
   expect(new Set(reds).size).toBeGreaterThan(10)
   await compositor.dispose()
+})
+
+const svg = (content: string) =>
+  `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="160" height="90">${content}</svg>`)}`
+
+test('a composition comes out with its windows cropped, its frame on top and its settings on the fly', async () => {
+  const { compositor } = await openCompositor()
+  const layer = (id: string, role: string, url: string, place: object) => ({
+    ...{ id, role, materialId: id, x: 0, y: 0, width: 100, height: 100, presentation: image(url) },
+    ...place,
+  })
+  const halves = svg('<rect width="80" height="90" fill="#00f"/><rect x="80" width="80" height="90" fill="#0f0"/>')
+  const layers = [
+    layer('background', 'background', picture('#f00'), {}),
+    layer('window:1', 'window', halves, { x: 25, y: 25, width: 50, height: 50, scale: 100, crop: { right: 50 } }),
+    layer('frame', 'frame', svg('<rect width="160" height="9" fill="#ff0"/>'), {}),
+  ]
+  const composition = { kind: 'composition', width: 1920, height: 1080, settings: {}, layers }
+  await compositor.commit(await prepare(compositor, 'set', composition))
+  let last: Picture | undefined
+  compositor.attachNative('look', ({ textureInfo }: NativeFrame<FinalFrameMetadata>) => (last = pictureOf(textureInfo)))
+  const look = () => [last?.at(10, 5), last?.at(10, 180), last?.at(170, 180), last?.at(470, 180)]
+  expect(look()).toEqual([[255, 255, 0, 255], RED, BLUE, BLUE])
+  expect(await compositor.previewMaterial({ materialId: 'set', settings: { scale: 50 } })).toBe(true)
+  await expect.poll(look).toEqual([BLACK, BLACK, RED, RED])
+  await compositor.dispose()
+})
+
+test('a compositor whose page died says so at once, and the next one shows pictures again', async () => {
+  const others = new Set(desk.renderers())
+  const { compositor, onError } = await openCompositor()
+  await compositor.commit(await prepare(compositor, 'red', image(picture('#f00'))))
+  const waiting = prepare(compositor, 'lost', { kind: 'capture' })
+  await expect.poll(() => compositor.diagnostics()['commands']).toBe(1)
+  for (const id of desk.renderers()) if (!others.has(id)) process.kill(id, 'SIGKILL')
+  await expect(waiting).rejects.toMatchObject({ code: 'COMPOSITION_RENDERER_GONE' })
+  await compositor.lost
+  expect(onError.mock.calls.map(([error]) => error)).toMatchObject([{ code: 'COMPOSITION_RENDERER_GONE' }])
+  await expect(prepare(compositor, 'late', image(picture('#00f')))).rejects.toThrow('Композитор недоступен.')
+  await compositor.dispose()
+
+  const { compositor: next, frames } = await openCompositor()
+  await next.commit(await prepare(next, 'red', image(picture('#f00'))))
+  expect(frames.at(-1)?.colour).toEqual(RED)
+  await next.dispose()
+})
+
+test('the pictures of a native source go through a composition in their turn', async () => {
+  const source = await desk.open({
+    page: 'encoder',
+    width: 1280,
+    height: 720,
+    partition: 'source',
+    offscreen: { frameRate: 60, transparent: false },
+  })
+  const { channels, textures } = desk.shell
+  const { wait } = createGpuConsumptionAcks({ channels })
+  let provider: string | null = null
+  source.painting?.onPaint((texture) => {
+    provider = texture.textureInfo.handle.provider
+    texture.release()
+  })
+  await expect.poll(() => provider).not.toBeNull()
+  const pump = createNativeSourceFramePump({
+    runtime: { available: () => true, ensure: async () => {}, stop: async () => {}, getFrameProviderHandle: () => provider },
+    nativeOutput: loadOutputView(),
+    sharedTexture: textures,
+    waitForConsumption: wait,
+    getRenderer: () => undefined,
+  })
+  const router = createCompositionSourceRouter({
+    nativeFrames: pump,
+    retainNativeSource: () => ({ release() {} }),
+    requestCaptureFrames: () => Promise.reject(new Error('There are no captures.')),
+  })
+  const { compositor, onError } = await openCompositor({
+    width: 1280,
+    height: 720,
+    onSourceRequired: router.prepare,
+    onStageReleased: router.release,
+  })
+  const numbers: number[] = []
+  compositor.attachNative('numbers', ({ textureInfo }: NativeFrame<FinalFrameMetadata>) => {
+    const row = pictureOf(textureInfo)
+    numbers.push(
+      Array.from({ length: 16 }, (_, bit) => (row.at(bit * 40 + 20, 20)[1] > 128 ? 1 << bit : 0)).reduce((a, b) => a + b),
+    )
+  })
+  const live = { kind: 'capture', nativeSourceId: 'page', frameRate: 60, settings: {} }
+  const layers = [
+    { id: 'background', role: 'background', materialId: 'live', x: 0, y: 0, width: 100, height: 100, presentation: live },
+  ]
+  await compositor.commit(
+    await prepare(compositor, 'set', { kind: 'composition', width: 1920, height: 1080, settings: {}, layers }),
+  )
+  await expect.poll(() => new Set(numbers).size).toBeGreaterThan(10)
+  expect(numbers).toEqual(numbers.toSorted((a, b) => a - b))
+  await compositor.dispose()
+  expect(router.diagnostics().entries).toBe(0)
+  expect(onError).not.toHaveBeenCalled()
+  await router.dispose()
+  await pump.dispose()
+  source.destroy()
 })

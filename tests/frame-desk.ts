@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { cp, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -51,6 +52,17 @@ export async function openFrameDesk(pages: Partial<Record<PageKind, TestPage | '
     return window
   }
 
+  /** Process ids of all pages. */
+  function renderers(): readonly number[] {
+    return shell.application.processIds().filter((id) => {
+      try {
+        return readFileSync(`/proc/${id}/cmdline`, 'utf8').includes('--type=renderer')
+      } catch {
+        return false
+      }
+    })
+  }
+
   async function dispose(): Promise<void> {
     // The shell ends its process with itself, and this one has more to do.
     const { exit } = process
@@ -62,7 +74,7 @@ export async function openFrameDesk(pages: Partial<Record<PageKind, TestPage | '
     await rm(folder, { recursive: true, force: true, maxRetries: 5 })
   }
 
-  return { folder, shell, open, dispose }
+  return { folder, shell, open, renderers, dispose }
 }
 
 export type FrameDesk = Awaited<ReturnType<typeof openFrameDesk>>

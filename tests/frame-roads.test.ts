@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -10,34 +10,9 @@ import { pictureOf } from '#native/tests/pictures.ts'
 import type { StudioWindow } from '#platform/shell.ts'
 import { makeNumberedVideo, numberOf, openDecoder } from './decoder.ts'
 import { type FrameDesk, openFrameDesk } from './frame-desk.ts'
+import { NUMBERED_PAGE } from './numbered-page.ts'
 
 const [WIDTH, HEIGHT] = [1280, 722]
-
-/** Numbers are written as sixteen squares, once at the top and once at the bottom: a torn picture shows two. */
-const COMPOSITOR = {
-  html: `<div id="top"></div><canvas id="bottom" width="640" height="40" style="position:absolute;left:0;top:680px"></canvas>
-<div style="position:absolute;left:700px;top:0;width:100px;height:100px;background:rgb(255 0 0 / 50%)"></div>`,
-  script: `
-const squares = Array.from({ length: 16 }, (_, bit) => {
-  const square = document.createElement('div')
-  square.style.cssText = 'position:absolute;width:40px;height:40px;top:0;left:' + bit * 40 + 'px'
-  document.getElementById('top').append(square)
-  return square
-})
-const bottom = document.getElementById('bottom').getContext('2d')
-let number = 0
-function show() {
-  requestAnimationFrame(show)
-  number++
-  squares.forEach((square, bit) => {
-    const colour = number >> bit & 1 ? '#fff' : '#000'
-    square.style.background = colour
-    bottom.fillStyle = colour
-    bottom.fillRect(bit * 40, 0, 40, 40)
-  })
-}
-show()`,
-}
 
 /** Reads what stands on the surface at every beat of the screen. */
 const OPERATOR = {
@@ -66,17 +41,9 @@ receiveTextures(link, (texture, metadata) => {
 })`,
 }
 
-const commandOf = (id: number) => {
-  try {
-    return readFileSync(`/proc/${id}/cmdline`, 'utf8')
-  } catch {
-    return ''
-  }
-}
-
 let desk: FrameDesk
 beforeAll(async () => {
-  desk = await openFrameDesk({ compositor: COMPOSITOR, operator: OPERATOR })
+  desk = await openFrameDesk({ compositor: NUMBERED_PAGE, operator: OPERATOR })
 })
 afterAll(() => desk?.dispose())
 
@@ -171,7 +138,7 @@ test('pages that die hold nobody up, and show the program again when they come b
   const painted = await openCompositor()
   const air = await putOnAir(painted().handle.provider, { cropBottom: (2 / HEIGHT) * 100 })
   const { page } = air.operator
-  const renderers = desk.shell.application.processIds().filter((id) => /--type=renderer/.test(commandOf(id)))
+  const renderers = desk.renderers()
   for (const id of renderers) process.kill(id, 'SIGSTOP')
 
   // The picture is on its way when its page ends.

@@ -1,12 +1,17 @@
 import { codedError, failureOf } from '#contracts/core/coded-error.ts'
+import { ownField } from '#contracts/core/shape.ts'
 import type {
   CompositorCommandFields,
   CompositorCommandResult,
   CompositorCommandType,
+  CompositorSourcePort,
 } from '#contracts/composition/compositor-protocol.ts'
 import { pageElement } from '../renderer/toolkit/page-element.ts'
 import { createFrameTag } from './frame-tag.ts'
+import { createOuterPictures } from './outer-pictures.ts'
+import { createOverlayAssets } from './overlay-assets.ts'
 import { createProgramCompositionRenderer } from './program-composition-renderer.ts'
+import { createProgramOverlays } from './program-overlays.ts'
 
 const { lyrComposition: bridge } = window
 const reportError = (error: unknown) => bridge.reportError(failureOf(error, 'COMPOSITION_FAILED'))
@@ -18,6 +23,33 @@ const renderer = createProgramCompositionRenderer({
   writeTag,
   onExternalRequired: bridge.sourceRequired,
   onError: reportError,
+})
+
+const outerPictures = createOuterPictures({ window, findStage: renderer.stage, onError: reportError })
+
+const overlays = createProgramOverlays({
+  surface: pageElement(document, '#overlays'),
+  painter: {
+    paintSurface(_container, _name, layers) {
+      if (layers.length > 0) throw codedError('OVERLAY_PAINTER_MISSING', 'Оверлеи пока не рисуются.')
+    },
+    paintCaptureFrame: () => false,
+  },
+  assets: createOverlayAssets({ document, resolveUrl: ({ sourceUrl }) => sourceUrl }),
+  isOnTop: renderer.isOnTop,
+  retag: renderer.retag,
+  onError: reportError,
+})
+
+window.addEventListener('message', ({ source, data, ports: [port] }: MessageEvent<unknown>) => {
+  if (source !== window || !port || ownField(data, 'type') !== 'lyr2-composition-source-port') return
+  try {
+    const wish = data as CompositorSourcePort
+    if ('overlay' in wish) overlays.attach(wish, port)
+    else outerPictures.attach(wish, port)
+  } catch (error) {
+    reportError(error)
+  }
 })
 
 type Answer<Type extends CompositorCommandType> = CompositorCommandResult<Type> | Promise<CompositorCommandResult<Type>>
@@ -34,18 +66,8 @@ const COMMANDS: { readonly [Type in CompositorCommandType]: (fields: CompositorC
   revert: renderer.revert,
   discard: renderer.discard,
   'material-preview': renderer.previewMaterial,
-  'prepare-overlays': ({ layers }) => {
-    requireNothing(layers)
-    return true
-  },
-  overlays({ layers, token, stageToken }) {
-    requireNothing(layers)
-    return renderer.retag(token, stageToken)
-  },
-}
-
-function requireNothing(layers: readonly unknown[]): void {
-  if (layers.length > 0) throw codedError('OVERLAY_RENDERER_MISSING', 'Оверлеи пока не рисуются.')
+  'prepare-overlays': overlays.prewarm,
+  overlays: overlays.paint,
 }
 
 interface Command {

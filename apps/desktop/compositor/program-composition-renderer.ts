@@ -142,15 +142,13 @@ export function createProgramCompositionRenderer({
     revert,
     discard,
     previewMaterial,
-    /** The picture of `stageToken` looks different now. False when another one is on top. */
-    retag(token: string, stageToken: string | null): boolean {
-      if ((active?.token ?? null) !== stageToken) return false
+    isOnTop: (token: string | null) => (active?.token ?? null) === token,
+    /** The picture on top looks different now. */
+    retag(token: string): void {
       if (active) active.frameToken = token
       writeTag(token)
-      return true
     },
     stage: (token: string) => stages.get(token),
-    active: () => active,
   }
 }
 

@@ -6,8 +6,6 @@ export interface NativeSourceFrameMetadata {
   readonly kind: 'native-source-frame'
   readonly sourceId: string
   readonly generation: number
-  /** Missing means top-down. */
-  readonly topDown?: boolean
   readonly destinations: readonly NativeSourceDestination[]
 }
 

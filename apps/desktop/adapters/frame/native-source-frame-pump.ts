@@ -206,11 +206,11 @@ export function createNativeSourceFramePump({
       bindPages(source)
       const frame = source.bindings.size > 0 ? newestFrame(sourceId) : undefined
       if (!frame) return
-      const { generation: number, topDown } = frame
+      const { generation: number } = frame
       if (number === source.sent) return frame.release()
       source.sent = number
       const destinations = [...source.places.values()].flat()
-      const metadata = { kind: 'native-source-frame', sourceId, generation: number, topDown, destinations } as const
+      const metadata = { kind: 'native-source-frame', sourceId, generation: number, destinations } as const
       source.distributor.publish(frame, metadata)
     } catch (error) {
       report(error, { operation: 'native-frame-pump', sourceId })

@@ -1,0 +1,91 @@
+import { codedError } from '#contracts/core/coded-error.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import type { CompositorCommandFields, CompositorSourcePort } from '#contracts/composition/compositor-protocol.ts'
+import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
+import { createRawFrameConsumer, type RawFrameConsumer } from '../renderer/frame/raw-frame-consumer.ts'
+import type { OverlayAssets } from './overlay-assets.ts'
+
+/** Draws overlays over a picture of this page. */
+export interface OverlayPainter {
+  paintSurface(container: HTMLElement, surfaceName: string, layers: readonly OverlayLayer[]): void
+  /** True when an overlay shows this capture. */
+  paintCaptureFrame(materialId: string, frame: ImageBitmap): boolean
+}
+
+export interface ProgramOverlaysOptions {
+  /** Covers the picture. */
+  readonly surface: HTMLElement
+  readonly painter: OverlayPainter
+  readonly assets: Pick<OverlayAssets, 'isReady' | 'prepare'>
+  readonly isOnTop: (stageToken: string | null) => boolean
+  /** Says that the picture on top looks different now. */
+  readonly retag: (token: string) => void
+  readonly onError: (error: unknown) => void
+}
+
+type OverlayPort = Extract<CompositorSourcePort, { readonly overlay: true }>
+
+/** Lays the overlays over the program. What is still being loaded joins when it is there; only the newest order counts. */
+export function createProgramOverlays({ surface, painter, assets, isOnTop, retag, onError }: ProgramOverlaysOptions) {
+  const captures = new Map<string, RawFrameConsumer>()
+  /** Of files that can't be shown: told once until they can. */
+  const failed = new Set<string>()
+  let shownCaptures: ReadonlySet<unknown> = new Set()
+  let orders = 0
+
+  function showCaptures(layers: readonly OverlayLayer[]): void {
+    shownCaptures = new Set(layers.flatMap(({ kind, source }) => (kind === 'capture' ? [ownField(source, 'materialId')] : [])))
+    for (const [materialId, capture] of captures) {
+      if (shownCaptures.has(materialId)) continue
+      capture.dispose()
+      captures.delete(materialId)
+    }
+  }
+
+  async function prepare(layer: OverlayLayer): Promise<boolean> {
+    const { slot, kind, sourceUrl, source } = layer
+    const key = JSON.stringify([slot, kind, sourceUrl, source])
+    try {
+      await assets.prepare(layer)
+      failed.delete(key)
+      return true
+    } catch (cause) {
+      const message = `Оверлей ${slot} недоступен: файл повреждён или отключён.`
+      if (!failed.has(key)) onError(codedError('OVERLAY_ASSET_UNAVAILABLE', message, { cause }))
+      failed.add(key)
+      return false
+    }
+  }
+
+  return {
+    async paint({ layers, token, stageToken }: CompositorCommandFields<'overlays'>): Promise<boolean> {
+      const order = ++orders
+      const draw = (): boolean => {
+        if (order !== orders || !isOnTop(stageToken)) return false
+        painter.paintSurface(surface, 'program', layers.filter(assets.isReady))
+        showCaptures(layers)
+        retag(token)
+        return true
+      }
+      if (!draw()) return false
+      const missing = layers.filter((layer) => !assets.isReady(layer))
+      await Promise.all(missing.map(async (layer) => (await prepare(layer)) && draw()))
+      return true
+    },
+
+    /** Films load one after another, since each takes a decoder; pictures together. */
+    async prewarm({ layers }: CompositorCommandFields<'prepare-overlays'>): Promise<boolean> {
+      for (const layer of layers) if (layer.kind === 'video') await assets.prepare(layer)
+      await Promise.all(layers.map(assets.prepare))
+      return true
+    },
+
+    /** Follows a capture for as long as an overlay shows it. Takes the port over in any case. */
+    attach({ materialId, sourceId }: OverlayPort, port: MessagePort): void {
+      if (!shownCaptures.has(materialId)) return port.close()
+      captures.get(materialId)?.dispose()
+      const draw = (frame: ImageBitmap) => painter.paintCaptureFrame(materialId, frame)
+      captures.set(materialId, createRawFrameConsumer({ port, sourceId, draw, onError }))
+    },
+  }
+}
