@@ -304,6 +304,7 @@ export interface FileDialogOptions {
 }
 
 export interface OpenDialogOptions extends FileDialogOptions {
+  /** Whether files can be chosen: by default where folders can't. */
   readonly files?: boolean
   readonly folders?: boolean
   readonly multiple?: boolean

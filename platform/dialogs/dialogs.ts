@@ -63,7 +63,7 @@ export function createDialogs({ openWindow, parentOf, area, videosFolder }: Dial
       translate = next
     },
 
-    async open(parent, { files = true, folders = false, multiple = false, createFolder = false, ...options }) {
+    async open(parent, { folders = false, files = !folders, multiple = false, createFolder = false, ...options }) {
       const paths = await chooseFiles(parent, options, { kind: 'open', files, folders, multiple, createFolder })
       return { cancelled: paths.length === 0, paths }
     },

@@ -82,6 +82,8 @@ declare module '../root.ts' {
       readonly everyDirection: boolean
       readonly prepare: PrepareSceneActivation
     }
+    /** Who brings the sound of a looped film back when the page's mixer lost it. */
+    fileLoopRecoveries: (sourceId: string, error: Error) => unknown
     /** Who follows the main scene. */
     sceneFollowers: (event: SceneEvent) => unknown
     /** Who follows the scenes of physical directions. */
@@ -148,15 +150,23 @@ async function removeCatalogPage(root: Root, pageId: string): Promise<void> {
   )
 }
 
-function buildMediaSceneCommit(root: Root): void {
+function buildSceneAudioBridge(root: Root): void {
   const bridge = createRendererSceneAudioBridge({
     channels: root.shell.channels,
     getWindow: () => root.find('operatorWindow'),
+    onFileLoopFailure(sourceId, error) {
+      for (const recover of root.contributions('fileLoopRecoveries'))
+        Promise.resolve()
+          .then(() => recover(sourceId, error))
+          .catch((failure: unknown) => console.warn('[LYR2 PROGRAM LOOP PCM FALLBACK]', failure))
+    },
   })
   root.provide('rendererSceneAudio', bridge)
   root.atShutdown('renderer-scene-audio', 1, bridge.dispose)
+}
 
-  const pageAudio = createPageAudioActivation(bridge.prepareSceneActivation)
+function buildMediaSceneCommit(root: Root): void {
+  const pageAudio = createPageAudioActivation(root.need('rendererSceneAudio').prepareSceneActivation)
   const commit = createMediaSceneCommit({
     async prepareActivation(changes, context) {
       const isMain = context.directionId === undefined
@@ -297,6 +307,7 @@ export const scenesSection: MainSection = {
   name: 'scenes',
   steps: {
     15: buildMaterialWays,
+    30: buildSceneAudioBridge,
     33: buildMediaSceneCommit,
     37: (root) => root.provide('presentationSurfaces', createPresentationSurfaceManager()),
     38(root) {
