@@ -11,7 +11,7 @@ import { createGpuConsumptionAcks } from '#desktop/adapters/frame/gpu-consumptio
 import { createNativeSourceFramePump } from '#desktop/adapters/frame/native-source-frame-pump.ts'
 import { loadOutputView } from '#native/output-view/index.ts'
 import { loadFrameTagReader } from '#native/frame-tag/index.ts'
-import { type Colour, type Picture, pictureOf } from '#native/tests/pictures.ts'
+import { type Colour, type Picture, pictureOf, pngOf } from '#native/tests/pictures.ts'
 import { type FrameDesk, openFrameDesk } from './frame-desk.ts'
 import { NUMBERED_PAGE } from './numbered-page.ts'
 import { image, picture, type Shown } from './stage-page.ts'
@@ -55,8 +55,12 @@ const prepare = (compositor: PageCompositor, materialId: string, presentation: S
   compositor.prepare({ presentation, materialId, metadata: { sceneRevision: 1 } })
 
 test('the first frame of a take shows the old picture only, and its last one the new', async () => {
-  const { compositor, frames } = await openCompositor()
-  await compositor.commit(await prepare(compositor, 'red', image(picture('#f00'))))
+  const red = Buffer.from(pngOf(16, 9, () => RED))
+  const registerAssetProtocols = (partition: string) => ({
+    dispose: desk.shell.schemes.handle('lyr-image', () => new Response(red), partition),
+  })
+  const { compositor, frames } = await openCompositor({ registerAssetProtocols })
+  await compositor.commit(await prepare(compositor, 'red', image('lyr-image://media/red')))
   expect(frames.at(-1)).toEqual({ token: '1', colour: RED })
 
   const staged = await compositor.stageCommit(await prepare(compositor, 'blue', image(picture('#00f'))), {
