@@ -47,9 +47,13 @@ Napi::Promise promised(Napi::Env env, const std::function<Napi::Value()>& make) 
 }
 
 Napi::Promise inBackground(Napi::Env env, std::function<Answer()> work) {
+  return inBackground(env, std::move(work), [](std::function<void()> task) { Team::shared().post(std::move(task)); });
+}
+
+Napi::Promise inBackground(Napi::Env env, std::function<Answer()> work, const std::function<void(std::function<void()>)>& post) {
   const std::shared_ptr<Task> task(
       new Task{Napi::Promise::Deferred::New(env), std::move(work), {env, Napi::Function(), "native picture task"}, {}, {}});
-  Team::shared().post([task] {
+  post([task] {
     try {
       task->answer = task->work();
     } catch (...) {

@@ -3,21 +3,10 @@
 #include <napi.h>
 
 #include <functional>
-#include <stdexcept>
-#include <string>
+
+#include "coded-error.h"
 
 namespace lyr {
-
-/** Reaches JavaScript as an error with this `code`; without a message of its own the code is the message too. */
-class CodedError : public std::runtime_error {
- public:
-  explicit CodedError(std::string code, const std::string& message = "")
-      : std::runtime_error(message.empty() ? code : message), code_(std::move(code)) {}
-  const std::string& code() const { return code_; }
-
- private:
-  std::string code_;
-};
 
 /** Makes the value that a promise resolves to, on the thread of JavaScript. */
 using Answer = std::function<Napi::Value(Napi::Env)>;
@@ -27,6 +16,9 @@ using Answer = std::function<Napi::Value(Napi::Env)>;
  * alone: a slow disk there must never hold up a picture.
  */
 Napi::Promise inBackground(Napi::Env env, std::function<Answer()> work);
+
+/** The same on threads of the caller's choice, for work that takes long or waits. `post` has the work run once. */
+Napi::Promise inBackground(Napi::Env env, std::function<Answer()> work, const std::function<void(std::function<void()>)>& post);
 
 /** A promise of what `make` answers or throws, at once: for asynchronous operations that have nothing to wait for. */
 Napi::Promise promised(Napi::Env env, const std::function<Napi::Value()>& make);

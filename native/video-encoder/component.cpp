@@ -1,6 +1,5 @@
 // The H.264 encoder as JavaScript sees it.
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <memory>
 
@@ -8,14 +7,12 @@
 #include "node/background.h"
 #include "node/placement.h"
 #include "node/texture.h"
-#include "pool/team.h"
+#include "task-thread.h"
 
 using namespace lyr;
 
 namespace {
 
-/** While a program changes its source, two roads may bring frames at once. */
-constexpr int kMostConversions = 4;
 /** No picture takes this long to get here. */
 constexpr int64_t kOldest = 1'000'000;
 
@@ -26,19 +23,15 @@ EncoderProfile profileOf(const Napi::Value& value) {
   profile.height = uint32_t(wholeNumber(wanted.Get("height"), 2, 7680, "height"));
   profile.fps = uint32_t(wholeNumber(wanted.Get("fps"), 1, 240, "fps"));
   profile.kilobits = uint32_t(wholeNumber(wanted.Get("videoBitrateKbps"), 1, 1'000'000, "videoBitrateKbps"));
-  if (const Napi::Value seconds = wanted.Get("gopSeconds"); !seconds.IsUndefined())
-    profile.secondsBetweenKeys = std::clamp(numberOf(seconds, 2), 0.0, 600.0);
+  const Napi::Value seconds = wanted.Get("gopSeconds");
+  // Only streams say how far apart their key frames are.
+  profile.live = !seconds.IsUndefined();
+  profile.secondsBetweenKeys = std::clamp(numberOf(seconds, 2), 0.0, 600.0);
   const Napi::Value codec = wanted.Get("videoCodec");
   profile.available = profile.width % 2 == 0 && profile.height % 2 == 0 &&
                       (codec.IsUndefined() || codec.ToString().Utf8Value() == "h264");
   return profile;
 }
-
-struct Shared {
-  explicit Shared(const EncoderProfile& profile) : encoder(profile) {}
-  H264Encoder encoder;
-  std::atomic<int> conversions{0};
-};
 
 class VideoEncoder : public Napi::ObjectWrap<VideoEncoder> {
  public:
@@ -56,20 +49,24 @@ class VideoEncoder : public Napi::ObjectWrap<VideoEncoder> {
   }
 
   explicit VideoEncoder(const Napi::CallbackInfo& info)
-      : Napi::ObjectWrap<VideoEncoder>(info), shared_(std::make_shared<Shared>(profileOf(info[0]))) {}
+      : Napi::ObjectWrap<VideoEncoder>(info), encoder_(std::make_shared<H264Encoder>(profileOf(info[0]))) {}
 
   /** Ending an encoder waits for its frame, which nobody on the thread of JavaScript has time for. */
   ~VideoEncoder() override {
-    Team::shared().post([shared = std::move(shared_)]() mutable { shared.reset(); });
+    thread_.post([encoder = std::move(encoder_)]() mutable { encoder.reset(); });
   }
 
  private:
-  Napi::Value prepare(const Napi::CallbackInfo& info) {
-    return inBackground(info.Env(), [shared = shared_] {
-      shared->encoder.open();
-      return nothing;
-    });
+  /** What takes its time runs here, one after another. */
+  Napi::Value inTurn(Napi::Env env, std::function<void(H264Encoder&)> work) {
+    const auto run = [encoder = encoder_, work = std::move(work)]() -> Answer {
+      work(*encoder);
+      return [](Napi::Env env) { return env.Undefined(); };
+    };
+    return inBackground(env, run, [this](std::function<void()> task) { thread_.post(std::move(task)); });
   }
+
+  Napi::Value prepare(const Napi::CallbackInfo& info) { return inTurn(info.Env(), &H264Encoder::open); }
 
   Napi::Value submit(const Napi::CallbackInfo& info) {
     return promised(info.Env(), [&]() -> Napi::Value {
@@ -81,18 +78,13 @@ class VideoEncoder : public Napi::ObjectWrap<VideoEncoder> {
       // A picture without a time, or with one of another clock, is of now.
       if (stamp.IsNumber() && std::abs(stamp.As<Napi::Number>().DoubleValue() - double(time)) < kOldest)
         time = stamp.As<Napi::Number>().Int64Value();
-      if (shared_->conversions++ >= kMostConversions) {
-        --shared_->conversions;
-        throw CodedError("VIDEO_ENCODER_CONVERSION_BACKLOG");
-      }
-      return inBackground(info.Env(), [shared = shared_, picture, topDown, time] {
-        const auto done = [](std::atomic<int>* count) { --*count; };
-        const std::unique_ptr<std::atomic<int>, decltype(done)> counted(&shared->conversions, done);
+      const std::optional<int64_t> place = encoder_->reserve(time);
+      if (!place) return info.Env().Undefined();
+      return inTurn(info.Env(), [picture, topDown, place = *place](H264Encoder& encoder) {
         // Transparent pictures lie on black, which premultiplied colours show without further work.
         const Image image{picture->row(0), picture->frame.stride(), picture->width, picture->height, true};
-        const uint64_t place = uint64_t{picture->y} << 32 | picture->x;
-        shared->encoder.submit(image, picture->frame.identity() ^ place, topDown, time);
-        return nothing;
+        const uint64_t corner = uint64_t{picture->y} << 32 | picture->x;
+        encoder.submit(image, picture->frame.identity() ^ corner, topDown, place);
       });
     });
   }
@@ -100,7 +92,7 @@ class VideoEncoder : public Napi::ObjectWrap<VideoEncoder> {
   Napi::Value poll(const Napi::CallbackInfo& info) {
     const Napi::Env env = info.Env();
     try {
-      const auto packets = shared_->encoder.take(size_t(wholeNumber(info[0], 1, 1000, "max")));
+      const auto packets = encoder_->take(size_t(wholeNumber(info[0], 1, 1000, "max")));
       Napi::Array list = Napi::Array::New(env, packets.size());
       for (size_t i = 0; i < packets.size(); ++i) {
         const EncodedPacket& packet = packets[i];
@@ -119,35 +111,30 @@ class VideoEncoder : public Napi::ObjectWrap<VideoEncoder> {
     }
   }
 
-  void requestKeyframe(const Napi::CallbackInfo&) { shared_->encoder.requestKey(); }
+  void requestKeyframe(const Napi::CallbackInfo&) { encoder_->requestKey(); }
 
   Napi::Value setVideoBitrateKbps(const Napi::CallbackInfo& info) {
     const auto kilobits = uint32_t(wholeNumber(info[0], 1, 1'000'000, "videoBitrateKbps"));
-    return Napi::Boolean::New(info.Env(), shared_->encoder.setKilobits(kilobits));
+    return Napi::Boolean::New(info.Env(), encoder_->setKilobits(kilobits));
   }
 
-  Napi::Value stop(const Napi::CallbackInfo& info) {
-    return inBackground(info.Env(), [shared = shared_] {
-      shared->encoder.finish();
-      return nothing;
-    });
-  }
+  Napi::Value stop(const Napi::CallbackInfo& info) { return inTurn(info.Env(), &H264Encoder::finish); }
 
   Napi::Value diagnostics(const Napi::CallbackInfo& info) {
-    const EncoderCounts counts = shared_->encoder.counts();
+    const EncoderCounts counts = encoder_->counts();
     Napi::Object record = Napi::Object::New(info.Env());
     record.Set("encoded", double(counts.encoded));
     record.Set("early", double(counts.early));
     record.Set("repeated", double(counts.repeated));
     record.Set("dropped", double(counts.dropped));
+    record.Set("forgotten", double(counts.forgotten));
     record.Set("waitingFrames", double(counts.waitingFrames));
     record.Set("waitingPackets", double(counts.waitingPackets));
     return record;
   }
 
-  static Napi::Value nothing(Napi::Env env) { return env.Undefined(); }
-
-  std::shared_ptr<Shared> shared_;
+  TaskThread thread_{"encoder tasks"};
+  std::shared_ptr<H264Encoder> encoder_;
 };
 
 Napi::Object init(Napi::Env env, Napi::Object exports) {

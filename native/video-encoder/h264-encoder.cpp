@@ -7,19 +7,25 @@
 #include <chrono>
 #include <utility>
 
-#include "node/background.h"
+#include "node/coded-error.h"
 #include "picture/kernels.h"
 #include "pool/clock.h"
+#include "pool/team.h"
 
 namespace lyr {
 namespace {
 
 constexpr int64_t kSecond = 1'000'000;
-/** A picture needs a moment from its time stamp to here; only later than that has none come. */
-constexpr int64_t kLongestWay = 20'000;
+/** Frames come through JavaScript, which may be busy for a moment; only later than that has none come. */
+constexpr int64_t kLongestWay = kSecond / 5;
 constexpr size_t kFewFrames = 2;
-constexpr int64_t kPatience = kSecond;
-constexpr uint64_t kSecondsOfPackets = 5;
+/** Half a second of frames may wait, but never more than this. */
+constexpr size_t kMostFrameBytes = 128 << 20;
+/** Rows are converted side by side, this many pairs in a go. */
+constexpr uint32_t kPairsOfRows = 135;
+constexpr int64_t kPatience = 10 * kSecond;
+/** Longer than an output takes to get ready after its first packet. */
+constexpr size_t kSecondsOfPackets = 15;
 
 void append(std::vector<uint8_t>& bytes, const uint8_t* data, size_t count) { bytes.insert(bytes.end(), data, data + count); }
 
@@ -57,8 +63,6 @@ H264Encoder::~H264Encoder() {
 }
 
 void H264Encoder::open() {
-  // Stopping waits until it is open.
-  std::lock_guard order(converting_);
   if (encoder_) return;
   x264_param_t settings;
   if (!profile_.available || x264_param_default_preset(&settings, "superfast", "zerolatency") < 0)
@@ -84,51 +88,58 @@ void H264Encoder::open() {
   settings.vui.i_chroma_loc = 1;
   if (x264_param_apply_profile(&settings, "high") == 0) encoder_ = x264_encoder_open(&settings);
   if (!encoder_) throw CodedError("VIDEO_ENCODER_PROFILE_UNAVAILABLE");
-  description_ = describe(encoder_);
+  {
+    std::lock_guard guard(lock_);
+    description_ = describe(encoder_);
+    opened_ = true;
+  }
   thread_ = std::thread([this] { work(); });
   pthread_setname_np(thread_.native_handle(), "video encoder");
 }
 
-void H264Encoder::submit(const Image& picture, uint64_t content, bool topDown, int64_t timestamp) {
-  // One after another, so that frames are encoded in the order in which they came.
-  std::lock_guard order(converting_);
-  const auto frame = std::make_shared<Frame>();
-  {
-    std::lock_guard guard(lock_);
-    check();
-    if (!reserve(timestamp)) return;
-    frame->place = lastPlace_;
-  }
-  const int64_t start = nowMicroseconds();
-  frame->planes.resize(size_t{profile_.width} * profile_.height * 3 / 2);
-  convert(picture, content, topDown, frame->planes.data());
+std::optional<int64_t> H264Encoder::reserve(int64_t timestamp) {
   std::lock_guard guard(lock_);
-  slowToConvert_ = (nowMicroseconds() - start) * profile_.fps > kSecond;
-  frames_.push_back(frame);
-  changed_.notify_all();
-}
-
-/** Finds the frame its place in time. False when that is taken, or when too many frames wait already. */
-bool H264Encoder::reserve(int64_t timestamp) {
-  if (finishing_) return false;
-  if (!started_) firstTime_ = timestamp;
-  started_ = true;
-  const int64_t place = (2 * (timestamp - firstTime_) * profile_.fps + kSecond) / (2 * kSecond);
+  check();
+  if (finishing_) return {};
+  if (!firstTime_) firstTime_ = timestamp;
+  const int64_t place = (2 * (timestamp - *firstTime_) * profile_.fps + kSecond) / (2 * kSecond);
   if (place <= lastPlace_) {
     ++counts_.early;
-    return false;
+    return {};
   }
-  lastPlace_ = place;
-  const int64_t now = nowMicroseconds();
-  if (frames_.size() <= kFewFrames && !slowToConvert_) behindSince_ = 0;
-  else if (behindSince_ == 0) behindSince_ = now;
-  else if (now - behindSince_ > kPatience) {
-    fail("VIDEO_ENCODER_PROFILE_OVERLOAD");
-    check();
+  judgeLoad(timestamp);
+  check();
+  if (frames_.size() + coming_ >= std::clamp<size_t>(kMostFrameBytes / frameBytes(), kFewFrames + 1, profile_.fps / 2 + 1)) {
+    ++counts_.dropped;
+    return {};
   }
-  const bool room = frames_.size() < profile_.fps / 2;
-  if (!room) ++counts_.dropped;
-  return room;
+  ++coming_;
+  return lastPlace_ = place;
+}
+
+void H264Encoder::judgeLoad(int64_t timestamp) {
+  if (frames_.size() + coming_ <= kFewFrames && conversion_ * profile_.fps <= kSecond) behindSince_.reset();
+  else if (!behindSince_) behindSince_ = timestamp;
+  else if (profile_.live && timestamp - *behindSince_ > kPatience) fail("VIDEO_ENCODER_PROFILE_OVERLOAD");
+}
+
+void H264Encoder::submit(const Image& picture, uint64_t content, bool topDown, int64_t place) {
+  const int64_t start = nowMicroseconds();
+  Frame frame{nullptr, place};
+  {
+    std::lock_guard guard(lock_);
+    if (!spare_.empty()) {
+      frame.planes = std::move(spare_.back());
+      spare_.pop_back();
+    }
+  }
+  if (!frame.planes) frame.planes = std::make_unique_for_overwrite<uint8_t[]>(frameBytes());
+  convert(picture, content, topDown, frame.planes.get());
+  std::lock_guard guard(lock_);
+  conversion_ += (nowMicroseconds() - start - conversion_) / 8;
+  --coming_;
+  frames_.push_back(std::move(frame));
+  changed_.notify_all();
 }
 
 void H264Encoder::convert(const Image& picture, uint64_t content, bool topDown, uint8_t* planes) {
@@ -137,25 +148,28 @@ void H264Encoder::convert(const Image& picture, uint64_t content, bool topDown, 
   const Painting painting(picture, content, copies_, {}, true, width, height);
   uint8_t* const blue = planes + size_t{width} * height;
   uint8_t* const red = blue + size_t{width} * height / 4;
-  std::vector<uint32_t> painted[2] = {std::vector<uint32_t>(width), std::vector<uint32_t>(width)};
-  for (uint32_t y = 0; y < height; y += 2) {
-    const uint32_t* rows[2];
-    for (uint32_t line = 0; line < 2; ++line) {
-      const uint32_t from = topDown ? y + line : height - 1 - y - line;
-      rows[line] = painting.ready(from);
-      if (!rows[line]) {
-        painting.paint(from, painted[line].data());
-        rows[line] = painted[line].data();
+  const uint32_t pairs = height / 2, bands = (pairs + kPairsOfRows - 1) / kPairsOfRows;
+  Team::shared().split(bands, [&](unsigned band) {
+    std::vector<uint32_t> painted[2] = {std::vector<uint32_t>(width), std::vector<uint32_t>(width)};
+    for (uint32_t pair = pairs * band / bands; pair < pairs * (band + 1) / bands; ++pair) {
+      const uint32_t* rows[2];
+      for (uint32_t line = 0; line < 2; ++line) {
+        const uint32_t y = pair * 2 + line, from = topDown ? y : height - 1 - y;
+        rows[line] = painting.ready(from);
+        if (!rows[line]) {
+          painting.paint(from, painted[line].data());
+          rows[line] = painted[line].data();
+        }
+        kernel.luma(planes + size_t{y} * width, rows[line], width);
       }
-      kernel.luma(planes + size_t{y + line} * width, rows[line], width);
+      const size_t at = size_t{pair} * (width / 2);
+      kernel.chroma(blue + at, red + at, rows[0], rows[1], width / 2);
     }
-    const size_t at = size_t{y / 2} * (width / 2);
-    kernel.chroma(blue + at, red + at, rows[0], rows[1], width / 2);
-  }
+  });
 }
 
 void H264Encoder::work() {
-  while (const std::shared_ptr<Frame> frame = next()) {
+  while (next()) {
     bool key;
     uint32_t kilobits;
     {
@@ -164,37 +178,45 @@ void H264Encoder::work() {
       kilobits = std::exchange(newKilobits_, 0);
     }
     if (kilobits) adopt(kilobits);
-    encode(frame.get(), key);
+    encode(&shown_, key);
   }
   while (x264_encoder_delayed_frames(encoder_) > 0) encode(nullptr, false);
 }
 
-std::shared_ptr<H264Encoder::Frame> H264Encoder::next() {
+bool H264Encoder::next() {
   std::unique_lock guard(lock_);
   for (;;) {
-    if (!failure_.empty()) return nullptr;
+    if (!failure_.empty()) return false;
+    const bool started = shown_.planes != nullptr;
+    const int64_t now = nowMicroseconds();
     if (!frames_.empty()) {
-      const std::shared_ptr<Frame> frame = std::move(frames_.front());
-      frames_.pop_front();
-      // A repetition may have taken its place while it was converted.
-      if (shown_ && frame->place <= shown_->place) continue;
-      return shown_ = frame;
+      const Frame& frame = frames_.front();
+      // Places that were skipped show the picture before them, unless there is more urgent work.
+      const bool urgent = frames_.size() > kFewFrames || now - timeOf(frame.place) > kLongestWay;
+      if (!started || urgent || frame.place == shown_.place + 1) {
+        if (started && spare_.size() <= kFewFrames) spare_.push_back(std::move(shown_.planes));
+        shown_ = std::move(frames_.front());
+        frames_.pop_front();
+        return true;
+      }
+    } else {
+      if (finishing_) return false;
+      if (!started || coming_ > 0) {
+        changed_.wait(guard);
+        continue;
+      }
+      const int64_t late = now - timeOf(shown_.place + 2) - kLongestWay;
+      if (late < 0) {
+        changed_.wait_for(guard, std::chrono::microseconds(-late));
+        continue;
+      }
+      // Whoever can't even keep up with a still picture leaves places out.
+      if (late > kLongestWay) shown_.place += late * profile_.fps / kSecond;
     }
-    if (finishing_) return nullptr;
-    if (!shown_) {
-      changed_.wait(guard);
-      continue;
-    }
-    // Two places have gone by without a frame: what is shown goes on being shown.
-    const int64_t left = timeOf(lastPlace_ + 3) + kLongestWay - nowMicroseconds();
-    if (left > 0) {
-      changed_.wait_for(guard, std::chrono::microseconds(left));
-      continue;
-    }
-    lastPlace_ += 2;
-    shown_->place = lastPlace_;
+    ++shown_.place;
+    lastPlace_ = std::max(lastPlace_, shown_.place);
     ++counts_.repeated;
-    return shown_;
+    return true;
   }
 }
 
@@ -206,12 +228,12 @@ void H264Encoder::adopt(uint32_t kilobits) {
 }
 
 /** Without a frame: what the encoder still holds back. */
-void H264Encoder::encode(Frame* frame, bool key) {
+void H264Encoder::encode(const Frame* frame, bool key) {
   x264_picture_t input, output;
   x264_picture_init(&input);
   if (frame) {
     const int width = int(profile_.width), height = int(profile_.height);
-    uint8_t* const planes = frame->planes.data();
+    uint8_t* const planes = frame->planes.get();
     input.i_pts = frame->place;
     input.i_type = key ? X264_TYPE_IDR : X264_TYPE_AUTO;
     input.img.i_csp = X264_CSP_I420;
@@ -229,10 +251,24 @@ void H264Encoder::encode(Frame* frame, bool key) {
   if (size < 0) return fail("VIDEO_ENCODER_FAILED");
   if (size == 0) return;
   // All units of a frame lie behind one another.
-  EncodedPacket packet{{units[0].p_payload, units[0].p_payload + size}, timeOf(output.i_pts), output.b_keyframe != 0, {}};
-  if (counts_.encoded++ == 0) packet.description = description_;
-  if (packets_.size() >= kSecondsOfPackets * profile_.fps) return fail("VIDEO_ENCODER_PACKET_QUEUE_FULL");
-  packets_.push_back(std::move(packet));
+  ++counts_.encoded;
+  keep({{units[0].p_payload, units[0].p_payload + size}, timeOf(output.i_pts), output.b_keyframe != 0, {}});
+}
+
+/** When nobody takes packets for too long, the oldest go, up to the next one that a decoder can begin with. */
+void H264Encoder::keep(EncodedPacket packet) {
+  unbroken_ = unbroken_ || packet.key;
+  if (unbroken_) packets_.push_back(std::move(packet));
+  else ++counts_.forgotten;
+  if (packets_.size() <= kSecondsOfPackets * profile_.fps) return;
+  do {
+    packets_.pop_front();
+    ++counts_.forgotten;
+  } while (!packets_.empty() && !packets_.front().key);
+  if (packets_.empty()) {
+    unbroken_ = false;
+    keyWanted_ = true;
+  }
 }
 
 std::deque<EncodedPacket> H264Encoder::take(size_t most) {
@@ -243,6 +279,7 @@ std::deque<EncodedPacket> H264Encoder::take(size_t most) {
     taken.push_back(std::move(packets_.front()));
     packets_.pop_front();
   }
+  if (!taken.empty()) taken.front().description = std::exchange(description_, {});
   return taken;
 }
 
@@ -253,7 +290,7 @@ void H264Encoder::requestKey() {
 
 bool H264Encoder::setKilobits(uint32_t kilobits) {
   std::lock_guard guard(lock_);
-  if (!encoder_ || finishing_ || !failure_.empty()) return false;
+  if (!opened_ || finishing_ || !failure_.empty()) return false;
   newKilobits_ = kilobits;
   return true;
 }
@@ -264,7 +301,6 @@ void H264Encoder::finish() {
     finishing_ = true;
     changed_.notify_all();
   }
-  std::lock_guard order(converting_);
   if (thread_.joinable()) thread_.join();
 }
 
@@ -285,6 +321,6 @@ void H264Encoder::fail(const char* code) {
   changed_.notify_all();
 }
 
-int64_t H264Encoder::timeOf(int64_t place) const { return firstTime_ + place * kSecond / profile_.fps; }
+int64_t H264Encoder::timeOf(int64_t place) const { return *firstTime_ + place * kSecond / profile_.fps; }
 
 }  // namespace lyr

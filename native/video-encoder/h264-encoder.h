@@ -5,6 +5,7 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -21,6 +22,8 @@ struct EncoderProfile {
   uint32_t fps = 0;
   uint32_t kilobits = 0;
   double secondsBetweenKeys = 2;
+  /** A stream would rather come back with a smaller profile than go on jerking; a recording goes on whatever happens. */
+  bool live = false;
   /** False for what this encoder can't make: another codec, a picture with odd sides. */
   bool available = true;
 };
@@ -31,7 +34,7 @@ struct EncodedPacket {
   /** Microseconds of the media clock. */
   int64_t timestamp = 0;
   bool key = false;
-  /** The decoder's configuration record, with the first packet. */
+  /** The decoder's configuration record, with the first packet taken. */
   std::vector<uint8_t> description;
 };
 
@@ -43,15 +46,20 @@ struct EncoderCounts {
   uint64_t repeated = 0;
   /** Frames that came while too many waited. */
   uint64_t dropped = 0;
+  /** Packets that nobody took for too long. */
+  uint64_t forgotten = 0;
   uint64_t waitingFrames = 0;
   uint64_t waitingPackets = 0;
 };
 
 /**
  * H.264 for streams and recordings, on a thread of its own. Frames of any size and rate come in; out comes the profile's size,
- * with the picture whole in its middle, and at most the profile's rate. No packet waits for a later frame.
+ * with the picture whole in its middle, at the profile's rate. No packet waits for a later frame.
  *
- * Once it has failed, every call throws the same code.
+ * Time is divided into places of equal length. A machine that is too slow loses frames, never the time of those that remain.
+ * Once the encoder has failed, every call throws the same code.
+ *
+ * `open`, `submit` and `finish` take their time and follow one another; the other calls never wait and may come from anywhere.
  */
 class H264Encoder {
  public:
@@ -61,8 +69,13 @@ class H264Encoder {
   H264Encoder& operator=(const H264Encoder&) = delete;
 
   void open();
-  /** Takes the picture over before it returns; encoding goes on afterwards. `timestamp`: microseconds of the media clock. */
-  void submit(const Image& picture, uint64_t content, bool topDown, int64_t timestamp);
+  /**
+   * The place of a frame with this time stamp, in microseconds of the media clock. Nothing when the frame is not wanted: it
+   * came too early, or too many wait already. Whoever has been given a place submits a frame for it.
+   */
+  std::optional<int64_t> reserve(int64_t timestamp);
+  /** Takes the picture over before it returns; encoding goes on afterwards. */
+  void submit(const Image& picture, uint64_t content, bool topDown, int64_t place);
   std::deque<EncodedPacket> take(size_t most);
   void requestKey();
   bool setKilobits(uint32_t kilobits);
@@ -73,47 +86,52 @@ class H264Encoder {
  private:
   /** Planar, half the colour resolution. */
   struct Frame {
-    std::vector<uint8_t> planes;
+    std::unique_ptr<uint8_t[]> planes;
     int64_t place = 0;
   };
 
+  size_t frameBytes() const { return size_t{profile_.width} * profile_.height * 3 / 2; }
   void convert(const Image& picture, uint64_t content, bool topDown, uint8_t* planes);
   void work();
-  /** The next frame to encode, waiting for it; nothing when all is done. */
-  std::shared_ptr<Frame> next();
-  void encode(Frame* frame, bool key);
+  /** Puts the next frame to encode into `shown_`, waiting for it. False when all is done. */
+  bool next();
+  void encode(const Frame* frame, bool key);
   void adopt(uint32_t kilobits);
   // With `lock_` held.
-  bool reserve(int64_t timestamp);
+  void judgeLoad(int64_t timestamp);
+  void keep(EncodedPacket packet);
   void check() const;
   void fail(const char* code);
   int64_t timeOf(int64_t place) const;
 
   const EncoderProfile profile_;
   x264_t* encoder_ = nullptr;
-  std::vector<uint8_t> description_;
-
-  std::mutex converting_;
   HalvedCopies copies_;
+  std::thread thread_;
+  /** What the encoder's thread encodes, and encodes again when nothing newer comes. */
+  Frame shown_;
 
   mutable std::mutex lock_;
   std::condition_variable changed_;
-  std::deque<std::shared_ptr<Frame>> frames_;
+  std::deque<Frame> frames_;
+  std::vector<std::unique_ptr<uint8_t[]>> spare_;
   std::deque<EncodedPacket> packets_;
+  std::vector<uint8_t> description_;
   std::string failure_;
   EncoderCounts counts_;
-  bool started_ = false, finishing_ = false, keyWanted_ = false;
+  bool opened_ = false, finishing_ = false, keyWanted_ = false;
+  /** False while packets are worth nothing, because one that they build on was forgotten. */
+  bool unbroken_ = true;
   uint32_t newKilobits_ = 0;
-  /** Time is divided into places of equal length, counted from the first frame. */
-  int64_t firstTime_ = 0;
+  /** Time stamp of place 0. */
+  std::optional<int64_t> firstTime_;
   int64_t lastPlace_ = -1;
-  /** The last frame took longer to get here than the profile has time for one. */
-  bool slowToConvert_ = false;
-  /** Since when the machine has been too slow, without a break. */
-  int64_t behindSince_ = 0;
-  std::shared_ptr<Frame> shown_;
-
-  std::thread thread_;
+  /** Frames that have a place and are still being converted. */
+  size_t coming_ = 0;
+  /** How long frames take to be converted, in microseconds. */
+  int64_t conversion_ = 0;
+  /** Time stamp of the frame since which the machine has been too slow without a break. */
+  std::optional<int64_t> behindSince_;
 };
 
 }  // namespace lyr

@@ -3,9 +3,9 @@ import type { EncodedVideoPacket, EncoderProfile } from '#contracts/media/encode
 import { loadComponent } from '../load-component.ts'
 
 /**
- * Encodes frames of any size and rate into one profile, on threads of its own. What fails says so by its code:
- * "VIDEO_ENCODER_PROFILE_UNAVAILABLE", "VIDEO_ENCODER_PROFILE_OVERLOAD" when the machine has been too slow for a second,
- * "VIDEO_ENCODER_CONVERSION_BACKLOG", "VIDEO_ENCODER_PACKET_QUEUE_FULL" when nobody has taken packets for seconds.
+ * Encodes frames of any size and rate into one profile, on threads of its own. A machine that is too slow costs frames, never
+ * the time of those that remain. What fails says so by its code: "VIDEO_ENCODER_PROFILE_UNAVAILABLE", and for a stream, whose
+ * profile has `gopSeconds`, "VIDEO_ENCODER_PROFILE_OVERLOAD" when the machine has been too slow for ten seconds.
  */
 export interface VideoEncoder {
   /** Frames may come once this has resolved. */
@@ -28,6 +28,8 @@ export interface VideoEncoder {
     readonly repeated: number
     /** Frames lost because the machine was too slow. */
     readonly dropped: number
+    /** Packets lost because nobody polled for a quarter of a minute: whole groups, so that what remains can be decoded. */
+    readonly forgotten: number
     readonly waitingFrames: number
     readonly waitingPackets: number
   }

@@ -112,19 +112,8 @@ test('a source that stands still keeps the stream going', async () => {
   expect(times).toEqual([...new Set(times)].toSorted((a, b) => a - b))
 })
 
-test('what can not be done is said by its code', async () => {
-  const code = (text: string) => ({ code: `VIDEO_ENCODER_${text}` })
-  await expect(createVideoEncoder({ ...profile, videoCodec: 'hevc' }).prepare()).rejects.toMatchObject(
-    code('PROFILE_UNAVAILABLE'),
-  )
-
-  const encoder = createVideoEncoder({ ...profile, width: 3840, height: 2160, fps: 240 })
-  await encoder.prepare()
-  const large = picture(3840, 2160)
-  const overload = async () => {
-    for (let frame = 1; frame < 2000; frame++) await encoder.submit({ ...large, timestamp: now() }, frame)
-  }
-  await expect(overload()).rejects.toMatchObject(code('PROFILE_OVERLOAD'))
-  expect(() => encoder.poll(12)).toThrow(expect.objectContaining(code('PROFILE_OVERLOAD')))
-  await encoder.stop()
+test('what can not be encoded is said by its code', async () => {
+  const refused = { code: 'VIDEO_ENCODER_PROFILE_UNAVAILABLE' }
+  await expect(createVideoEncoder({ ...profile, videoCodec: 'hevc' }).prepare()).rejects.toMatchObject(refused)
+  await expect(createVideoEncoder({ ...profile, width: 321 }).prepare()).rejects.toMatchObject(refused)
 })
