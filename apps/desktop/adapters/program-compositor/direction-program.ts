@@ -29,6 +29,8 @@ export interface DirectionProgram extends ProgramCompositor {
   resize(size: PictureSize, beforeCommit?: () => Promise<unknown>): Promise<unknown>
   /** Lies over the program and all its overlays; null takes it away. */
   setCover(layer: OverlayLayer | null): Promise<unknown>
+  /** Loads what overlays show before they are shown. */
+  prewarmOverlays(layers: readonly OverlayLayer[]): Promise<boolean>
   /** Shows a material's changed look before it is stored. */
   previewMaterial(change: { readonly materialId: string; readonly settings: Readonly<Record<string, unknown>> }): Promise<boolean>
 }

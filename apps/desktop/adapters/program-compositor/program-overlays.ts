@@ -1,0 +1,167 @@
+import { deepCopy } from '#contracts/core/deep-copy.ts'
+import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
+import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
+import type { FrameRelay } from '#native/frame-relay/index.ts'
+import { createSerialQueue } from '#application/core/serial-queue.ts'
+import type { PageCompositor } from '../compositor/page-compositor.ts'
+import { createSignal } from '../compositor/signal.ts'
+import type { ReportError } from '../frame/safe-report.ts'
+import { relayFrames } from './raster.ts'
+
+export interface ProgramOverlaysOptions {
+  /** A transparent page of the program's size. */
+  readonly createPage: () => PageCompositor
+  readonly createRelay: () => FrameRelay
+  readonly limited: <Result>(code: string, step: () => Promise<Result>) => Promise<Result>
+  /** Waits until no take is on its way, and fails when the program has ended. */
+  readonly whenCalm: () => Promise<unknown>
+  /** The program has other overlays now: its core needs to know. */
+  readonly changed: () => void
+  readonly report: ReportError
+}
+
+interface Host {
+  readonly page: PageCompositor
+  readonly relay: FrameRelay
+  readonly detach: () => void
+  /** Given by the first picture of the list painted last; absent once it came. */
+  awaited?: ReturnType<typeof createSignal>
+}
+
+const moves = ({ kind, effect, transitionDuration }: OverlayLayer) =>
+  kind === 'capture' || kind === 'video' || effect !== 'none' || transitionDuration > 0
+
+/** Everything that lies over a program: overlays, and above them the cover. One page paints them all. */
+export function createProgramOverlays({ createPage, createRelay, limited, whenCalm, changed, report }: ProgramOverlaysOptions) {
+  const work = createSerialQueue()
+  let opening: Promise<Host> | undefined
+  let layers: readonly OverlayLayer[] = []
+  let cover: OverlayLayer | null = null
+  /** What the callers count, and what the page is told. */
+  let revision = 0
+  let raster = 0
+  let handle: FrameProviderHandle | null = null
+  let closed = false
+
+  async function open(): Promise<Host> {
+    const page = createPage()
+    const relay = createRelay()
+    const frames = relayFrames(relay, ({ overlayRevision }) => overlayRevision === raster && raster > 0)
+    const detach = page.attachNative('native-overlay', async (frame) => {
+      await frames.consume(frame)
+      if (frame.metadata.overlayRevision !== raster || closed) return
+      const { awaited } = host
+      const isNew = awaited !== undefined || handle !== relay.handle
+      handle = relay.handle
+      delete host.awaited
+      if (isNew) changed()
+      awaited?.give()
+    })
+    const host: Host = { page, relay, detach }
+    void page.lost.then(() => forget(host))
+    try {
+      await limited('NATIVE_PROGRAM_OVERLAY_START_TIMEOUT', async () => {
+        await page.start()
+        await page.commit(await page.prepare({ presentation: null, materialId: null, metadata: { sceneRevision: 0 } }))
+      })
+      return host
+    } catch (error) {
+      await close(host).catch((failure: unknown) => report(failure, { operation: 'overlay-start-cleanup' }))
+      throw error
+    }
+  }
+
+  async function close({ page, relay, detach }: Host): Promise<void> {
+    detach()
+    relay.dispose()
+    await limited('NATIVE_PROGRAM_OVERLAY_DISPOSE_TIMEOUT', async () => page.dispose())
+  }
+
+  const host = (): Promise<Host> => {
+    const own = (opening ??= open())
+    own.catch(() => {
+      if (opening === own) opening = undefined
+    })
+    return own
+  }
+
+  /** The page ended. What it painted last stays on air until a new page has painted it again. */
+  function forget(lost: Host): void {
+    if (closed) return
+    opening = undefined
+    work
+      .run(async () => {
+        if (shown().length > 0 && !closed) await paint()
+        await close(lost)
+      })
+      .catch((error: unknown) => report(error, { operation: 'overlay-renewal' }))
+  }
+
+  const shown = () => [...layers, ...(cover ? [cover] : [])]
+
+  async function paint(): Promise<void> {
+    const list = shown()
+    if (list.length === 0 && !opening) return
+    const current = await host()
+    raster++
+    if (list.length === 0) {
+      handle = null
+      changed()
+      await current.page.paintOverlays([], { revision: raster })
+      return
+    }
+    const awaited = createSignal()
+    current.awaited = awaited
+    await limited('NATIVE_PROGRAM_OVERLAY_TIMEOUT', async () => {
+      await current.page.paintOverlays(list, { revision: raster })
+      await awaited.given
+    })
+  }
+
+  /** Keeps what was there when the new list can't be painted. */
+  function change(apply: () => () => unknown): Promise<boolean> {
+    return work.run(async () => {
+      await whenCalm()
+      const undo = apply()
+      try {
+        await paint()
+        return true
+      } catch (error) {
+        undo()
+        throw error
+      }
+    })
+  }
+
+  return Object.freeze({
+    handle: () => handle,
+    revision: () => revision,
+    /** Whether the picture moves by itself: live sources, clips, and everything that comes, goes or wanders. */
+    isLive: () => handle !== null && layers.some(moves),
+    async paint(next: readonly OverlayLayer[], wanted: number | undefined): Promise<boolean> {
+      return change(() => {
+        const before = { layers, revision }
+        const target = wanted !== undefined && Number.isSafeInteger(wanted) ? wanted : revision + 1
+        layers = deepCopy(next)
+        revision = target
+        return () => ({ layers, revision } = before)
+      })
+    },
+    setCover: (next: OverlayLayer | null): Promise<boolean> =>
+      change(() => {
+        const before = cover
+        cover = deepCopy(next)
+        return () => (cover = before)
+      }),
+    prewarm: async (next: readonly OverlayLayer[]): Promise<boolean> => (await host()).page.prewarmOverlays(next),
+    /** Opens the page ahead of its first use. */
+    warmUp: () => host().catch((error: unknown) => report(error, { operation: 'overlay-prewarm' })),
+    async dispose(): Promise<void> {
+      closed = true
+      const current = await opening?.catch(() => undefined)
+      if (current) await close(current)
+    },
+  })
+}
+
+export type ProgramOverlays = ReturnType<typeof createProgramOverlays>
