@@ -1,13 +1,19 @@
-import { execFile, spawn } from 'node:child_process'
+import { execFile, spawn, type ChildProcess } from 'node:child_process'
 import { promisify } from 'node:util'
 
 const run = promisify(execFile)
 
 /** A screen that nobody sees, with a window manager, real keys and a real mouse. */
 export async function startScreen(size = '1920x1080') {
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
-  })
+  return takeControl(
+    spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+    }),
+  )
+}
+
+/** Of a server that says its number on the fourth pipe. */
+export async function takeControl(server: ChildProcess) {
   const number = await new Promise<string>((resolve, reject) => {
     server.once('error', reject)
     server.stdio[3]?.once('data', (chunk: Buffer) => resolve(chunk.toString().trim()))

@@ -38,6 +38,10 @@ const BUILD_PACKAGES = {
 }
 const TEST_PACKAGES = {
   xvfb: ['Xvfb'],
+  // Several monitors without a desk.
+  'xserver-xorg-core': ['/usr/lib/xorg/Xorg'],
+  'xserver-xorg-video-dummy': ['/usr/lib/xorg/modules/drivers/dummy_drv.so'],
+  'x11-xserver-utils': ['xrandr'],
   openbox: ['openbox'],
   xdotool: ['xdotool'],
   pulseaudio: ['pulseaudio'],

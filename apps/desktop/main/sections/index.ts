@@ -6,6 +6,7 @@ import { materialSettingsSection } from './material-settings.ts'
 import { mediaAddressesSection } from './media-addresses.ts'
 import { outputsSection } from './outputs.ts'
 import { permissionsSection } from './permissions.ts'
+import { programSection } from './program.ts'
 import { projectShellSection } from './project-shell.ts'
 import { projectSection } from './project.ts'
 import { scenesSection } from './scenes.ts'
@@ -20,6 +21,7 @@ export const SECTIONS: readonly MainSection[] = [
   permissionsSection,
   scenesSection,
   outputsSection,
+  programSection,
   materialSettingsSection,
   videosSection,
   imagesSection,
