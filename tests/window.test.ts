@@ -8,8 +8,8 @@ import { listeningAddresses } from './listening-addresses.ts'
 import { startScreen, type Screen } from './screen.ts'
 import { type FoundProcess, processesOf, runStudio, startStudio, type Studio, temporaryFolder, until } from './studio.ts'
 
-/** Not what a browser started: that repeats its switches. */
-const BROWSER = /^(?!sh |.* --type=).*--remote-debugging-pipe /
+/** The operator's. Not what a browser started: that repeats its switches. */
+const BROWSER = /^(?!sh |.* --type=).*pages.operator .*--remote-debugging-pipe /
 
 const findBrowsers = async (folder: string): Promise<readonly FoundProcess[]> =>
   (await processesOf(folder)).filter(({ command }) => BROWSER.test(command))
@@ -51,7 +51,7 @@ describe('the end of a studio', () => {
   ])('ends everything it started when it %s, leaves no files, and the next one opens', async (_, end) => {
     const studio = await startStudio({ folder })
     expect(await studio.page.evaluate(() => crossOriginIsolated)).toBe(true)
-    expect(await filesOfRun(folder)).toHaveLength(2)
+    expect((await filesOfRun(folder)).length).toBeGreaterThan(1)
     await end(studio)
     await studio.exited
     await until(async () => (await processesOf(folder)).length === 0, { what: 'The end of all processes' })

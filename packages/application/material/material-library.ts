@@ -18,7 +18,9 @@ export interface MaterialLibraryOptions<Domain extends string, Loaded, Ready ext
   readonly idFactory: () => string
   readonly publish: (event: Ready | MaterialLibraryEvent<Domain>) => void
   /** Makes ready what can be shown of a material: one of the project, or one that is to join it. */
-  readonly load: (material: Pick<Material, 'id' | 'source' | 'positions'>) => Promise<Loaded>
+  readonly load: (
+    material: Pick<Material, 'id' | 'source' | 'positions'> & { readonly settings?: Material['settings'] },
+  ) => Promise<Loaded>
   /** Lets go of what was loaded. */
   readonly close: (loaded: Loaded) => unknown
   readonly createMaterial: (id: string, loaded: Loaded, location: string) => Material
@@ -158,6 +160,8 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
   return Object.freeze({
     loaded: loaded as ReadonlyMap<string, Loaded>,
     find,
+    /** A material that has joined the project by other ways than an import. */
+    adopt: publishReady,
     importMaterial,
     synchronizeProject,
     remove,

@@ -152,8 +152,10 @@ export function createNativeProgramCompositor({
   const assertOpen = () => {
     if (closed) throw failure('NATIVE_PROGRAM_CLOSED')
   }
+  /** Pages and their relays are looked after to the very end, when nothing is prepared any more. */
+  const housekeeping = createOperationBoundary({ timeoutMs })
   const limited = <Result>(code: string, step: () => Promise<Result>): Promise<Result> =>
-    boundary.run(step, { code, message: code })
+    housekeeping.run(step, { code, message: code })
 
   const hosts = createAssetHosts({ create: createAssetCompositor, limited, report })
   const frames = createProgramFrames<Entry>({

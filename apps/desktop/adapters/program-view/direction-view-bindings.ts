@@ -23,11 +23,12 @@ export interface DirectionViewBindingsOptions {
   readonly getProgram: (directionId: DirectionId) => ViewedProgram
   /** Delivers native sources to the workspace's Preview. */
   readonly nativeSources: {
-    setConsumerScene(consumerId: string, target: Page, destinations: readonly unknown[]): void
+    setConsumerScene(consumerId: string, target: Page | undefined, destinations: readonly unknown[]): Promise<unknown>
   }
   readonly createPresenter: (frameProvider: FrameProviderHandle) => NativeProgramPresenter
   /** The direction whose program an output shows. */
   readonly resolveDirection: (directionId: DirectionId) => DirectionId
+  readonly onError: (error: unknown) => void
 }
 
 const CONSUMER = 'direction-workspace'
@@ -39,6 +40,7 @@ export function createDirectionViewBindings({
   nativeSources,
   createPresenter,
   resolveDirection,
+  onError,
 }: DirectionViewBindingsOptions) {
   let generation = 0
   let attached: { readonly directionId: AdditionalDirectionId; readonly target: Page; readonly release: () => void } | undefined
@@ -46,6 +48,10 @@ export function createDirectionViewBindings({
   let lastLayout: { readonly directionId: string; readonly layout: object } | undefined
   let presenter: NativeProgramPresenter | undefined
   let disposed = false
+
+  function showSources(target: Page, destinations: readonly unknown[]): void {
+    nativeSources.setConsumerScene(CONSUMER, target, destinations).catch(onError)
+  }
 
   function detach(): void {
     if (lastLayout) presenter?.setLayout({ ...lastLayout.layout, visible: false })
@@ -60,7 +66,7 @@ export function createDirectionViewBindings({
     detach()
     connecting = directionId
     lastLayout = undefined
-    nativeSources.setConsumerScene(CONSUMER, target, [])
+    showSources(target, [])
 
     const sourceDirectionId = resolveDirection(directionId)
     const direction = scenes.owner(sourceDirectionId)
@@ -107,8 +113,7 @@ export function createDirectionViewBindings({
   function preview(directionId: unknown, destinations: unknown): boolean {
     if (!attached || attached.directionId !== directionId || !Array.isArray(destinations)) return false
     const wanted = destinations.filter((one) => ownField(one, 'id') === 'preview')
-    nativeSources.setConsumerScene(
-      CONSUMER,
+    showSources(
       attached.target,
       wanted.map((one) => ({ ...(one as object), directionId })),
     )
@@ -120,7 +125,7 @@ export function createDirectionViewBindings({
     connecting = undefined
     const target = attached?.target
     detach()
-    if (target) nativeSources.setConsumerScene(CONSUMER, target, [])
+    if (target) showSources(target, [])
     return { detached: true }
   }
 

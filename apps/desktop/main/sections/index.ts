@@ -6,6 +6,7 @@ import { materialSettingsSection } from './material-settings.ts'
 import { mediaAddressesSection } from './media-addresses.ts'
 import { outputsSection } from './outputs.ts'
 import { permissionsSection } from './permissions.ts'
+import { programViewsSection } from './program-views.ts'
 import { programSection } from './program.ts'
 import { projectShellSection } from './project-shell.ts'
 import { projectSection } from './project.ts'
@@ -22,6 +23,7 @@ export const SECTIONS: readonly MainSection[] = [
   scenesSection,
   outputsSection,
   programSection,
+  programViewsSection,
   materialSettingsSection,
   videosSection,
   imagesSection,

@@ -1,0 +1,196 @@
+import type { ResourceLease } from '#contracts/core/envelopes.ts'
+import {
+  isLiveMaterialSurface,
+  isPreviewMaterialSurface,
+  type MaterialSurface,
+} from '#contracts/presentation/material-surfaces.ts'
+import type { SceneSource, SceneSourceRequest } from '#contracts/scene/scene-source.ts'
+import type { VideoPlaybackState } from '#contracts/video/video-event.ts'
+import type { VideoSettings } from '#contracts/video/video-settings.ts'
+import type { VideoSourceRequest } from '#ports/video/decoder-process.ts'
+import type { VideoFiles } from '#ports/video/video-files.ts'
+import type { MaterialOperationScope } from '../core/material-operation-scope.ts'
+import { frameSeconds, type ReadyVideo } from './video-resource.ts'
+import type { ShownVideo, VideoDecoders, VideoSurfaces } from './video-surfaces.ts'
+
+export interface VideoSceneSourcesOptions {
+  readonly files: Pick<VideoFiles, 'preparePlayback'>
+  readonly decoders: VideoDecoders | undefined
+  readonly surfaces: VideoSurfaces
+  readonly scope: MaterialOperationScope
+  readonly find: (materialId: string) => ReadyVideo | undefined
+}
+
+export interface VideoSceneSourceRequest extends SceneSourceRequest {
+  readonly prewarmOnly?: boolean
+}
+
+const SAME_POSITION = 0.0001
+const SILENCE_DB = -90
+
+/** Where the new surface goes on, and how. */
+interface Start {
+  readonly state: VideoPlaybackState
+  readonly restarts: boolean
+}
+
+/** Makes films ready to be shown: which range, from where, on which decoder. */
+export function createVideoSceneSources({ files, decoders, surfaces, scope, find }: VideoSceneSourcesOptions) {
+  function startOf(
+    { settings }: ReadyVideo,
+    base: number,
+    surface: MaterialSurface,
+    sourceSurface: MaterialSurface,
+    { compositionLayer, queueVideoLoop, programVideoClock }: SceneSourceRequest,
+    materialId: string,
+  ): Start {
+    if (compositionLayer)
+      return {
+        state: { position: base, playing: isLiveMaterialSurface(surface) || compositionLayer.playing },
+        restarts: false,
+      }
+    const known = (programVideoClock as VideoPlaybackState | undefined) ?? surfaces.states[sourceSurface].get(materialId)
+    const from = known ?? { position: base, playing: false }
+    const isTake = isLiveMaterialSurface(surface) && isPreviewMaterialSurface(sourceSurface)
+    if (isTake) {
+      const playing = Boolean(queueVideoLoop) || settings.autoplay
+      const restarts = settings.restartOnShow || (playing && from.ended === true)
+      return { state: { position: restarts ? base : from.position, playing }, restarts }
+    }
+    const isContinued = isPreviewMaterialSurface(surface) && surface !== sourceSurface
+    return { state: isContinued ? { ...from, playing: false } : from, restarts: false }
+  }
+
+  function effectiveSettings(
+    { settings, resource }: ReadyVideo,
+    { footage, trimPreview }: { readonly footage: boolean; readonly trimPreview: boolean },
+    { compositionLayer, queueVideoLoop }: SceneSourceRequest,
+  ): VideoSettings {
+    const { duration } = resource.probe
+    const whole = { ...settings, trimStart: 0 }
+    const own = footage
+      ? { ...whole, pingPong: true, muted: true, loop: true, trimEnd: resource.footage?.duration ?? duration }
+      : trimPreview
+        ? { ...whole, pingPong: false, loop: false, trimEnd: duration }
+        : settings
+    if (compositionLayer) {
+      const { loop = own.loop, gainDb, role } = compositionLayer
+      return { ...own, loop, compositionGainDb: gainDb ?? (role === 'window' ? 0 : SILENCE_DB) }
+    }
+    return queueVideoLoop ? { ...own, loop: queueVideoLoop.enabled } : own
+  }
+
+  async function resolveSceneSource(
+    materialId: string,
+    request: VideoSceneSourceRequest = {},
+  ): Promise<SceneSource<ShownVideo> | null> {
+    const video = find(materialId)
+    if (!video) return null
+    const { surface = 'preview', sourceSurface = surface, compositionLayer, prewarmOnly = false, signal } = request
+    const { resource } = video
+    const { probe, location } = resource
+    const queueVideoLoop = surface === 'program' && !compositionLayer ? request.queueVideoLoop : undefined
+    const trimPreview =
+      !compositionLayer &&
+      isPreviewMaterialSurface(surface) &&
+      surfaces.states[sourceSurface].get(materialId)?.trimPreview === true
+    const footage = video.settings.pingPong && !trimPreview ? resource.footage : undefined
+    const base = footage ? 0 : video.settings.trimStart
+    const asked = { ...request, queueVideoLoop: queueVideoLoop ?? null }
+    const { state, restarts } = startOf(video, base, surface, sourceSurface, asked, materialId)
+    const settings = effectiveSettings(video, { footage: footage !== undefined, trimPreview }, asked)
+
+    const end = footage?.duration ?? probe.duration
+    const lastFrame = Math.max(0, end - frameSeconds(probe))
+    const position = Math.min(Math.max(0, state.position), lastFrame)
+    const hasAudio = probe.hasAudio && !footage
+    const gain = Number(settings['compositionGainDb'] ?? 0)
+    const isHeard =
+      hasAudio && !surface.startsWith('physical-') && (!compositionLayer || (isLiveMaterialSurface(surface) && gain > SILENCE_DB))
+
+    const presentation = {
+      kind: 'video' as const,
+      materialId,
+      url: `lyr-video://media/${encodeURIComponent(materialId)}?surface=${surface}${footage ? `&variant=pingpong&revision=${resource.revision}` : ''}`,
+      width: probe.width,
+      height: probe.height,
+      frameRate: 1 / frameSeconds(probe),
+      duration: end,
+      position,
+      playing: state.playing,
+      ended: state.ended === true && !restarts,
+      hasAudio,
+      settings,
+      trimPreview,
+      revision: resource.revision,
+      ...(request.queueVideoLoop !== undefined && surface === 'program' && { queueVideoLoop: request.queueVideoLoop }),
+      footage: footage ?? null,
+    }
+    if (!decoders || (compositionLayer?.role === 'frame' && !isHeard)) return { materialId, presentation }
+
+    const token = scope.begin(signal && { signal })
+    const path = footage?.location ?? (await files.preparePlayback(location))
+    scope.assertCurrent(token)
+    if (find(materialId)?.resource !== resource) throw new Error('VIDEO_SOURCE_REPLACED')
+
+    const wish: VideoSourceRequest = {
+      materialId,
+      surface,
+      location: path,
+      width: probe.width,
+      height: probe.height,
+      frameCount: probe.frameCount,
+      frameRate: probe.frameRate,
+      duration: end,
+      position,
+      playing: state.playing,
+      trimStart: settings.trimStart,
+      trimEnd: settings.trimEnd ?? end,
+      loop: settings.loop,
+      trimPreview,
+      hasAudio: isHeard,
+      settings,
+      revision: footage ? resource.revision : 0,
+      resetPosition: restarts,
+      ...(compositionLayer && { compositionKey: compositionLayer.key, renderBounds: compositionLayer.bounds }),
+      keepWarm: !compositionLayer && (surface === 'preview' || surface === 'program' || !settings.pauseOnHide),
+      forceNew: !compositionLayer && (surface !== sourceSurface || restarts),
+      ...handOver(materialId, surface, sourceSurface, {
+        restarts,
+        base,
+        trimPreview,
+        prewarmOnly: prewarmOnly || !!compositionLayer,
+      }),
+    }
+    if (prewarmOnly) {
+      await decoders.prewarm(wish)
+      return null
+    }
+    const source = await decoders.prepare(wish)
+    // The lowest layer of a composition may lend it nothing but its sound.
+    const key = compositionLayer?.role === 'frame' ? 'audioNativeSourceId' : 'nativeSourceId'
+    return {
+      materialId,
+      resourceLease: source.resourceLease satisfies ResourceLease,
+      presentation: { ...presentation, position: source.position ?? position, [key]: source.sourceId },
+    }
+  }
+
+  /** In a take the decoder of Preview itself goes on air: nothing starts anew, and the picture does not jump. */
+  function handOver(
+    materialId: string,
+    surface: MaterialSurface,
+    sourceSurface: MaterialSurface,
+    { restarts, base, trimPreview, prewarmOnly }: { restarts: boolean; base: number; trimPreview: boolean; prewarmOnly: boolean },
+  ): Pick<VideoSourceRequest, 'reuseSourceId' | 'reuseAtPosition'> {
+    if (prewarmOnly || surface === sourceSurface) return {}
+    const shown = surfaces.shown(sourceSurface, materialId)
+    const state = surfaces.states[sourceSurface].get(materialId)
+    const standsAtBase = !state || (!state.playing && Math.abs(state.position - base) <= SAME_POSITION)
+    if (!shown?.nativeSourceId || !decoders?.has(shown.nativeSourceId)) return {}
+    if ((restarts && !standsAtBase) || shown.trimPreview !== trimPreview) return {}
+    return { reuseSourceId: shown.nativeSourceId, ...(restarts && { reuseAtPosition: true }) }
+  }
+
+  return Object.freeze({ resolveSceneSource })
+}

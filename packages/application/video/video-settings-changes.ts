@@ -1,0 +1,209 @@
+import { codedError, errorCode } from '#contracts/core/coded-error.ts'
+import { MATERIAL_SURFACES } from '#contracts/presentation/material-surfaces.ts'
+import type { VideoSettingsEvent, VideoSupersededAnswer } from '#contracts/video/video-event.ts'
+import type { VideoSettingsPatch } from '#contracts/video/video-settings-patch.ts'
+import type { VideoSettings } from '#contracts/video/video-settings.ts'
+import { footageTimeAtSourcePosition, sourcePositionAtFootageTime } from '#domain/video/footage-timeline.ts'
+import type { FootageFile, VideoFiles } from '#ports/video/video-files.ts'
+import type { MaterialOperationScope } from '../core/material-operation-scope.ts'
+import type { MaterialProject } from '../material/material-library.ts'
+import { adoptFootage, releaseFootage, sourceRange, type ReadyVideo, type VideoResource } from './video-resource.ts'
+import { nativeLayersOf, type ShownVideo, type VideoDecoders, type VideoSurfaces } from './video-surfaces.ts'
+
+export interface VideoSettingsChangesOptions {
+  readonly files: Pick<VideoFiles, 'preparePingPong'>
+  readonly decoders: VideoDecoders | undefined
+  readonly surfaces: VideoSurfaces
+  readonly scope: MaterialOperationScope
+  readonly project: MaterialProject
+  readonly need: (materialId: string) => ReadyVideo
+  /** Shows the film anew wherever it stands. */
+  readonly refreshMaterial: (materialId: string) => Promise<unknown>
+  /** Tells that the settings are stored. */
+  readonly changed: (materialId: string) => VideoSettingsEvent
+}
+
+/** These change nothing that would have to be made anew. */
+const LIGHT: readonly string[] = ['autoplay', 'restartOnShow', 'pauseOnHide', 'muted', 'volume', 'loop']
+const CANCELLED: readonly unknown[] = ['ABORT_ERR', 'VIDEO_PINGPONG_SUPERSEDED']
+
+const isCancellation = (error: unknown) =>
+  CANCELLED.includes(errorCode(error)) || (error instanceof Error && error.name === 'AbortError')
+
+/** Changes how films play. A range or a way of repeating may need a new file first; whatever is newer wins. */
+export function createVideoSettingsChanges({
+  files,
+  decoders,
+  surfaces,
+  scope,
+  project,
+  need,
+  refreshMaterial,
+  changed,
+}: VideoSettingsChangesOptions) {
+  function store(materialId: string, settings: Readonly<Record<string, unknown>>): void {
+    project.updateActive((document) => {
+      const material = document.workspace.materials.find(({ id }) => id === materialId)
+      if (!material) throw codedError('VIDEO_NOT_READY', 'VIDEO не готово.')
+      material.settings = { ...material.settings, ...settings }
+    })
+  }
+
+  /** Decoders that show the film by itself follow at once. */
+  async function applyToDecoders(materialId: string): Promise<void> {
+    const { settings } = need(materialId)
+    const shown = MATERIAL_SURFACES.flatMap((surface) => surfaces.shown(surface, materialId) ?? [])
+    await Promise.all(
+      shown.map(({ nativeSourceId, ...presentation }) =>
+        nativeSourceId === undefined
+          ? undefined
+          : decoders?.control(nativeSourceId, { settings: nativeSettings(settings, presentation) }),
+      ),
+    )
+  }
+
+  function nativeSettings(
+    settings: VideoSettings,
+    {
+      footage,
+      duration,
+      trimPreview,
+      queueVideoLoop,
+    }: Pick<ShownVideo, 'footage' | 'duration' | 'trimPreview' | 'queueVideoLoop'>,
+  ): VideoSettings {
+    const loop = queueVideoLoop?.enabled
+    if (footage) return { ...settings, muted: true, loop: loop ?? true, trimStart: 0, trimEnd: duration }
+    if (trimPreview) return { ...settings, loop: false, trimStart: 0, trimEnd: duration }
+    return loop === undefined ? settings : { ...settings, loop }
+  }
+
+  function isLayerSomewhere(materialId: string): boolean {
+    return surfaces
+      .all()
+      .some(
+        ([, presentation]) =>
+          presentation?.kind === 'composition' &&
+          nativeLayersOf(presentation).some((layer) => (layer as ShownVideo).materialId === materialId),
+      )
+  }
+
+  async function changeLightly(materialId: string, patch: VideoSettingsPatch): Promise<VideoSettingsEvent> {
+    const { resource, settings } = need(materialId)
+    store(materialId, patch)
+    if (resource.pending) resource.pending = { ...resource.pending, ...patch } as VideoSettings
+    const isLouder = 'volume' in patch || 'muted' in patch
+    if ((isLouder && isLayerSomewhere(materialId)) || ('loop' in patch && !settings.pingPong)) await refreshMaterial(materialId)
+    await applyToDecoders(materialId)
+    return changed(materialId)
+  }
+
+  function wanted({ resource, settings }: ReadyVideo, patch: VideoSettingsPatch): VideoSettings {
+    const { probe } = resource
+    const next = { ...(resource.pending ?? settings), ...patch } as VideoSettings
+    const trimStart = Math.min(Math.max(0, Number(next.trimStart) || 0), probe.duration)
+    const trimEnd = next.trimEnd === null ? null : Math.min(next.trimEnd, probe.duration)
+    if (trimEnd !== null && trimEnd < trimStart)
+      throw codedError('VIDEO_TRIM_INVALID', 'Конец диапазона должен быть позже начала.')
+    if (!next.pingPong) return { ...next, trimStart, trimEnd }
+    const { start, end } = sourceRange({ ...next, trimStart, trimEnd }, probe)
+    return { ...next, trimStart: start, trimEnd: trimEnd === null ? null : end }
+  }
+
+  async function makeFootage(resource: VideoResource, settings: VideoSettings): Promise<FootageFile | undefined> {
+    if (!settings.pingPong) return undefined
+    const making = new AbortController()
+    resource.making = making
+    const range = sourceRange(settings, resource.probe)
+    return files.preparePingPong(resource.location, { ...range, signal: making.signal })
+  }
+
+  /** Everybody goes on at the same picture of the film, whatever now plays it. */
+  function carryPositions(materialId: string, before: FootageFile | undefined): void {
+    const video = need(materialId)
+    const { footage, probe } = video.resource
+    const { start, end } = sourceRange(video.settings, probe)
+    for (const surface of MATERIAL_SURFACES) {
+      const state = surfaces.states[surface].get(materialId)
+      if (!state) continue
+      const source =
+        before && !state.trimPreview
+          ? sourcePositionAtFootageTime(state.position, before)
+          : { position: state.position, direction: 'forward' as const }
+      const at = source ?? { position: start, direction: 'forward' as const }
+      const position = footage
+        ? (footageTimeAtSourcePosition(at.position, footage, at.direction) ?? 0)
+        : Math.min(Math.max(at.position, start), end)
+      surfaces.setState(surface, materialId, { position, playing: state.playing })
+    }
+  }
+
+  async function changeFully(materialId: string, patch: VideoSettingsPatch): Promise<VideoSettingsEvent | VideoSupersededAnswer> {
+    const token = scope.begin()
+    const video = need(materialId)
+    const { resource } = video
+    const superseded = { type: 'video.settings.superseded.v1', materialId } as const
+    const pending = wanted(video, patch)
+    resource.pending = pending
+    resource.making?.abort()
+    const revision = ++resource.revision
+    const isCurrent = () => resource.revision === revision && scope.current(token) && findResource(materialId) === resource
+
+    let footage: FootageFile | undefined
+    try {
+      footage = await makeFootage(resource, pending)
+    } catch (error) {
+      if (resource.revision === revision) resource.pending = undefined
+      if (isCancellation(error)) return superseded
+      throw error
+    }
+    if (!isCurrent()) {
+      footage?.release()
+      return superseded
+    }
+    const { autoplay, restartOnShow, pauseOnHide, loop, pingPong, trimStart, trimEnd, muted, volume } =
+      resource.pending ?? pending
+    const before = resource.footage
+    try {
+      store(materialId, { autoplay, restartOnShow, pauseOnHide, loop, pingPong, trimStart, trimEnd, muted, volume })
+    } catch (error) {
+      footage?.release()
+      throw error
+    } finally {
+      resource.pending = undefined
+    }
+    adoptFootage(resource, footage)
+    carryPositions(materialId, before)
+    await refreshMaterial(materialId)
+    if (!isCurrent()) return superseded
+    releaseFootage(resource, (old) => old === revision || isShown(materialId, old))
+    await applyToDecoders(materialId)
+    return changed(materialId)
+  }
+
+  function findResource(materialId: string): VideoResource | undefined {
+    try {
+      return need(materialId).resource
+    } catch {
+      return undefined
+    }
+  }
+
+  const isShown = (materialId: string, revision: number) =>
+    surfaces
+      .all()
+      .flatMap(([, presentation]) => nativeLayersOf(presentation) as readonly ShownVideo[])
+      .some((layer) => layer.materialId === materialId && layer.revision === revision)
+
+  return async function updateSettings({
+    materialId,
+    patch,
+  }: {
+    readonly materialId: string
+    readonly patch: VideoSettingsPatch
+  }): Promise<VideoSettingsEvent | VideoSupersededAnswer> {
+    const keys = Object.keys(patch)
+    return keys.length > 0 && keys.every((key) => LIGHT.includes(key))
+      ? changeLightly(materialId, patch)
+      : changeFully(materialId, patch)
+  }
+}

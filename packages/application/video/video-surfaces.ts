@@ -1,0 +1,225 @@
+import { codedError, failureOf } from '#contracts/core/coded-error.ts'
+import { deepCopy } from '#contracts/core/deep-copy.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import {
+  createMaterialSurfaceStates,
+  isMaterialSurface,
+  type MaterialSurface,
+} from '#contracts/presentation/material-surfaces.ts'
+import type { SceneActivationPlan } from '#contracts/scene/scene-activation.ts'
+import type { SceneEvent } from '#contracts/scene/scene-event.ts'
+import type { MaterialPresentation, PresentationChanges } from '#contracts/scene/scene-source.ts'
+import type { StreamSceneEvent } from '#contracts/scene/stream-scene-event.ts'
+import type { VideoPlaybackState, VideoRuntimeFailure } from '#contracts/video/video-event.ts'
+import { compositionPresentationLeaves } from '#domain/composition/composition-presentation-leaves.ts'
+import type { NativeVideoSourceOwner, VideoDestination } from './native-video-source-owner.ts'
+
+export type VideoDecoders = Pick<NativeVideoSourceOwner, 'prepare' | 'prewarm' | 'activate' | 'control' | 'has' | 'clearWarm'>
+
+/** A film as a surface shows it, decoder included. */
+export interface ShownVideo extends MaterialPresentation {
+  readonly kind: 'video'
+  readonly materialId: string
+  readonly nativeSourceId?: string
+  readonly position: number
+  readonly duration: number
+  readonly ended: boolean
+  readonly trimPreview: boolean
+  readonly revision: number
+  readonly footage: unknown
+}
+
+type Committed = Readonly<Record<MaterialSurface, MaterialPresentation | null>>
+
+const sourceOf = (presentation: MaterialPresentation): string | undefined => {
+  const id = ownField(presentation, 'nativeSourceId') ?? ownField(presentation, 'audioNativeSourceId')
+  return typeof id === 'string' ? id : undefined
+}
+
+/** The films of a picture, those within compositions included. */
+export function nativeLayersOf(presentation: MaterialPresentation | null | undefined): readonly MaterialPresentation[] {
+  if (!presentation) return []
+  const layers =
+    presentation.kind === 'composition'
+      ? compositionPresentationLeaves(presentation).map((layer) => layer.presentation as MaterialPresentation)
+      : [presentation]
+  return layers.filter((layer) => layer.kind === 'video' && sourceOf(layer) !== undefined)
+}
+
+function destinationsOf(committed: Committed): VideoDestination[] {
+  return Object.entries(committed).flatMap(([surface, presentation]) =>
+    nativeLayersOf(presentation).map((layer) => ({
+      sourceId: sourceOf(layer) ?? '',
+      surface: surface as MaterialSurface,
+      playing: layer.playing === true,
+      settings: layer.settings ?? {},
+    })),
+  )
+}
+
+export interface VideoSurfacesOptions {
+  readonly decoders: VideoDecoders | undefined
+  readonly isReady: (materialId: string) => boolean
+  readonly publish: (event: VideoRuntimeFailure) => void
+}
+
+/** Where every film stands on every surface, and which decoders have to run for it. */
+export function createVideoSurfaces({ decoders, isReady, publish }: VideoSurfacesOptions) {
+  const states = createMaterialSurfaceStates(() => new Map<string, VideoPlaybackState>())
+  let committed: Committed = createMaterialSurfaceStates(() => null)
+  let applied = JSON.stringify([])
+
+  const signatureOf = (scene: Committed) => JSON.stringify(destinationsOf(scene))
+  const running = (scene: Committed) => destinationsOf(scene).filter(({ sourceId }) => decoders?.has(sourceId) !== false)
+
+  function keep(surface: MaterialSurface, presentation: MaterialPresentation | null | undefined): void {
+    const isKept = presentation && (nativeLayersOf(presentation).length > 0 || presentation.kind === 'video')
+    committed = { ...committed, [surface]: isKept ? deepCopy(presentation) : null }
+  }
+
+  function rememberState(surface: MaterialSurface, presentation: MaterialPresentation | null | undefined): void {
+    if (presentation?.kind !== 'video') return
+    const { materialId, position, playing, ended, trimPreview } = presentation as ShownVideo
+    if (!isReady(materialId)) return
+    states[surface].set(materialId, { position, playing: playing === true, ended, ...(trimPreview && { trimPreview }) })
+  }
+
+  async function applyScene(): Promise<void> {
+    const signature = signatureOf(committed)
+    if (!decoders || signature === applied) return
+    applied = signature
+    try {
+      await decoders.activate(running(committed))
+    } catch (error) {
+      if (applied === signature) applied = ''
+      publish({ type: 'video.runtime.failed.v1', error: failureOf(error, 'NATIVE_VIDEO_ACTIVATION_FAILED') })
+    }
+  }
+
+  function commitScene(event: SceneEvent): Promise<void> {
+    switch (event.type) {
+      case 'scene.program.committed.v1':
+        for (const surface of ['preview', 'program'] as const) {
+          keep(surface, event[`${surface}Presentation`])
+          rememberState(surface, event[`${surface}Presentation`])
+        }
+        break
+      case 'scene.preview.changed.v1':
+        keep('preview', event.presentation)
+        rememberState('preview', event.presentation)
+        break
+      case 'scene.surface.refreshed.v1':
+        keep(event.surface, event.presentation)
+        break
+      default:
+        return Promise.resolve()
+    }
+    return applyScene()
+  }
+
+  function commitStreamScene(event: StreamSceneEvent): Promise<void> {
+    if (event.type === 'stream.scene.mirror.updated.v1') return Promise.resolve()
+    const { scene, surfaces, previewPresentation = event.presentation, livePresentation } = event
+    const halves = [
+      ['stream-preview', scene.previewMode, previewPresentation],
+      ['stream-program', scene.liveMode, livePresentation],
+    ] as const
+    for (const [surface, mode, presentation] of halves) {
+      if (surfaces && !surfaces.includes(surface)) continue
+      if (surface === 'stream-program' && event.type === 'stream.scene.preview.changed.v1') continue
+      const own = mode === 'custom' ? presentation : null
+      keep(surface, own)
+      rememberState(surface, own)
+    }
+    return applyScene()
+  }
+
+  function prepareSceneActivation(
+    changes: PresentationChanges,
+    { surfaces }: { readonly surfaces?: readonly MaterialSurface[] } = {},
+  ): SceneActivationPlan {
+    if (!Object.keys(changes).every(isMaterialSurface)) throw new Error('VIDEO_SCENE_SURFACE_INVALID')
+    const before = committed
+    const beforeApplied = applied
+    const next: Committed = { ...committed, ...changes }
+    const scope = surfaces && { surfaces }
+    let phase: 'prepared' | 'activated' | 'committed' = 'prepared'
+    return Object.freeze({
+      async activate() {
+        if (phase !== 'prepared') throw new Error('VIDEO_SCENE_ALREADY_ACTIVATED')
+        phase = 'activated'
+        if (!decoders) return
+        const incoming = Object.values(changes).flatMap((presentation) => nativeLayersOf(presentation))
+        if (incoming.some((layer) => !decoders.has(sourceOf(layer) ?? '')))
+          throw codedError('NATIVE_VIDEO_SOURCE_MISSING', 'Подготовленный видеоисточник больше недоступен.')
+        await decoders.activate(running(next), scope)
+      },
+      commit<Result>(commitState: () => Result): Result {
+        if (phase !== 'activated') throw new Error('VIDEO_SCENE_NOT_ACTIVATED')
+        committed = next
+        applied = signatureOf(next)
+        try {
+          const result = commitState()
+          if (typeof ownField(result, 'then') === 'function' || result instanceof Promise)
+            throw new TypeError('VIDEO_SCENE_COMMIT_MUST_BE_SYNCHRONOUS')
+          phase = 'committed'
+          return result
+        } catch (error) {
+          committed = before
+          applied = beforeApplied
+          throw error
+        }
+      },
+      async rollback() {
+        if (phase === 'committed') throw new Error('VIDEO_SCENE_ALREADY_COMMITTED')
+        committed = before
+        applied = beforeApplied
+        await decoders?.activate(running(before), scope)
+      },
+    })
+  }
+
+  return Object.freeze({
+    states,
+    /** The film itself as a surface shows it; not one within a composition. */
+    shown(surface: MaterialSurface, materialId: string): ShownVideo | undefined {
+      const presentation = committed[surface]
+      return presentation?.kind === 'video' && ownField(presentation, 'materialId') === materialId
+        ? (presentation as ShownVideo)
+        : undefined
+    },
+    all: (): readonly (readonly [MaterialSurface, MaterialPresentation | null])[] =>
+      Object.entries(committed) as [MaterialSurface, MaterialPresentation | null][],
+    /** The state of a film and what its surface says of it change together. */
+    setState(surface: MaterialSurface, materialId: string, state: VideoPlaybackState): void {
+      states[surface].set(materialId, state)
+      const presentation = committed[surface]
+      if (presentation?.kind !== 'video' || ownField(presentation, 'materialId') !== materialId) return
+      const { position, playing, ended = false } = state
+      committed = { ...committed, [surface]: { ...presentation, position, playing, ended } }
+      applied = signatureOf(committed)
+    },
+    commitScene,
+    commitStreamScene,
+    prepareSceneActivation,
+    commitPhysicalSurface(surface: MaterialSurface, _materialId: string | null, presentation: MaterialPresentation | null): void {
+      if (presentation?.kind !== 'video') return
+      keep(surface, presentation)
+      rememberState(surface, presentation)
+    },
+    releasePhysicalSurface(surface: MaterialSurface, materialId: string, presentation: MaterialPresentation): void {
+      const current = committed[surface]
+      if (current && sourceOf(current) === sourceOf(presentation)) keep(surface, null)
+      const state = states[surface].get(materialId)
+      if (state) states[surface].set(materialId, { ...state, playing: false })
+    },
+    forget(materialId: string): void {
+      for (const surface of Object.values(states)) surface.delete(materialId)
+    },
+    clear(): void {
+      for (const surface of Object.values(states)) surface.clear()
+    },
+  })
+}
+
+export type VideoSurfaces = ReturnType<typeof createVideoSurfaces>
