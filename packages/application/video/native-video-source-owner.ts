@@ -483,10 +483,10 @@ export function createNativeVideoSourceOwner({
     const bytes = bytesOf(size)
     await trimWarm(bytes)
     while (!admits(bytes)) {
-      const leaving = [...entries.values()].filter(({ stopping }) => stopping)
+      const leaving = [...entries.values()].filter(({ stopping }) => stopping !== undefined)
       const freed = leaving.reduce((sum, entry) => sum + entry.bytes, 0)
       if (leaving.length === 0 || entries.size - leaving.length >= maxSources || allocated - freed + bytes > maxBytes) break
-      await Promise.race(leaving.map(({ stopping }) => stopping?.catch(() => undefined)))
+      await Promise.race(leaving.map(async ({ stopping }) => stopping?.catch(() => undefined)))
     }
     assertOpen()
     return start(request, size, key)
@@ -569,7 +569,7 @@ export function createNativeVideoSourceOwner({
       return { sourceId: entry.id, resourceLease, ...entry.size, ...(position !== undefined && { position }) }
     } catch (error) {
       entry.warm = false
-      resourceLease.release()
+      void resourceLease.release()
       throw error
     }
   }

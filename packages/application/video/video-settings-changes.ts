@@ -54,11 +54,10 @@ export function createVideoSettingsChanges({
     const { settings } = need(materialId)
     const shown = MATERIAL_SURFACES.flatMap((surface) => surfaces.shown(surface, materialId) ?? [])
     await Promise.all(
-      shown.map(({ nativeSourceId, ...presentation }) =>
-        nativeSourceId === undefined
-          ? undefined
-          : decoders?.control(nativeSourceId, { settings: nativeSettings(settings, presentation) }),
-      ),
+      shown.map(async ({ nativeSourceId, ...presentation }) => {
+        if (nativeSourceId !== undefined)
+          await decoders?.control(nativeSourceId, { settings: nativeSettings(settings, presentation) })
+      }),
     )
   }
 

@@ -9,6 +9,7 @@ import { materialsSection } from './materials.ts'
 import { preferencesSection } from './preferences.ts'
 import { projectSection } from './project.ts'
 import { scenesSection } from './scenes.ts'
+import { videosSection } from './videos.ts'
 
 /** Every domain's share of the page. A new domain is a new file and a line here. */
 export const PAGE_SECTIONS: readonly PageSection[] = [
@@ -17,6 +18,7 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   projectSection,
   materialsSection,
   imagesSection,
+  videosSection,
   scenesSection,
   bundlesSection,
   lifecycleSection,

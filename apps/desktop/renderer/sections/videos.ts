@@ -1,0 +1,44 @@
+import { createNativeFrameConsumer } from '../frame/native-frame-consumer.ts'
+import { createNativeSceneController } from '../frame/native-scene-controller.ts'
+import type { PageRoot, PageSection } from '../page-root.ts'
+import { getCompositionLayer } from '../scene/composition-visual.ts'
+import { createVideoLibraryController } from '../video/video-library-controller.ts'
+
+const stageOf = ({ document }: PageRoot, id: string) =>
+  document.getElementById(id === 'program' ? 'programFrame' : 'previewFrame')
+
+export const videosSection: PageSection = {
+  name: 'videos',
+  steps: {
+    20(root) {
+      const consumer = createNativeFrameConsumer({
+        window: root.window,
+        resolveSurface({ id, directionId, layerId }) {
+          if (directionId !== undefined) return null
+          const stage = stageOf(root, id)
+          return layerId === undefined ? stage : getCompositionLayer(stage, layerId)
+        },
+      })
+      root.atShutdown('interface', 20, consumer.dispose)
+    },
+    21(root) {
+      const { window, bridge } = root
+      const { sceneEvents, pptxNative } = bridge
+      const surfaceOf = (id: string) => stageOf(root, id)
+      const scene = createNativeSceneController({ window, surfaceOf, sceneEvents, setScene: pptxNative.setStudioScene })
+      root.atShutdown('interface', 21, scene.dispose)
+    },
+    25(root) {
+      const { bridge, idFactory, now } = root
+      const controller = createVideoLibraryController({
+        view: root.need('projectView'),
+        commandPort: bridge.videoCommands,
+        events: bridge.videoEvents,
+        sceneEvents: bridge.sceneEvents,
+        idFactory,
+        now,
+      })
+      root.atShutdown('interface', 42, controller.dispose)
+    },
+  },
+}
