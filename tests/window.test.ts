@@ -84,6 +84,19 @@ test('a session that ends is held up by no question, and the next one brings the
   await rm(folder, { recursive: true, force: true })
 })
 
+test('a studio that was killed brings back what was done until some seconds before', async () => {
+  const folder = await temporaryFolder()
+  const first = await startStudio({ folder })
+  await first.page.getByRole('button', { name: 'Добавить страницу' }).click()
+  await until(async () => (await readdir(join(folder, 'data'))).includes('unsaved-work.json'))
+  first.process.kill('SIGKILL')
+  await first.exited
+  const second = await startStudio({ folder })
+  await tab(second.page, 'Страница 6').waitFor()
+  await second.dispose()
+  await rm(folder, { recursive: true, force: true })
+})
+
 test('a mistake nobody caught is told and ends nothing', async () => {
   const mistakes = `process.on('SIGUSR2', () => { Promise.reject(new Error('left alone')); throw new Error('thrown') })`
   const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(mistakes)}`

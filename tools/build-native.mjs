@@ -27,7 +27,8 @@ export function buildNative() {
   const stampFile = join(tree, 'options')
   const stamp = options.join('\n')
   if (!existsSync(stampFile) || readFileSync(stampFile, 'utf8') !== stamp) {
-    run(['-S', join(root, 'native'), '-B', tree, ...options])
+    // A folder that was moved or copied brings a tree that still knows the old place.
+    run(['--fresh', '-S', join(root, 'native'), '-B', tree, ...options])
     writeFileSync(stampFile, stamp)
   }
   run(['--build', tree, '--parallel', String(availableParallelism())])

@@ -38,6 +38,7 @@ function outliveMistakes(): void {
 export async function runStudio(shell: Shell): Promise<void> {
   const { application } = shell
   if (!lockStudioInstance(application)) {
+    console.log('The studio is running already: its window comes to the front.')
     application.quit()
     return
   }

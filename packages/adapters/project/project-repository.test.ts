@@ -119,6 +119,17 @@ test('a project of the previous generation is read as it is', async () => {
   await expect(repository.read(older)).rejects.toMatchObject({ code: 'PROJECT_FORMAT_UNSUPPORTED' })
 })
 
+test('what another machine saved into the same file stays beside it', async () => {
+  const ours = version(1)
+  await repository.writeAtomic(file, ours)
+  const theirs = version(2, { updatedAt: '2026-05-01T10:00:00.000Z', title: 'theirs' })
+  await repository.writeAtomic(file, theirs, ours)
+  const { keptVersion } = await repository.writeAtomic(file, version(2), ours)
+  expect(keptVersion).toBe(join(folder, 'show.replaced-1.lyrstudio2'))
+  expect((await repository.read(keptVersion ?? '')).title).toBe('theirs')
+  expect(await repository.writeAtomic(file, version(3), version(2))).not.toHaveProperty('keptVersion')
+})
+
 test('a recovery brings the previous version back, again and again, and loses nothing', async () => {
   await expect(repository.recoverPrevious(file)).rejects.toMatchObject({ code: 'ENOENT' })
   await repository.writeAtomic(file, version(1))
@@ -128,12 +139,13 @@ test('a recovery brings the previous version back, again and again, and loses no
   const recovery = { location: file, bytes: Buffer.byteLength(previous), revision: 1, recovered: true }
   expect(await repository.recoverPrevious(file)).toEqual(recovery)
   await writeFile(file, 'damaged')
-  expect(await repository.recoverPrevious(file)).toEqual(recovery)
+  expect(await repository.recoverPrevious(file, version(2, { title: 'never saved' }))).toEqual(recovery)
   await rm(file)
   expect(await repository.recoverPrevious(file)).toEqual(recovery)
   expect(await textOf(file)).toBe(previous)
   expect(await textOf(`${file}.previous`)).toBe(previous)
   expect((await repository.read(join(folder, 'show.replaced-1.lyrstudio2'))).revision).toBe(2)
   expect(await textOf(join(folder, 'show.replaced-2.lyrstudio2'))).toBe('damaged')
-  expect(await readdir(folder)).toHaveLength(4)
+  expect((await repository.read(join(folder, 'show.replaced-3.lyrstudio2'))).title).toBe('never saved')
+  expect(await readdir(folder)).toHaveLength(5)
 })

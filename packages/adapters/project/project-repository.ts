@@ -1,12 +1,12 @@
 import { access, constants, copyFile, lstat, mkdir, readFile } from 'node:fs/promises'
 import { basename, dirname, join, parse, resolve } from 'node:path'
-import type { ProjectWriteResult } from '#application/project/project-state-coordinator.ts'
+import type { ProjectVersion, ProjectWriteResult } from '#application/project/project-state-coordinator.ts'
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { namedErrors } from '#contracts/core/named-errors.ts'
 import { fileExtension, PREVIOUS_PROJECT_EXTENSION, PROJECT_EXTENSION } from '#contracts/material/file-extensions.ts'
 import { MAX_PROJECT_BYTES, type ProjectDocument } from '#contracts/project/project-document.ts'
 import { cloneProjectDocument, validateProjectDocument } from '#contracts/project/validate-project-document.ts'
-import { flushFile, flushFolder, swapFile } from '../files/private-files.ts'
+import { flushFile, flushFolder, swapFile, writeNewFile } from '../files/private-files.ts'
 import type { ImageFolderLister } from './asset-batch.ts'
 import { preparePortableProjectAssets } from './portable-project-assets.ts'
 
@@ -43,27 +43,43 @@ export function createProjectRepository({ imageFolders }: { readonly imageFolder
     return raw ? value : validateProjectDocument(value)
   }
 
-  async function writeAtomic(location: string, document: ProjectDocument): Promise<ProjectWriteResult> {
+  async function writeAtomic(
+    location: string,
+    document: ProjectDocument,
+    replaces?: ProjectVersion,
+  ): Promise<ProjectWriteResult> {
     const target = normalizeProjectLocation(location)
     // Its first save would work, and none after it.
     if (Buffer.byteLength(basename(target)) > MAX_NAME_BYTES)
       throw refusal('PROJECT_NAME_TOO_LONG', 'Имя файла проекта слишком длинное.', { target })
-    await mkdir(dirname(target), { recursive: true })
+    const madeFolder = (await mkdir(dirname(target), { recursive: true })) !== undefined
     await refuseLink(target)
     try {
       const stored = cloneProjectDocument(document)
       const { fileBindings, missingFiles, cleanup } = await preparePortableProjectAssets(stored, target, imageFolders)
       const content = serialize(stored)
+      let keptVersion: string | undefined
       try {
         if (content.length > MAX_PROJECT_BYTES) throw tooLarge(content.length)
-        await swapFile(target, content, () => keepPrevious(target))
+        await swapFile(target, content, async () => {
+          const previous = await keepPrevious(target)
+          if (previous && replaces && isForeignVersion(previous, replaces)) keptVersion = await keepReplaced(target)
+        })
       } catch (error) {
         await cleanup().catch(() => {})
         throw error
       }
       // The new file is in place and needs its media, whatever the flush says.
       await flushFolder(dirname(target))
-      return { location: target, bytes: content.length, revision: stored.revision, fileBindings, missingFiles }
+      return {
+        location: target,
+        bytes: content.length,
+        revision: stored.revision,
+        fileBindings,
+        missingFiles,
+        ...(madeFolder && { madeFolder }),
+        ...(keptVersion !== undefined && { keptVersion }),
+      }
     } catch (error) {
       if (error instanceof Error && error.name === ERROR_NAME) throw error
       const details = { target, cause: errorMessage(error) }
@@ -71,14 +87,20 @@ export function createProjectRepository({ imageFolders }: { readonly imageFolder
     }
   }
 
-  /** Puts the ".previous" copy in the place of the project file, which is kept beside it under a name of its own. */
-  async function recoverPrevious(location: string): Promise<ProjectRecovery> {
+  /**
+   * Puts the ".previous" copy in the place of the project file. That one is kept beside it under a name of its own, and so
+   * is a later state of the project that was never saved.
+   */
+  async function recoverPrevious(location: string, unsaved: ProjectDocument | null = null): Promise<ProjectRecovery> {
     const target = normalizeProjectLocation(location)
     await refuseLink(target)
     const document = validateProjectDocument((await load(previousOf(target))).value)
     const content = serialize(document)
     try {
-      await swapFile(target, content, () => keepReplaced(target))
+      await swapFile(target, content, async () => {
+        await keepReplaced(target)
+        if (unsaved) await writeBeside(target, (path) => writeNewFile(path, serialize(unsaved)))
+      })
       await flushFolder(dirname(target))
     } catch (error) {
       const details = { target, cause: errorMessage(error) }
@@ -123,23 +145,28 @@ async function load(target: string): Promise<{ readonly content: Buffer; readonl
   }
 }
 
+/** Two machines may have the same project open: what the other one saved is nobody's to throw away. */
+const isForeignVersion = (found: ProjectVersion, known: ProjectVersion): boolean =>
+  found.projectId === known.projectId && (found.revision !== known.revision || found.updatedAt !== known.updatedAt)
+
 /** Makes the saved version the ".previous" one. A damaged or foreign file never takes the place of a good copy. */
-async function keepPrevious(target: string): Promise<void> {
-  const content = await loadValid(target)
-  if (content) await swapFile(previousOf(target), content)
+async function keepPrevious(target: string): Promise<ProjectVersion | undefined> {
+  const saved = await loadValid(target)
+  if (saved) await swapFile(previousOf(target), saved.content)
+  return saved?.value
 }
 
-async function loadValid(target: string): Promise<Buffer | undefined> {
+async function loadValid(target: string): Promise<{ content: Buffer; value: ProjectVersion } | undefined> {
   try {
     const { content, value } = await load(target)
-    return isValid(value) ? content : undefined
+    return isValid(value) ? { content, value } : undefined
   } catch (error) {
     if (['ENOENT', 'PROJECT_READ_FAILED', 'PROJECT_TOO_LARGE'].includes(errorCode(error) ?? '')) return undefined
     throw error
   }
 }
 
-function isValid(value: unknown): boolean {
+function isValid(value: unknown): value is ProjectDocument {
   try {
     validateProjectDocument(value)
     return true
@@ -148,16 +175,28 @@ function isValid(value: unknown): boolean {
   }
 }
 
-/** Copies the file that a recovery replaces to a free name, because it may hold the only trace of the latest work. */
-async function keepReplaced(target: string): Promise<void> {
+/** Copies a project file to a free name before it is replaced, because it may hold the only trace of the latest work. */
+async function keepReplaced(target: string): Promise<string | undefined> {
+  try {
+    return await writeBeside(target, async (path) => {
+      await copyFile(target, path, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+      await flushFile(path)
+    })
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error
+    return undefined
+  }
+}
+
+/** Writes a version of a project under the first free name beside its file, and answers that name. */
+async function writeBeside(target: string, write: (path: string) => Promise<void>): Promise<string> {
   const { dir, name, ext } = parse(target)
   for (let number = 1; ; number++) {
-    const kept = join(dir, `${name}.replaced-${number}${ext}`)
+    const path = join(dir, `${name}.replaced-${number}${ext}`)
     try {
-      await copyFile(target, kept, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
-      return await flushFile(kept)
+      await write(path)
+      return path
     } catch (error) {
-      if (errorCode(error) === 'ENOENT') return
       if (errorCode(error) !== 'EEXIST') throw error
     }
   }

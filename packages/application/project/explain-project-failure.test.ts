@@ -19,6 +19,7 @@ test.each([
   ['project.open.v1', errno('ENOENT'), /^\[PROJECT_OPERATION_FAILED\] Файл проекта не найден/],
   ['project.open.v1', new Error('PROJECT_CANDIDATE_STALE'), /Откройте файл ещё раз\.$/],
   ['project.open.v1', invalid, /^\[PROJECT_FILE_DAMAGED\] Файл проекта повреждён/],
+  ['project.open.v1', codedError('SHOW_QUEUE_INVALID', 'Не удалось прочитать шаги очереди.'), /^\[PROJECT_FILE_DAMAGED\]/],
   ['project.recover-previous.v1', errno('ENOENT'), /нет предыдущей копии/],
 ])('%s: %s', (type, failure, sentence) => {
   const { message } = explainProjectFailure(type, failure, { hasCopy: true }) as Error

@@ -12,6 +12,10 @@ interface Advice {
   readonly alone?: true
 }
 
+/** A document holds the fields of many contracts, and each names its own faults. */
+const DAMAGED =
+  /PROJECT_READ_FAILED|PROJECT_(SCHEMA|SOURCE)_|ProjectContractError|TypeError|COMPOSITION_|SHOW_QUEUE_|STREAM_AUDIO_|CAPTURE_MODE_/
+
 const SAVING: readonly Advice[] = [
   { error: /ENOSPC|EDQUOT/, text: 'На диске нет места. Освободите его или сохраните проект на другой диск.' },
   { error: /EACCES|EPERM|EROFS/, text: 'В эту папку нельзя записывать. Выберите другую папку.' },
@@ -29,7 +33,7 @@ const OPENING: readonly Advice[] = [
   { error: /PROJECT_SYMLINK_FORBIDDEN/, text: 'Выберите сам файл, на который она указывает.' },
   { error: /PROJECT_FORMAT_UNSUPPORTED|PROJECT_TOO_LARGE|LEGACY_/, text: 'Выберите другой файл.' },
   {
-    error: /PROJECT_READ_FAILED|PROJECT_SCHEMA_|ProjectContractError/,
+    error: DAMAGED,
     code: 'PROJECT_FILE_DAMAGED',
     text: 'Файл проекта повреждён. Можно вернуть копию, которая осталась от предыдущего сохранения.',
     withoutCopy: 'Файл проекта повреждён, и предыдущей копии у него нет. Выберите другой файл.',
@@ -39,8 +43,9 @@ const OPENING: readonly Advice[] = [
 
 const RECOVERING: readonly Advice[] = [
   { error: /ENOENT/, text: 'У этого проекта нет предыдущей копии: она появляется со вторым сохранением.', alone: true },
+  { error: /PROJECT_CANDIDATE_STALE/, text: 'Пока читался файл, открытый проект изменился. Повторите.', alone: true },
   {
-    error: /PROJECT_READ_FAILED|ProjectContractError/,
+    error: DAMAGED,
     text: 'Предыдущая копия проекта повреждена. Его файл не изменён.',
     alone: true,
   },

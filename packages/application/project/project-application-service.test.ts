@@ -104,8 +104,8 @@ test('when the recovered copy fails halfway, the project from before is back, wi
   const broken = createProjectApplicationService({
     coordinator: {
       ...coordinator,
-      async open(location) {
-        await coordinator.open(location)
+      commitPrepared(candidate) {
+        coordinator.commitPrepared(candidate)
         throw new Error('half open')
       },
     },
@@ -135,6 +135,38 @@ test('a save that was still waiting never writes the project that has taken the 
   ])
 })
 
+test('a project that is still being read never takes the file of the one that stays open', async () => {
+  const { service, files, disk, place } = studio({ repository: { recoverPrevious: () => Promise.reject(new Error('ENOENT')) } })
+  place('/one')
+  place('/slow')
+  await service.open({ location: '/one' })
+  disk.ms = 20
+  const opening = service.open({ location: '/slow' })
+  await expect(service.recoverPrevious({ location: '/one' })).rejects.toThrow('ENOENT')
+  await opening
+  await service.save()
+  expect(files.get('/one')?.projectId).toBe('/one')
+})
+
+test('work done while another project is read keeps the open one; files that an import still brings do not', async () => {
+  const { service, coordinator, disk, place } = studio()
+  place('/one')
+  place('/two')
+  await service.open({ location: '/one' })
+  disk.ms = 20
+  const opening = service.open({ location: '/two' })
+  service.renameCatalogPage({ pageId: 'page-1', name: 'Гости' })
+  await expect(opening).rejects.toThrow('PROJECT_CANDIDATE_STALE')
+  expect(coordinator.snapshot()?.workspace.catalog.pages[0]?.name).toBe('Гости')
+
+  const again = service.open({ location: '/two' })
+  coordinator.updateActive(({ workspace }) => {
+    workspace.materials.push({ id: 'a', kind: 'image', name: 'a', source: { uri: 'external-file:a' }, settings: {} })
+    workspace.catalog.pages[0]?.materialIds.push('a')
+  })
+  expect((await again).projectId).toBe('/two')
+})
+
 test('a recovery waits for the save that is being written, and is not put off by services that go on writing', async () => {
   const recoverPrevious = async (location: string) => place(location)
   const { service, coordinator, files, disk, place } = studio({ repository: { recoverPrevious } })
@@ -152,7 +184,7 @@ test('a recovery waits for the save that is being written, and is not put off by
   expect(files.get('/show')?.title).toBe('/show')
 })
 
-test('unsaved work outlives an end without a question, still bound to its file, until it is saved', async () => {
+test('unsaved work outlives a sudden end, still bound to its file, until it is saved', async () => {
   let kept: UnsavedWork | null = null
   const file = {
     load: async () => kept,
@@ -160,13 +192,12 @@ test('unsaved work outlives an end without a question, still bound to its file, 
     remove: async () => void (kept = null),
   }
   const evening = studio()
-  const keeper = createUnsavedWorkKeeper({ ...evening, file })
+  createUnsavedWorkKeeper({ ...evening, file, pauseMs: 1 })
   await evening.service.create()
-  await keeper.keep()
-  expect(kept).toBeNull()
   await evening.service.saveAs({ location: '/show' })
+  expect(kept).toBeNull()
   evening.service.addCatalogPage()
-  await keeper.keep()
+  await vi.waitFor(() => expect(kept).not.toBeNull())
 
   const { service, coordinator, files } = studio()
   expect(await createUnsavedWorkKeeper({ service, coordinator, file }).resume()).toBe(true)

@@ -1,6 +1,5 @@
 import { normalizeStreamAudioMix } from '#contracts/audio/stream-audio-mix.ts'
 import { codedError, errorMessage, failureOf } from '#contracts/core/coded-error.ts'
-import { fileExtension, PREVIOUS_PROJECT_EXTENSION } from '#contracts/material/file-extensions.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { normalizeStoredShowQueue } from '#contracts/queue/show-queue.ts'
 import {
@@ -11,6 +10,7 @@ import {
   type CatalogMove,
 } from '#domain/catalog/catalog-rules.ts'
 import { createEmptyProject } from '#domain/project/empty-project.ts'
+import { hasNewWork } from '#domain/project/has-new-work.ts'
 import { isSameWork } from '#domain/project/is-same-work.ts'
 import { createOperationBoundary, type OperationBoundary } from '../core/operation-boundary.ts'
 import { createPacedTask } from '../core/paced-task.ts'
@@ -34,7 +34,10 @@ type RuntimeStatus = 'restoring' | 'ready' | 'degraded' | 'cancelled'
 
 export interface ProjectApplicationServiceOptions {
   readonly coordinator: ProjectStateCoordinator
-  readonly repository: { recoverPrevious(location: string): Promise<unknown> }
+  readonly repository: {
+    /** Keeps the file that it replaces, and work that was never saved, under names of their own. */
+    recoverPrevious(location: string, unsaved: ProjectDocument | null): Promise<unknown>
+  }
   readonly recentProjects?: { remember(project: { location: string; title: string }): Promise<unknown> } | null
   readonly idFactory: () => string
   readonly now: () => string
@@ -58,6 +61,7 @@ export interface UnsavedWork {
 }
 
 const OPENING_ATTEMPTS = 5
+const STALE = 'PROJECT_CANDIDATE_STALE'
 /** Between the changes that others make, as the page is told of them. */
 const UPDATE_PAUSE = 100
 
@@ -66,6 +70,19 @@ function missingFilesWarning(missing: readonly MissingProjectFile[]): string {
   const others = missing.length > 4 ? ` и ещё ${missing.length - 4}` : ''
   return `Проект сохранён. Недоступные файлы не скопированы: ${named.join(', ')}${others}.`
 }
+
+interface SavedEvent {
+  readonly location: string
+  readonly missingFiles: readonly MissingProjectFile[]
+  readonly madeFolder: boolean
+  readonly keptVersion?: string
+}
+
+/** What an operator would not expect of a save that he did not have to choose a place for. */
+const changedPlace = ({ location, madeFolder, keptVersion }: SavedEvent): readonly string[] => [
+  ...(madeFolder ? [`Папка проекта исчезла и создана заново. Проект сохранён здесь: ${location}.`] : []),
+  ...(keptVersion === undefined ? [] : [`Файл проекта был изменён не в этом окне. Та версия осталась рядом: ${keptVersion}.`]),
+]
 
 /** What the operator does with a project: create, open, save, recover, and edit its material pages. */
 export function createProjectApplicationService({
@@ -130,10 +147,16 @@ export function createProjectApplicationService({
   const warn = (code: string, message: string, details?: unknown) =>
     publish('project-shell.profile-warning.v1', { warning: { code, message, ...(details === undefined ? {} : { details }) } })
 
+  function warnOfSave(saved: SavedEvent): void {
+    const { missingFiles: missing } = saved
+    const changes = saved.location === location ? changedPlace(saved) : []
+    const messages = [...changes, ...(missing.length > 0 ? [missingFilesWarning(missing)] : [])]
+    const code = changes.length > 0 ? 'PROJECT_PLACE_CHANGED' : 'PROJECT_FILES_NOT_COPIED'
+    if (messages.length > 0) warn(code, messages.join(' '), missing)
+  }
+
   const stopListening = coordinator.subscribe((event) => {
-    const missing = (event.missingFiles ?? []) as readonly MissingProjectFile[]
-    if (event.type === 'project.saved.v1' && missing.length > 0)
-      warn('PROJECT_FILES_NOT_COPIED', missingFilesWarning(missing), missing)
+    if (event.type === 'project.saved.v1') warnOfSave(event as unknown as SavedEvent)
     if (event.type === 'project.updated.v1') updates.ask()
   })
 
@@ -204,13 +227,26 @@ export function createProjectApplicationService({
     return snapshot()
   }
 
-  /** Services still write the old project while the file is read: that is no reason to keep it. */
-  async function openUndisturbed(place: string, isCurrent: () => boolean): Promise<ProjectDocument> {
+  /**
+   * Reads a project and puts it in the place of the open one, unless somebody wants yet another by then. Services still
+   * write the old project while the file is read: that is no reason to keep it, but an operator's work is.
+   */
+  async function openUndisturbed(
+    place: string,
+    isCurrent: () => boolean,
+    before = coordinator.snapshot(),
+  ): Promise<ProjectDocument> {
     for (let attempt = 1; ; attempt++) {
+      const candidate = await coordinator.prepareOpen(place)
+      if (!isCurrent()) return candidate.project
+      if (before && coordinator.hasUnsavedChanges() && hasNewWork(before, snapshot())) throw new Error(STALE)
       try {
-        return await coordinator.open(place)
+        const project = coordinator.commitPrepared(candidate)
+        // In the same moment: a save must never find one project with the other's file.
+        location = candidate.isConverted ? null : place
+        return project
       } catch (error) {
-        if (errorMessage(error) !== 'PROJECT_CANDIDATE_STALE' || !isCurrent() || attempt === OPENING_ATTEMPTS) throw error
+        if (errorMessage(error) !== STALE || attempt === OPENING_ATTEMPTS) throw error
       }
     }
   }
@@ -219,16 +255,15 @@ export function createProjectApplicationService({
     const isCurrent = startUseCase()
     const project = await openUndisturbed(place, isCurrent)
     if (!isCurrent()) return project
-    const legacy = fileExtension(place) === PREVIOUS_PROJECT_EXTENSION
-    location = legacy ? null : place
+    const isConverted = location === null
     if (project.workspace.catalog) coordinator.updateActive(normalizeCatalog)
     publishActivation('project-shell.activated.v1', { reason: 'opened', runtimeStatus: 'restoring' })
     const runtimeStatus = await restore(snapshot(), isCurrent)
     if (!isCurrent()) return project
-    if (!legacy) await remember(place, project.title, isCurrent)
+    if (!isConverted) await remember(place, project.title, isCurrent)
     if (!isCurrent()) return project
     publishActivation('project-shell.opened.v1', { runtimeStatus })
-    if (legacy)
+    if (isConverted)
       warn(
         'LEGACY_PROJECT_IMPORTED',
         'Проект Студии 1 открыт как копия. Сохраните его в формате Студии 2. Исходный файл не изменён.',
@@ -271,12 +306,11 @@ export function createProjectApplicationService({
     if (!isCurrent()) return snapshot()
     const before = coordinator.snapshot()
     const session = coordinator.sessionToken()
-    await repository.recoverPrevious(place)
+    await repository.recoverPrevious(place, place === location && coordinator.hasUnsavedChanges() ? before : null)
     if (!isCurrent()) return snapshot()
     try {
-      const project = await openUndisturbed(place, isCurrent)
+      const project = await openUndisturbed(place, isCurrent, before)
       if (!isCurrent()) return project
-      location = place
       publishActivation('project-shell.activated.v1', { reason: 'recovered', runtimeStatus: 'restoring' })
       const runtimeStatus = await restore(project, isCurrent)
       if (!isCurrent()) return project
@@ -298,11 +332,11 @@ export function createProjectApplicationService({
 
   /** What would be lost if the studio ended now. A new project that nobody has touched is no work. */
   function unsavedWork(): UnsavedWork | null {
-    if (!coordinator.hasUnsavedChanges()) return null
-    if (captureRuntimeState) coordinator.updateActive(captureRuntimeState)
+    if (location !== null && !coordinator.hasUnsavedChanges()) return null
     const project = snapshot()
     const fresh = createEmptyProject({ projectId: project.projectId, now, title: project.title })
-    return location === null && isSameWork(project, fresh) ? null : { location, project }
+    if (location === null && isSameWork(project, fresh)) return null
+    return { location, project: captureRuntimeState?.(project) ?? project }
   }
 
   /** Opens what `unsavedWork` gave in an earlier run: still unsaved, and still bound to its file. */

@@ -1,7 +1,8 @@
 import { codedError } from '#contracts/core/coded-error.ts'
 import { deepCopy } from '#contracts/core/deep-copy.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
-import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import { PROJECT_FORMAT, type ProjectDocument } from '#contracts/project/project-document.ts'
 import { projectFileReferences } from '#contracts/project/project-file-references.ts'
 import { cloneProjectDocument, validateProjectDocument } from '#contracts/project/validate-project-document.ts'
 import { recoverLegacyUnpagedMaterials } from '#domain/catalog/catalog-rules.ts'
@@ -27,11 +28,19 @@ export interface ProjectWriteResult {
   readonly revision: number
   readonly fileBindings?: readonly ProjectFileBinding[]
   readonly missingFiles?: readonly MissingProjectFile[]
+  /** The project's folder was gone and has been made anew. */
+  readonly madeFolder?: boolean
+  /** Where a version lies that somebody else had saved over the one that was open here. */
+  readonly keptVersion?: string
 }
+
+/** Tells one saved version of a project from every other. */
+export type ProjectVersion = Pick<ProjectDocument, 'projectId' | 'revision' | 'updatedAt'>
 
 export interface ProjectRepository {
   read(location: string, options: { readonly raw: true }): Promise<unknown>
-  writeAtomic(location: string, document: ProjectDocument): Promise<ProjectWriteResult>
+  /** `replaces` is the version that the document was made from. */
+  writeAtomic(location: string, document: ProjectDocument, replaces: ProjectVersion): Promise<ProjectWriteResult>
 }
 
 export interface UnresolvedFile {
@@ -59,6 +68,8 @@ export interface ProjectStateCoordinatorOptions {
 interface OpenCandidate {
   readonly generation: number
   readonly location: string
+  /** Made from a file of the previous generation, which it must never be written over. */
+  readonly isConverted: boolean
   readonly project: ProjectDocument
   readonly bindings: NonNullable<ResolvedProject['bindings']>
   readonly unresolved: readonly UnresolvedFile[]
@@ -104,12 +115,14 @@ export function createProjectStateCoordinator({
   async function prepareOpen(location: string): Promise<OpenCandidate> {
     generation += 1
     const own = generation
-    const current = cloneProjectDocument(await migrate(await repository.read(location, { raw: true })))
+    const stored = await repository.read(location, { raw: true })
+    const current = cloneProjectDocument(await migrate(stored))
     const resolved = await resolvePaths(recoverLegacyUnpagedMaterials(current), { location })
     const result: ResolvedProject = 'workspace' in resolved ? { project: resolved } : resolved
     return Object.freeze({
       generation: own,
       location,
+      isConverted: ownField(stored, 'format') !== PROJECT_FORMAT,
       project: cloneProjectDocument(result.project),
       bindings: structuredClone(result.bindings ?? []),
       unresolved: structuredClone(result.unresolved ?? []),
@@ -155,9 +168,11 @@ export function createProjectStateCoordinator({
       return active
     }
     const written = deepCopy(requireCurrent())
+    const { projectId, revision, updatedAt } = written
     written.revision += 1
     written.updatedAt = now()
-    const { fileBindings = [], missingFiles = [] } = await repository.writeAtomic(location, deepCopy(written))
+    const result = await repository.writeAtomic(location, deepCopy(written), { projectId, revision, updatedAt })
+    const { fileBindings = [], missingFiles = [], madeFolder = false, keptVersion } = result
     // Edits made while the file was written are in the active document: only what the save itself decides is set.
     const next = deepCopy(requireCurrent())
     next.revision = written.revision
@@ -168,7 +183,7 @@ export function createProjectStateCoordinator({
     }
     baseline = validateProjectDocument(written)
     active = validateProjectDocument(next)
-    return publish('project.saved.v1', { missingFiles })
+    return publish('project.saved.v1', { location, missingFiles, madeFolder, keptVersion })
   }
 
   async function save(location: string): Promise<ProjectDocument> {

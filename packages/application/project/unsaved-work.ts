@@ -1,3 +1,4 @@
+import { createSerialQueue } from '../core/serial-queue.ts'
 import type { ProjectApplicationService, UnsavedWork } from './project-application-service.ts'
 import type { ProjectStateCoordinator } from './project-state-coordinator.ts'
 
@@ -9,45 +10,55 @@ export interface UnsavedWorkKeeperOptions {
     save(work: UnsavedWork): Promise<unknown>
     remove(): Promise<unknown>
   }
+  /** Between a change and its copy in the file: many changes make one copy. */
+  readonly pauseMs?: number
 }
 
-/** The project was saved, or another one has taken its place. */
-const SETTLED = new Set(['project.saved.v1', 'project.committed.v1', 'project.created.v1'])
+/** The one place that keeps unsaved work, from soon after each change until it is saved or given up: no end can lose it. */
+export function createUnsavedWorkKeeper({ service, coordinator, file, pauseMs = 3_000 }: UnsavedWorkKeeperOptions) {
+  const writes = createSerialQueue()
+  let timer: ReturnType<typeof setTimeout> | undefined
 
-/** Carries unsaved work over an end that left nobody the time to answer a question. */
-export function createUnsavedWorkKeeper({ service, coordinator, file }: UnsavedWorkKeeperOptions) {
   /** Without an open project the run has not got as far as to take up the work that waits. */
   async function forget(): Promise<void> {
     if (coordinator.snapshot()) await file.remove()
   }
 
-  async function keep(): Promise<void> {
-    const work = coordinator.snapshot() && service.unsavedWork()
-    if (work) await file.save(work)
-    else await forget()
+  function keep(): Promise<void> {
+    clearTimeout(timer)
+    timer = undefined
+    return writes.run(async () => {
+      const work = coordinator.snapshot() && service.unsavedWork()
+      if (work) await file.save(work)
+      else await forget()
+    })
   }
+
+  function keepQuietly(): void {
+    keep().catch((error: unknown) => console.warn('[LYR2 UNSAVED WORK]', error))
+  }
+
+  const stopListening = coordinator.subscribe(({ type }) => {
+    if (type === 'project.updated.v1') timer ??= setTimeout(keepQuietly, pauseMs)
+    // Saved, or another project has taken its place.
+    else keepQuietly()
+  })
 
   /** Opens what the last run had to leave. False when it left nothing. */
   async function resume(): Promise<boolean> {
     const work = await file.load()
-    if (!work) return false
-    const resuming = service.resume(work)
-    // Until then another sudden end must not lose it. It may come to that while the sources are still on their way back.
-    const stop = coordinator.subscribe(({ type }) => {
-      if (!SETTLED.has(type)) return
-      stop()
-      forget().catch((error: unknown) => console.warn('[LYR2 UNSAVED WORK]', error))
-    })
-    try {
-      await resuming
-    } catch (error) {
-      stop()
-      throw error
-    }
-    return true
+    if (work) await service.resume(work)
+    return work !== null
   }
 
-  return Object.freeze({ keep, forget, resume })
+  /** The last word of this run: what the operator has saved or given up does not come back. */
+  async function finish({ decided }: { readonly decided: boolean }): Promise<void> {
+    stopListening()
+    clearTimeout(timer)
+    await (decided ? writes.run(forget) : keep())
+  }
+
+  return Object.freeze({ resume, finish })
 }
 
 export type UnsavedWorkKeeper = ReturnType<typeof createUnsavedWorkKeeper>

@@ -192,9 +192,7 @@ function createStudioEnd(root: Root) {
     if (lifecycle.closing) return
     lifecycle.closing = true
     try {
-      await (decided ? unsavedWork.forget() : unsavedWork.keep()).catch((error: unknown) =>
-        console.error('[LYR2 UNSAVED WORK]', error),
-      )
+      await unsavedWork.finish({ decided }).catch((error: unknown) => console.error('[LYR2 UNSAVED WORK]', error))
       await root.need('shutdown').run()
     } finally {
       done = true

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { DomainEvent } from '#contracts/core/envelopes.ts'
 import type { ProjectCommand } from '#contracts/project/project-command.ts'
 import { createEmptyProject } from '#domain/project/empty-project.ts'
@@ -116,7 +116,10 @@ test('two presses on save are one save, and a close during it waits and asks abo
   const promise = new Promise<ProjectCommandResult>((resolve) => (finish = resolve))
   const { controller, actions, log } = setUp({ answer: () => promise, location: '/first', decision: true })
   const saves = [actions.save(), actions.save()]
-  const closing = controller.requestClose()
+  const onInteractive = vi.fn()
+  const closing = controller.requestClose({ onInteractive })
+  void controller.requestClose({ onInteractive })
+  expect(onInteractive).toHaveBeenCalledTimes(2)
   await new Promise((settle) => setTimeout(settle))
   expect(log).toEqual(['project.save.v1'])
   finish(await done())

@@ -110,6 +110,7 @@ export function createProjectShellController({
 }: ProjectShellControllerOptions) {
   const saving = singleFlight<ProjectCommandResult | null>()
   const closing = singleFlight<boolean>()
+  let isAskedToClose = false
   const replacing = singleFlight<boolean>()
   const creating = singleFlight<ProjectCommandResult | null>()
   /** The opening asked for last; those before it end unheard. */
@@ -261,9 +262,24 @@ export function createProjectShellController({
   view.bindCatalogActions?.(catalogActions(send))
   const unsubscribe = readModel.subscribe(render)
 
+  async function decideClose(onInteractive: () => void): Promise<boolean> {
+    const ask = (snapshot: ProjectShellSnapshot) => {
+      isAskedToClose = true
+      return confirmClose(snapshot)
+    }
+    try {
+      return await settleUnsavedWork(ask, { onInteractive, wanted: 'закрытие' })
+    } finally {
+      isAskedToClose = false
+    }
+  }
+
   return Object.freeze({
-    requestClose: ({ onInteractive }: { readonly onInteractive?: () => void } = {}) =>
-      closing.run(() => settleUnsavedWork(confirmClose, { onInteractive, wanted: 'закрытие' })),
+    /** `onInteractive` says that the operator, or a save, takes his time: the page is not to be given up. */
+    requestClose({ onInteractive = () => {} }: { readonly onInteractive?: () => void } = {}): Promise<boolean> {
+      if (saving.running() || isAskedToClose) onInteractive()
+      return closing.run(() => decideClose(onInteractive))
+    },
     /** For whatever else replaces the open project: true when nothing would be lost. */
     confirmReplacement: () =>
       mayReplace().catch((error: unknown) => {

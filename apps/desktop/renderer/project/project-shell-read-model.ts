@@ -44,7 +44,7 @@ export interface ProjectShellReadModelOptions {
 const READY_EVENTS = new Set(['project-shell.created.v1', 'project-shell.opened.v1', 'project-shell.recovered.v1'])
 
 const SAVED_EVENTS = new Set(['project-shell.saved.v1', 'project-shell.saved-as.v1'])
-const SAVE_WARNINGS = new Set(['PROJECT_FILES_NOT_COPIED', 'RECENT_PROJECTS_UPDATE_FAILED'])
+const SAVE_WARNINGS = new Set(['PROJECT_FILES_NOT_COPIED', 'PROJECT_PLACE_CHANGED', 'RECENT_PROJECTS_UPDATE_FAILED'])
 
 const EMPTY: ProjectShellSnapshot = {
   status: 'empty',

@@ -77,7 +77,7 @@ function buildShell(root: PageRoot): void {
     confirmRecover: async () =>
       (await showStudioDialog(root.document, {
         title: 'Вернуть предыдущую копию?',
-        text: 'Проект вернётся к предыдущему сохранению. Текущий файл останется рядом под другим именем.',
+        text: 'Проект вернётся к предыдущему сохранению. Текущий файл и несохранённые изменения останутся рядом в отдельных файлах.',
         acceptLabel: 'Восстановить',
         cancelLabel: 'Отмена',
       })) === true,
