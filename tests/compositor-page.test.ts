@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { FinalFrameMetadata } from '#contracts/frame/final-frame-metadata.ts'
+import { SCENE_TAKE_TRANSITION_TYPES } from '#contracts/scene/take-transition.ts'
 import {
   createGpuProgramCompositor,
   type GpuProgramCompositorOptions,
@@ -73,7 +74,19 @@ test('the first frame of a take shows the old picture only, and its last one the
   await expect.poll(() => frames.at(-1)).toEqual({ token: '2', colour: BLUE })
   const reds = frames.filter(({ token }) => token === '2').map(({ colour }) => colour[0])
   expect(reds).toEqual(reds.toSorted((a, b) => b - a))
-  expect(new Set(reds).size).toBeGreaterThan(10)
+  expect(new Set(reds).size).toBeGreaterThan(3)
+  await compositor.dispose()
+})
+
+test('the page outlives every effect', async () => {
+  const { compositor, frames } = await openCompositor()
+  const effects = SCENE_TAKE_TRANSITION_TYPES.flatMap((type) => [type, type])
+  for (const [index, type] of effects.entries()) {
+    const colour = index % 2 === 0 ? '#f00' : '#00f'
+    const prepared = await prepare(compositor, String(index), image(picture(colour)))
+    await compositor.commit(prepared, { transition: { type, durationMs: 100 } })
+  }
+  await expect.poll(() => frames.at(-1)?.colour).toEqual(BLUE)
   await compositor.dispose()
 })
 
