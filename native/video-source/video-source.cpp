@@ -2,11 +2,13 @@
 
 #include <pthread.h>
 
+#include <algorithm>
 #include <charconv>
 #include <chrono>
 #include <clocale>
 #include <cstring>
 #include <stdexcept>
+#include <string_view>
 #include <utility>
 
 #include "repeated-input.h"
@@ -36,7 +38,13 @@ constexpr std::pair<const char*, const char*> kOptions[] = {
     {"vd-lavc-threads", "2"},
     {"zimg-threads", "2"},
     {"zimg-dither", "no"},
+    // A picture without sound to follow may come late, but it comes.
+    {"framedrop", "no"},
+    {"sws-fast", "yes"},
 };
+
+/** libswscale turns these into pixels in a fifth of the time, as long as it need not scale. */
+constexpr std::string_view kPlainFormats[] = {"yuv420p", "yuv422p"};
 
 std::string textOf(double seconds) {
   char text[64];
@@ -51,6 +59,22 @@ double secondsOf(const std::string& text) {
 }
 
 }  // namespace
+
+/** The size of pictures that are stored in a plain format, of others none. */
+VideoSource::Size VideoSource::plainSize(const mpv_node& parameters) {
+  Size size{0, 0};
+  bool plain = false;
+  if (parameters.format != MPV_FORMAT_NODE_MAP) return size;
+  const mpv_node_list& list = *parameters.u.list;
+  for (int i = 0; i < list.num; ++i) {
+    const std::string_view name = list.keys[i];
+    const mpv_node& value = list.values[i];
+    if (name == "w" && value.format == MPV_FORMAT_INT64) size.width = uint32_t(value.u.int64);
+    if (name == "h" && value.format == MPV_FORMAT_INT64) size.height = uint32_t(value.u.int64);
+    if (name == "pixelformat" && value.format == MPV_FORMAT_STRING) plain = std::ranges::count(kPlainFormats, value.u.string) > 0;
+  }
+  return plain ? size : Size{0, 0};
+}
 
 VideoSource::VideoSource() {
   // libmpv writes and reads numbers with a point and refuses to start where they have a comma.
@@ -67,6 +91,8 @@ VideoSource::VideoSource() {
   for (const char* name : {"pause", "eof-reached", "idle-active"}) mpv_observe_property(player_, 0, name, MPV_FORMAT_FLAG);
   for (const char* name : {"time-pos", "duration", "estimated-vf-fps"})
     mpv_observe_property(player_, 0, name, MPV_FORMAT_DOUBLE);
+  mpv_observe_property(player_, 0, "audio-params/samplerate", MPV_FORMAT_INT64);
+  mpv_observe_property(player_, 0, "video-out-params", MPV_FORMAT_NODE);
   const auto wakeUp = [](void* source) { static_cast<VideoSource*>(source)->wake(); };
   mpv_set_wakeup_callback(player_, wakeUp, this);
   mpv_render_context_set_update_callback(renderer_, wakeUp, this);
@@ -121,6 +147,7 @@ void VideoSource::load(const VideoInput& input) {
   wanted_ = {input.width, input.height};
   redraw_ = false;
   refusedSince_ = 0;
+  chooseConversion();
   round_ = repeated ? repeated->length : 0;
   pastRounds_ = 0;
   begin(before.generation);
@@ -178,6 +205,7 @@ void VideoSource::resize(uint32_t width, uint32_t height) {
     redraw_ = status_.generation > 0;
     refusedSince_ = 0;
     status_.resizeFailed = false;
+    chooseConversion();
   }
   wake();
 }
@@ -339,8 +367,24 @@ void VideoSource::settle() {
   status_.seekPending = false;
 }
 
+void VideoSource::chooseConversion() {
+  const bool quick = plain_.width > 0 && plain_.width == wanted_.width && plain_.height == wanted_.height;
+  if (quick == std::exchange(converting_, quick)) return;
+  const char* other = quick ? "no" : "yes";
+  mpv_set_property_async(player_, 0, "sws-allow-zimg", MPV_FORMAT_STRING, &other);
+}
+
 void VideoSource::learn(const mpv_event_property& property) {
   const std::string name = property.name;
+  if (name == "audio-params/samplerate") {
+    // Late pictures are left out of films with sound: lips that fall behind never catch up otherwise.
+    const char* left = property.format == MPV_FORMAT_NONE ? "no" : "vo";
+    mpv_set_property_async(player_, 0, "framedrop", MPV_FORMAT_STRING, &left);
+  }
+  if (name == "video-out-params") {
+    plain_ = property.format == MPV_FORMAT_NODE ? plainSize(*static_cast<const mpv_node*>(property.data)) : Size{0, 0};
+    chooseConversion();
+  }
   if (property.format == MPV_FORMAT_FLAG) {
     const bool on = *static_cast<const int*>(property.data);
     if (name == "eof-reached") status_.endReached = on;

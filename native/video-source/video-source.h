@@ -71,6 +71,8 @@ class VideoSource {
     uint32_t width, height;
   };
 
+  static Size plainSize(const mpv_node& parameters);
+
   void work();
   void wake();
   void render(bool fresh);
@@ -81,8 +83,10 @@ class VideoSource {
   void arrive(const mpv_event& event);
   void learn(const mpv_event_property& property);
   void settle();
+  void chooseConversion();
 
-  FrameProvider provider_;
+  /** Eight pictures of memory as long as readers keep up; up to 14 while one is behind. */
+  FrameProvider provider_{14, {6, 1}};
   mpv_handle* player_ = nullptr;
   mpv_render_context* renderer_ = nullptr;
 
@@ -104,6 +108,9 @@ class VideoSource {
   bool taken_ = false, begun_ = false, arrived_ = false;
   uint64_t generationBefore_ = 0;
   unsigned pauseOrders_ = 0;
+  /** Of the film's own pictures, when the quick conversion can read them; and whether it is in use. */
+  Size plain_{0, 0};
+  bool converting_ = false;
   /** Seconds that a repeating input lasts before it starts anew, and those of its past rounds. */
   double round_ = 0;
   double pastRounds_ = 0;
