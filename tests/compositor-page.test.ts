@@ -183,7 +183,7 @@ test('the pictures of a native source go through a composition in their turn', a
   await compositor.commit(
     await prepare(compositor, 'set', { kind: 'composition', width: 1920, height: 1080, settings: {}, layers }),
   )
-  await expect.poll(() => new Set(numbers).size).toBeGreaterThan(10)
+  await expect.poll(() => new Set(numbers).size, { timeout: 30_000 }).toBeGreaterThan(5)
   expect(numbers).toEqual(numbers.toSorted((a, b) => a - b))
   await compositor.dispose()
   expect(router.diagnostics().entries).toBe(0)

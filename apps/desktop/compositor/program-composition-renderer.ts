@@ -85,6 +85,8 @@ export function createProgramCompositionRenderer({
     const playable = playableTransition(transition)
     if (former && playable) change.begin(stage.frame, former.frame, playable)
     else former?.show(false)
+    // Whoever didn't say that he is done with it has gone.
+    if (previous && previous !== former) close(previous)
     previous = former
     writeTag(token)
     return { token, materialId: stage.materialId }

@@ -11,6 +11,7 @@ import type { FrameTexture } from '#contracts/frame/frame-texture.ts'
 import { createOperationBoundary } from '#application/core/operation-boundary.ts'
 import type { Channels, MessagePort, Page, Shell, StudioWindow } from '#platform/shell.ts'
 import { isPageMainFrame } from '../lifecycle/is-page-main-frame.ts'
+import type { CompositorFrameRate } from './page-compositor.ts'
 import { createSignal } from './signal.ts'
 
 /** Rows below the picture in which the page says what it shows. */
@@ -24,6 +25,7 @@ export interface CompositorPageOptions {
   readonly width: number
   readonly height: number
   readonly transparent: boolean
+  readonly frameRate: CompositorFrameRate
   readonly timeoutMs: number
   readonly onPaint: (texture: FrameTexture) => void
   readonly onSourceRequired: (request: CompositorSourceRequest, page: Page) => void
@@ -46,7 +48,7 @@ export function createCompositorPage(options: CompositorPageOptions) {
   const operations = createOperationBoundary({ timeoutMs })
   const answers = new Map<number, Answer>()
   let lastCommand = 0
-  let frameRate = 30
+  let { frameRate } = options
   let window: StudioWindow | undefined
   let protocols: { dispose(): unknown } | undefined
   const ready = createSignal()
@@ -134,7 +136,8 @@ export function createCompositorPage(options: CompositorPageOptions) {
       else port.close()
       return page !== undefined
     },
-    setFrameRate(wanted: number) {
+    frameRate: () => frameRate,
+    setFrameRate(wanted: CompositorFrameRate) {
       frameRate = wanted
       window?.painting?.setFrameRate(wanted)
     },

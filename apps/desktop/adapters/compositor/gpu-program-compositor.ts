@@ -85,7 +85,6 @@ export function createGpuProgramCompositor({
 }: GpuProgramCompositorOptions): PageCompositor {
   if (!isWidth(width) || !isHeight(height) || height % 2 !== 0) throw new RangeError('Неверный размер композиции.')
   const report = safeReport(onError)
-  let frameRate = fps
   let gpuInitialized = false
   let startupRejected = 0
   let starting: Promise<void> | undefined
@@ -124,6 +123,7 @@ export function createGpuProgramCompositor({
     width,
     height,
     transparent,
+    frameRate: fps,
     timeoutMs,
     onPaint(texture) {
       const isWatched = !gpuInitialized || compositions.all().some(({ status }) => status !== 'prepared')
@@ -282,12 +282,11 @@ export function createGpuProgramCompositor({
       if (wanted !== 30 && wanted !== 60)
         throw codedError('COMPOSITION_FRAME_RATE_INVALID', 'Частота кадров композитора должна быть 30 или 60.')
       if (closing) throw new Error(CLOSED)
-      frameRate = wanted
       page.setFrameRate(wanted)
       return wanted
     },
     diagnostics: () => ({
-      frameRate,
+      frameRate: page.frameRate(),
       gpuInitialized,
       startupRejected,
       overlayRevision: overlays.revision(),
