@@ -33,6 +33,7 @@ const BUILD_PACKAGES = {
   cmake: ['cmake'],
   'libnode-dev': NODE_HEADERS.map((folder) => join(folder, 'node_api.h')),
   'libmpv-dev': ['/usr/include/mpv/client.h'],
+  'libasound2-dev': ['/usr/include/alsa/pcm_external.h'],
   'libpng-dev': ['/usr/include/png.h'],
   'libx264-dev': ['/usr/include/x264.h'],
 }

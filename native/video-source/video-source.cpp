@@ -11,7 +11,9 @@
 #include <string_view>
 #include <utility>
 
+#include "film-output.h"
 #include "repeated-input.h"
+#include "sound/decoder-sound.h"
 
 namespace lyr {
 namespace {
@@ -22,8 +24,6 @@ constexpr uint64_t kPause = ~uint64_t{0};
 
 constexpr std::pair<const char*, const char*> kOptions[] = {
     {"vo", "libmpv"},
-    // The sound keeps the time. Nobody may hear it from here: what is heard is the mixer's affair.
-    {"ao", "null"},
     {"idle", "yes"},
     {"keep-open", "yes"},
     {"hr-seek", "yes"},
@@ -79,9 +79,11 @@ VideoSource::Size VideoSource::plainSize(const mpv_node& parameters) {
 VideoSource::VideoSource() {
   // libmpv writes and reads numbers with a point and refuses to start where they have a comma.
   std::setlocale(LC_NUMERIC, "C");
+  const auto soundOptions = openFilmOutput();
   player_ = mpv_create();
   if (!player_) throw std::runtime_error("VIDEO_PLAYER_UNAVAILABLE");
   for (const auto& [name, value] : kOptions) mpv_set_option_string(player_, name, value);
+  for (const auto& [name, value] : soundOptions) mpv_set_option_string(player_, name, value);
   char software[] = MPV_RENDER_API_TYPE_SW;
   mpv_render_param kind[] = {{MPV_RENDER_PARAM_API_TYPE, software}, {}};
   if (mpv_initialize(player_) < 0 || mpv_render_context_create(&renderer_, player_, kind) < 0) {
@@ -92,6 +94,7 @@ VideoSource::VideoSource() {
   for (const char* name : {"time-pos", "duration", "estimated-vf-fps"})
     mpv_observe_property(player_, 0, name, MPV_FORMAT_DOUBLE);
   mpv_observe_property(player_, 0, "audio-params/samplerate", MPV_FORMAT_INT64);
+  mpv_observe_property(player_, 0, "current-ao", MPV_FORMAT_STRING);
   mpv_observe_property(player_, 0, "video-out-params", MPV_FORMAT_NODE);
   const auto wakeUp = [](void* source) { static_cast<VideoSource*>(source)->wake(); };
   mpv_set_wakeup_callback(player_, wakeUp, this);
@@ -381,6 +384,9 @@ void VideoSource::learn(const mpv_event_property& property) {
     const char* left = property.format == MPV_FORMAT_NONE ? "no" : "vo";
     mpv_set_property_async(player_, 0, "framedrop", MPV_FORMAT_STRING, &left);
   }
+  if (name == "current-ao")
+    DecoderSound::own().mute = property.format == MPV_FORMAT_STRING &&
+                               std::strcmp(*static_cast<char* const*>(property.data), "null") == 0;
   if (name == "video-out-params") {
     plain_ = property.format == MPV_FORMAT_NODE ? plainSize(*static_cast<const mpv_node*>(property.data)) : Size{0, 0};
     chooseConversion();

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+
+namespace lyr {
+
+/**
+ * Where a stream of sound stands. Frames are counted from its beginning, times are microseconds of the clock in pool/clock.h.
+ * Pages read the same record out of a file, see platform/sound/sound-file.ts.
+ */
+struct SoundState {
+  /** Rises whenever the sound before `position` has become void: after a seek, a gap, in another format. */
+  uint32_t take = 0;
+  uint32_t channels = 2;
+  uint32_t rate = 48000;
+  /** Of sound with times: off while it stands still. What lies before `position` is to be heard nevertheless. */
+  uint32_t running = 0;
+  /** The frame `position` is due at `due`, the others follow from there. Without times `due` is 0: it is played as it comes. */
+  double position = 0;
+  double due = 0;
+  /** As many frames have been written. */
+  double written = 0;
+};
+
+/** Samples on their way, in memory that one thread writes while others read, in this process or in others. */
+class SoundRing {
+ public:
+  static constexpr uint32_t kSamples = 1 << 17;
+
+  /** Interleaved samples; they count once `publish` says so. */
+  void put(double position, const float* samples, uint32_t frames, uint32_t channels) {
+    uint64_t at = uint64_t(position) * channels;
+    for (uint64_t i = 0; i < uint64_t{frames} * channels; ++i, ++at) samples_[at % kSamples] = samples[i];
+  }
+  void take(double position, float* samples, uint32_t frames, uint32_t channels) const {
+    uint64_t at = uint64_t(position) * channels;
+    for (uint64_t i = 0; i < uint64_t{frames} * channels; ++i, ++at) samples[i] = samples_[at % kSamples];
+  }
+
+  void publish(const SoundState& state);
+  /** False when the writer never comes to an end: it was killed amid a change. */
+  bool look(SoundState& state) const;
+
+ private:
+  using Words = std::array<uint64_t, sizeof(SoundState) / 8>;
+  static_assert(sizeof(SoundState) % 8 == 0);
+
+  /** Odd while the words change. */
+  std::atomic<uint64_t> version_{0};
+  std::array<std::atomic<uint64_t>, std::tuple_size_v<Words>> words_{};
+  std::array<float, kSamples> samples_{};
+};
+
+}  // namespace lyr
