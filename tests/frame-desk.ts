@@ -8,16 +8,16 @@ import { startShell } from '#platform/start.ts'
 
 const root = process.cwd()
 
-async function buildPage(folder: string, { html, script }: TestPage): Promise<void> {
+async function buildPage(folder: string, { html, script, workers: own = [] }: TestPage): Promise<void> {
   await mkdir(folder, { recursive: true })
   const contents = `import { openPageLink } from './platform/page/page-link.ts'
 import { receiveTextures } from './platform/frames/page-textures.ts'
 const link = openPageLink()
 ${script}`
   const common = { bundle: true, format: 'esm', target: 'chrome120', logLevel: 'error' } as const
-  const workers = ['paint', 'surface', 'texture'].map((name) => join(root, `platform/frames/${name}-worker.ts`))
+  const workers = ['paint', 'surface', 'texture'].map((name) => `platform/frames/${name}-worker.ts`)
   await build({ ...common, stdin: { contents, resolveDir: root, loader: 'ts' }, outfile: join(folder, 'bridge.js') })
-  await build({ ...common, entryPoints: workers, outdir: folder })
+  await build({ ...common, entryPoints: [...workers, ...own], outdir: folder, entryNames: '[name]' })
   await writeFile(
     join(folder, 'index.html'),
     `<!doctype html><meta charset="utf-8"><title>Test</title><style>body { margin: 0 }</style>${html}<script type="module" src="bridge.js"></script>`,
@@ -28,6 +28,8 @@ export interface TestPage {
   readonly html: string
   /** Has `link` and `receiveTextures` at hand. */
   readonly script: string
+  /** Files below the repository's root that its scripts start as workers. */
+  readonly workers?: readonly string[]
 }
 
 /** The real desktop layer, without a screen, with pages of the test's own or the studio's. For tests and measurements. */

@@ -18,6 +18,8 @@ namespace {
 constexpr int64_t kSecond = 1'000'000;
 /** Frames come through JavaScript, which may be busy for a moment; only later than that has none come. */
 constexpr int64_t kLongestWay = kSecond / 5;
+/** Whoever is this far behind has no time for pictures that were there before. */
+constexpr int64_t kMostDelay = kSecond;
 constexpr size_t kFewFrames = 2;
 /** Half a second of frames may wait, but never more than this. */
 constexpr size_t kMostFrameBytes = 128 << 20;
@@ -109,12 +111,16 @@ std::optional<int64_t> H264Encoder::reserve(int64_t timestamp) {
   }
   judgeLoad(timestamp);
   check();
-  if (frames_.size() + coming_ >= std::clamp<size_t>(kMostFrameBytes / frameBytes(), kFewFrames + 1, profile_.fps / 2 + 1)) {
+  if (frames_.size() + coming_ >= mostFrames()) {
     ++counts_.dropped;
     return {};
   }
   ++coming_;
   return lastPlace_ = place;
+}
+
+size_t H264Encoder::mostFrames() const {
+  return std::clamp<size_t>(kMostFrameBytes / frameBytes(), kFewFrames + 1, profile_.fps / 2 + 1);
 }
 
 void H264Encoder::judgeLoad(int64_t timestamp) {
@@ -192,7 +198,7 @@ bool H264Encoder::next() {
     if (!frames_.empty()) {
       const Frame& frame = frames_.front();
       // Places that were skipped show the picture before them, unless there is more urgent work.
-      const bool urgent = frames_.size() > kFewFrames || now - timeOf(frame.place) > kLongestWay;
+      const bool urgent = frames_.size() > mostFrames() / 2 || now - timeOf(frame.place) > kMostDelay;
       if (!started || urgent || frame.place == shown_.place + 1) {
         if (started && spare_.size() <= kFewFrames) spare_.push_back(std::move(shown_.planes));
         shown_ = std::move(frames_.front());
@@ -211,7 +217,7 @@ bool H264Encoder::next() {
         continue;
       }
       // Whoever can't even keep up with a still picture leaves places out.
-      if (late > kLongestWay) shown_.place += late * profile_.fps / kSecond;
+      if (late > kMostDelay) shown_.place += late * profile_.fps / kSecond;
     }
     ++shown_.place;
     lastPlace_ = std::max(lastPlace_, shown_.place);

@@ -97,6 +97,8 @@ class H264Encoder {
   bool next();
   void encode(const Frame* frame, bool key);
   void adopt(uint32_t kilobits);
+  /** How many may wait to be encoded. */
+  size_t mostFrames() const;
   // With `lock_` held.
   void judgeLoad(int64_t timestamp);
   void keep(EncodedPacket packet);

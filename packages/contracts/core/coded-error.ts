@@ -28,6 +28,9 @@ export function errorMessage(error: unknown): string {
   return typeof message === 'string' ? message : String(error)
 }
 
+/** The thrown value itself when it is an error, else one with its text. */
+export const toError = (thrown: unknown): Error => (thrown instanceof Error ? thrown : new Error(errorMessage(thrown)))
+
 /** What a program and an operator are told of an error that stays behind. */
 export interface Failure {
   readonly code: string

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { createMixerClockPcm, type AlignedPcmPacket } from './mixer-clock-pcm.ts'
+import { createMixerClockPcm } from './mixer-clock-pcm.ts'
+import type { PcmPacket } from './pcm-packets.ts'
 
 const HERTZ = 440
 
@@ -21,7 +22,7 @@ test('without clock samples the sound passes unchanged', () => {
 test('a minute from a mixer 0.5 % slow ends in step with the media clock', () => {
   const pcm = createMixerClockPcm({ referenceFrame: 0, referenceUs: 1_000_000 })
   const frameAt = (seconds: number) => Math.round(seconds * 48_000 * 0.995)
-  const output: AlignedPcmPacket[] = []
+  const output: PcmPacket[] = []
   let pushed = 0
   for (let tick = 1; tick <= 300; tick += 1) {
     const seconds = tick / 5

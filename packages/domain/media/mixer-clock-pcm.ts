@@ -1,5 +1,6 @@
+import { createPcmPackets, type PcmPacket } from './pcm-packets.ts'
+
 const SAMPLE_RATE = 48_000
-const PACKET_FRAMES = 960
 const FRAMES_PER_US = SAMPLE_RATE / 1_000_000
 const MAX_CORRECTION = 0.018
 const DRIFT_SMOOTHING_SECONDS = 0.25
@@ -26,12 +27,6 @@ export interface MixerPcmPacket {
   readonly frame: number
 }
 
-export interface AlignedPcmPacket {
-  readonly packet: Uint8Array
-  readonly frames: number
-  readonly positionFrames: number
-}
-
 /**
  * Keeps long programmes in step: the mixer counts frames at the pace of its sound device, the picture is stamped by the
  * media clock. The sound is resampled by at most 1.8 % so that its frame count follows the media clock. Until clock
@@ -40,11 +35,9 @@ export interface AlignedPcmPacket {
 export function createMixerClockPcm({ referenceFrame, referenceUs }: MixerClockReference) {
   let firstFrame: number | undefined
   let inputFrames = 0
-  let outputFrames = 0
+  const output = createPcmPackets()
   /** Index of the input frame, with its fraction, that the next output frame is read at. */
   let position = 0
-  let filled = 0
-  let output = new Float32Array(PACKET_FRAMES * 2)
 
   let lastSample: MixerClockSample = { frame: referenceFrame, tickUs: referenceUs }
   let clockSamples = 0
@@ -65,11 +58,11 @@ export function createMixerClockPcm({ referenceFrame, referenceUs }: MixerClockR
     smoothedDrift += (drift - smoothedDrift) * (1 - Math.exp(-seconds / DRIFT_SMOOTHING_SECONDS))
     lastSample = { frame, tickUs }
     clockSamples += 1
-    const residual = smoothedDrift - (outputFrames - position)
+    const residual = smoothedDrift - (output.total() - position)
     targetStep = 1 - Math.min(MAX_CORRECTION, Math.max(-MAX_CORRECTION, residual / HORIZON_FRAMES))
   }
 
-  function push({ packet, frames, frame }: MixerPcmPacket): AlignedPcmPacket[] {
+  function push({ packet, frames, frame }: MixerPcmPacket): PcmPacket[] {
     firstFrame ??= frame
     if (frame - firstFrame !== inputFrames) throw new Error('OUTPUT_PCM_RENDER_FRAME_GAP')
     step += (targetStep - step) * STEP_SMOOTHING
@@ -79,7 +72,7 @@ export function createMixerClockPcm({ referenceFrame, referenceUs }: MixerClockR
     const left = (index: number) => (index < start ? carriedLeft : (samples[(index - start) * 2] ?? 0))
     const right = (index: number) => (index < start ? carriedRight : (samples[(index - start) * 2 + 1] ?? 0))
 
-    const finished: AlignedPcmPacket[] = []
+    const finished: PcmPacket[] = []
     while (position < end) {
       const index = Math.floor(position)
       const fraction = position - index
@@ -94,32 +87,22 @@ export function createMixerClockPcm({ referenceFrame, referenceUs }: MixerClockR
     return finished
   }
 
-  function write(left: number, right: number, finished: AlignedPcmPacket[]): void {
-    output[filled * 2] = left
-    output[filled * 2 + 1] = right
-    filled += 1
-    outputFrames += 1
+  function write(left: number, right: number, finished: PcmPacket[]): void {
+    const packet = output.add(left, right)
     position += step
-    if (filled === PACKET_FRAMES) finished.push(takeOutput())
-  }
-
-  function takeOutput(): AlignedPcmPacket {
-    const samples = filled === PACKET_FRAMES ? output : output.slice(0, filled * 2)
-    const packet = { packet: new Uint8Array(samples.buffer), frames: filled, positionFrames: outputFrames - filled }
-    output = new Float32Array(PACKET_FRAMES * 2)
-    filled = 0
-    return packet
+    if (packet) finished.push(packet)
   }
 
   /** The rest, its last value held where the resampling reads beyond the end. */
-  function finish(): AlignedPcmPacket[] {
-    const finished: AlignedPcmPacket[] = []
+  function finish(): PcmPacket[] {
+    const finished: PcmPacket[] = []
     while (position < inputFrames) write(carriedLeft, carriedRight, finished)
-    if (filled > 0) finished.push(takeOutput())
-    return finished
+    const rest = output.rest()
+    return rest ? [...finished, rest] : finished
   }
 
   function diagnostics() {
+    const outputFrames = output.total()
     const correctionFrames = outputFrames - inputFrames
     const residualOffsetMs = ((drift - correctionFrames) * 1000) / SAMPLE_RATE
     return { clockSamples, inputFrames, outputFrames, correctionFrames, residualOffsetMs }

@@ -1,5 +1,5 @@
-import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
-import { isFilledText, isRecord, ownField } from '#contracts/core/shape.ts'
+import { codedError, errorCode } from '#contracts/core/coded-error.ts'
+import { ownField } from '#contracts/core/shape.ts'
 import type {
   CompositorCommandFields,
   CompositorCommandResult,
@@ -12,6 +12,7 @@ import { createOperationBoundary } from '#application/core/operation-boundary.ts
 import type { Channels, MessagePort, Page, Shell, StudioWindow } from '#platform/shell.ts'
 import { isPageMainFrame } from '../lifecycle/is-page-main-frame.ts'
 import type { CompositorFrameRate } from './page-compositor.ts'
+import { pageError } from '../lifecycle/page-error.ts'
 import { createSignal } from './signal.ts'
 
 /** Rows below the picture in which the page says what it shows. */
@@ -61,7 +62,7 @@ export function createCompositorPage(options: CompositorPageOptions) {
     listen('ready', ready.give),
     listen('complete', complete),
     listen('source-required', (request, page) => options.onSourceRequired(request as CompositorSourceRequest, page)),
-    listen('error', (error) => options.onError(pageError(error, 'Ошибка композитора.'))),
+    listen('error', (error) => options.onError(pageError(error, 'COMPOSITION_COMMAND_FAILED', 'Ошибка композитора.'))),
   ]
 
   function complete(answer: unknown): void {
@@ -69,7 +70,7 @@ export function createCompositorPage(options: CompositorPageOptions) {
     const command = answers.get(id)
     answers.delete(id)
     if (ownField(answer, 'ok') === true) command?.resolve(ownField(answer, 'result'))
-    else command?.reject(pageError(ownField(answer, 'error'), 'Команда композитора не выполнена.'))
+    else command?.reject(pageError(ownField(answer, 'error'), 'COMPOSITION_COMMAND_FAILED', 'Команда композитора не выполнена.'))
   }
 
   const livePage = () => (window?.isDestroyed() || window?.page.isCrashed() ? undefined : window?.page)
@@ -154,10 +155,3 @@ export function createCompositorPage(options: CompositorPageOptions) {
 }
 
 export type CompositorPage = ReturnType<typeof createCompositorPage>
-
-/** An error as the page described it. */
-function pageError(failure: unknown, defaultMessage: string): Error {
-  const code = ownField(failure, 'code')
-  const message = isRecord(failure) ? errorMessage(failure) : ''
-  return codedError(isFilledText(code) ? code : 'COMPOSITION_COMMAND_FAILED', isFilledText(message) ? message : defaultMessage)
-}

@@ -1,5 +1,6 @@
 import type { MainSection } from '../root.ts'
 import { bundlesSection } from './bundles.ts'
+import { encodersSection } from './encoders.ts'
 import { framesSection } from './frames.ts'
 import { imagesSection } from './images.ts'
 import { materialSettingsSection } from './material-settings.ts'
@@ -30,6 +31,7 @@ export const SECTIONS: readonly MainSection[] = [
   framesSection,
   mediaAddressesSection,
   streamsSection,
+  encodersSection,
   bundlesSection,
   windowSection,
 ]

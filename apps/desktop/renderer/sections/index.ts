@@ -1,6 +1,7 @@
 import type { PageSection } from '../page-root.ts'
 import { bundlesSection } from './bundles.ts'
 import { chromeSection } from './chrome.ts'
+import { encoderSection } from './encoder.ts'
 import { imagesSection } from './images.ts'
 import { lifecycleSection } from './lifecycle.ts'
 import { outputsSection } from './outputs.ts'
@@ -23,5 +24,6 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   bundlesSection,
   lifecycleSection,
   outputsSection,
+  encoderSection,
   permissionsSection,
 ]
