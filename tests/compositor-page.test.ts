@@ -1,21 +1,11 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { FinalFrameMetadata } from '#contracts/frame/final-frame-metadata.ts'
 import { SCENE_TAKE_TRANSITION_TYPES } from '#contracts/scene/take-transition.ts'
-import {
-  createGpuProgramCompositor,
-  type GpuProgramCompositorOptions,
-} from '#desktop/adapters/compositor/gpu-program-compositor.ts'
-import type { PageCompositor } from '#desktop/adapters/compositor/page-compositor.ts'
-import type { NativeFrame } from '#desktop/adapters/frame/frame-distribution.ts'
-import { createCompositionSourceRouter } from '#desktop/adapters/compositor/composition-source-router.ts'
-import { createGpuConsumptionAcks } from '#desktop/adapters/frame/gpu-consumption-acks.ts'
-import { createNativeSourceFramePump } from '#desktop/adapters/frame/native-source-frame-pump.ts'
-import { loadOutputView } from '#native/output-view/index.ts'
-import { loadFrameTagReader } from '#native/frame-tag/index.ts'
+import type { GpuProgramCompositorOptions } from '#desktop/adapters/compositor/gpu-program-compositor.ts'
 import { type Colour, type Picture, pictureOf, pngOf } from '#native/tests/pictures.ts'
+import { openCompositor, openNumberedSource, prepare } from './compositor-desk.ts'
 import { type FrameDesk, openFrameDesk } from './frame-desk.ts'
 import { NUMBERED_PAGE } from './numbered-page.ts'
-import { image, picture, type Shown } from './stage-page.ts'
+import { image, picture } from './stage-page.ts'
 
 let desk: FrameDesk
 beforeAll(async () => {
@@ -28,39 +18,23 @@ const RED: Colour = [255, 0, 0, 255]
 const BLUE: Colour = [0, 0, 255, 255]
 const BLACK: Colour = [0, 0, 0, 255]
 
-/** The real page under its driver, with everything that it shows. */
-async function openCompositor(options: Partial<GpuProgramCompositorOptions> = {}) {
-  const { createWindow, channels, textures } = desk.shell
+/** A compositor with everything that it shows in the middle of its picture. */
+async function openWatched(options: Partial<GpuProgramCompositorOptions> = {}) {
   const onError = vi.fn()
-  const compositor = createGpuProgramCompositor({
-    createWindow,
-    channels,
-    sharedTexture: textures,
-    reader: loadFrameTagReader(),
-    waitForConsumption: createGpuConsumptionAcks({ channels }).wait,
-    onError,
-    width: WIDTH,
-    height: HEIGHT,
-    fps: 60,
-    ...options,
-  })
-  await compositor.start()
+  const compositor = await openCompositor(desk, { width: WIDTH, height: HEIGHT, onError, ...options })
   const frames: { readonly token: string; readonly colour: Colour }[] = []
-  compositor.attachNative('test', ({ textureInfo, metadata: { token } }: NativeFrame<FinalFrameMetadata>) => {
+  compositor.attachNative('test', ({ textureInfo, metadata: { token } }) => {
     frames.push({ token, colour: pictureOf(textureInfo).at(WIDTH / 2, HEIGHT / 2) })
   })
   return { compositor, frames, onError }
 }
-
-const prepare = (compositor: PageCompositor, materialId: string, presentation: Shown) =>
-  compositor.prepare({ presentation, materialId, metadata: { sceneRevision: 1 } })
 
 test('the first frame of a take shows the old picture only, and its last one the new', async () => {
   const red = Buffer.from(pngOf(16, 9, () => RED))
   const registerAssetProtocols = (partition: string) => ({
     dispose: desk.shell.schemes.handle('lyr-image', () => new Response(red), partition),
   })
-  const { compositor, frames } = await openCompositor({ registerAssetProtocols })
+  const { compositor, frames } = await openWatched({ registerAssetProtocols })
   await compositor.commit(await prepare(compositor, 'red', image('lyr-image://media/red')))
   expect(frames.at(-1)).toEqual({ token: '1', colour: RED })
 
@@ -79,7 +53,7 @@ test('the first frame of a take shows the old picture only, and its last one the
 })
 
 test('the page outlives every effect', async () => {
-  const { compositor, frames } = await openCompositor()
+  const { compositor, frames } = await openWatched()
   const effects = SCENE_TAKE_TRANSITION_TYPES.flatMap((type) => [type, type])
   for (const [index, type] of effects.entries()) {
     const colour = index % 2 === 0 ? '#f00' : '#00f'
@@ -94,7 +68,7 @@ const svg = (content: string) =>
   `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="160" height="90">${content}</svg>`)}`
 
 test('a composition comes out with its windows cropped, its frame on top and its settings on the fly', async () => {
-  const { compositor } = await openCompositor()
+  const { compositor } = await openWatched()
   const layer = (id: string, role: string, url: string, place: object) => ({
     ...{ id, role, materialId: id, x: 0, y: 0, width: 100, height: 100, presentation: image(url) },
     ...place,
@@ -108,7 +82,7 @@ test('a composition comes out with its windows cropped, its frame on top and its
   const composition = { kind: 'composition', width: 1920, height: 1080, settings: {}, layers }
   await compositor.commit(await prepare(compositor, 'set', composition))
   let last: Picture | undefined
-  compositor.attachNative('look', ({ textureInfo }: NativeFrame<FinalFrameMetadata>) => (last = pictureOf(textureInfo)))
+  compositor.attachNative('look', ({ textureInfo }) => (last = pictureOf(textureInfo)))
   const look = () => [last?.at(10, 5), last?.at(10, 180), last?.at(170, 180), last?.at(470, 180)]
   expect(look()).toEqual([[255, 255, 0, 255], RED, BLUE, BLUE])
   expect(await compositor.previewMaterial({ materialId: 'set', settings: { scale: 50 } })).toBe(true)
@@ -118,7 +92,7 @@ test('a composition comes out with its windows cropped, its frame on top and its
 
 test('a compositor whose page died says so at once, and the next one shows pictures again', async () => {
   const others = new Set(desk.renderers())
-  const { compositor, onError } = await openCompositor()
+  const { compositor, onError } = await openWatched()
   await compositor.commit(await prepare(compositor, 'red', image(picture('#f00'))))
   const waiting = prepare(compositor, 'lost', { kind: 'capture' })
   await expect.poll(() => compositor.diagnostics()['commands']).toBe(1)
@@ -129,66 +103,33 @@ test('a compositor whose page died says so at once, and the next one shows pictu
   await expect(prepare(compositor, 'late', image(picture('#00f')))).rejects.toThrow('Композитор недоступен.')
   await compositor.dispose()
 
-  const { compositor: next, frames } = await openCompositor()
+  const { compositor: next, frames } = await openWatched()
   await next.commit(await prepare(next, 'red', image(picture('#f00'))))
   expect(frames.at(-1)?.colour).toEqual(RED)
   await next.dispose()
 })
 
 test('the pictures of a native source go through a composition in their turn', async () => {
-  const source = await desk.open({
-    page: 'encoder',
-    width: 1280,
-    height: 720,
-    partition: 'source',
-    offscreen: { frameRate: 60, transparent: false },
-  })
-  const { channels, textures } = desk.shell
-  const { wait } = createGpuConsumptionAcks({ channels })
-  let provider: string | null = null
-  source.painting?.onPaint((texture) => {
-    provider = texture.textureInfo.handle.provider
-    texture.release()
-  })
-  await expect.poll(() => provider).not.toBeNull()
-  const pump = createNativeSourceFramePump({
-    runtime: { available: () => true, ensure: async () => {}, stop: async () => {}, getFrameProviderHandle: () => provider },
-    nativeOutput: loadOutputView(),
-    sharedTexture: textures,
-    waitForConsumption: wait,
-    getRenderer: () => undefined,
-  })
-  const router = createCompositionSourceRouter({
-    nativeFrames: pump,
-    retainNativeSource: () => ({ release() {} }),
-    requestCaptureFrames: () => Promise.reject(new Error('There are no captures.')),
-  })
-  const { compositor, onError } = await openCompositor({
-    width: 1280,
-    height: 720,
+  const size = { width: 1280, height: 720 }
+  const { router, composition, dispose } = await openNumberedSource(desk, size)
+  const onError = vi.fn()
+  const compositor = await openCompositor(desk, {
+    ...size,
+    onError,
     onSourceRequired: router.prepare,
     onStageReleased: router.release,
   })
   const numbers: number[] = []
-  compositor.attachNative('numbers', ({ textureInfo }: NativeFrame<FinalFrameMetadata>) => {
-    const row = pictureOf(textureInfo)
-    numbers.push(
-      Array.from({ length: 16 }, (_, bit) => (row.at(bit * 40 + 20, 20)[1] > 128 ? 1 << bit : 0)).reduce((a, b) => a + b),
-    )
+  compositor.attachNative('numbers', ({ textureInfo }) => {
+    const { at } = pictureOf(textureInfo)
+    const bits = Array.from({ length: 16 }, (_, bit) => (at(bit * 40 + 20, 20)[1] > 128 ? 1 << bit : 0))
+    numbers.push(bits.reduce((sum, bit) => sum + bit))
   })
-  const live = { kind: 'capture', nativeSourceId: 'page', frameRate: 60, settings: {} }
-  const layers = [
-    { id: 'background', role: 'background', materialId: 'live', x: 0, y: 0, width: 100, height: 100, presentation: live },
-  ]
-  await compositor.commit(
-    await prepare(compositor, 'set', { kind: 'composition', width: 1920, height: 1080, settings: {}, layers }),
-  )
+  await compositor.commit(await prepare(compositor, 'set', composition))
   await expect.poll(() => new Set(numbers).size, { timeout: 30_000 }).toBeGreaterThan(5)
   expect(numbers).toEqual(numbers.toSorted((a, b) => a - b))
   await compositor.dispose()
   expect(router.diagnostics().entries).toBe(0)
   expect(onError).not.toHaveBeenCalled()
-  await router.dispose()
-  await pump.dispose()
-  source.destroy()
+  await dispose()
 })
