@@ -15,6 +15,7 @@ import { folderQuestions } from './dialogs/folders.ts'
 import { watchDisplays } from './displays/displays.ts'
 import { SCREEN_SWITCH } from './displays/headless-displays.ts'
 import { images } from './images.ts'
+import { hevcWorks } from './frames/hevc-works.ts'
 import { nativeFramesWork } from './frames/native-frames-work.ts'
 import { openFrameRoads } from './frames/frame-roads.ts'
 import { createMessageChannel } from './link/message-port.ts'
@@ -153,7 +154,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
 
   const roads = openFrameRoads(server.channels, application.windows)
   // One record for the main process and for every page: the two must never disagree.
-  const capabilities: Capabilities = { ...NO_CAPABILITIES, nativeFrames: roads !== undefined && (await nativeFramesWork()) }
+  const nativeFrames = roads !== undefined && (await nativeFramesWork())
+  const capabilities: Capabilities = { ...NO_CAPABILITIES, nativeFrames, hevc: nativeFrames && (await hevcWorks()) }
 
   function createWindow(wanted: WindowOptions): StudioWindow {
     const id = nextWindowId++

@@ -36,6 +36,7 @@ const BUILD_PACKAGES = {
   'libasound2-dev': ['/usr/include/alsa/pcm_external.h'],
   'libpng-dev': ['/usr/include/png.h'],
   'libx264-dev': ['/usr/include/x264.h'],
+  'libx265-dev': ['/usr/include/x265.h'],
 }
 const TEST_PACKAGES = {
   xvfb: ['Xvfb'],

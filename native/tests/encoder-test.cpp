@@ -7,7 +7,7 @@
 #include "check.h"
 #include "node/coded-error.h"
 #include "pool/clock.h"
-#include "video-encoder/h264-encoder.h"
+#include "video-encoder/frame-encoder.h"
 
 using namespace lyr;
 
@@ -21,9 +21,9 @@ class Source {
  public:
   int64_t timeOf(int64_t frame) const { return start_ + frame * 1'000'000 / 60; }
 
-  /** False when the encoder did not want the frame. */
-  bool show(H264Encoder& encoder, int64_t frame) const {
-    const std::optional<int64_t> place = encoder.reserve(timeOf(frame));
+  /** False when the encoder did not want the frame, which came `late` microseconds after its time. */
+  bool show(FrameEncoder& encoder, int64_t frame, int64_t late = 0) const {
+    const std::optional<int64_t> place = encoder.reserve(timeOf(frame) + late);
     const Image image{reinterpret_cast<const uint8_t*>(pixels_.data()), kWidth * 4, kWidth, kHeight, true};
     if (place) encoder.submit(image, 1, true, *place);
     return place.has_value();
@@ -36,7 +36,7 @@ class Source {
 
 /** An encoder that is not open yet is the slowest of all. */
 void aRecordingOutlivesAnySlowness() {
-  H264Encoder encoder(kRecording);
+  FrameEncoder encoder(kRecording);
   const Source source;
   std::vector<int64_t> shown;
   for (int64_t frame = 0; frame < 10 * 60; ++frame)
@@ -56,7 +56,7 @@ void aRecordingOutlivesAnySlowness() {
 void aStreamSaysWhenTheProfileIsTooMuch() {
   EncoderProfile profile = kRecording;
   profile.live = true;
-  H264Encoder encoder(profile);
+  FrameEncoder encoder(profile);
   const Source source;
   for (int64_t frame = 0; frame <= 10 * 60; ++frame) source.show(encoder, frame);
   std::string code;
@@ -69,7 +69,7 @@ void aStreamSaysWhenTheProfileIsTooMuch() {
 }
 
 void packetsNobodyTakesGoUpToTheNextKeyFrame() {
-  H264Encoder encoder(kRecording);
+  FrameEncoder encoder(kRecording);
   encoder.open();
   const Source source;
   constexpr int64_t kFrames = 20 * 60;
@@ -86,9 +86,29 @@ void packetsNobodyTakesGoUpToTheNextKeyFrame() {
   CHECK(packets.back().timestamp == source.timeOf(kFrames - 1));
 }
 
+void anUnevenSourceBecomesAnEvenFilm() {
+  // Microseconds, as frames of hidden pages come on a busy machine.
+  constexpr int64_t kLate[] = {0, 6000, -5000, 1000, 8000, -2000, -7000, 3000};
+  for (const uint32_t fps : {60u, 30u}) {
+    EncoderProfile profile = kRecording;
+    profile.fps = fps;
+    FrameEncoder encoder(profile);
+    encoder.open();
+    const Source source;
+    for (int64_t frame = 0; frame < 300; ++frame) {
+      while (encoder.counts().waitingFrames > 1) std::this_thread::yield();
+      const bool shown = source.show(encoder, frame, fps == 60 ? kLate[frame % 8] : kLate[frame % 8] / 2);
+      // At half the rate it is every second frame, not now this one and now that one.
+      CHECK(frame < 60 || shown == (fps == 60 || frame % 2 == 0));
+    }
+    encoder.finish();
+    CHECK(encoder.counts().encoded >= 299 * fps / 60);
+  }
+}
+
 void everybodyAtOnce() {
   for (int round = 0; round < 20; ++round) {
-    H264Encoder encoder(kRecording);
+    FrameEncoder encoder(kRecording);
     std::atomic<bool> running{true};
     std::thread other([&] {
       while (running) {
@@ -114,6 +134,7 @@ int main() {
   aRecordingOutlivesAnySlowness();
   aStreamSaysWhenTheProfileIsTooMuch();
   packetsNobodyTakesGoUpToTheNextKeyFrame();
+  anUnevenSourceBecomesAnEvenFilm();
   everybodyAtOnce();
   std::puts("encoder: all promises kept");
 }

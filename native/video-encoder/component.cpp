@@ -1,9 +1,9 @@
-// The H.264 encoder as JavaScript sees it.
+// The video encoder as JavaScript sees it.
 #include <algorithm>
 #include <cmath>
 #include <memory>
 
-#include "h264-encoder.h"
+#include "frame-encoder.h"
 #include "node/background.h"
 #include "node/placement.h"
 #include "node/texture.h"
@@ -28,8 +28,7 @@ EncoderProfile profileOf(const Napi::Value& value) {
   profile.live = !seconds.IsUndefined();
   profile.secondsBetweenKeys = std::clamp(numberOf(seconds, 2), 0.0, 600.0);
   const Napi::Value codec = wanted.Get("videoCodec");
-  profile.available = profile.width % 2 == 0 && profile.height % 2 == 0 &&
-                      (codec.IsUndefined() || codec.ToString().Utf8Value() == "h264");
+  profile.hevc = codec.IsString() && codec.As<Napi::String>().Utf8Value() == "hevc";
   return profile;
 }
 
@@ -49,7 +48,7 @@ class VideoEncoder : public Napi::ObjectWrap<VideoEncoder> {
   }
 
   explicit VideoEncoder(const Napi::CallbackInfo& info)
-      : Napi::ObjectWrap<VideoEncoder>(info), encoder_(std::make_shared<H264Encoder>(profileOf(info[0]))) {}
+      : Napi::ObjectWrap<VideoEncoder>(info), encoder_(std::make_shared<FrameEncoder>(profileOf(info[0]))) {}
 
   /** Ending an encoder waits for its frame, which nobody on the thread of JavaScript has time for. */
   ~VideoEncoder() override {
@@ -58,7 +57,7 @@ class VideoEncoder : public Napi::ObjectWrap<VideoEncoder> {
 
  private:
   /** What takes its time runs here, one after another. */
-  Napi::Value inTurn(Napi::Env env, std::function<void(H264Encoder&)> work) {
+  Napi::Value inTurn(Napi::Env env, std::function<void(FrameEncoder&)> work) {
     const auto run = [encoder = encoder_, work = std::move(work)]() -> Answer {
       work(*encoder);
       return [](Napi::Env env) { return env.Undefined(); };
@@ -66,7 +65,7 @@ class VideoEncoder : public Napi::ObjectWrap<VideoEncoder> {
     return inBackground(env, run, [this](std::function<void()> task) { thread_.post(std::move(task)); });
   }
 
-  Napi::Value prepare(const Napi::CallbackInfo& info) { return inTurn(info.Env(), &H264Encoder::open); }
+  Napi::Value prepare(const Napi::CallbackInfo& info) { return inTurn(info.Env(), &FrameEncoder::open); }
 
   Napi::Value submit(const Napi::CallbackInfo& info) {
     return promised(info.Env(), [&]() -> Napi::Value {
@@ -80,7 +79,7 @@ class VideoEncoder : public Napi::ObjectWrap<VideoEncoder> {
         time = stamp.As<Napi::Number>().Int64Value();
       const std::optional<int64_t> place = encoder_->reserve(time);
       if (!place) return info.Env().Undefined();
-      return inTurn(info.Env(), [picture, topDown, place = *place](H264Encoder& encoder) {
+      return inTurn(info.Env(), [picture, topDown, place = *place](FrameEncoder& encoder) {
         // Transparent pictures lie on black, which premultiplied colours show without further work.
         const Image image{picture->row(0), picture->frame.stride(), picture->width, picture->height, true};
         const uint64_t corner = uint64_t{picture->y} << 32 | picture->x;
@@ -118,7 +117,7 @@ class VideoEncoder : public Napi::ObjectWrap<VideoEncoder> {
     return Napi::Boolean::New(info.Env(), encoder_->setKilobits(kilobits));
   }
 
-  Napi::Value stop(const Napi::CallbackInfo& info) { return inTurn(info.Env(), &H264Encoder::finish); }
+  Napi::Value stop(const Napi::CallbackInfo& info) { return inTurn(info.Env(), &FrameEncoder::finish); }
 
   Napi::Value diagnostics(const Napi::CallbackInfo& info) {
     const EncoderCounts counts = encoder_->counts();
@@ -134,7 +133,7 @@ class VideoEncoder : public Napi::ObjectWrap<VideoEncoder> {
   }
 
   TaskThread thread_{"encoder tasks"};
-  std::shared_ptr<H264Encoder> encoder_;
+  std::shared_ptr<FrameEncoder> encoder_;
 };
 
 Napi::Object init(Napi::Env env, Napi::Object exports) {

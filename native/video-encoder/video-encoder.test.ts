@@ -1,11 +1,9 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import type { TextureInfo } from '#contracts/frame/frame-texture.ts'
 import type { EncodedVideoPacket } from '#contracts/media/encoded-packets.ts'
+import { createTimestampedMatroskaMuxer } from '#adapters/media/timestamped-matroska-muxer.ts'
 import { loadOutputView } from '../output-view/index.ts'
 import { pngOf } from '../tests/pictures.ts'
 import { loadVideoEncoder } from './index.ts'
@@ -23,30 +21,19 @@ function picture(width: number, height: number): TextureInfo {
   return view.acquireFrameProviderSharedTexture(view.createStaticImageFrameProvider(png, width, height))!.textureInfo
 }
 
-/** Start codes in place of lengths, parameter sets in front: what any decoder takes as a file. */
-function elementaryStream(packets: readonly EncodedVideoPacket[]): Buffer {
-  const parts: Uint8Array[] = []
-  const unit = (bytes: Buffer) => void parts.push(Buffer.from([0, 0, 0, 1]), bytes)
-  const description = Buffer.from(packets[0]!.decoderDescription!)
-  const parameters = 8 + description.readUInt16BE(6)
-  unit(description.subarray(8, parameters))
-  unit(description.subarray(parameters + 3, parameters + 3 + description.readUInt16BE(parameters + 1)))
-  for (const { packet } of packets) {
-    const bytes = Buffer.from(packet)
-    for (let at = 0; at < bytes.length; at += 4 + bytes.readUInt32BE(at))
-      unit(bytes.subarray(at + 4, at + 4 + bytes.readUInt32BE(at)))
-  }
-  return Buffer.concat(parts)
-}
-
-function decode(packets: readonly EncodedVideoPacket[]) {
-  const folder = mkdtempSync(join(tmpdir(), 'lyr-encoder-'))
-  const file = join(folder, 'video.h264')
-  writeFileSync(file, elementaryStream(packets))
-  const pixels = execFileSync('ffmpeg', ['-v', 'error', '-i', file, '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'], {
-    maxBuffer: 1 << 28,
-  })
-  rmSync(folder, { recursive: true })
+function decode(packets: readonly EncodedVideoPacket[], videoCodec: 'h264' | 'hevc') {
+  const chunks: Uint8Array[] = []
+  const write = (chunk: Uint8Array) => chunks.push(chunk)
+  const muxer = createTimestampedMatroskaMuxer({ profile: { ...profile, videoCodec }, epochUs: packets[0]!.timestampUs, write })
+  packets.forEach(muxer.pushVideo)
+  const pixels = execFileSync(
+    'ffmpeg',
+    ['-v', 'error', '-i', '-', '-fps_mode', 'passthrough', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'],
+    {
+      input: Buffer.concat(chunks),
+      maxBuffer: 1 << 28,
+    },
+  )
   const { width, height } = profile
   return {
     frames: pixels.length / (width * height * 3),
@@ -57,8 +44,8 @@ function decode(packets: readonly EncodedVideoPacket[]) {
   }
 }
 
-test('frames of any size and pace become one stream', async () => {
-  const encoder = createVideoEncoder(profile)
+test.each(['h264', 'hevc'] as const)('frames of any size and pace become one film in %s', async (videoCodec) => {
+  const encoder = createVideoEncoder({ ...profile, videoCodec })
   await encoder.prepare()
   const wide = picture(640, 360)
   const tall = picture(180, 360)
@@ -77,7 +64,7 @@ test('frames of any size and pace become one stream', async () => {
   expect(packets.map(({ keyFrame }) => keyFrame).filter(Boolean)).toHaveLength(2)
   expect(packets.filter(({ decoderDescription }) => decoderDescription)).toEqual([packets[0]])
 
-  const { frames, near } = decode(packets)
+  const { frames, near } = decode(packets, videoCodec)
   expect(frames).toBe(10)
   expect([near(0, 5, 30), near(0, 5, 150)]).toEqual([
     [256, 0, 0],
@@ -114,6 +101,6 @@ test('a source that stands still keeps the stream going', async () => {
 
 test('what can not be encoded is said by its code', async () => {
   const refused = { code: 'VIDEO_ENCODER_PROFILE_UNAVAILABLE' }
-  await expect(createVideoEncoder({ ...profile, videoCodec: 'hevc' }).prepare()).rejects.toMatchObject(refused)
-  await expect(createVideoEncoder({ ...profile, width: 321 }).prepare()).rejects.toMatchObject(refused)
+  for (const videoCodec of ['h264', 'hevc'] as const)
+    await expect(createVideoEncoder({ ...profile, width: 321, videoCodec }).prepare()).rejects.toMatchObject(refused)
 })

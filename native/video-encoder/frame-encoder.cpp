@@ -1,7 +1,6 @@
-#include "h264-encoder.h"
+#include "frame-encoder.h"
 
 #include <pthread.h>
-#include <x264.h>
 
 #include <algorithm>
 #include <chrono>
@@ -18,6 +17,8 @@ namespace {
 constexpr int64_t kSecond = 1'000'000;
 /** Frames come through JavaScript, which may be busy for a moment; only later than that has none come. */
 constexpr int64_t kLongestWay = kSecond / 5;
+/** Nobody sees that picture and sound are this far apart. */
+constexpr int64_t kMostAhead = kSecond / 40;
 /** Whoever is this far behind has no time for pictures that were there before. */
 constexpr int64_t kMostDelay = kSecond;
 constexpr size_t kFewFrames = 2;
@@ -29,82 +30,39 @@ constexpr int64_t kPatience = 10 * kSecond;
 /** Longer than an output takes to get ready after its first packet. */
 constexpr size_t kSecondsOfPackets = 15;
 
-void append(std::vector<uint8_t>& bytes, const uint8_t* data, size_t count) { bytes.insert(bytes.end(), data, data + count); }
-
-/** The record by which a decoder is set up: profile, level and both parameter sets. */
-std::vector<uint8_t> describe(x264_t* encoder) {
-  x264_nal_t* units = nullptr;
-  int count = 0;
-  x264_encoder_headers(encoder, &units, &count);
-  std::vector<uint8_t> record;
-  for (const int kind : {NAL_SPS, NAL_PPS}) {
-    const auto unit = std::find_if(units, units + count, [&](const x264_nal_t& one) { return one.i_type == kind; });
-    // Four bytes of length stand before each unit.
-    const uint8_t* data = unit->p_payload + 4;
-    const size_t size = unit->i_payload - 4;
-    if (kind == NAL_SPS) record = {1, data[1], data[2], data[3], 0xff, 0xe1};
-    else record.push_back(1);
-    record.push_back(uint8_t(size >> 8));
-    record.push_back(uint8_t(size));
-    append(record, data, size);
-  }
-  // The high profile adds its colour format: 4:2:0 with 8 bits.
-  if (record[1] == 100) record.insert(record.end(), {0xfd, 0xf8, 0xf8, 0});
-  return record;
-}
-
 }  // namespace
 
-H264Encoder::~H264Encoder() {
+int codecThreads(const EncoderProfile& profile) {
+  return int(std::clamp(std::thread::hardware_concurrency() / 2, 1u, profile.height > 1080 ? 8u : 4u));
+}
+
+FrameEncoder::~FrameEncoder() {
   {
     std::lock_guard guard(lock_);
     frames_.clear();
   }
   finish();
-  if (encoder_) x264_encoder_close(encoder_);
 }
 
-void H264Encoder::open() {
-  if (encoder_) return;
-  x264_param_t settings;
-  if (!profile_.available || x264_param_default_preset(&settings, "superfast", "zerolatency") < 0)
-    throw CodedError("VIDEO_ENCODER_PROFILE_UNAVAILABLE");
-  settings.i_log_level = X264_LOG_NONE;
-  settings.i_threads = int(std::clamp(std::thread::hardware_concurrency() / 2, 1u, profile_.height > 1080 ? 8u : 4u));
-  settings.i_csp = X264_CSP_I420;
-  settings.i_width = int(profile_.width);
-  settings.i_height = int(profile_.height);
-  settings.i_fps_num = profile_.fps;
-  settings.i_fps_den = 1;
-  // Time stamps count places; some may stay empty.
-  settings.b_vfr_input = 1;
-  settings.i_timebase_num = 1;
-  settings.i_timebase_den = profile_.fps;
-  settings.i_keyint_max = std::max(1, int(profile_.secondsBetweenKeys * profile_.fps + 0.5));
-  settings.b_repeat_headers = 0;
-  settings.b_annexb = 0;
-  settings.rc.i_rc_method = X264_RC_ABR;
-  settings.rc.i_bitrate = settings.rc.i_vbv_max_bitrate = settings.rc.i_vbv_buffer_size = int(profile_.kilobits);
-  settings.vui.i_colorprim = settings.vui.i_transfer = settings.vui.i_colmatrix = 1;
-  settings.vui.b_fullrange = 0;
-  settings.vui.i_chroma_loc = 1;
-  if (x264_param_apply_profile(&settings, "high") == 0) encoder_ = x264_encoder_open(&settings);
-  if (!encoder_) throw CodedError("VIDEO_ENCODER_PROFILE_UNAVAILABLE");
+void FrameEncoder::open() {
+  if (codec_) return;
+  if (profile_.width % 2 == 0 && profile_.height % 2 == 0) codec_ = profile_.hevc ? openHevc(profile_) : openH264(profile_);
+  if (!codec_) throw CodedError("VIDEO_ENCODER_PROFILE_UNAVAILABLE");
   {
     std::lock_guard guard(lock_);
-    description_ = describe(encoder_);
+    description_ = codec_->description();
     opened_ = true;
   }
   thread_ = std::thread([this] { work(); });
   pthread_setname_np(thread_.native_handle(), "video encoder");
 }
 
-std::optional<int64_t> H264Encoder::reserve(int64_t timestamp) {
+std::optional<int64_t> FrameEncoder::reserve(int64_t timestamp) {
   std::lock_guard guard(lock_);
   check();
   if (finishing_) return {};
-  if (!firstTime_) firstTime_ = timestamp;
-  const int64_t place = (2 * (timestamp - *firstTime_) * profile_.fps + kSecond) / (2 * kSecond);
+  if (!firstTime_) firstTime_ = lastTime_ = timestamp;
+  const int64_t place = placeOf(timestamp);
   if (place <= lastPlace_) {
     ++counts_.early;
     return {};
@@ -119,17 +77,29 @@ std::optional<int64_t> H264Encoder::reserve(int64_t timestamp) {
   return lastPlace_ = place;
 }
 
-size_t H264Encoder::mostFrames() const {
+int64_t FrameEncoder::placeOf(int64_t timestamp) {
+  const int64_t length = kSecond / profile_.fps;
+  interval_ += (std::clamp<int64_t>(timestamp - lastTime_, 0, 2 * length) - interval_) / 16;
+  lastTime_ = timestamp;
+  // Frames of twice the rate come at whole and at half places: neither may be a matter of chance.
+  const int64_t quarters = 4 * (timestamp - *firstTime_) * profile_.fps / kSecond;
+  const int64_t place = (quarters + 1) / 4;
+  // Of a source that comes unevenly no frame is lost for being a little early: it waits for the next place.
+  const bool mayWait = interval_ > length * 9 / 10 && timeOf(lastPlace_ + 1) - timestamp < kMostAhead;
+  return place <= lastPlace_ && mayWait ? lastPlace_ + 1 : place;
+}
+
+size_t FrameEncoder::mostFrames() const {
   return std::clamp<size_t>(kMostFrameBytes / frameBytes(), kFewFrames + 1, profile_.fps / 2 + 1);
 }
 
-void H264Encoder::judgeLoad(int64_t timestamp) {
+void FrameEncoder::judgeLoad(int64_t timestamp) {
   if (frames_.size() + coming_ <= kFewFrames && conversion_ * profile_.fps <= kSecond) behindSince_.reset();
   else if (!behindSince_) behindSince_ = timestamp;
   else if (profile_.live && timestamp - *behindSince_ > kPatience) fail("VIDEO_ENCODER_PROFILE_OVERLOAD");
 }
 
-void H264Encoder::submit(const Image& picture, uint64_t content, bool topDown, int64_t place) {
+void FrameEncoder::submit(const Image& picture, uint64_t content, bool topDown, int64_t place) {
   const int64_t start = nowMicroseconds();
   Frame frame{nullptr, place};
   {
@@ -148,7 +118,7 @@ void H264Encoder::submit(const Image& picture, uint64_t content, bool topDown, i
   changed_.notify_all();
 }
 
-void H264Encoder::convert(const Image& picture, uint64_t content, bool topDown, uint8_t* planes) {
+void FrameEncoder::convert(const Image& picture, uint64_t content, bool topDown, uint8_t* planes) {
   const Kernels& kernel = kernels();
   const uint32_t width = profile_.width, height = profile_.height;
   const Painting painting(picture, content, copies_, {}, true, width, height);
@@ -174,7 +144,7 @@ void H264Encoder::convert(const Image& picture, uint64_t content, bool topDown, 
   });
 }
 
-void H264Encoder::work() {
+void FrameEncoder::work() {
   while (next()) {
     bool key;
     uint32_t kilobits;
@@ -183,13 +153,13 @@ void H264Encoder::work() {
       key = std::exchange(keyWanted_, false);
       kilobits = std::exchange(newKilobits_, 0);
     }
-    if (kilobits) adopt(kilobits);
+    if (kilobits) codec_->setKilobits(kilobits);
     encode(&shown_, key);
   }
-  while (x264_encoder_delayed_frames(encoder_) > 0) encode(nullptr, false);
+  while (encode(nullptr, false));
 }
 
-bool H264Encoder::next() {
+bool FrameEncoder::next() {
   std::unique_lock guard(lock_);
   for (;;) {
     if (!failure_.empty()) return false;
@@ -226,43 +196,23 @@ bool H264Encoder::next() {
   }
 }
 
-void H264Encoder::adopt(uint32_t kilobits) {
-  x264_param_t settings;
-  x264_encoder_parameters(encoder_, &settings);
-  settings.rc.i_bitrate = settings.rc.i_vbv_max_bitrate = settings.rc.i_vbv_buffer_size = int(kilobits);
-  x264_encoder_reconfig(encoder_, &settings);
-}
-
-/** Without a frame: what the encoder still holds back. */
-void H264Encoder::encode(const Frame* frame, bool key) {
-  x264_picture_t input, output;
-  x264_picture_init(&input);
-  if (frame) {
-    const int width = int(profile_.width), height = int(profile_.height);
-    uint8_t* const planes = frame->planes.get();
-    input.i_pts = frame->place;
-    input.i_type = key ? X264_TYPE_IDR : X264_TYPE_AUTO;
-    input.img.i_csp = X264_CSP_I420;
-    input.img.i_plane = 3;
-    input.img.plane[0] = planes;
-    input.img.plane[1] = planes + size_t(width) * height;
-    input.img.plane[2] = input.img.plane[1] + size_t(width) * height / 4;
-    input.img.i_stride[0] = width;
-    input.img.i_stride[1] = input.img.i_stride[2] = width / 2;
+bool FrameEncoder::encode(const Frame* frame, bool key) {
+  try {
+    std::optional<AccessUnit> unit = codec_->encode(frame ? frame->planes.get() : nullptr, frame ? frame->place : 0, key);
+    if (!unit) return false;
+    std::lock_guard guard(lock_);
+    ++counts_.encoded;
+    keep({std::move(unit->bytes), timeOf(unit->place), unit->key, {}});
+    return true;
+  } catch (const std::exception&) {
+    std::lock_guard guard(lock_);
+    fail("VIDEO_ENCODER_FAILED");
+    return false;
   }
-  x264_nal_t* units = nullptr;
-  int count = 0;
-  const int size = x264_encoder_encode(encoder_, &units, &count, frame ? &input : nullptr, &output);
-  std::lock_guard guard(lock_);
-  if (size < 0) return fail("VIDEO_ENCODER_FAILED");
-  if (size == 0) return;
-  // All units of a frame lie behind one another.
-  ++counts_.encoded;
-  keep({{units[0].p_payload, units[0].p_payload + size}, timeOf(output.i_pts), output.b_keyframe != 0, {}});
 }
 
 /** When nobody takes packets for too long, the oldest go, up to the next one that a decoder can begin with. */
-void H264Encoder::keep(EncodedPacket packet) {
+void FrameEncoder::keep(EncodedPacket packet) {
   unbroken_ = unbroken_ || packet.key;
   if (unbroken_) packets_.push_back(std::move(packet));
   else ++counts_.forgotten;
@@ -277,7 +227,7 @@ void H264Encoder::keep(EncodedPacket packet) {
   }
 }
 
-std::deque<EncodedPacket> H264Encoder::take(size_t most) {
+std::deque<EncodedPacket> FrameEncoder::take(size_t most) {
   std::lock_guard guard(lock_);
   check();
   std::deque<EncodedPacket> taken;
@@ -289,19 +239,20 @@ std::deque<EncodedPacket> H264Encoder::take(size_t most) {
   return taken;
 }
 
-void H264Encoder::requestKey() {
+void FrameEncoder::requestKey() {
   std::lock_guard guard(lock_);
   keyWanted_ = true;
 }
 
-bool H264Encoder::setKilobits(uint32_t kilobits) {
+bool FrameEncoder::setKilobits(uint32_t kilobits) {
   std::lock_guard guard(lock_);
-  if (!opened_ || finishing_ || !failure_.empty()) return false;
+  // HEVC keeps the rate it began with.
+  if (!opened_ || profile_.hevc || finishing_ || !failure_.empty()) return false;
   newKilobits_ = kilobits;
   return true;
 }
 
-void H264Encoder::finish() {
+void FrameEncoder::finish() {
   {
     std::lock_guard guard(lock_);
     finishing_ = true;
@@ -310,7 +261,7 @@ void H264Encoder::finish() {
   if (thread_.joinable()) thread_.join();
 }
 
-EncoderCounts H264Encoder::counts() const {
+EncoderCounts FrameEncoder::counts() const {
   std::lock_guard guard(lock_);
   EncoderCounts counts = counts_;
   counts.waitingFrames = frames_.size();
@@ -318,15 +269,15 @@ EncoderCounts H264Encoder::counts() const {
   return counts;
 }
 
-void H264Encoder::check() const {
+void FrameEncoder::check() const {
   if (!failure_.empty()) throw CodedError(failure_);
 }
 
-void H264Encoder::fail(const char* code) {
+void FrameEncoder::fail(const char* code) {
   if (failure_.empty()) failure_ = code;
   changed_.notify_all();
 }
 
-int64_t H264Encoder::timeOf(int64_t place) const { return *firstTime_ + place * kSecond / profile_.fps; }
+int64_t FrameEncoder::timeOf(int64_t place) const { return *firstTime_ + place * kSecond / profile_.fps; }
 
 }  // namespace lyr

@@ -10,26 +10,13 @@
 #include <thread>
 #include <vector>
 
+#include "codec.h"
 #include "picture/painting.h"
-
-struct x264_t;
 
 namespace lyr {
 
-struct EncoderProfile {
-  uint32_t width = 0;
-  uint32_t height = 0;
-  uint32_t fps = 0;
-  uint32_t kilobits = 0;
-  double secondsBetweenKeys = 2;
-  /** A stream would rather come back with a smaller profile than go on jerking; a recording goes on whatever happens. */
-  bool live = false;
-  /** False for what this encoder can't make: another codec, a picture with odd sides. */
-  bool available = true;
-};
-
-/** One access unit, each of its parts behind its length. */
 struct EncodedPacket {
+  /** One access unit, each of its parts behind its length. */
   std::vector<uint8_t> bytes;
   /** Microseconds of the media clock. */
   int64_t timestamp = 0;
@@ -53,7 +40,7 @@ struct EncoderCounts {
 };
 
 /**
- * H.264 for streams and recordings, on a thread of its own. Frames of any size and rate come in; out comes the profile's size,
+ * Encodes for streams and recordings, on a thread of its own. Frames of any size and rate come in; out comes the profile's size,
  * with the picture whole in its middle, at the profile's rate. No packet waits for a later frame.
  *
  * Time is divided into places of equal length. A machine that is too slow loses frames, never the time of those that remain.
@@ -61,12 +48,12 @@ struct EncoderCounts {
  *
  * `open`, `submit` and `finish` take their time and follow one another; the other calls never wait and may come from anywhere.
  */
-class H264Encoder {
+class FrameEncoder {
  public:
-  explicit H264Encoder(const EncoderProfile& profile) : profile_(profile) {}
-  ~H264Encoder();
-  H264Encoder(const H264Encoder&) = delete;
-  H264Encoder& operator=(const H264Encoder&) = delete;
+  explicit FrameEncoder(const EncoderProfile& profile) : profile_(profile) {}
+  ~FrameEncoder();
+  FrameEncoder(const FrameEncoder&) = delete;
+  FrameEncoder& operator=(const FrameEncoder&) = delete;
 
   void open();
   /**
@@ -95,11 +82,12 @@ class H264Encoder {
   void work();
   /** Puts the next frame to encode into `shown_`, waiting for it. False when all is done. */
   bool next();
-  void encode(const Frame* frame, bool key);
-  void adopt(uint32_t kilobits);
+  /** False when the codec has nothing more to give. */
+  bool encode(const Frame* frame, bool key);
   /** How many may wait to be encoded. */
   size_t mostFrames() const;
   // With `lock_` held.
+  int64_t placeOf(int64_t timestamp);
   void judgeLoad(int64_t timestamp);
   void keep(EncodedPacket packet);
   void check() const;
@@ -107,7 +95,7 @@ class H264Encoder {
   int64_t timeOf(int64_t place) const;
 
   const EncoderProfile profile_;
-  x264_t* encoder_ = nullptr;
+  std::unique_ptr<Codec> codec_;
   HalvedCopies copies_;
   std::thread thread_;
   /** What the encoder's thread encodes, and encodes again when nothing newer comes. */
@@ -128,6 +116,9 @@ class H264Encoder {
   /** Time stamp of place 0. */
   std::optional<int64_t> firstTime_;
   int64_t lastPlace_ = -1;
+  /** Time stamp of the last frame, and the time between frames on average. */
+  int64_t lastTime_ = 0;
+  int64_t interval_ = 0;
   /** Frames that have a place and are still being converted. */
   size_t coming_ = 0;
   /** How long frames take to be converted, in microseconds. */
