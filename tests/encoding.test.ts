@@ -102,44 +102,66 @@ async function record(seconds: number, compositor: EncodedComposition, options: 
   return readFrames(file.content(), [1, HEIGHT / 4])
 }
 
+type Recording = Awaited<ReturnType<typeof record>>
+
 /** When something begins that was not there before. */
 const onsets = (moments: readonly { readonly time: number; readonly is: boolean }[]) =>
   moments.filter(({ is }, index) => is && moments[index - 1]?.is === false).map(({ time }) => time)
 
+/** How far each flash is from its beep, in seconds. */
+function distances({ frames, sound: { start, samples } }: Recording): readonly number[] {
+  const flashes = onsets(frames.map(({ time, pixels }) => ({ time, is: pixels[1]! > 128 })))
+  // The tone crosses zero a thousand times a second: a millisecond of it tells whether it is there.
+  const loudness = Array.from({ length: Math.floor(samples.length / 48) }, (_, ms) => ({
+    time: start + ms / 1000,
+    is: samples.subarray(ms * 48, ms * 48 + 48).some((value) => value > 0.5),
+  }))
+  const beeps = onsets(loudness)
+  return flashes.map((flash) => Math.min(...beeps.map((beep) => Math.abs(flash - beep))))
+}
+
 const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
+
+function expectEveryFrame({ frames }: Recording): void {
+  const seconds = frames.at(-1)!.time - frames[0]!.time
+  expect(Math.abs(frames.length - 1 - seconds * profile.fps)).toBeLessThan(1.5)
+}
 
 test.each([
   ['native code', 0.04],
   // It stamps pictures when they arrive, and a busy machine brings them late.
   ['a page', 0.4],
 ] as const)('flash and beep come together out of %s, and the picture is whole', async (road, tolerance) => {
-  const { stop, ...composition } = playFlashes()
-  const { attach } = composition
+  const { stop, attach, attachNative } = playFlashes()
   const { createVideoEncoder } = loadVideoEncoder()
-  const { frames, sound } = await (road === 'a page' ? record(4, { attach }) : record(4, composition, { createVideoEncoder }))
+  const recording = await (road === 'a page'
+    ? record(4, { attach })
+    : record(4, { attach, attachNative }, { createVideoEncoder }))
   stop()
+  expect(distances(recording).length).toBeGreaterThanOrEqual(3)
+  expect(median(distances(recording))).toBeLessThan(tolerance)
+  if (road === 'native code') expectEveryFrame(recording)
 
-  const flashes = onsets(frames.map(({ time, pixels }) => ({ time, is: pixels[1]! > 128 })))
-  // The tone crosses zero a thousand times a second: a millisecond of it tells whether it is there.
-  const loudness = Array.from({ length: Math.floor(sound.samples.length / 48) }, (_, ms) => ({
-    time: sound.start + ms / 1000,
-    is: sound.samples.subarray(ms * 48, ms * 48 + 48).some((value) => value > 0.5),
-  }))
-  const beeps = onsets(loudness)
-  expect(flashes.length).toBeGreaterThanOrEqual(3)
-  const apart = flashes.map((flash) => Math.min(...beeps.map((beep) => Math.abs(flash - beep))))
-  expect(median(apart)).toBeLessThan(tolerance)
-
-  const dark = frames.find(({ pixels }) => pixels[1]! < 64)!
-  const colours = [0, HEIGHT / 4 - 1].map((row) =>
-    [...dark.pixels.subarray(row * 3, row * 3 + 3)].map((value) => Math.round(value / 255)),
-  )
-  expect(colours).toEqual([
+  const dark = recording.frames.find(({ pixels }) => pixels[1]! < 64)!
+  const colourOf = (row: number) => [...dark.pixels.subarray(row * 3, row * 3 + 3)].map((value) => Math.round(value / 255))
+  expect([colourOf(0), colourOf(HEIGHT / 4 - 1)]).toEqual([
     [1, 0, 0],
     [0, 0, 1],
   ])
-  if (road === 'native code') {
-    const seconds = frames.at(-1)!.time - frames[0]!.time
-    expect(Math.abs(frames.length - 1 - seconds * profile.fps)).toBeLessThan(1.5)
+})
+
+test('a studio that hangs for seconds goes on streaming and recording, and stays in step', async () => {
+  const { stop, ...composition } = playFlashes()
+  const { createVideoEncoder } = loadVideoEncoder()
+  const outputs = (['stream', 'record'] as const).map((destination) =>
+    record(7, composition, { destination, createVideoEncoder }),
+  )
+  await sleep(2000)
+  for (const end = performance.now() + 3000; performance.now() < end;);
+  for (const recording of await Promise.all(outputs)) {
+    expectEveryFrame(recording)
+    expect(recording.sound.samples.length / 48_000).toBeGreaterThan(6.5)
+    expect(Math.min(...distances(recording).slice(-2))).toBeLessThan(0.04)
   }
+  stop()
 })
