@@ -1,5 +1,4 @@
 import { execFileSync } from 'node:child_process'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import type { TextureInfo } from '#contracts/frame/frame-texture.ts'
 import type { EncodedVideoPacket } from '#contracts/media/encoded-packets.ts'
@@ -89,12 +88,11 @@ test('a source that stands still keeps the stream going', async () => {
   const encoder = createVideoEncoder(profile)
   await encoder.prepare()
   await encoder.submit(picture(640, 360), 1)
-  await sleep(600)
+  await expect.poll(() => encoder.diagnostics().repeated, { timeout: 10_000 }).toBeGreaterThan(4)
   expect(encoder.setVideoBitrateKbps(500)).toBe(true)
   await encoder.stop()
   const { encoded, repeated } = encoder.diagnostics()
   expect(encoded).toBe(repeated + 1)
-  expect(repeated).toBeGreaterThan(4)
   const times = encoder.poll(100).map(({ timestampUs }) => timestampUs)
   expect(times).toEqual([...new Set(times)].toSorted((a, b) => a - b))
 })

@@ -47,7 +47,12 @@ export function startEncodeWorker({
     say({ ok: false, message })
     onFailed(message)
   }
-  order({ type: 'start', destination, port, preparationTimeoutMs, ...source.sound }, [port, ...source.transfer])
+  try {
+    order({ type: 'start', destination, port, preparationTimeoutMs, ...source.sound }, [port, ...source.transfer])
+  } catch (error) {
+    worker.terminate()
+    throw error
+  }
   const endClock = source.subscribeClock?.((sample) => order({ type: 'pcm-clock', ...sample }))
 
   function destroy(): void {
