@@ -23,7 +23,7 @@ export function numberOf(textureInfo: TextureInfo): number {
 }
 
 /** A decoder process as the main process steers it. */
-export async function openDecoder(shell: Shell, transport: FrameTransport, receiver: string) {
+export async function openDecoder(shell: Pick<Shell, 'processes'>, transport: FrameTransport, receiver: string) {
   const worker = shell.processes.fork(join(process.cwd(), 'build/main/video-decoder-worker.js'), { displayName: 'Test video' })
   const sourceId = `native-video:${crypto.randomUUID()}`
   const provider = transport.openNativeSource(receiver, sourceId, worker.pid)

@@ -34,6 +34,7 @@ const BUILD_PACKAGES = {
   'libnode-dev': NODE_HEADERS.map((folder) => join(folder, 'node_api.h')),
   'libmpv-dev': ['/usr/include/mpv/client.h'],
   'libasound2-dev': ['/usr/include/alsa/pcm_external.h'],
+  'libpulse-dev': ['/usr/include/pulse/pulseaudio.h'],
   'libpng-dev': ['/usr/include/png.h'],
   'libx264-dev': ['/usr/include/x264.h'],
   'libx265-dev': ['/usr/include/x265.h'],

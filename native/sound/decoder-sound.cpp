@@ -8,13 +8,12 @@
 
 #include <charconv>
 #include <cstdlib>
-#include <fstream>
 #include <new>
-#include <sstream>
 #include <stdexcept>
 #include <string>
 
 #include "pool/run.h"
+#include "process.h"
 
 namespace lyr {
 namespace {
@@ -47,19 +46,6 @@ DecoderSound* create() {
 }
 
 }  // namespace
-
-uint64_t startOf(int process) {
-  std::ifstream file("/proc/" + std::to_string(process) + "/stat");
-  std::string text;
-  std::getline(file, text);
-  // Behind the name, which may itself hold spaces and brackets, it is the twentieth field.
-  const size_t name = text.rfind(')');
-  if (name == std::string::npos) return 0;
-  std::istringstream fields(text.substr(name + 1));
-  std::string field;
-  for (int i = 0; i < 20; ++i) fields >> field;
-  return std::strtoull(field.c_str(), nullptr, 10);
-}
 
 DecoderSound& DecoderSound::own() {
   static DecoderSound* sound = create();

@@ -12,7 +12,7 @@ namespace lyr {
 /** The sound of a decoder process. It lies in the run's folder under the process's id from the moment a decoder is there. */
 struct DecoderSound {
   std::atomic<uint64_t> layout{0};
-  /** Of the process, see `startOf`. */
+  /** Of the process, see process.h. */
   uint64_t startedAt = 0;
   /** The film has sound, but no way out came up for it. */
   std::atomic<uint32_t> mute{0};
@@ -26,8 +26,5 @@ struct DecoderSound {
   static std::shared_ptr<const DecoderSound> of(int process);
   static std::vector<int> processes();
 };
-
-/** Tells a process from a later one with the same id. 0 when there is none. */
-uint64_t startOf(int process);
 
 }  // namespace lyr

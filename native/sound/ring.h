@@ -6,6 +6,15 @@
 
 namespace lyr {
 
+enum class SoundPace : uint32_t {
+  /** It has no times of its own. */
+  AsItComes,
+  /** `position` is due at `due`, the others follow from there. */
+  Timed,
+  /** Timed sound that has stopped. What lies before `position` is to be heard nevertheless. */
+  Standing,
+};
+
 /**
  * Where a stream of sound stands. Frames are counted from its beginning, times are microseconds of the clock in pool/clock.h.
  * Pages read the same record out of a file, see platform/sound/sound-file.ts.
@@ -15,9 +24,7 @@ struct SoundState {
   uint32_t take = 0;
   uint32_t channels = 2;
   uint32_t rate = 48000;
-  /** Of sound with times: off while it stands still. What lies before `position` is to be heard nevertheless. */
-  uint32_t running = 0;
-  /** The frame `position` is due at `due`, the others follow from there. Without times `due` is 0: it is played as it comes. */
+  SoundPace pace = SoundPace::AsItComes;
   double position = 0;
   double due = 0;
   /** As many frames have been written. */
@@ -28,6 +35,8 @@ struct SoundState {
 class SoundRing {
  public:
   static constexpr uint32_t kSamples = 1 << 17;
+
+  SoundRing() { publish({}); }
 
   /** Interleaved samples; they count once `publish` says so. */
   void put(double position, const float* samples, uint32_t frames, uint32_t channels) {

@@ -36,7 +36,7 @@ struct Output {
   uint64_t position() const { return since ? played + uint64_t(nowMicroseconds() - since) * kRate / 1'000'000 : played; }
 
   void publish() {
-    state.running = since != 0;
+    state.pace = since ? SoundPace::Timed : SoundPace::Standing;
     state.position = base + double(played);
     state.due = double(since);
     sound.ring.publish(state);

@@ -1,0 +1,225 @@
+// The sound of decoders and of other programs, by their process ids: in pieces for whoever asks, or carried into pages.
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "application.h"
+#include "carrier.h"
+#include "film-sound.h"
+#include "node/background.h"
+#include "node/texture.h"
+#include "pool/clock.h"
+#include "program-sound.h"
+#include "sound-server.h"
+#include "sound/process.h"
+
+using namespace lyr;
+
+namespace {
+
+/**
+ * A film's sound is there before it is due. Who gets it in pieces keeps some of it in store and plays it a little later than
+ * that: so much earlier, in microseconds, it must leave to be heard with its picture.
+ */
+constexpr int64_t kLead = 15'000;
+
+struct Source {
+  std::shared_ptr<SoundSource> sound;
+  /** Everything below this process belongs to it. 0: only what it was told. */
+  int root = 0;
+  /** Of those who ask for pieces. */
+  uint32_t take = 0;
+  double position = 0;
+};
+
+std::map<std::string, Source> sources;
+
+Source& sourceOf(const Napi::Value& id) {
+  const auto found = sources.find(id.ToString());
+  if (found == sources.end()) throw CodedError("AUDIO_SOURCE_MISSING", "Не найден звуковой источник.");
+  return found->second;
+}
+
+template <class Call>
+auto guarded(Call call) {
+  return [call](const Napi::CallbackInfo& info) -> Napi::Value {
+    try {
+      return call(info);
+    } catch (const std::exception& error) {
+      throw errorOf(info.Env(), error);
+    }
+  };
+}
+
+/* ---------------------------------------------------------------- who has sound */
+
+Napi::Object rowOf(Napi::Env env, const ProcessRow& process) {
+  Napi::Object row = Napi::Object::New(env);
+  Napi::Array ancestors = Napi::Array::New(env);
+  for (const int ancestor : process.ancestors) ancestors.Set(ancestors.Length(), ancestor);
+  row.Set("pid", process.process);
+  row.Set("startedAt", std::to_string(process.startedAt));
+  row.Set("name", process.name);
+  row.Set("bundleId", process.application);
+  row.Set("executable", process.executable);
+  row.Set("parentPid", process.ancestors.empty() ? 0 : process.ancestors.front());
+  row.Set("ancestors", ancestors);
+  // All processes of the studio come from the one that started this one.
+  const int studio = getppid();
+  row.Set("ownProcess", process.process == studio || std::ranges::count(process.ancestors, studio) > 0);
+  return row;
+}
+
+Napi::Value list(const Napi::CallbackInfo& info) {
+  std::map<int, std::string> playing;
+  for (const int decoder : DecoderSound::processes())
+    if (DecoderSound::of(decoder)) playing[decoder];
+  {
+    SoundServer::Hold hold;
+    if (SoundServer::shared().ready())
+      for (const auto& [playback, what] : SoundServer::shared().playbacks()) playing.try_emplace(what.process, what.name);
+  }
+  Napi::Array rows = Napi::Array::New(info.Env());
+  for (const auto& [process, name] : playing)
+    if (const ProcessRow row = describe(process, name); row.startedAt) rows.Set(rows.Length(), rowOf(info.Env(), row));
+  return rows;
+}
+
+Napi::Value describeProcess(const Napi::CallbackInfo& info) {
+  const ProcessRow process = describe(int(wholeNumber(info[0], 1, INT32_MAX, "process id")));
+  if (!process.startedAt) throw CodedError("AUDIO_PROCESS_EXITED", "Приложение завершилось.");
+  Napi::Object row = rowOf(info.Env(), process);
+  // Whatever opens its sound later is taken before it can be heard.
+  row.Set("prearmPowerPoint", true);
+  return row;
+}
+
+/* ---------------------------------------------------------------- sources */
+
+std::set<int> processesOf(const Napi::Value& rows) {
+  std::set<int> processes;
+  if (!rows.IsArray()) throw CodedError("AUDIO_PROCESS_ARGUMENT_INVALID");
+  const auto list = rows.As<Napi::Array>();
+  for (uint32_t i = 0; i < list.Length(); ++i) {
+    const Napi::Value row = list[i];
+    if (!row.IsObject()) throw CodedError("AUDIO_PROCESS_ARGUMENT_INVALID");
+    processes.insert(int(wholeNumber(row.As<Napi::Object>().Get("pid"), 1, INT32_MAX, "process id")));
+  }
+  return processes;
+}
+
+Napi::Value start(const Napi::CallbackInfo& info) {
+  std::set<int> processes = processesOf(info[1]);
+  const int root = std::max(0, info[2].ToNumber().Int32Value());
+  if (root) processes.insert(root);
+  std::shared_ptr<SoundSource> sound;
+  for (const int process : processes)
+    if (auto film = sound ? nullptr : DecoderSound::of(process)) sound = std::make_shared<FilmSound>(process, std::move(film));
+  if (!sound) sound = std::make_shared<ProgramSound>(processes, info[3].ToBoolean(), !info[4].ToBoolean());
+  SoundState now;
+  sound->ring().look(now);
+  sources[info[0].ToString()] = {sound, root, now.take, now.pace == SoundPace::AsItComes ? now.written : now.position};
+  Napi::Object answer = Napi::Object::New(info.Env());
+  answer.Set("ok", true);
+  answer.Set("channels", now.channels);
+  answer.Set("sampleRate", now.rate);
+  return answer;
+}
+
+Napi::Value setSuppressed(const Napi::CallbackInfo& info) {
+  sourceOf(info[0]).sound->setSuppressed(info[1].ToBoolean());
+  return info.Env().Undefined();
+}
+
+Napi::Value update(const Napi::CallbackInfo& info) {
+  const Source& source = sourceOf(info[0]);
+  std::set<int> processes = processesOf(info[1]);
+  if (source.root) processes.insert(source.root);
+  source.sound->setProcesses(processes);
+  return info.Env().Undefined();
+}
+
+Napi::Value stop(const Napi::CallbackInfo& info) {
+  const std::string id = info[0].ToString();
+  Carrier::shared().end(id);
+  sources.erase(id);
+  return info.Env().Undefined();
+}
+
+/* ---------------------------------------------------------------- sound in pieces */
+
+/** How far a source may be read now. */
+double readable(const SoundState& state) {
+  if (state.pace == SoundPace::AsItComes) return state.written;
+  if (state.pace == SoundPace::Standing) return state.position;
+  return std::min(state.written, state.position + (nowMicroseconds() + kLead - state.due) * state.rate / 1e6);
+}
+
+Napi::Value read(const Napi::CallbackInfo& info) {
+  Source& source = sourceOf(info[0]);
+  const double most = wholeNumber(info[1], 0, 8192, "frames");
+  source.sound->check();
+  SoundState state;
+  const SoundRing& ring = source.sound->ring();
+  double dropped = 0;
+  uint32_t frames = 0;
+  if (ring.look(state)) {
+    if (state.take != std::exchange(source.take, state.take)) source.position = state.position;
+    const double oldest = state.written - double(SoundRing::kSamples / state.channels / 2);
+    dropped = std::max(0.0, oldest - source.position);
+    source.position += dropped;
+    frames = uint32_t(std::clamp(readable(state) - source.position, 0.0, most));
+  }
+  Napi::Float32Array samples = Napi::Float32Array::New(info.Env(), size_t{frames} * state.channels);
+  ring.take(source.position, samples.Data(), frames, state.channels);
+  Napi::Object piece = Napi::Object::New(info.Env());
+  piece.Set("frames", frames);
+  piece.Set("pcmFloat32", Napi::Uint8Array::New(info.Env(), samples.ByteLength(), samples.ArrayBuffer(), 0));
+  piece.Set("position", source.position);
+  piece.Set("sampleRate", state.rate);
+  piece.Set("droppedFrames", dropped);
+  source.position += frames;
+  return piece;
+}
+
+/* ---------------------------------------------------------------- sound on its way into pages */
+
+Napi::Value carry(const Napi::CallbackInfo& info) {
+  const std::string id = info[0].ToString();
+  const auto place = info[1].As<Napi::Object>();
+  const auto number = [&](const char* name, int64_t highest) { return uint32_t(wholeNumber(place.Get(name), 0, highest, name)); };
+  auto lane = std::make_unique<PageLane>(place.Get("path").ToString(), place.Get("mark").ToString(),
+                                         number("lane", PageLane::kLanes - 1), number("claim", UINT32_MAX));
+  Carrier::shared().begin(id, sourceOf(info[0]).sound, std::move(lane));
+  return info.Env().Undefined();
+}
+
+Napi::Value listening(const Napi::CallbackInfo& info) {
+  sourceOf(info[0]).sound->check();
+  const auto heard = Carrier::shared().listening(info[0].ToString());
+  if (!heard) return info.Env().Null();
+  Napi::Object record = Napi::Object::New(info.Env());
+  record.Set("beats", heard->beats);
+  record.Set("gaps", heard->gaps);
+  record.Set("missing", heard->missing);
+  return record;
+}
+
+Napi::Value letGo(const Napi::CallbackInfo& info) {
+  Carrier::shared().end(info[0].ToString());
+  return info.Env().Undefined();
+}
+
+Napi::Object init(Napi::Env env, Napi::Object exports) {
+  const std::pair<const char*, Napi::Value (*)(const Napi::CallbackInfo&)> calls[] = {
+      {"list", list}, {"describeProcess", describeProcess}, {"start", start},         {"setSuppressed", setSuppressed},
+      {"update", update}, {"read", read},                   {"carry", carry},         {"listening", listening},
+      {"letGo", letGo},   {"stop", stop},
+  };
+  for (const auto& [name, call] : calls) exports.Set(name, Napi::Function::New(env, guarded(call), name));
+  return exports;
+}
+
+}  // namespace
+
+NODE_API_MODULE(tq_process_audio, init)

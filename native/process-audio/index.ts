@@ -1,0 +1,73 @@
+import { loadComponent } from '../load-component.ts'
+
+/** One process that has a sound output. */
+export interface AudioProcess {
+  readonly pid: number
+  /** Tells this process from a later one with the same id. */
+  readonly startedAt: string
+  /** Of its application, as are the next two. */
+  readonly name: string
+  readonly bundleId: string
+  /** ".../NAME.app/..." */
+  readonly executable: string
+  readonly parentPid: number
+  readonly ancestors: readonly number[]
+  /** A process of the studio itself. */
+  readonly ownProcess: boolean
+}
+
+export interface SoundPiece {
+  /** 0: nothing new. */
+  readonly frames: number
+  /** The bytes of the interleaved samples, two channels. */
+  readonly pcmFloat32: Uint8Array
+  /** Of the first frame, on the source's own timeline. */
+  readonly position: number
+  readonly sampleRate: number
+  /** Lost since the last piece. */
+  readonly droppedFrames: number
+}
+
+/** A place in the sound file of a page, as the page names it. */
+export interface SoundPlace {
+  readonly path: string
+  readonly mark: string
+  readonly lane: number
+  readonly claim: number
+}
+
+/** What the page tells of the sound that it gets. */
+export interface Listening {
+  /** Rises as long as the page plays. */
+  readonly beats: number
+  readonly gaps: number
+  /** Frames that were missing in them. */
+  readonly missing: number
+}
+
+/** The sound of decoders and of other programs, by their processes. Every call answers at once or within a second. */
+export interface ProcessAudio {
+  list(): readonly AudioProcess[]
+  describeProcess(pid: number): AudioProcess & { readonly prearmPowerPoint: boolean }
+  /** Unless `passive`, the processes themselves fall silent. `early`: they need not play anything yet. */
+  start(
+    sourceId: string,
+    processes: readonly Pick<AudioProcess, 'pid'>[],
+    ownerRootPid: number,
+    early: boolean,
+    passive: boolean,
+  ): { readonly ok: true }
+  setSuppressed(sourceId: string, suppressed: boolean): void
+  update(sourceId: string, processes: readonly Pick<AudioProcess, 'pid'>[]): void
+  /** Throws when the source can't go on. */
+  read(sourceId: string, maxFrames: number): SoundPiece
+  /** Brings the sound into the page from now on, without a message. */
+  carry(sourceId: string, place: SoundPlace): void
+  /** Null when it is not being carried. Throws when the source can't go on. */
+  listening(sourceId: string): Listening | null
+  letGo(sourceId: string): void
+  stop(sourceId: string): void
+}
+
+/** Throws when the component is not there. */
+export const loadProcessAudio = () => loadComponent<ProcessAudio>('tq_process_audio')

@@ -1,0 +1,215 @@
+#include "sound-server.h"
+
+#include <unistd.h>
+
+#include <cstdlib>
+#include <vector>
+
+#include "sound/process.h"
+
+namespace lyr {
+namespace {
+
+constexpr char kPrefix[] = "lyr-sound-";
+constexpr pa_usec_t kPatience = 1'000'000;
+
+void begin(pa_operation* operation) {
+  if (operation) pa_operation_unref(operation);
+}
+
+/** Whether a process of the studio made that output and ended without removing it. */
+bool isLeftOver(const std::string& name) {
+  if (!name.starts_with(kPrefix)) return false;
+  char* end = nullptr;
+  const int process = int(std::strtol(name.c_str() + sizeof kPrefix - 1, &end, 10));
+  return *end == '-' && startOf(process) != std::strtoull(end + 1, nullptr, 10);
+}
+
+std::string outputOf(const pa_module_info& module) {
+  const std::string arguments = module.argument ? module.argument : "", key = "sink_name=";
+  const size_t at = arguments.find(key);
+  return at == std::string::npos ? "" : arguments.substr(at + key.size(), arguments.find(' ', at) - at - key.size());
+}
+
+struct Answer {
+  SoundServer& server;
+  uint32_t value = PA_INVALID_INDEX;
+  bool there = false;
+
+  void give(uint32_t given) {
+    value = given;
+    there = true;
+    server.signal();
+  }
+};
+
+/** Waits for the one number that the server answers. */
+template <class Ask>
+uint32_t answerOf(SoundServer& server, Ask ask) {
+  Answer answer{server};
+  pa_operation* operation = ask(&answer);
+  if (!operation) return PA_INVALID_INDEX;
+  server.wait([&] { return answer.there || pa_operation_get_state(operation) != PA_OPERATION_RUNNING; });
+  // Too late from here on: there is nobody to take the answer.
+  pa_operation_cancel(operation);
+  pa_operation_unref(operation);
+  return answer.value;
+}
+
+}  // namespace
+
+std::string newOutputName() {
+  static unsigned count = 0;
+  return kPrefix + std::to_string(getpid()) + '-' + std::to_string(startOf(getpid())) + '-' + std::to_string(++count);
+}
+
+SoundServer& SoundServer::shared() {
+  // Never ended: its thread may be at work while the process exits.
+  static auto* server = new SoundServer();
+  return *server;
+}
+
+SoundServer::SoundServer() : loop_(pa_threaded_mainloop_new()) {
+  pa_threaded_mainloop_set_name(loop_, "sound server");
+  connect();
+  pa_threaded_mainloop_start(loop_);
+}
+
+bool SoundServer::ready() {
+  wait([this] { return known_ || !PA_CONTEXT_IS_GOOD(pa_context_get_state(context_)); });
+  return known_;
+}
+
+void SoundServer::connect() {
+  if (context_) pa_context_unref(context_);
+  context_ = pa_context_new(pa_threaded_mainloop_get_api(loop_), "ЛИР Студия");
+  pa_context_set_state_callback(context_, [](pa_context*, void* self) { static_cast<SoundServer*>(self)->arrive(); }, this);
+  pa_context_set_subscribe_callback(
+      context_,
+      [](pa_context* context, pa_subscription_event_type_t event, uint32_t playback, void* given) {
+        auto& self = *static_cast<SoundServer*>(given);
+        if ((event & PA_SUBSCRIPTION_EVENT_TYPE_MASK) == PA_SUBSCRIPTION_EVENT_REMOVE) {
+          self.playbacks_.erase(playback);
+          self.tell();
+          return;
+        }
+        const auto learn = [](pa_context*, const pa_sink_input_info* info, int, void* given) {
+          if (info) static_cast<SoundServer*>(given)->learn(*info);
+        };
+        begin(pa_context_get_sink_input_info(context, playback, learn, given));
+      },
+      this);
+  if (pa_context_connect(context_, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0) arrive();
+}
+
+void SoundServer::arrive() {
+  const pa_context_state_t state = pa_context_get_state(context_);
+  known_ = false;
+  if (state == PA_CONTEXT_READY) {
+    begin(pa_context_subscribe(context_, PA_SUBSCRIPTION_MASK_SINK_INPUT, nullptr, nullptr));
+    const auto learn = [](pa_context*, const pa_sink_input_info* info, int end, void* given) {
+      auto& self = *static_cast<SoundServer*>(given);
+      if (info) self.learn(*info);
+      if (!end) return;
+      self.known_ = true;
+      self.signal();
+      self.sweep();
+    };
+    begin(pa_context_get_sink_input_info_list(context_, learn, this));
+  }
+  if (PA_CONTEXT_IS_GOOD(state)) return signal();
+  playbacks_.clear();
+  modules_.clear();
+  tell();
+  pa_mainloop_api* api = pa_threaded_mainloop_get_api(loop_);
+  timeval later;
+  pa_timeval_add(pa_gettimeofday(&later), kPatience);
+  const auto again = [](pa_mainloop_api* api, pa_time_event* event, const timeval*, void* self) {
+    api->time_free(event);
+    static_cast<SoundServer*>(self)->connect();
+  };
+  api->time_new(api, &later, again, this);
+}
+
+void SoundServer::learn(const pa_sink_input_info& info) {
+  const char* process = pa_proplist_gets(info.proplist, PA_PROP_APPLICATION_PROCESS_ID);
+  if (!process) return;
+  const char* name = pa_proplist_gets(info.proplist, PA_PROP_APPLICATION_NAME);
+  playbacks_[info.index] = {info.sink, std::atoi(process), name ? name : ""};
+  tell();
+}
+
+void SoundServer::tell() {
+  // A listener may end itself or others.
+  std::vector<const void*> owners;
+  for (const auto& [owner, listener] : listeners_) owners.push_back(owner);
+  for (const void* owner : owners)
+    if (const auto found = listeners_.find(owner); found != listeners_.end()) std::function(found->second)();
+  signal();
+}
+
+/** A studio that was killed left its outputs, and programs that nobody hears any more. */
+void SoundServer::sweep() {
+  const auto look = [](pa_context* context, const pa_module_info* module, int, void* given) {
+    if (!module) return;
+    const std::string name = outputOf(*module);
+    if (!isLeftOver(name)) return;
+    static_cast<SoundServer*>(given)->modules_[name] = module->index;
+    const auto clear = [](pa_context*, const pa_sink_info* output, int, void* given) {
+      auto& self = *static_cast<SoundServer*>(given);
+      if (!output) return;
+      for (const auto& [playback, what] : self.playbacks_)
+        if (what.output == output->index) self.move(playback, PA_INVALID_INDEX);
+      self.removeOutput(output->name);
+    };
+    begin(pa_context_get_sink_info_by_name(context, name.c_str(), clear, given));
+  };
+  begin(pa_context_get_module_info_list(context_, look, this));
+}
+
+uint32_t SoundServer::makeOutput(const std::string& name, const std::string& description) {
+  std::string shown;
+  for (const char letter : description)
+    if (letter != '"' && letter != '\'' && letter != '\\') shown += letter;
+  // With rewinds the first two seconds would come late, all at once.
+  const std::string arguments = "sink_name=" + name + " rate=48000 channels=2 channel_map=stereo norewinds=1 " +
+                                "sink_properties='device.description=\"" + shown + "\"'";
+  const uint32_t module = answerOf(*this, [&](Answer* answer) {
+    const auto take = [](pa_context*, uint32_t index, void* answer) { static_cast<Answer*>(answer)->give(index); };
+    return pa_context_load_module(context_, "module-null-sink", arguments.c_str(), take, answer);
+  });
+  if (module == PA_INVALID_INDEX) return module;
+  modules_[name] = module;
+  return answerOf(*this, [&](Answer* answer) {
+    const auto take = [](pa_context*, const pa_sink_info* output, int, void* answer) {
+      auto& given = *static_cast<Answer*>(answer);
+      if (output) given.give(output->index);
+      else if (!given.there) given.give(PA_INVALID_INDEX);
+    };
+    return pa_context_get_sink_info_by_name(context_, name.c_str(), take, answer);
+  });
+}
+
+void SoundServer::removeOutput(const std::string& name) {
+  const auto module = modules_.find(name);
+  if (module == modules_.end()) return;
+  begin(pa_context_unload_module(context_, module->second, nullptr, nullptr));
+  modules_.erase(module);
+}
+
+void SoundServer::move(uint32_t playback, uint32_t output) {
+  begin(output == PA_INVALID_INDEX
+            ? pa_context_move_sink_input_by_name(context_, playback, "@DEFAULT_SINK@", nullptr, nullptr)
+            : pa_context_move_sink_input_by_index(context_, playback, output, nullptr, nullptr));
+}
+
+bool SoundServer::wait(const std::function<bool()>& done) {
+  const pa_usec_t deadline = pa_rtclock_now() + kPatience;
+  const auto wake = [](pa_mainloop_api*, pa_time_event*, const timeval*, void* self) { static_cast<SoundServer*>(self)->signal(); };
+  pa_time_event* alarm = pa_context_rttime_new(context_, deadline, wake, this);
+  while (!done() && pa_rtclock_now() < deadline) pa_threaded_mainloop_wait(loop_);
+  pa_threaded_mainloop_get_api(loop_)->time_free(alarm);
+  return done();
+}
+
+}  // namespace lyr

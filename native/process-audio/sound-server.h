@@ -1,0 +1,76 @@
+#pragma once
+
+#include <pulse/pulseaudio.h>
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <string>
+
+namespace lyr {
+
+/** What a program plays on the sound server. */
+struct Playback {
+  uint32_t output = PA_INVALID_INDEX;
+  int process = 0;
+  std::string name;
+};
+
+/**
+ * The connection to the sound server, and what is being played there. It lives on a thread of its own: whoever comes from
+ * another one keeps a `Hold` meanwhile, and callbacks run under one. Where there is no server it looks again every second.
+ */
+class SoundServer {
+ public:
+  static SoundServer& shared();
+
+  /** One at a time: nobody could wait within two. */
+  class Hold {
+   public:
+    Hold() { pa_threaded_mainloop_lock(shared().loop_); }
+    ~Hold() { pa_threaded_mainloop_unlock(shared().loop_); }
+    Hold(const Hold&) = delete;
+    Hold& operator=(const Hold&) = delete;
+  };
+
+  /** There is a server, and it has said what plays. Waits for it as long as one is answering. */
+  bool ready();
+  pa_context* context() const { return context_; }
+  const std::map<uint32_t, Playback>& playbacks() const { return playbacks_; }
+
+  /** Calls after every change of `playbacks`, and when the server comes or goes. */
+  void follow(const void* owner, std::function<void()> listener) { listeners_[owner] = std::move(listener); }
+  void forget(const void* owner) { listeners_.erase(owner); }
+
+  /** Makes an output that nobody hears. Answers its number, or PA_INVALID_INDEX when the server refuses. */
+  uint32_t makeOutput(const std::string& name, const std::string& description);
+  /** What still plays there goes on where the server thinks best. */
+  void removeOutput(const std::string& name);
+  /** To PA_INVALID_INDEX: to the output that programs get by themselves. */
+  void move(uint32_t playback, uint32_t output);
+
+  /** Sleeps until `done`, for a second at most. */
+  bool wait(const std::function<bool()>& done);
+  /** Something that `wait` may wait for has happened. */
+  void signal() { pa_threaded_mainloop_signal(loop_, 0); }
+
+ private:
+  SoundServer();
+  void connect();
+  void arrive();
+  void learn(const pa_sink_input_info& info);
+  void tell();
+  void sweep();
+
+  pa_threaded_mainloop* loop_;
+  pa_context* context_ = nullptr;
+  bool known_ = false;
+  std::map<uint32_t, Playback> playbacks_;
+  std::map<std::string, uint32_t> modules_;
+  std::map<const void*, std::function<void()>> listeners_;
+};
+
+/** A name that no output ever had: servers remember where a program played last, by the name. */
+std::string newOutputName();
+
+}  // namespace lyr

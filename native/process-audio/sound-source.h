@@ -1,0 +1,22 @@
+#pragma once
+
+#include <set>
+
+#include "sound/ring.h"
+
+namespace lyr {
+
+/** Something whose sound can be had: a decoder of the studio, or another program. */
+class SoundSource {
+ public:
+  virtual ~SoundSource() = default;
+  virtual const SoundRing& ring() const = 0;
+  /** Throws when it can't go on. Cheap enough to be asked all the time. */
+  virtual void check() = 0;
+  /** The processes whose sound it is, their children included. */
+  virtual void setProcesses(const std::set<int>&) {}
+  /** Whether the programs themselves are silent. */
+  virtual void setSuppressed(bool) {}
+};
+
+}  // namespace lyr

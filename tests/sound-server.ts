@@ -1,0 +1,109 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+export const SAMPLE_RATE = 48_000
+
+/** How loud one frequency is in these samples, in dB; a full sine has 0. */
+export function levelOf(samples: Float32Array, frequency: number): number {
+  const turn = (2 * Math.PI * frequency) / SAMPLE_RATE
+  let [real, imaginary] = [0, 0]
+  samples.forEach((sample, index) => {
+    real += sample * Math.cos(turn * index)
+    imaginary += sample * Math.sin(turn * index)
+  })
+  return 20 * Math.log10((2 * Math.hypot(real, imaginary)) / samples.length + 1e-9)
+}
+
+/** Interleaved samples of a sine on both channels. */
+export function sine(frequency: number, seconds: number, level = 0.5): Float32Array {
+  const turn = (2 * Math.PI * frequency) / SAMPLE_RATE
+  return Float32Array.from({ length: 2 * SAMPLE_RATE * seconds }, (_, index) => level * Math.sin(turn * (index >> 1)))
+}
+
+/**
+ * A sound server of the test's own, with outputs that nobody hears. Programs find it by `environment`; this process does too
+ * from now on.
+ */
+export async function openSoundServer({ outputs = ['hall'] }: { readonly outputs?: readonly string[] } = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'lyr-sound-'))
+  const socket = join(folder, 'native')
+  const environment = {
+    ...process.env,
+    PULSE_SERVER: `unix:${socket}`,
+    PULSE_RUNTIME_PATH: folder,
+    PULSE_STATE_PATH: folder,
+    PULSE_COOKIE: join(folder, 'cookie'),
+  }
+  const before = process.env['PULSE_SERVER']
+  process.env['PULSE_SERVER'] = environment.PULSE_SERVER
+  const modules = [
+    `module-native-protocol-unix socket=${socket} auth-anonymous=1`,
+    ...outputs.map((name) => `module-null-sink sink_name=${name} rate=${SAMPLE_RATE} sink_properties=device.description=${name}`),
+  ]
+  const settings = ['-n', '--daemonize=no', '--exit-idle-time=60', '--log-level=error']
+  const server = spawn('pulseaudio', [...settings, ...modules.flatMap((module) => ['-L', module])], {
+    env: environment,
+    stdio: 'ignore',
+  })
+  const ended = once(server, 'exit')
+  const children = new Set<ReturnType<typeof spawn>>()
+
+  const control = (...args: readonly string[]) =>
+    execFileSync('pactl', args, { env: environment, encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] })
+
+  for (let attempt = 0; ; ++attempt) {
+    try {
+      control('set-default-sink', outputs[0] ?? 'hall')
+      break
+    } catch (error) {
+      if (attempt === 200) throw error
+      await sleep(50)
+    }
+  }
+
+  /** Another program that plays a tone until it is killed. */
+  function play(frequency: number, { seconds = 120 } = {}) {
+    const format = ['--format=float32le', `--rate=${SAMPLE_RATE}`, '--channels=2', '--latency-msec=30']
+    const program = spawn('pacat', ['--playback', ...format], { env: environment, stdio: ['pipe', 'ignore', 'inherit'] })
+    program.stdin.on('error', () => undefined)
+    program.stdin.write(Buffer.from(sine(frequency, seconds).buffer))
+    children.add(program)
+    return program
+  }
+
+  /** What an output plays from now on, its left channel. */
+  async function record(output: string, seconds: number): Promise<Float32Array> {
+    const format = ['--format=float32le', `--rate=${SAMPLE_RATE}`, '--channels=1', '--latency-msec=20']
+    const recorder = spawn('parec', ['-d', `${output}.monitor`, ...format], {
+      env: environment,
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
+    const chunks: Buffer[] = []
+    let bytes = 0
+    for await (const chunk of recorder.stdout) {
+      chunks.push(chunk as Buffer)
+      bytes += (chunk as Buffer).length
+      if (bytes >= seconds * SAMPLE_RATE * 4) break
+    }
+    recorder.kill()
+    const all = Buffer.concat(chunks)
+    return new Float32Array(all.buffer.slice(all.byteOffset, all.byteOffset + seconds * SAMPLE_RATE * 4))
+  }
+
+  async function close(): Promise<void> {
+    if (before === undefined) delete process.env['PULSE_SERVER']
+    else process.env['PULSE_SERVER'] = before
+    for (const child of children) child.kill('SIGKILL')
+    server.kill('SIGKILL')
+    await ended
+    rmSync(folder, { recursive: true, force: true })
+  }
+
+  return { environment, control, play, record, close }
+}
+
+export type SoundServer = Awaited<ReturnType<typeof openSoundServer>>
