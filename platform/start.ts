@@ -4,6 +4,7 @@ import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
+import { loadProgramWindow } from '#native/program-window/index.ts'
 import { createApplication } from './application.ts'
 import { createBrowserHost, type BrowserHost, type BrowserHostOptions } from './browser/browser-host.ts'
 import { findChromium } from './browser/chromium.ts'
@@ -17,6 +18,7 @@ import { SCREEN_SWITCH } from './displays/headless-displays.ts'
 import { images } from './images.ts'
 import { hevcWorks } from './frames/hevc-works.ts'
 import { nativeFramesWork } from './frames/native-frames-work.ts'
+import { createAudienceWindows } from './frames/audience-windows.ts'
 import { openFrameRoads } from './frames/frame-roads.ts'
 import { createMessageChannel } from './link/message-port.ts'
 import { PAGE_HOST, PAGE_ORIGIN, startPageServer } from './link/page-server.ts'
@@ -153,6 +155,17 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   })
 
   const roads = openFrameRoads(server.channels, application.windows)
+  const audience =
+    roads && !headless
+      ? createAudienceWindows({
+          openScreenWindow: loadProgramWindow().openScreenWindow,
+          display: process.env['DISPLAY'] ?? '',
+          scaleFactor: () => displays.primary().scaleFactor,
+          isOperators: (bounds) => displays.matching(bounds).primary,
+          windows: application.windows,
+          surfaces: roads.surfaces,
+        })
+      : undefined
   // One record for the main process and for every page: the two must never disagree.
   const nativeFrames = roads !== undefined && (await nativeFramesWork())
   const capabilities: Capabilities = { ...NO_CAPABILITIES, nativeFrames, hevc: nativeFrames && (await hevcWorks()) }
@@ -186,8 +199,10 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
           },
         }),
       ...(roads && painting && { paint: (page) => roads.paint(page, painting) }),
+      ...(audience && wanted.kiosk && { placed: (bounds) => audience.place(id, bounds) }),
       closed() {
         windows.delete(id)
+        audience?.close(id)
         server.forgetPage(id)
         windowClosed()
       },
@@ -221,7 +236,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     images,
     secrets: secretStorage.secrets,
     processes: utilities.processes,
-    ...(roads && { surfaces: roads.surfaces, textures: roads.textures }),
+    ...(roads && { surfaces: audience?.surfaces ?? roads.surfaces, textures: roads.textures }),
     createWindow,
     createMessageChannel,
   }

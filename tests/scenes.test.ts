@@ -3,6 +3,7 @@ import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { addAllOf } from './choose-file.ts'
+import { BLUE, coloursOf, RED } from './colours.ts'
 import { startStudio, type Studio, until } from './studio.ts'
 
 let studio: Studio
@@ -13,12 +14,22 @@ afterAll(async () => {
   await first.dispose()
 })
 
+const programShows = (colour: string) =>
+  until(async () => (await coloursOf(studio.page, '#programFrame', [[50, 50]]))[0] === colour, { what: `Program in ${colour}` })
+
 test('a card goes to Preview and on to Program, its pages turn there, and a lost file is told', async () => {
   const { page } = studio
   const folder = join(studio.folder, 'pictures')
   await mkdir(join(folder, 'trip'), { recursive: true })
-  for (const name of ['still.png', 'trip/1.png', 'trip/2.png', 'lost.png'])
-    execFileSync('vips', ['black', join(folder, name), '160', '90'])
+  for (const [name, color] of [
+    ['still', 'red'],
+    ['trip/1', 'black'],
+    ['trip/2', 'blue'],
+    ['lost', 'black'],
+  ]) {
+    const picture = ['-f', 'lavfi', '-i', `color=${color}:s=160x90,format=rgb24`, '-frames:v', '1', join(folder, `${name}.png`)]
+    execFileSync('ffmpeg', ['-loglevel', 'error', ...picture])
+  }
   await addAllOf(studio, folder)
   const cards = page.locator('.media-item.ready:visible')
   await until(async () => (await cards.count()) === 3, { limit: 15_000, what: 'The import' })
@@ -27,7 +38,7 @@ test('a card goes to Preview and on to Program, its pages turn there, and a lost
   await press('still.png')
   await page.locator('#previewFrame > img').waitFor()
   await page.locator('#sceneTake').click()
-  await page.locator('#programFrame > img').waitFor()
+  await programShows(RED)
   await press('trip')
   await page.locator('#previewFrame > [data-pdf-surface-layer=front]').waitFor()
   await page.locator('#takeEffect2').click()
@@ -35,7 +46,7 @@ test('a card goes to Preview and on to Program, its pages turn there, and a lost
   await program.getByText('1 / 2').waitFor()
   await program.getByTitle('Следующая страница').click()
   await program.getByText('2 / 2').waitFor()
-  await program.locator('img[src$="2"][data-pdf-surface-layer=front]').waitFor()
+  await programShows(BLUE)
   expect(await page.locator('#previewMeta').innerText()).toBe('IMAGE · 160 × 90 · still.png')
 
   await rm(join(folder, 'lost.png'))
@@ -49,7 +60,7 @@ test('a page whose process ended shows again what is on Program', async () => {
   session.send('Page.crash').catch(() => undefined)
   const page = await studio.reconnect()
   studio = { ...studio, page }
-  await page.locator('#programFrame img[src$="2"]').waitFor()
+  await programShows(BLUE)
   await page.locator('.lyr-program-panel').getByText('2 / 2').waitFor()
 })
 
@@ -68,7 +79,7 @@ test('a saved show stands where it stood when the studio was killed', async () =
   studio = await startStudio({ folder })
   await studio.page.locator('#recentProjectsBtn').click()
   await studio.page.locator('#recentProjects').getByText('Показ').click()
-  await studio.page.locator('#programFrame img[src$="2"]').waitFor()
+  await programShows(BLUE)
   await studio.page.locator('.lyr-program-panel').getByText('2 / 2').waitFor()
   await studio.page.locator('#previewMeta').getByText('still.png').waitFor()
 })

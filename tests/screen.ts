@@ -28,6 +28,13 @@ export async function takeControl(server: ChildProcess) {
     async tool(...args: readonly string[]): Promise<string> {
       return (await run('xdotool', args, { env })).stdout.trim()
     },
+    /** The colours at some places of the screen, all seen at one moment. */
+    async colors(places: readonly (readonly [x: number, y: number])[]): Promise<readonly string[]> {
+      const grab = ['-f', 'x11grab', '-i', display, '-frames:v', '1', '-c:v', 'ppm', '-f', 'image2pipe', '-']
+      const { stdout } = await run('ffmpeg', ['-loglevel', 'error', ...grab], { encoding: 'buffer', maxBuffer: 2 ** 28 })
+      const [head = '', width = 0] = /^P6\n(\d+) \d+\n255\n/.exec(stdout.toString('latin1', 0, 40)) ?? []
+      return places.map(([x, y]) => stdout.subarray(head.length + (y * Number(width) + x) * 3).toString('hex', 0, 3))
+    },
     async picture(path: string): Promise<void> {
       await run('ffmpeg', ['-loglevel', 'error', '-y', '-f', 'x11grab', '-i', display, '-frames:v', '1', path])
     },

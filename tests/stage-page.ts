@@ -1,3 +1,4 @@
+import { coloursOf, type Place } from './colours.ts'
 import { openOperatorPage } from './operator-page.ts'
 
 const SCRIPT = `
@@ -27,8 +28,6 @@ export interface Shown {
   readonly kind: string
   readonly [field: string]: unknown
 }
-
-export type Place = readonly [x: number, y: number]
 
 export interface StageProbe {
   readonly view: Record<string, (...args: readonly unknown[]) => void>
@@ -75,25 +74,6 @@ export async function openStages() {
         transition,
       }),
     /** What is drawn at places given in percent of an element's sides. */
-    async colours(selector: string, places: readonly Place[]): Promise<readonly string[]> {
-      const shot = await page.locator(selector).screenshot()
-      return page.evaluate(
-        async ([data, all]) => {
-          const bitmap = await createImageBitmap(await (await fetch(`data:image/png;base64,${data}`)).blob())
-          const context = new OffscreenCanvas(bitmap.width, bitmap.height).getContext('2d')
-          context?.drawImage(bitmap, 0, 0)
-          return all.map(([x, y]) => {
-            const left = Math.round((x / 100) * (bitmap.width - 1))
-            const top = Math.round((y / 100) * (bitmap.height - 1))
-            return context?.getImageData(left, top, 1, 1).data.slice(0, 3).join() ?? ''
-          })
-        },
-        [shot.toString('base64'), places] as const,
-      )
-    },
+    colours: (selector: string, places: readonly Place[]) => coloursOf(page, selector, places),
   }
 }
-
-export const RED = '255,0,0'
-export const BLUE = '0,0,255'
-export const BLACK = '0,0,0'

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { BLACK, BLUE, image, openStages, picture, RED, type Shown } from './stage-page.ts'
+import { BLACK, BLUE, RED } from './colours.ts'
+import { image, openStages, picture, type Shown } from './stage-page.ts'
 
 let desk: Awaited<ReturnType<typeof openStages>>
 beforeAll(async () => void (desk = await openStages()))

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { BLACK, BLUE, image, openStages, picture, RED, type Place, type StageGlobal } from './stage-page.ts'
+import { BLACK, BLUE, RED, type Place } from './colours.ts'
+import { image, openStages, picture, type StageGlobal } from './stage-page.ts'
 
 let desk: Awaited<ReturnType<typeof openStages>>
 beforeAll(async () => void (desk = await openStages()))

@@ -38,6 +38,8 @@ const BUILD_PACKAGES = {
   'libpng-dev': ['/usr/include/png.h'],
   'libx264-dev': ['/usr/include/x264.h'],
   'libx265-dev': ['/usr/include/x265.h'],
+  'libxcb-shm0-dev': ['/usr/include/xcb/shm.h'],
+  'libxcb-shape0-dev': ['/usr/include/xcb/shape.h'],
 }
 const TEST_PACKAGES = {
   xvfb: ['Xvfb'],

@@ -15,6 +15,8 @@ export interface HostedWindowOptions {
   readonly admit: HostedPageOptions['admit']
   /** For a window whose pictures are painted into shared memory. */
   readonly paint?: (page: Page) => PagePainting
+  /** Hears where the window is about to stand. */
+  readonly placed?: (bounds: Rectangle) => void
   /** Runs once, when the window is gone for good. */
   readonly closed: () => void
 }
@@ -143,6 +145,7 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     if (before.focused !== next.focused) notices.emit(next.focused ? 'focus' : 'blur')
   }
 
+  setup.placed?.(setup.bounds)
   const page = createHostedPage({
     id,
     backgroundColor: options.backgroundColor ?? DESK_COLOR,
@@ -181,6 +184,7 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     bounds: () => place.bounds,
     contentBounds: () => place.contentBounds,
     setBounds(bounds: Rectangle) {
+      setup.placed?.(bounds)
       order((current) => current.place(bounds))
     },
     show: () => setVisible(true),

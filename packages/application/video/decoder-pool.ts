@@ -135,7 +135,8 @@ export function createNativeVideoWorkerPool({
       if (!workers.has(worker)) throw fail('VIDEO_POOL_WORKER_EXIT')
       ready.push(worker)
     } catch (error) {
-      onError(error)
+      // A studio that ends has stopped it itself.
+      if (!closed) onError(error)
       await stop(worker)
       throw error
     } finally {

@@ -74,7 +74,8 @@ function restoreControls(saved: unknown): Record<string, AudioSourceControl> {
   })
 }
 
-function withControl(source: AudioSource, control: AudioSourceControl | undefined): AudioSource {
+/** A source with what the operator set under its control key. */
+export function withControl(source: AudioSource, control: AudioSourceControl | undefined): AudioSource {
   return control ? { ...source, userLevel: control.level ?? 1, userMuted: control.muted === true } : source
 }
 

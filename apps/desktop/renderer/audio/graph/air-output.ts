@@ -1,0 +1,69 @@
+import { canChooseDevice, canChooseGraphDevice, closeGraph, isOnDevice, runOn, SAMPLE_RATE } from './device-context.ts'
+
+export interface AirOutputOptions {
+  readonly window: Window & typeof globalThis
+  readonly mix: MediaStream
+  /** Plays the mix where a graph can't choose its device. */
+  readonly element: HTMLMediaElement
+}
+
+const play = (element: HTMLMediaElement) => element.play().catch(() => undefined)
+
+/** The sound in the hall. The old device goes on until the new one plays. */
+export function createAirOutput({ window, mix, element }: AirOutputOptions) {
+  let current:
+    { readonly context: AudioContext; readonly source: MediaStreamAudioSourceNode; readonly deviceId: string } | undefined
+
+  function close(): void {
+    current?.source.disconnect()
+    closeGraph(current?.context)
+    current = undefined
+  }
+
+  async function open(deviceId: string, sinkId: string) {
+    const context = new window.AudioContext({ sampleRate: SAMPLE_RATE, latencyHint: 'interactive', sinkId })
+    try {
+      if (!isOnDevice(context, sinkId)) await context.setSinkId(sinkId)
+      const source = context.createMediaStreamSource(mix)
+      source.connect(context.destination)
+      await runOn(context)
+      if (context.state !== 'running' || !isOnDevice(context, sinkId)) throw new Error('AUDIO_OUTPUT_SELECTION_UNAVAILABLE')
+      return { context, source, deviceId }
+    } catch (error) {
+      closeGraph(context)
+      throw error
+    }
+  }
+
+  async function configure(deviceId: string | null, enabled: boolean): Promise<void> {
+    if (!enabled || !deviceId) {
+      element.pause()
+      close()
+      return
+    }
+    if (canChooseGraphDevice(window) && deviceId !== 'internal') {
+      const sinkId = deviceId === 'default' ? '' : deviceId
+      if (current?.deviceId === deviceId && isOnDevice(current.context, sinkId)) {
+        await runOn(current.context)
+        if (current.context.state === 'running' && isOnDevice(current.context, sinkId)) return
+      }
+      const next = await open(deviceId, sinkId)
+      element.pause()
+      close()
+      current = next
+      return
+    }
+    close()
+    if (canChooseDevice(element) && deviceId !== 'internal' && element.sinkId !== deviceId) await element.setSinkId(deviceId)
+    await play(element)
+  }
+
+  return {
+    configure,
+    close,
+    /** Where the sound can be measured on its way to the device. */
+    carrier: () => current && { context: current.context, node: current.source as AudioNode },
+  }
+}
+
+export type AirOutput = ReturnType<typeof createAirOutput>

@@ -1,0 +1,50 @@
+import type { AudioDestination } from '#contracts/audio/audio-graph-state.ts'
+import { closeGraph, runOn, SAMPLE_RATE } from './device-context.ts'
+
+export interface CustomOutput {
+  readonly context: AudioContext
+  readonly signature: string
+  /** What goes to the device, channel by channel. */
+  readonly merger: ChannelMergerNode
+}
+
+const channelsOf = ({ channels = [1, 2] }: AudioDestination) => channels
+
+export const signatureOf = (route: AudioDestination): string => JSON.stringify([route.deviceId, channelsOf(route)])
+
+/** Plays a mix on one or two channels of a device; all its others stay silent. */
+export async function openCustomOutput(
+  { AudioContext }: Window & typeof globalThis,
+  route: AudioDestination,
+  mix: MediaStream,
+): Promise<CustomOutput> {
+  if (!route.deviceId) throw new Error('Сначала выберите устройство пользовательского аудиовыхода.')
+  const context = new AudioContext({ sampleRate: SAMPLE_RATE, latencyHint: 'interactive', sinkId: route.deviceId })
+  try {
+    const channels = channelsOf(route)
+    const width = Math.max(2, ...channels)
+    const { destination } = context
+    if (destination.maxChannelCount < width) throw new Error('На выбранном устройстве недостаточно выходных каналов.')
+    destination.channelCount = width
+    destination.channelInterpretation = 'discrete'
+
+    const merger = context.createChannelMerger(width)
+    const source = context.createMediaStreamSource(mix)
+    const [left = 1, right] = channels
+    if (right === undefined) {
+      const folded = new GainNode(context, { channelCount: 1, channelCountMode: 'explicit', channelInterpretation: 'speakers' })
+      source.connect(folded).connect(merger, 0, left - 1)
+    } else {
+      const splitter = context.createChannelSplitter(2)
+      source.connect(splitter)
+      splitter.connect(merger, 0, left - 1)
+      splitter.connect(merger, 1, right - 1)
+    }
+    merger.connect(destination)
+    await runOn(context)
+    return { context, signature: signatureOf(route), merger }
+  } catch (error) {
+    closeGraph(context)
+    throw error
+  }
+}

@@ -1,0 +1,31 @@
+/** The id of a device, empty for the system's choice, or none at all: then the graph runs by the clock of the machine. */
+export type AudioSink = string | { readonly type: 'none' }
+
+declare global {
+  interface AudioContext {
+    readonly sinkId: string | { readonly type: 'none' }
+    setSinkId(sink: AudioSink): Promise<void>
+  }
+  interface AudioContextOptions {
+    sinkId?: AudioSink
+  }
+}
+
+export const SAMPLE_RATE = 48_000
+
+export const canChooseGraphDevice = ({ AudioContext }: Window & typeof globalThis): boolean =>
+  'setSinkId' in AudioContext.prototype
+
+export const canChooseDevice = (element: HTMLMediaElement): boolean => 'setSinkId' in element
+
+/** Whether a graph plays where it was asked to. An empty id is the system's choice. */
+export const isOnDevice = ({ sinkId }: AudioContext, wanted: string): boolean =>
+  sinkId === wanted || (wanted === '' && sinkId === 'default')
+
+export async function runOn(context: AudioContext): Promise<void> {
+  if (context.state === 'suspended') await context.resume()
+}
+
+/** A graph that ended already needs no closing. */
+export const closeGraph = (context: AudioContext | undefined): void =>
+  void (context && context.state !== 'closed' && context.close().catch(() => undefined))

@@ -1,0 +1,43 @@
+/** Reaches two thirds of the way in this time, in seconds. */
+const APPROACH = 0.012
+
+interface Ramp {
+  readonly target: number
+  readonly initial: number
+  readonly start: number
+  /** In seconds; 0 for an approach. */
+  readonly duration: number
+}
+
+function valueAt({ target, initial, start, duration }: Ramp, time: number): number {
+  const rest = duration > 0 ? Math.max(0, 1 - (time - start) / duration) : Math.exp(-(time - start) / APPROACH)
+  return target + (initial - target) * rest
+}
+
+/** Moves gain stages without a click. Where a stage stands is computed: the audio thread is not asked. */
+export function createGainStages(mixer: BaseAudioContext) {
+  const ramps = new WeakMap<AudioParam, Ramp>()
+
+  return {
+    set({ gain }: GainNode, target: number, durationMs = 0): void {
+      const known = ramps.get(gain)
+      if (known?.target === target) return
+      const now = mixer.currentTime
+      const initial = known ? valueAt(known, now) : gain.value
+      const duration = durationMs / 1000
+      ramps.set(gain, { target, initial, start: now, duration })
+      gain.cancelScheduledValues(now)
+      gain.setValueAtTime(initial, now)
+      if (duration > 0) gain.linearRampToValueAtTime(target, now + duration)
+      else gain.setTargetAtTime(target, now, APPROACH)
+    },
+    /** Goes to silence, and keeps no memory of how it stood. */
+    silence({ gain }: GainNode): void {
+      ramps.delete(gain)
+      gain.cancelScheduledValues(mixer.currentTime)
+      gain.setTargetAtTime(0, mixer.currentTime, APPROACH)
+    },
+  }
+}
+
+export type GainStages = ReturnType<typeof createGainStages>

@@ -1,0 +1,238 @@
+import type { AudioCommand } from '#contracts/audio/audio-command.ts'
+import { AUDIO_DESTINATIONS, type AudioDestinationId } from '#contracts/audio/audio-destination.ts'
+import type { AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
+import { ownEntry } from '#contracts/core/shape.ts'
+import { resolveAudioRouteLevel } from '#domain/audio/audio-route-level.ts'
+import { resolveAudioSendGain } from '#domain/audio/audio-sends.ts'
+import { createFilePlaybackEnvelope, type FilePlaybackEnvelope } from './file-playback-envelope.ts'
+import type { GainStages } from './gain-stages.ts'
+import type { Mixes } from './mixes.ts'
+
+export interface MixerSourcesOptions {
+  readonly mixer: AudioContext
+  readonly mixes: Mixes
+  readonly stages: GainStages
+  readonly state: () => AudioGraphState | undefined
+  /** An output that can't play gets nothing. */
+  readonly isUnavailable: (destinationId: AudioDestinationId) => boolean
+}
+
+interface Entry {
+  /** What the file's envelope opens and closes; the node itself where there is none. */
+  readonly node: AudioNode
+  readonly element?: HTMLMediaElement
+  readonly envelope?: FilePlaybackEnvelope | undefined
+  readonly sourceGain: GainNode
+  readonly busGain: GainNode
+  readonly routeGains: Readonly<Record<AudioDestinationId, GainNode>>
+  connected: boolean
+  token: number
+}
+
+export interface SourceIdentity {
+  readonly element?: HTMLMediaElement
+  readonly node?: AudioNode
+}
+
+/** Everything that sounds in the mixer, each with gains of its own on its way into every mix. */
+export function createMixerSources({ mixer, mixes, stages, state, isUnavailable }: MixerSourcesOptions) {
+  const installed = new Map<string, Entry>()
+  // An element can become a source only once in its life.
+  const elements = new WeakMap<HTMLMediaElement, Entry>()
+  const suppressed = new Set<string>()
+  const applications = new Map<string, { readonly node: AudioNode; readonly end: () => void }>()
+  let lastToken = 0
+
+  const silentStage = () => {
+    const stage = mixer.createGain()
+    stage.gain.value = 0
+    return stage
+  }
+
+  function assertOwn(node: AudioNode): void {
+    if (node.context !== mixer) throw new Error('AUDIO_NODE_CONTEXT_MISMATCH')
+  }
+
+  const createEntry = (source: Pick<Entry, 'node' | 'element' | 'envelope'>): Entry => ({
+    ...source,
+    sourceGain: silentStage(),
+    busGain: silentStage(),
+    routeGains: Object.fromEntries(AUDIO_DESTINATIONS.map((id) => [id, silentStage()])) as Entry['routeGains'],
+    connected: false,
+    token: 0,
+  })
+
+  function entryOf(element: HTMLMediaElement): Entry {
+    const known = elements.get(element)
+    if (known) return known
+    const entry = createEntry({
+      node: mixer.createMediaElementSource(element),
+      element,
+      envelope: createFilePlaybackEnvelope(mixer, element),
+    })
+    elements.set(element, entry)
+    return entry
+  }
+
+  /* ------------------------------------------------------------ gains */
+
+  function applyMixes(current: AudioGraphState, durationOf: (id: string) => number | undefined): void {
+    const { master } = current.buses
+    for (const id of AUDIO_DESTINATIONS) {
+      const isSilent = master.muted || !master.enabled || isUnavailable(id)
+      const streamed = id === 'record' || id === 'stream' ? (current.streamMix.master ?? 1) : 1
+      stages.set(mixes[id].gain, isSilent ? 0 : master.level * streamed, durationOf('master'))
+    }
+  }
+
+  function applySource(current: AudioGraphState, id: string, entry: Entry, durationOf: (id: string) => number | undefined): void {
+    const source = ownEntry(current.sources, id)
+    const busId = source?.bus ?? 'material'
+    const bus = current.buses[busId]
+    const isSilent = !source || source.muted || source.userMuted || suppressed.has(source.materialId ?? '')
+    stages.set(entry.sourceGain, isSilent ? 0 : source.level * (source.userLevel ?? 1), durationOf(id))
+    stages.set(entry.busGain, bus.muted || !bus.enabled ? 0 : bus.level, durationOf(busId))
+    for (const destinationId of AUDIO_DESTINATIONS) {
+      const send = source ? resolveAudioSendGain(current, id, destinationId) : 0
+      stages.set(entry.routeGains[destinationId], send && send * resolveAudioRouteLevel(current, id, destinationId))
+    }
+  }
+
+  function apply(command?: AudioCommand): void {
+    const current = state()
+    if (!current) return
+    // Only what the command names moves in its time; everything else moves at once.
+    const durationOf = (id: string) =>
+      command && 'durationMs' in command && command.sourceId === id ? command.durationMs : undefined
+    applyMixes(current, durationOf)
+    for (const [id, entry] of installed) applySource(current, id, entry, durationOf)
+  }
+
+  /* ------------------------------------------------------------ chains */
+
+  function connect(entry: Entry): void {
+    const { node, envelope, sourceGain, busGain, routeGains } = entry
+    envelope?.connect(node)
+    ;(envelope?.output ?? node).connect(sourceGain)
+    sourceGain.connect(busGain)
+    for (const id of AUDIO_DESTINATIONS) busGain.connect(routeGains[id]).connect(mixes[id].gain)
+    entry.connected = true
+  }
+
+  function disconnect(entry: Entry): void {
+    const { node, envelope, element, sourceGain, busGain, routeGains } = entry
+    if (!entry.connected) return
+    entry.connected = false
+    for (const stage of [sourceGain, busGain, ...Object.values(routeGains)]) stage.disconnect()
+    ;(envelope?.output ?? node).disconnect(sourceGain)
+    envelope?.disconnect(node)
+    if (!element) return
+    element.muted = true
+    element.dataset['audioGraphBound'] = 'false'
+  }
+
+  function install(sourceId: string, entry: Entry): void {
+    const before = installed.get(sourceId)
+    try {
+      if (!entry.connected) connect(entry)
+      entry.token = ++lastToken
+      installed.set(sourceId, entry)
+      apply()
+    } catch (failure) {
+      disconnect(entry)
+      putBack(sourceId, before === entry ? undefined : before, failure)
+      throw failure
+    }
+    for (const [id, other] of installed) if (other === entry && id !== sourceId) installed.delete(id)
+    if (before && before !== entry) disconnect(before)
+  }
+
+  function putBack(sourceId: string, before: Entry | undefined, failure: unknown): void {
+    if (!before) {
+      installed.delete(sourceId)
+      return
+    }
+    installed.set(sourceId, before)
+    try {
+      apply()
+    } catch (second) {
+      throw new AggregateError([failure, second], 'Не удалось восстановить звуковой источник.')
+    }
+  }
+
+  function unbindMediaElement(sourceId: string, { element, node }: SourceIdentity = {}): void {
+    const entry = installed.get(sourceId)
+    if (!entry || (element && entry.element !== element) || (node && entry.node !== node)) return
+    disconnect(entry)
+    installed.delete(sourceId)
+  }
+
+  return {
+    apply,
+    /** The mixer stops sounding, whatever it was told before. */
+    silence: (): void => installed.forEach(({ sourceGain }) => stages.silence(sourceGain)),
+    entry: (sourceId: string): Readonly<Entry> | undefined => installed.get(sourceId),
+    assertOwn,
+
+    bindMediaElement(sourceId: string, element: HTMLMediaElement): void {
+      install(sourceId, entryOf(element))
+      element.volume = 1
+      element.dataset['audioGraphBound'] = 'true'
+      element.muted = false
+    },
+    bindAudioNode(sourceId: string, node: AudioNode): void {
+      assertOwn(node)
+      if (installed.get(sourceId)?.node !== node) install(sourceId, createEntry({ node }))
+    },
+    unbindMediaElement,
+    forkSource(sourceId: string, forkId: string): void {
+      const source = installed.get(sourceId)
+      if (!source?.connected) throw new Error('Выбранный аудиовход сейчас недоступен.')
+      install(forkId, createEntry({ node: source.envelope?.output ?? source.node }))
+    },
+    getSourceToken: (sourceId: string): number => installed.get(sourceId)?.token ?? 0,
+    setMaterialSuppressed(materialId: string, on: boolean): void {
+      if (on) suppressed.add(materialId)
+      else suppressed.delete(materialId)
+      apply()
+    },
+
+    async pauseMediaElement(element: HTMLMediaElement, stillWanted: () => boolean = () => true): Promise<void> {
+      const envelope = elements.get(element)?.envelope
+      if (envelope) await envelope.pause(stillWanted)
+      else element.pause()
+    },
+    async seekMediaElement(element: HTMLMediaElement, seek: () => unknown): Promise<void> {
+      const envelope = elements.get(element)?.envelope
+      await (envelope ? envelope.seek(seek) : seek())
+    },
+    setMediaPlaybackEnd: (element: HTMLMediaElement, end?: number | null): void => elements.get(element)?.envelope?.setEnd(end),
+
+    registerProcessAudioNode(id: string, node: AudioNode): () => void {
+      assertOwn(node)
+      applications.get(id)?.end()
+      // Without a way to the output a node would stand still until somebody routes it.
+      const tap = silentStage()
+      node.connect(tap).connect(mixer.destination)
+      const registration = {
+        node,
+        end() {
+          if (applications.get(id) !== registration) return
+          applications.delete(id)
+          node.disconnect(tap)
+          tap.disconnect()
+        },
+      }
+      applications.set(id, registration)
+      return registration.end
+    },
+    readProcessAudioNode: (id: string): AudioNode | undefined => applications.get(id)?.node,
+
+    dispose(): void {
+      for (const { end } of [...applications.values()]) end()
+      for (const id of [...installed.keys()]) unbindMediaElement(id)
+    },
+  }
+}
+
+export type MixerSources = ReturnType<typeof createMixerSources>

@@ -1,0 +1,369 @@
+import { AUDIO_COMMAND_TYPES as TYPES, type AudioCommand } from '#contracts/audio/audio-command.ts'
+import {
+  isCustomAudioDestination,
+  PHYSICAL_AUDIO_DESTINATIONS,
+  type AudioDestinationId,
+} from '#contracts/audio/audio-destination.ts'
+import type { AudioDestination, AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
+import { errorMessage } from '#contracts/core/coded-error.ts'
+import { createOperationBoundary } from '#application/core/operation-boundary.ts'
+import { createSerialQueue } from '#application/core/serial-queue.ts'
+import { createAirOutput } from './air-output.ts'
+import { openCustomOutput, signatureOf, type CustomOutput } from './custom-output.ts'
+import { canChooseDevice, closeGraph, runOn } from './device-context.ts'
+import { audioOutputs, mediaDevices } from './listed-outputs.ts'
+import type { Mixes } from './mixes.ts'
+
+export interface AudioOutputStatus {
+  readonly status: 'ready' | 'fallback' | 'unavailable' | 'disabled' | 'error'
+  readonly requestedDeviceId?: string
+  readonly actualDeviceId?: string | null
+  readonly message?: string
+}
+
+export interface PhysicalOutputsOptions {
+  readonly window: Window & typeof globalThis
+  readonly mixer: AudioContext
+  readonly mixes: Mixes
+  readonly state: () => AudioGraphState | undefined
+  /** Takes a state over and makes it heard. */
+  readonly apply: (state: AudioGraphState, command?: AudioCommand) => void
+  /** Nothing sounds any more. */
+  readonly forget: () => void
+  /** How the mixes stand has changed with the outputs. */
+  readonly refresh: () => void
+}
+
+type PhysicalId = (typeof PHYSICAL_AUDIO_DESTINATIONS)[number]
+type Override = { readonly requested: string; readonly actual: string | null }
+
+export interface PhysicalBookkeeping {
+  readonly signatures: ReadonlyMap<PhysicalId, string>
+  readonly overrides: ReadonlyMap<PhysicalId, Override>
+  readonly conferencePlays: boolean
+}
+
+const INVENTORY_MS = 4_000
+const TOO_SLOW = 'AUDIO_OUTPUT_INVENTORY_TIMEOUT'
+const OUTPUT_COMMANDS: readonly string[] = [TYPES.destinationEnabled, TYPES.destinationConfigure, TYPES.device]
+const CUSTOM_FAILED = 'Пользовательский аудиовыход недоступен. Остальные маршруты продолжают работать.'
+
+const disposedError = () => new Error('AUDIO_OUTPUT_DISPOSED')
+const deviceOf = ({ deviceId }: AudioDestination) => deviceId || 'default'
+
+/** The destination whose device a command is about. */
+function namedOutput(command: AudioCommand | undefined): AudioDestinationId | undefined {
+  if (!command || !OUTPUT_COMMANDS.includes(command.type)) return undefined
+  return 'destinationId' in command && command.destinationId ? command.destinationId : 'air'
+}
+
+/** Carries the mixes to the devices of this machine, and follows them when they come and go. */
+export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
+  const { window, mixer, mixes, state, apply, forget, refresh } = options
+  const chain = createSerialQueue()
+  const statuses = new Map<PhysicalId | 'inventory', AudioOutputStatus>()
+  const customs = new Map<PhysicalId, CustomOutput>()
+  let signatures = new Map<PhysicalId, string>()
+  let overrides = new Map<PhysicalId, Override>()
+  let conferencePlays = false
+  let conferenceDevice = ''
+  let disposed = false
+  let lastRecovery = 0
+  let activation: Promise<void> | undefined
+
+  const elementFor = (id: PhysicalId) => {
+    const element = window.document.createElement('audio')
+    element.autoplay = false
+    element.srcObject = mixes[id].output.stream
+    return element
+  }
+  const [airElement, monitor, conference] = [elementFor('air'), elementFor('monitor'), elementFor('conference')]
+  const air = createAirOutput({ window, mix: mixes.air.output.stream, element: airElement })
+
+  const onChain = <Result>(step: () => Promise<Result>): Promise<Result> =>
+    chain.run(async () => {
+      if (disposed) throw disposedError()
+      return step()
+    })
+
+  /** Where a route plays now: elsewhere than asked as long as its device is gone. */
+  function presentDevice(id: PhysicalId, route: AudioDestination): string | null {
+    const override = overrides.get(id)
+    if (override?.requested === deviceOf(route)) return override.actual
+    overrides.delete(id)
+    return deviceOf(route)
+  }
+
+  /* ------------------------------------------------------------ carriers */
+
+  async function configureConference({ enabled, deviceId }: AudioDestination): Promise<void> {
+    if (!enabled) {
+      // On the same device a silent mix goes on: whoever listens there keeps his line.
+      if (conferencePlays && deviceId !== conferenceDevice) stopConference()
+      return
+    }
+    if (deviceId !== conferenceDevice) {
+      await conference.setSinkId(deviceId)
+      conferenceDevice = deviceId
+    }
+    if (conferencePlays) return
+    conference.srcObject = mixes.conference.output.stream
+    await conference.play()
+    conferencePlays = true
+  }
+
+  function stopConference(): void {
+    conference.pause()
+    conferencePlays = false
+  }
+
+  async function configureMonitor(device: string | null, enabled: boolean): Promise<void> {
+    if (device && device !== 'internal' && canChooseDevice(monitor)) await monitor.setSinkId(device === 'default' ? '' : device)
+    if (enabled) await monitor.play().catch(() => undefined)
+    else monitor.pause()
+  }
+
+  function closeCustom(id: PhysicalId): void {
+    closeGraph(customs.get(id)?.context)
+    customs.delete(id)
+  }
+
+  async function configureCustom(
+    id: PhysicalId,
+    route: AudioDestination,
+    { required = false, again = false } = {},
+  ): Promise<void> {
+    const { deviceId } = route
+    const signature = signatureOf(route)
+    const known = customs.get(id)
+    if (!route.enabled) {
+      if (known && known.signature !== signature) closeCustom(id)
+      statuses.set(id, { status: 'disabled', requestedDeviceId: deviceId, actualDeviceId: null })
+      return
+    }
+    const last = statuses.get(id)
+    if (!required && !again && last?.status === 'unavailable' && last.requestedDeviceId === deviceId) return
+    try {
+      if (known?.signature === signature) await runOn(known.context)
+      else {
+        customs.set(id, await openCustomOutput(window, route, mixes[id].output.stream))
+        closeGraph(known?.context)
+      }
+      statuses.set(id, { status: 'ready', requestedDeviceId: deviceId, actualDeviceId: deviceId })
+    } catch (error) {
+      if (required) throw error
+      closeCustom(id)
+      statuses.set(id, { status: 'unavailable', requestedDeviceId: deviceId, actualDeviceId: null, message: CUSTOM_FAILED })
+    }
+  }
+
+  /* ------------------------------------------------------------ transactions */
+
+  function touchesOutputs(candidate: AudioGraphState, command?: AudioCommand): boolean {
+    const applied = state()
+    if (!applied) return true
+    const named = namedOutput(command)
+    const look = ({ enabled, deviceId, channels }: AudioDestination) => JSON.stringify([enabled, deviceId, channels])
+    return PHYSICAL_AUDIO_DESTINATIONS.some((id) => id === named || look(applied.routes[id]) !== look(candidate.routes[id]))
+  }
+
+  const bookkeeping = (): PhysicalBookkeeping => ({
+    signatures: new Map(signatures),
+    overrides: new Map(overrides),
+    conferencePlays,
+  })
+
+  async function configure(candidate: AudioGraphState, command?: AudioCommand): Promise<void> {
+    const { routes } = candidate
+    if (routes.conference.enabled) {
+      if (['', 'default', 'internal'].includes(routes.conference.deviceId))
+        throw new Error('Выберите виртуальный аудиовыход для конференции.')
+      if (!canChooseDevice(conference)) throw new Error('Выбор аудиовыхода для конференции недоступен.')
+    }
+    const named = namedOutput(command)
+    for (const id of PHYSICAL_AUDIO_DESTINATIONS) {
+      const route = routes[id]
+      if (isCustomAudioDestination(id)) await configureCustom(id, route, { required: named === id })
+      else if (id === 'conference') await configureConference(route)
+      else {
+        const signature = `${deviceOf(route)}:${route.enabled}`
+        if (signature === signatures.get(id)) continue
+        const device = presentDevice(id, route)
+        await (id === 'air' ? air.configure(device, route.enabled) : configureMonitor(device, route.enabled))
+        signatures.set(id, signature)
+      }
+    }
+  }
+
+  function silenceAll(): void {
+    forget()
+    signatures = new Map()
+    conferencePlays = false
+    air.close()
+    for (const element of [airElement, monitor, conference]) element.pause()
+  }
+
+  async function restore(previous: AudioGraphState, before: PhysicalBookkeeping): Promise<void> {
+    overrides = new Map(before.overrides)
+    apply(previous)
+    const { routes } = previous
+    for (const id of PHYSICAL_AUDIO_DESTINATIONS) {
+      const route = routes[id]
+      const saved = before.signatures.get(id)
+      if (isCustomAudioDestination(id)) await configureCustom(id, route)
+      else if (id === 'conference') {
+        if (before.conferencePlays) await configureConference(route)
+        else stopConference()
+      } else if (id === 'air' || signatures.get(id) !== saved) {
+        const device = presentDevice(id, route)
+        await (id === 'air' ? air.configure(device, route.enabled) : configureMonitor(device, route.enabled))
+        if (saved === undefined) signatures.delete(id)
+        else signatures.set(id, saved)
+      }
+    }
+    refresh()
+  }
+
+  /* ------------------------------------------------------------ devices that come and go */
+
+  async function recoverConference(route: AudioDestination, isPresent: boolean): Promise<void> {
+    if (!route.enabled) return
+    const device = deviceOf(route)
+    if (isPresent) await configureConference(route)
+    else {
+      if (conferencePlays) stopConference()
+      conferenceDevice = ''
+    }
+    const actualDeviceId = isPresent ? device : null
+    statuses.set('conference', { status: isPresent ? 'ready' : 'unavailable', requestedDeviceId: device, actualDeviceId })
+  }
+
+  async function recoverMain(id: 'air' | 'monitor', route: AudioDestination, isPresent: boolean): Promise<void> {
+    const requested = deviceOf(route)
+    // The hall never hears by itself what was meant for another device.
+    const actual = isPresent ? requested : id === 'air' ? null : 'default'
+    if (id === 'air') await air.configure(actual, route.enabled)
+    else if (actual !== requested || overrides.has(id)) {
+      if (!canChooseDevice(monitor)) throw new Error('AUDIO_OUTPUT_SELECTION_UNAVAILABLE')
+      await monitor.setSinkId(actual === 'default' ? '' : (actual ?? ''))
+      if (route.enabled) await monitor.play()
+    }
+    if (actual === requested) overrides.delete(id)
+    else overrides.set(id, { requested, actual })
+    const status = actual === null ? 'unavailable' : actual === requested ? 'ready' : 'fallback'
+    statuses.set(id, { status, requestedDeviceId: requested, actualDeviceId: actual })
+  }
+
+  async function recoverCustom(id: PhysicalId, route: AudioDestination, isPresent: boolean): Promise<void> {
+    if (route.enabled && !isPresent) {
+      closeCustom(id)
+      statuses.set(id, { status: 'unavailable', requestedDeviceId: route.deviceId, actualDeviceId: null })
+    } else await configureCustom(id, route, { again: true })
+  }
+
+  async function recoverAll(present: ReadonlySet<string>, routes: AudioGraphState['routes']): Promise<void> {
+    for (const id of PHYSICAL_AUDIO_DESTINATIONS) {
+      const route = routes[id]
+      const isPresent = present.has(deviceOf(route))
+      try {
+        if (isCustomAudioDestination(id)) await recoverCustom(id, route, isPresent)
+        else if (id === 'conference') await recoverConference(route, isPresent)
+        else await recoverMain(id, route, isPresent)
+      } catch (error) {
+        const requestedDeviceId = deviceOf(route)
+        statuses.set(id, { status: 'error', requestedDeviceId, actualDeviceId: null, message: errorMessage(error) })
+      }
+    }
+  }
+
+  const outputState = () =>
+    structuredClone(Object.fromEntries(statuses)) as Partial<Record<PhysicalId | 'inventory', AudioOutputStatus>>
+  const tell = () => window.document.dispatchEvent(new CustomEvent('lyr-audio-output-state', { detail: outputState() }))
+
+  async function listDevices(): Promise<readonly MediaDeviceInfo[]> {
+    const boundary = createOperationBoundary({ timeoutMs: INVENTORY_MS })
+    try {
+      return await boundary.run(() => mediaDevices(window), { code: TOO_SLOW, message: TOO_SLOW })
+    } finally {
+      boundary.dispose()
+    }
+  }
+
+  async function recoverOutputDevices() {
+    const recovery = ++lastRecovery
+    const isStale = () => disposed || recovery !== lastRecovery
+    const outputs = audioOutputs(await listDevices())
+    if (isStale() || outputs.length === 0) return undefined
+    const present = new Set(['default', 'internal', ...outputs.map(({ deviceId }) => deviceId)])
+    return onChain(async () => {
+      const applied = state()
+      if (isStale() || !applied) return undefined
+      await recoverAll(present, applied.routes)
+      refresh()
+      tell()
+      return outputState()
+    })
+  }
+
+  const followDevices = () =>
+    void recoverOutputDevices().catch((error: unknown) => {
+      statuses.set('inventory', { status: 'error', message: errorMessage(error) })
+      tell()
+    })
+  window.navigator.mediaDevices?.addEventListener('devicechange', followDevices)
+
+  async function activate(): Promise<void> {
+    await runOn(mixer)
+    const applied = state()
+    if (!applied) return
+    const { routes } = applied
+    await Promise.all(
+      PHYSICAL_AUDIO_DESTINATIONS.map(async (id) => {
+        const route = routes[id]
+        if (isCustomAudioDestination(id)) await configureCustom(id, route)
+        else if (id === 'conference') await configureConference(route)
+        else if (id === 'air') await air.configure(presentDevice(id, route), route.enabled)
+        else if (route.enabled) await monitor.play()
+        else monitor.pause()
+      }),
+    )
+  }
+
+  return {
+    onChain,
+    touchesOutputs,
+    bookkeeping,
+    configure,
+    async rollBack(previous: AudioGraphState | undefined, before: PhysicalBookkeeping): Promise<void> {
+      if (previous) await restore(previous, before)
+      else silenceAll()
+    },
+    outputState,
+    recoverOutputDevices,
+    isUnavailable: (id: AudioDestinationId): boolean =>
+      isCustomAudioDestination(id) && statuses.get(id)?.status === 'unavailable',
+    /** Where a mix can be measured on its way to its device. */
+    carrier(id: AudioDestinationId): { readonly context: AudioContext; readonly node: AudioNode } | undefined {
+      if (id === 'air') return air.carrier()
+      const custom = isCustomAudioDestination(id) ? customs.get(id) : undefined
+      return custom && { context: custom.context, node: custom.merger }
+    },
+    activatePhysicalOutputs(): Promise<void> {
+      activation ??= onChain(activate).finally(() => (activation = undefined))
+      return activation
+    },
+    async dispose(): Promise<void> {
+      disposed = true
+      window.navigator.mediaDevices?.removeEventListener('devicechange', followDevices)
+      await chain.whenIdle()
+      for (const element of [airElement, monitor, conference]) {
+        element.pause()
+        element.srcObject = null
+      }
+      air.close()
+      for (const id of [...customs.keys()]) closeCustom(id)
+    },
+  }
+}
+
+export type PhysicalOutputs = ReturnType<typeof createPhysicalOutputs>

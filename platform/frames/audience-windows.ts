@@ -1,0 +1,128 @@
+import { errorMessage } from '#contracts/core/coded-error.ts'
+import type { ProgramWindowComponent, ScreenWindow } from '#native/program-window/index.ts'
+import type { Rectangle, StudioWindow, SurfaceResult, WindowSurfaces } from '../shell.ts'
+
+export interface AudienceWindowsOptions {
+  readonly openScreenWindow: ProgramWindowComponent['openScreenWindow']
+  readonly display: string
+  readonly scaleFactor: () => number
+  /** Where the operator works: there his own windows must be able to come to the front. */
+  readonly isOperators: (bounds: Rectangle) => boolean
+  readonly windows: () => readonly StudioWindow[]
+  /** Shows everything that has no window here. */
+  readonly surfaces: WindowSurfaces
+}
+
+interface AudienceWindow {
+  readonly native: ScreenWindow
+  bounds: Rectangle
+  surface?: Surface
+}
+
+interface Surface {
+  provider: string
+  transform: Readonly<Record<string, unknown>>
+  framesPerSecond: number
+  visible: boolean
+}
+
+const DONE: SurfaceResult = Object.freeze({ ok: true })
+
+const sameBounds = (a: Rectangle, b: Rectangle) => a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height
+
+/**
+ * What the audience sees stands in windows of this process, over those of the browser: no page that opens, hangs or dies
+ * shows on the displays.
+ */
+export function createAudienceWindows(options: AudienceWindowsOptions) {
+  const { openScreenWindow, display, scaleFactor, isOperators, windows, surfaces } = options
+  const open = new Map<number, AudienceWindow>()
+  const owners = new Map<string, AudienceWindow>()
+
+  function stand(one: AudienceWindow): void {
+    // Whoever shows the program here goes on until the newcomer has a picture.
+    const isTaken = [...open.values()].some((other) => other !== one && sameBounds(other.bounds, one.bounds))
+    if (isTaken && !one.surface) return
+    const { x, y, width, height } = one.bounds
+    const pixels = (length: number) => Math.round(length * scaleFactor())
+    one.native.place({ x: pixels(x), y: pixels(y), width: pixels(width), height: pixels(height) })
+  }
+
+  function place(windowId: number, bounds: Rectangle): void {
+    if (isOperators(bounds)) {
+      close(windowId)
+      return
+    }
+    let known = open.get(windowId)
+    if (known && sameBounds(known.bounds, bounds)) return
+    try {
+      known ??= { native: openScreenWindow(display), bounds }
+    } catch (error) {
+      console.warn(`[LYR2 OUTPUT WINDOW] ${errorMessage(error)}`)
+      return
+    }
+    known.bounds = bounds
+    open.set(windowId, known)
+    stand(known)
+  }
+
+  function close(windowId: number): void {
+    const one = open.get(windowId)
+    open.delete(windowId)
+    one?.native.close()
+    for (const [id, owner] of owners) if (owner === one) owners.delete(id)
+  }
+
+  function show({ native, surface }: AudienceWindow): void {
+    if (!surface) return
+    const { provider, transform, framesPerSecond, visible } = surface
+    native.show(visible ? provider : null, { transform, framesPerSecond })
+  }
+
+  /** Changes a surface of the audience; false when the surface lies in a page. */
+  function change(id: string, next: Partial<Surface>): boolean {
+    const owner = owners.get(id)
+    if (!owner?.surface) return false
+    Object.assign(owner.surface, next)
+    show(owner)
+    return true
+  }
+
+  const routed = Object.freeze({
+    bindFrameProviderSurface(id, windowHandle, bounds, provider, displayId) {
+      const window = windows().find((one) => one.nativeHandle() === windowHandle)
+      const owner = window && open.get(window.id)
+      if (!owner) {
+        owners.delete(id)
+        return surfaces.bindFrameProviderSurface(id, windowHandle, bounds, provider, displayId)
+      }
+      surfaces.removeKeyedNativeSurface(id)
+      owners.set(id, owner)
+      owner.surface ??= { provider, transform: {}, framesPerSecond: 60, visible: true }
+      change(id, { provider })
+      stand(owner)
+      return DONE
+    },
+    setFrameProviderSurfaceTransform: (id, given) => {
+      const { videoRenderFps = 60, ...transform } = given
+      return change(id, { transform, framesPerSecond: videoRenderFps })
+        ? DONE
+        : surfaces.setFrameProviderSurfaceTransform(id, given)
+    },
+    // The page shows through nowhere: what lies over a program lies in its picture.
+    setKeyedNativeSurfaceOcclusions: (id, holes) => (owners.has(id) ? DONE : surfaces.setKeyedNativeSurfaceOcclusions(id, holes)),
+    setKeyedNativeSurfaceVisible: (id, visible) =>
+      change(id, { visible }) ? DONE : surfaces.setKeyedNativeSurfaceVisible(id, visible),
+    removeKeyedNativeSurface(id) {
+      if (!change(id, { visible: false })) return surfaces.removeKeyedNativeSurface(id)
+      owners.delete(id)
+      return DONE
+    },
+    getNativeSurfaceDiagnostics(id) {
+      const { native, surface } = owners.get(id) ?? {}
+      return native ? { bound: true, ...surface, ...native.figures() } : surfaces.getNativeSurfaceDiagnostics(id)
+    },
+  } satisfies WindowSurfaces)
+
+  return { place, close, surfaces: routed }
+}

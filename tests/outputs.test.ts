@@ -1,0 +1,118 @@
+import { execFile } from 'node:child_process'
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { addAllOf } from './choose-file.ts'
+import { startMonitors } from './monitors.ts'
+import { processesOf, startStudio, type Studio, until } from './studio.ts'
+
+const run = promisify(execFile)
+
+const [, HALL, FOYER] = [0, 1, 2]
+const RED = 'ff0000'
+const BLUE = '0000ff'
+const BLACK = '000000'
+
+let monitors: Awaited<ReturnType<typeof startMonitors>>
+let studio: Studio
+beforeAll(async () => {
+  monitors = await startMonitors([
+    { width: 1600, height: 900 },
+    { width: 1280, height: 720 },
+    { width: 1920, height: 1080 },
+  ])
+  studio = await startStudio({ display: monitors.display })
+  const folder = join(studio.folder, 'pictures')
+  await mkdir(folder)
+  for (const name of ['blue', 'red'])
+    await run('ffmpeg', [
+      '-loglevel',
+      'error',
+      '-f',
+      'lavfi',
+      '-i',
+      `color=${name}:s=1920x1080,format=rgb24`,
+      '-frames:v',
+      '1',
+      join(folder, `${name}.png`),
+    ])
+  await addAllOf(studio, folder)
+  await until(async () => (await studio.page.locator('.media-item:visible').count()) === 2, { what: 'The import' })
+}, 60_000)
+afterAll(async () => {
+  await studio?.dispose()
+  await monitors?.dispose()
+})
+
+/** Waits until a monitor shows one colour from edge to edge. */
+async function shows(monitor: number, color: string) {
+  const { x, y, width, height } = monitors.places[monitor]!
+  const places = [
+    [x, y],
+    [x + width - 1, y],
+    [x + width / 2, y + height / 2],
+    [x, y + height - 1],
+    [x + width - 1, y + height - 1],
+  ] as const
+  await until(async () => (await monitors.colors(places)).every((one) => one === color), {
+    what: `Monitor ${monitor} in ${color}`,
+  })
+}
+
+async function take(name: string) {
+  await studio.page.locator('.media-item:visible', { hasText: name }).click()
+  await studio.page.locator('#sceneTake').click()
+}
+
+const command = (request: object) =>
+  studio.page.evaluate((given) => window.lyrStudio2!.output.command(given), request as { type: string })
+
+test('the program stands on a display of its own, whatever happens to the page under it or to the plug', async () => {
+  await take('red.png')
+  await studio.page.locator('.efir-btn').click()
+  await shows(HALL, RED)
+  await take('blue.png')
+  await shows(HALL, BLUE)
+
+  const [browser] = (await processesOf(studio.folder)).filter(({ command }) => /pages\/outputs(?!.*--type=)/.test(command))
+  process.kill(browser!.id, 'SIGKILL')
+  for (let look = 0; look < 10; look++)
+    expect(
+      new Set(
+        await monitors.colors([
+          [1700, 100],
+          [2800, 700],
+        ]),
+      ),
+    ).toEqual(new Set([BLUE]))
+  await take('red.png')
+  await shows(HALL, RED)
+
+  await monitors.unplug(HALL)
+  await until(async () => (await studio.page.locator('.efir-btn').innerText()) === 'ЭФИР: НЕТ ЭКРАНА')
+  await monitors.plug(HALL)
+  await shows(HALL, RED)
+}, 90_000)
+
+test('a further display follows the program, or shows a program of its own', async () => {
+  await command({ type: 'physical-configure', outputId: 'physical-1', configuration: { sourceMode: 'main' } })
+  await command({ type: 'physical-follow-program', outputId: 'physical-1', displayId: await displayOf(FOYER) })
+  await shows(FOYER, RED)
+  await take('blue.png')
+  await shows(FOYER, BLUE)
+  await command({ type: 'physical-configure', outputId: 'physical-1', configuration: { sourceMode: 'independent' } })
+  await shows(FOYER, BLACK)
+  await shows(HALL, BLUE)
+}, 60_000)
+
+async function displayOf(monitor: number) {
+  const displays = (await command({ type: 'displays' })) as readonly { id: string; bounds: { x: number } }[]
+  return displays.find(({ bounds }) => bounds.x === monitors.places[monitor]!.x)!.id
+}
+
+test('the operator sees what the audience sees', async () => {
+  const program = (await studio.page.locator('#programFrame').boundingBox())!
+  const [color] = await monitors.colors([[Math.round(program.x + program.width / 2), Math.round(program.y + program.height / 2)]])
+  expect(color).toBe(BLUE)
+})
