@@ -92,7 +92,7 @@ test('a packet out of turn, or one that is refused, ends the sound', async () =>
   expect(gap.onError).toHaveBeenCalledTimes(1)
 
   const refused = setUp(() => false)
-  void refused.source.start()
+  refused.source.start().catch(() => {})
   await refused.say(packet(0))
   await refused.say(end)
   expect(refused.onError.mock.calls).toEqual([[new Error('AUDIO_PACKET_NOT_ADMITTED')]])
