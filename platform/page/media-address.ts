@@ -4,6 +4,9 @@ export const MEDIA_ADDRESS = '/media/'
 /** Names absolute paths, so only the operator page gets an answer. */
 export const PLAYER_SCHEME = 'lyr-player'
 
+/** Names files of the machine by their path. Whoever answers it decides which of them a page may have. */
+export const FILE_SCHEME = 'file'
+
 export const MEDIA_SCHEMES: readonly string[] = [
   'lyr-image',
   'lyr-image-folder',
@@ -11,6 +14,7 @@ export const MEDIA_SCHEMES: readonly string[] = [
   'lyr-pptx',
   'lyr-video',
   PLAYER_SCHEME,
+  FILE_SCHEME,
 ]
 
 /** The address to give an element or `fetch`. Data, events and records hold the media address itself. */

@@ -1,4 +1,4 @@
-import { codedError, failureOf } from '#contracts/core/coded-error.ts'
+import { failureOf } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import type {
   CompositorCommandFields,
@@ -6,6 +6,8 @@ import type {
   CompositorCommandType,
   CompositorSourcePort,
 } from '#contracts/composition/compositor-protocol.ts'
+import { overlayPictureAddress } from '../renderer/overlay/overlay-picture.ts'
+import { createOverlaySurfaceRenderer } from '../renderer/overlay/overlay-surface-renderer.ts'
 import { pageElement } from '../renderer/toolkit/page-element.ts'
 import { createFrameTag } from './frame-tag.ts'
 import { createOuterPictures } from './outer-pictures.ts'
@@ -27,15 +29,17 @@ const renderer = createProgramCompositionRenderer({
 
 const outerPictures = createOuterPictures({ window, findStage: renderer.stage, onError: reportError })
 
+const overlayAssets = createOverlayAssets({ document, resolveUrl: overlayPictureAddress })
+
 const overlays = createProgramOverlays({
   surface: pageElement(document, '#overlays'),
-  painter: {
-    paintSurface(_container, _name, layers) {
-      if (layers.length > 0) throw codedError('OVERLAY_PAINTER_MISSING', 'Оверлеи пока не рисуются.')
-    },
-    paintCaptureFrame: () => false,
-  },
-  assets: createOverlayAssets({ document, resolveUrl: ({ sourceUrl }) => sourceUrl }),
+  painter: createOverlaySurfaceRenderer({
+    document,
+    window,
+    resolvePreparedImage: (url, layer) => overlayAssets.findImage(layer, url),
+    resolvePreparedVideo: (url, layer) => overlayAssets.findVideo(layer, url),
+  }),
+  assets: overlayAssets,
   isOnTop: renderer.isOnTop,
   retag: renderer.retag,
   onError: reportError,

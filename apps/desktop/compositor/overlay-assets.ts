@@ -62,7 +62,14 @@ export function createOverlayAssets({ document, resolveUrl }: OverlayAssetsOptio
   const isReady = (layer: OverlayLayer) => !isFile(layer) || find(layer, resolveUrl(layer)) !== undefined
 
   return {
-    find,
+    findImage(layer: OverlayLayer, url: string): HTMLImageElement | undefined {
+      const asset = find(layer, url)
+      return asset instanceof HTMLImageElement ? asset : undefined
+    },
+    findVideo(layer: OverlayLayer, url: string): HTMLVideoElement | undefined {
+      const asset = find(layer, url)
+      return asset instanceof HTMLVideoElement ? asset : undefined
+    },
     isReady,
     prepare(layer: OverlayLayer): Promise<void> {
       const url = resolveUrl(layer)

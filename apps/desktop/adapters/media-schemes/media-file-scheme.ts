@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises'
+import { fileURLToPath } from 'node:url'
 import { fileBody } from '#platform/link/file-body.ts'
 import type { MediaRequest } from '#platform/shell.ts'
 import { parseByteRange } from './byte-range.ts'
@@ -20,6 +21,15 @@ const VIDEO_TYPES = {
   '.mov': 'video/quicktime',
   '.webm': 'video/webm',
   '.mkv': 'video/x-matroska',
+}
+
+const OVERLAY_TYPES = {
+  ...VIDEO_TYPES,
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.gif': 'image/gif',
 }
 
 const PLAYER_TYPES = {
@@ -62,6 +72,15 @@ export const playerScheme = ({ prepareAiff }: PlayerSchemeLookups = {}) =>
     const playable = prepareAiff && /\.aiff?$/i.test(path) ? await prepareAiff(path) : path
     return answerFile(playable, PLAYER_TYPES, request)
   })
+
+/** "file:///…": a picture or film of this machine, for the pages that draw overlays. Only what overlays name is given out. */
+export const overlayFileScheme =
+  ({ isNamed }: { readonly isNamed: (path: string) => boolean }): SchemeHandler =>
+  (request) =>
+    orBadRequest(async () => {
+      const path = fileURLToPath(request.url)
+      return isNamed(path) ? answerFile(path, OVERLAY_TYPES, request) : notFound()
+    })
 
 function mediaScheme(answer: (address: URL, request: MediaRequest) => Promise<Response>): SchemeHandler {
   return (request) =>

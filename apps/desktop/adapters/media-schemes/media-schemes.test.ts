@@ -2,6 +2,7 @@ import { mkdtemp, rm, truncate, writeFile } from 'node:fs/promises'
 import { type IncomingMessage, request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { NO_CAPABILITIES } from '#platform/capabilities.ts'
 import { type PageServer, startPageServer } from '#platform/link/page-server.ts'
@@ -9,7 +10,7 @@ import { pageAddress } from '#platform/page/media-address.ts'
 import type { PageKind } from '#platform/shell.ts'
 import { pdfScheme } from './frame-file-scheme.ts'
 import { imageFolderScheme, imageScheme } from './image-scheme.ts'
-import { playerScheme, videoScheme } from './media-file-scheme.ts'
+import { overlayFileScheme, playerScheme, videoScheme } from './media-file-scheme.ts'
 
 const LARGE = 4 * 1024 ** 3
 const thousand = Buffer.from(Array.from({ length: 1000 }, (_, index) => index % 251))
@@ -34,6 +35,7 @@ beforeAll(async () => {
   const { schemes } = server
   schemes.handle('lyr-video', videoScheme({ getLocation: (id, variant) => (variant === 'source' ? inFolder(id) : null) }))
   schemes.handle('lyr-player', playerScheme({ prepareAiff: async () => inFolder('tone.wav') }))
+  schemes.handle('file', overlayFileScheme({ isNamed: (path) => path === inFolder('page.png') }))
   schemes.handle('lyr-image', imageScheme({ getRuntimeLocation: inFolder, motionThumbnail: () => Buffer.from('small') }))
   schemes.handle(
     'lyr-image-folder',
@@ -166,6 +168,12 @@ it('names files of the machine to the operator page only, and keeps partitions a
   expect((await ask(player('clip.mp4'), { from: 'output' })).status).toBe(404)
   expect((await ask('lyr-video://media/clip.mp4', { from: 'output' })).status).toBe(200)
   expect((await ask('lyr-video://media/clip.mp4', { from: 'alone' })).status).toBe(404)
+})
+
+it('gives out those files of the machine that overlays name', async () => {
+  const { status, headers } = await ask(pathToFileURL(join(folder, 'page.png')).href, { from: 'output' })
+  expect([status, headers['content-type']]).toEqual([200, 'image/png'])
+  expect((await ask(pathToFileURL(join(folder, 'mark.gif')).href)).status).toBe(404)
 })
 
 it('holds the lease of a page until its last byte, or until its reader goes away', async () => {

@@ -28,8 +28,8 @@ interface Host {
   awaited?: ReturnType<typeof createSignal>
 }
 
-const moves = ({ kind, effect, transitionDuration }: OverlayLayer) =>
-  kind === 'capture' || kind === 'video' || effect !== 'none' || transitionDuration > 0
+/** The page paints only what has changed. After this time without a picture, what it shows stands still. */
+const STILL_AFTER_MS = 250
 
 /** Everything that lies over a program: overlays, and above them the cover. One page paints them all. */
 export function createProgramOverlays({ createPage, createRelay, limited, whenCalm, changed, report }: ProgramOverlaysOptions) {
@@ -42,6 +42,19 @@ export function createProgramOverlays({ createPage, createRelay, limited, whenCa
   let raster = 0
   let handle: FrameProviderHandle | null = null
   let closed = false
+  /** Runs while pictures come. */
+  let movement: ReturnType<typeof setTimeout> | undefined
+
+  /** Answers whether this picture is the first after a rest. */
+  function keepMoving(): boolean {
+    const rested = movement === undefined
+    clearTimeout(movement)
+    movement = setTimeout(() => {
+      movement = undefined
+      if (handle !== null) changed()
+    }, STILL_AFTER_MS)
+    return rested
+  }
 
   async function open(): Promise<Host> {
     const page = createPage()
@@ -51,7 +64,7 @@ export function createProgramOverlays({ createPage, createRelay, limited, whenCa
       await frames.consume(frame)
       if (frame.metadata.overlayRevision !== raster || closed) return
       const { awaited } = host
-      const isNew = awaited !== undefined || handle !== relay.handle
+      const isNew = keepMoving() || awaited !== undefined || handle !== relay.handle
       handle = relay.handle
       delete host.awaited
       if (isNew) changed()
@@ -136,8 +149,8 @@ export function createProgramOverlays({ createPage, createRelay, limited, whenCa
   return Object.freeze({
     handle: () => handle,
     revision: () => revision,
-    /** Whether the picture moves by itself: live sources, clips, and everything that comes, goes or wanders. */
-    isLive: () => handle !== null && layers.some(moves),
+    /** Whether the picture moves: clips, live sources, everything that comes, goes, wanders or is being edited. */
+    isLive: () => handle !== null && movement !== undefined,
     async paint(next: readonly OverlayLayer[], wanted: number | undefined): Promise<boolean> {
       return change(() => {
         const before = { layers, revision }
@@ -158,6 +171,7 @@ export function createProgramOverlays({ createPage, createRelay, limited, whenCa
     warmUp: () => host().catch((error: unknown) => report(error, { operation: 'overlay-prewarm' })),
     async dispose(): Promise<void> {
       closed = true
+      clearTimeout(movement)
       const current = await opening?.catch(() => undefined)
       if (current) await close(current)
     },

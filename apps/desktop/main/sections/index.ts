@@ -6,6 +6,7 @@ import { imagesSection } from './images.ts'
 import { materialSettingsSection } from './material-settings.ts'
 import { mediaAddressesSection } from './media-addresses.ts'
 import { outputsSection } from './outputs.ts'
+import { overlaysSection } from './overlays.ts'
 import { permissionsSection } from './permissions.ts'
 import { programViewsSection } from './program-views.ts'
 import { programSection } from './program.ts'
@@ -26,6 +27,7 @@ export const SECTIONS: readonly MainSection[] = [
   programSection,
   programViewsSection,
   materialSettingsSection,
+  overlaysSection,
   videosSection,
   imagesSection,
   framesSection,

@@ -60,11 +60,12 @@ const COVER_SLOT = 9
 const BLACK = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="1920" height="1080"><rect width="100%" height="100%"/></svg>')}`
 const TEST_CHART = 'calibration/morvane-test-pattern-1920x1080.png'
 
+const testChart = (root: Root) => join(root.shell.application.folder('application'), 'assets', TEST_CHART)
+
 /** Fills the program above every overlay. */
 function coverLayer(root: Root, mode: OutputCover): OverlayLayer | null {
   if (mode === 'none') return null
-  const chart = pathToFileURL(join(root.shell.application.folder('application'), 'assets', TEST_CHART)).href
-  const sourceUrl = mode === 'calibration' ? chart : BLACK
+  const sourceUrl = mode === 'calibration' ? pathToFileURL(testChart(root)).href : BLACK
   const place = { x: 50, y: 50, width: 100, height: 100, scale: 100, opacity: 100, imageFit: 'fill' }
   const still = { effect: 'none', effectDuration: 0, transitionDuration: 0 }
   const definition = normalizeOverlayDefinition({ kind: 'image', ...place, ...still }, COVER_SLOT)
@@ -146,6 +147,7 @@ async function buildOutputs(root: Root): Promise<void> {
     },
   })
   root.provide('outputs', outputs)
+  root.contribute('overlayFiles', 1, (path) => path === testChart(root))
   root.provide('outputSources', { sourceDirection: outputs.sourceDirection })
   root.contribute('runningOutputs', 1, () =>
     outputs

@@ -1,0 +1,74 @@
+import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
+
+type Clip = Pick<OverlayLayer, 'trimStart' | 'trimEnd' | 'duration' | 'loop' | 'startedAt' | 'effectRevision'>
+
+/** What the range of a clip ends before, so that no picture after it is ever seen. */
+const END_MARGIN = 0.015
+const LAST_PICTURE = 0.02
+
+interface Following {
+  clip: Clip
+  startKey: string
+}
+
+const followed = new WeakMap<HTMLVideoElement, Following>()
+
+const clipEnd = ({ trimEnd, duration }: Clip): number => (trimEnd ?? duration) || Infinity
+
+/** Where a clip has to be at a moment, since it was started for all pages at once. */
+export function overlayVideoPosition(clip: Clip, now: number): number {
+  const { trimStart, loop, startedAt } = clip
+  const elapsed = startedAt > 0 ? Math.max(0, now - startedAt) / 1000 : 0
+  const span = clipEnd(clip) - trimStart
+  const isRound = loop && Number.isFinite(span) && span > 0
+  return trimStart + (isRound ? elapsed % span : Math.min(elapsed, Math.max(0, span - LAST_PICTURE)))
+}
+
+const play = (video: HTMLVideoElement) => void video.play().catch(() => undefined)
+
+function holdRange(video: HTMLVideoElement, { clip }: Following): void {
+  if (video.currentTime < clipEnd(clip) - END_MARGIN) return
+  if (!clip.loop) return video.pause()
+  video.currentTime = clip.trimStart
+  play(video)
+}
+
+/** The element's own notices come four times a second: too late to hide what lies behind the range. */
+function watchPictures(video: HTMLVideoElement, following: Following): void {
+  video.requestVideoFrameCallback(() => {
+    if (followed.get(video) !== following) return
+    holdRange(video, following)
+    watchPictures(video, following)
+  })
+}
+
+/** Lets the clip of an overlay run in step with all other pages that show it. */
+export function followOverlayVideo(video: HTMLVideoElement, clip: Clip): void {
+  video.loop = clip.loop && clip.trimStart === 0 && clip.trimEnd === null
+  const startKey = String(clip.startedAt || clip.effectRevision || 0)
+  const known = followed.get(video)
+  if (known) known.clip = clip
+  if (known?.startKey === startKey) return
+
+  const following = known ?? { clip, startKey }
+  following.startKey = startKey
+  if (!known) {
+    followed.set(video, following)
+    video.addEventListener('timeupdate', () => holdRange(video, following))
+    watchPictures(video, following)
+  }
+  const start = () => {
+    if (following.startKey !== startKey) return
+    video.currentTime = overlayVideoPosition(following.clip, Date.now())
+    play(video)
+  }
+  if (video.readyState >= video.HAVE_CURRENT_DATA) start()
+  else video.addEventListener('loadeddata', start, { once: true })
+}
+
+/** Stops a clip that nobody sees. The next time it is followed it starts afresh. */
+export function releaseOverlayVideo(video: HTMLVideoElement): void {
+  const following = followed.get(video)
+  if (following) following.startKey = ''
+  video.pause()
+}
