@@ -1,4 +1,4 @@
-import { canChooseDevice, canChooseGraphDevice, closeGraph, isOnDevice, runOn, SAMPLE_RATE } from './device-context.ts'
+import { canChooseDevice, canChooseGraphDevice, closeGraph, isOnDevice, openDeviceGraph, runOn } from './device-context.ts'
 
 export interface AirOutputOptions {
   readonly window: Window & typeof globalThis
@@ -21,9 +21,8 @@ export function createAirOutput({ window, mix, element }: AirOutputOptions) {
   }
 
   async function open(deviceId: string, sinkId: string) {
-    const context = new window.AudioContext({ sampleRate: SAMPLE_RATE, latencyHint: 'interactive', sinkId })
+    const context = await openDeviceGraph(window, sinkId)
     try {
-      if (!isOnDevice(context, sinkId)) await context.setSinkId(sinkId)
       const source = context.createMediaStreamSource(mix)
       source.connect(context.destination)
       await runOn(context)

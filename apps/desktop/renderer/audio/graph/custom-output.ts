@@ -1,5 +1,5 @@
 import type { AudioDestination } from '#contracts/audio/audio-graph-state.ts'
-import { closeGraph, runOn, SAMPLE_RATE } from './device-context.ts'
+import { closeGraph, openDeviceGraph, runOn } from './device-context.ts'
 
 export interface CustomOutput {
   readonly context: AudioContext
@@ -14,12 +14,12 @@ export const signatureOf = (route: AudioDestination): string => JSON.stringify([
 
 /** Plays a mix on one or two channels of a device; all its others stay silent. */
 export async function openCustomOutput(
-  { AudioContext }: Window & typeof globalThis,
+  window: Window & typeof globalThis,
   route: AudioDestination,
   mix: MediaStream,
 ): Promise<CustomOutput> {
   if (!route.deviceId) throw new Error('Сначала выберите устройство пользовательского аудиовыхода.')
-  const context = new AudioContext({ sampleRate: SAMPLE_RATE, latencyHint: 'interactive', sinkId: route.deviceId })
+  const context = await openDeviceGraph(window, route.deviceId)
   try {
     const channels = channelsOf(route)
     const width = Math.max(2, ...channels)

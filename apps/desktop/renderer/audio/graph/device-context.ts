@@ -29,3 +29,20 @@ export async function runOn(context: AudioContext): Promise<void> {
 /** A graph that ended already needs no closing. */
 export const closeGraph = (context: AudioContext | undefined): void =>
   void (context && context.state !== 'closed' && context.close().catch(() => undefined))
+
+/**
+ * A graph that really plays on a device: made on one that is missing, it would run and be heard by nobody. The system's
+ * choice is always there, if need be as silence.
+ */
+export async function openDeviceGraph({ AudioContext }: Window & typeof globalThis, device: string): Promise<AudioContext> {
+  const options = { sampleRate: SAMPLE_RATE, latencyHint: 'interactive' } as const
+  if (device === '') return new AudioContext(options)
+  const context = new AudioContext({ ...options, sinkId: { type: 'none' } })
+  try {
+    await context.setSinkId(device)
+    return context
+  } catch (error) {
+    closeGraph(context)
+    throw error
+  }
+}

@@ -1,0 +1,170 @@
+import { AUDIO_COMMAND_TYPES, type AudioCommand } from '#contracts/audio/audio-command.ts'
+import type { AudioDestinationId } from '#contracts/audio/audio-destination.ts'
+import type { AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
+import { deepCopy } from '#contracts/core/deep-copy.ts'
+import type { AudioGraphRuntimePort, AudioGraphTransaction } from '#ports/audio/audio-graph-runtime.ts'
+import { closeGraph, runOn, SAMPLE_RATE } from './device-context.ts'
+import { createGainStages } from './gain-stages.ts'
+import { createLevelMeters } from './level-meters.ts'
+import { listOutputDevices, type OutputLabel } from './listed-outputs.ts'
+import { createMaterialMonitors } from './material-monitors.ts'
+import type { MixerClock } from './mixer-clock.ts'
+import { createMixerSources } from './mixer-sources.ts'
+import { createMixes } from './mixes.ts'
+import { createOutputPcm } from './output-pcm.ts'
+import { traceOutputs } from './output-trace.ts'
+import { createPhysicalOutputs, type PhysicalBookkeeping } from './physical-outputs.ts'
+
+export interface AudioGraphRuntimeOptions {
+  readonly window: Window & typeof globalThis
+  /** Names of the outputs that belong to displays. */
+  readonly listDisplayAudioLabels?: () => Promise<readonly OutputLabel[]>
+  readonly onOutputTrace?: ((record: object) => void) | undefined
+  readonly mixerClock?: MixerClock | undefined
+}
+
+interface Prepared {
+  readonly candidate: AudioGraphState
+  readonly previous: AudioGraphState | undefined
+  readonly command?: AudioCommand
+  /** Only when devices are touched. */
+  readonly outputs?: PhysicalBookkeeping
+}
+
+/** The studio's one mixer: everything that sounds, and every place where it is heard. */
+export function createAudioGraphRuntime({
+  window,
+  listDisplayAudioLabels = async () => [],
+  onOutputTrace,
+  mixerClock,
+}: AudioGraphRuntimeOptions) {
+  if (!('AudioContext' in window)) throw new Error('WEB_AUDIO_UNAVAILABLE')
+  const mixer =
+    mixerClock?.context ??
+    new window.AudioContext({ sampleRate: SAMPLE_RATE, latencyHint: 'interactive', sinkId: { type: 'none' } })
+  const mixes = createMixes(mixer)
+  const stages = createGainStages(mixer)
+  const state = () => applied
+  let applied: AudioGraphState | undefined
+  let disposed = false
+
+  const sources = createMixerSources({ mixer, mixes, stages, state, isUnavailable: (id) => outputs.isUnavailable(id) })
+  const outputs = createPhysicalOutputs({
+    window,
+    mixer,
+    mixes,
+    state,
+    apply(next) {
+      applied = next
+      sources.apply()
+    },
+    forget() {
+      applied = undefined
+      sources.silence()
+    },
+    refresh: () => sources.apply(),
+  })
+  const meters = createLevelMeters(mixer, mixes, sources)
+  const monitors = createMaterialMonitors({ document: window.document, mixer, stages, assertOwn: sources.assertOwn })
+  const pcm = createOutputPcm({ window, mixer, mixes, followsClock: mixerClock !== undefined })
+  const stopTrace =
+    onOutputTrace && traceOutputs({ window, mixer, mixes, outputs, state, clockMode: mixerClock?.mode, receive: onOutputTrace })
+
+  const activateProcessing = () => runOn(mixer)
+  function activatePlayback(): Promise<void> {
+    outputs.activatePhysicalOutputs().catch(() => undefined)
+    return activateProcessing()
+  }
+  const listening = new AbortController()
+  for (const name of ['pointerdown', 'keydown'])
+    window.document.addEventListener(name, () => void activatePlayback().catch(() => undefined), {
+      capture: true,
+      signal: listening.signal,
+    })
+
+  function assertOpen(): void {
+    if (disposed) throw new Error('AUDIO_OUTPUT_DISPOSED')
+  }
+
+  function take({ candidate, command }: Prepared): void {
+    applied = candidate
+    sources.apply(command)
+    if (command?.type === AUDIO_COMMAND_TYPES.detach) sources.unbindMediaElement(command.sourceId)
+  }
+
+  const transactions: AudioGraphRuntimePort<Prepared> = {
+    async prepare({ candidate, command }: AudioGraphTransaction): Promise<Prepared> {
+      assertOpen()
+      const prepared = () => ({ candidate, previous: applied && deepCopy(applied), ...(command && { command }) })
+      if (!outputs.touchesOutputs(candidate, command)) return prepared()
+      return outputs.onChain(async () => ({ ...prepared(), outputs: outputs.bookkeeping() }))
+    },
+    async commit(prepared: Prepared): Promise<void> {
+      assertOpen()
+      if (!prepared.outputs) {
+        take(prepared)
+        return
+      }
+      await outputs.onChain(async () => {
+        await outputs.configure(prepared.candidate, prepared.command)
+        take(prepared)
+      })
+    },
+    async rollback(prepared: Prepared | undefined): Promise<void> {
+      const before = prepared?.outputs
+      if (before) await outputs.onChain(() => outputs.rollBack(prepared.previous, before))
+      else if (prepared?.previous) {
+        applied = prepared.previous
+        sources.apply()
+      }
+    },
+    async dispose(): Promise<void> {
+      if (disposed) return
+      disposed = true
+      await outputs.dispose()
+      stopTrace?.()
+      pcm.dispose()
+      listening.abort()
+      monitors.dispose()
+      meters.dispose()
+      sources.dispose()
+      mixerClock?.stop()
+      closeGraph(mixer)
+    },
+  }
+
+  return Object.freeze({
+    ...transactions,
+    bindMediaElement: sources.bindMediaElement,
+    bindAudioNode: sources.bindAudioNode,
+    unbindMediaElement: sources.unbindMediaElement,
+    forkSource: sources.forkSource,
+    getSourceToken: sources.getSourceToken,
+    setMaterialSuppressed: sources.setMaterialSuppressed,
+    pauseMediaElement: sources.pauseMediaElement,
+    seekMediaElement: sources.seekMediaElement,
+    setMediaPlaybackEnd: sources.setMediaPlaybackEnd,
+    registerProcessAudioNode: sources.registerProcessAudioNode,
+    readProcessAudioNode: sources.readProcessAudioNode,
+    getProcessingContext: () => mixer,
+    activateProcessing,
+    activatePlayback,
+    getDestinationStream: (id: AudioDestinationId): MediaStream | undefined =>
+      Object.hasOwn(mixes, id) ? mixes[id].output.stream : undefined,
+    activatePhysicalOutputs: outputs.activatePhysicalOutputs,
+    recoverOutputDevices: outputs.recoverOutputDevices,
+    outputState: outputs.outputState,
+    listOutputDevices: ({ labelDisplays = true } = {}) =>
+      listOutputDevices(window, labelDisplays ? listDisplayAudioLabels : async () => []),
+    observeSourceLevel: meters.observeSourceLevel,
+    observeProcessSourceLevel: meters.observeProcessSourceLevel,
+    observeMaterialStream: meters.observeMaterialStream,
+    observeDestinationLevel: meters.observeDestinationLevel,
+    createCompositionMeter: meters.createCompositionMeter,
+    createMaterialMonitor: monitors.createMaterialMonitor,
+    prepareOutputPcm: pcm.prepareOutputPcm,
+    startDestinationClock: pcm.startDestinationClock,
+  })
+}
+
+export type AudioGraphRuntime = ReturnType<typeof createAudioGraphRuntime>

@@ -1,0 +1,92 @@
+import { processorScope } from './audio-worklet-scope.ts'
+
+const FRAMES = 960
+/** 16 seconds. Whoever is that late will not come back. */
+const MOST_PACKETS = 800
+
+interface Packet {
+  readonly type: 'pcm'
+  readonly frame: number
+  readonly frames: number
+  readonly packet: Uint8Array<ArrayBuffer>
+}
+
+const scope = processorScope()
+
+/** Cuts a mix into packets and gives one for each pull, so that a slow listener is never flooded. */
+class OutputPcm extends scope.AudioWorkletProcessor {
+  #next: number | undefined
+  #samples = new Float32Array(FRAMES * 2)
+  #filled = 0
+  #firstFrame = 0
+  #queue: Packet[] = []
+  #pulled = false
+  #output: MessagePort | undefined
+  #done = false
+
+  constructor() {
+    super()
+    this.port.onmessage = ({ data }: MessageEvent<{ readonly type: string; readonly port?: MessagePort }>) => {
+      if (data.type === 'dispose') this.#close()
+      else if (data.type === 'connect' && data.port && !this.#done && !this.#output) this.#connect(data.port)
+    }
+  }
+
+  #connect(port: MessagePort): void {
+    this.#output = port
+    port.onmessage = ({ data }: MessageEvent<{ readonly type: string }>) => {
+      if (data.type === 'cancel') this.#close()
+      else if (data.type === 'pull') {
+        this.#pulled = true
+        this.#flush()
+      }
+    }
+  }
+
+  #close(): void {
+    this.#done = true
+    this.#queue = []
+    this.#output?.close()
+  }
+
+  #flush(): void {
+    const packet = this.#pulled ? this.#queue.shift() : undefined
+    if (!packet) return
+    this.#pulled = false
+    this.#output?.postMessage(packet, [packet.packet.buffer])
+  }
+
+  /** False when nobody fetches what is ready. */
+  #finish(): boolean {
+    if (this.#queue.length >= MOST_PACKETS) {
+      this.#output?.postMessage({ type: 'error', code: 'OUTPUT_PCM_QUEUE_FULL' })
+      this.#close()
+      return false
+    }
+    const packet = new Uint8Array(this.#samples.buffer)
+    this.#queue.push({ type: 'pcm', frame: this.#firstFrame, frames: FRAMES, packet })
+    this.#samples = new Float32Array(FRAMES * 2)
+    this.#filled = 0
+    this.#flush()
+    return true
+  }
+
+  process([input = []]: readonly (readonly Float32Array[])[], [output = []]: readonly (readonly Float32Array[])[]): boolean {
+    if (this.#done) return false
+    if (!this.#output) return true
+    const length = output[0]?.length ?? 128
+    const start = this.#next ?? scope.currentFrame
+    this.#next = start + length
+    const [left, right = left] = input
+    for (let index = 0; index < length; index++) {
+      if (this.#filled === 0) this.#firstFrame = start + index
+      this.#samples[this.#filled * 2] = left?.[index] ?? 0
+      this.#samples[this.#filled * 2 + 1] = right?.[index] ?? 0
+      this.#filled++
+      if (this.#filled === FRAMES && !this.#finish()) return false
+    }
+    return true
+  }
+}
+
+scope.registerProcessor('lyr-output-pcm', OutputPcm)

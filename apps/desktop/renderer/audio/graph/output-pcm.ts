@@ -1,0 +1,99 @@
+import type { EncodedDestination } from '#contracts/media/encoded-destination.ts'
+import type { MixerClockReading, OutputPcmTap } from '../../encoder/output-pcm-tap.ts'
+import { SAMPLE_RATE } from './device-context.ts'
+import type { Mixes } from './mixes.ts'
+
+export interface OutputPcmOptions {
+  readonly window: Window
+  readonly mixer: AudioContext
+  readonly mixes: Mixes
+  /** Whether encoders must follow the mixer's clock. */
+  readonly followsClock: boolean
+}
+
+const CLOCK_MS = 200
+
+/** The mixes of recording and stream on their way out of the page. */
+export function createOutputPcm({ window, mixer, mixes, followsClock }: OutputPcmOptions) {
+  const listeners = new Set<(reading: MixerClockReading) => void>()
+  let loading: Promise<void> | undefined
+  let timer: ReturnType<typeof setInterval> | undefined
+
+  const readClock = (): MixerClockReading => ({
+    frame: Math.round(mixer.currentTime * SAMPLE_RATE),
+    wallUs: Math.round((window.performance.timeOrigin + window.performance.now()) * 1000),
+  })
+
+  function load(): Promise<void> {
+    loading ??= mixer.audioWorklet.addModule('output-pcm-processor.js').catch((error: unknown) => {
+      loading = undefined
+      throw error
+    })
+    return loading
+  }
+
+  function subscribeClock(listener: (reading: MixerClockReading) => void): () => void {
+    listeners.add(listener)
+    timer ??= setInterval(() => {
+      const reading = readClock()
+      for (const one of [...listeners]) one(reading)
+    }, CLOCK_MS)
+    return () => {
+      listeners.delete(listener)
+      if (listeners.size === 0) stopClock()
+    }
+  }
+
+  function stopClock(): void {
+    clearInterval(timer)
+    timer = undefined
+  }
+
+  return {
+    async prepareOutputPcm(destination: EncodedDestination): Promise<OutputPcmTap> {
+      if (!Object.hasOwn(mixes, destination) || mixer.sampleRate !== SAMPLE_RATE) throw new Error('OUTPUT_PCM_CLOCK_UNAVAILABLE')
+      await load()
+      const tap = new AudioWorkletNode(mixer, 'lyr-output-pcm', {
+        numberOfInputs: 1,
+        numberOfOutputs: 1,
+        outputChannelCount: [1],
+        channelCount: 2,
+        channelCountMode: 'explicit',
+        channelInterpretation: 'speakers',
+      })
+      const { port1, port2 } = new MessageChannel()
+      tap.port.postMessage({ type: 'connect', port: port2 }, [port2])
+      const start = readClock()
+      const { gain } = mixes[destination]
+      gain.connect(tap).connect(mixer.destination)
+      let disposed = false
+      return {
+        port: port1,
+        ...start,
+        ...(followsClock && { subscribeClock }),
+        dispose() {
+          if (disposed) return
+          disposed = true
+          gain.disconnect(tap)
+          tap.disconnect()
+          tap.port.postMessage({ type: 'dispose' })
+          tap.port.close()
+        },
+      }
+    },
+    startDestinationClock(destination: EncodedDestination): (() => void) | undefined {
+      if (!['record', 'stream'].includes(destination)) return undefined
+      const silence = new ConstantSourceNode(mixer, { offset: 0 })
+      silence.connect(mixes[destination].output)
+      silence.start()
+      return () => {
+        silence.stop()
+        silence.disconnect()
+      }
+    },
+    dispose(): void {
+      stopClock()
+      listeners.clear()
+    },
+  }
+}

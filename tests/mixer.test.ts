@@ -1,0 +1,131 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
+import type { AudioGraphRuntime } from '../apps/desktop/renderer/audio/graph/audio-graph-runtime.ts'
+import { openOperatorPage } from './operator-page.ts'
+
+const SCRIPT = `
+import { createAudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
+import { createAudioGraphRuntime } from './apps/desktop/renderer/audio/graph/audio-graph-runtime.ts'
+
+// The page's files are played to it, and the audio thread doesn't see that.
+const { addModule } = AudioWorklet.prototype
+AudioWorklet.prototype.addModule = async function (address) {
+  return addModule.call(this, URL.createObjectURL(await (await fetch(address)).blob()))
+}
+const runtime = createAudioGraphRuntime({ window })
+const graph = createAudioGraphCoordinator({ runtime })
+let count = 0
+const send = (type, fields) => graph.handle({ type, commandId: String(++count), createdAt: 'now', ...fields })
+const mixer = runtime.getProcessingContext()
+
+/** The left side of a mix. */
+async function record(destination, seconds) {
+  const tap = await runtime.prepareOutputPcm(destination)
+  const samples = []
+  tap.port.start()
+  while (samples.length < 48000 * seconds) {
+    tap.port.postMessage({ type: 'pull' })
+    const { data } = await new Promise((resolve) => tap.port.addEventListener('message', resolve, { once: true }))
+    const pcm = new Float32Array(data.packet.buffer)
+    for (let index = 0; index < pcm.length; index += 2) samples.push(pcm[index])
+  }
+  tap.dispose()
+  return samples
+}
+/** How strong each tone is in a mix, in decibels below full scale; what is below 60 counts as silence. */
+async function measure(destination, tones) {
+  const samples = await record(destination, 0.5)
+  return tones.map((tone) => {
+    let [re, im] = [0, 0]
+    samples.forEach((sample, index) => {
+      const angle = (2 * Math.PI * tone * index) / 48000
+      re += sample * Math.cos(angle)
+      im += sample * Math.sin(angle)
+    })
+    const level = 20 * Math.log10((2 * Math.hypot(re, im)) / samples.length)
+    return level < -60 ? null : Math.round(level) + 0
+  })
+}
+globalThis.probe = { runtime, graph, send, record, measure, tone(frequency) {
+  const node = new OscillatorNode(mixer, { frequency })
+  node.start()
+  return node
+} }
+document.body.inert = false
+`
+
+interface Probe {
+  readonly runtime: AudioGraphRuntime
+  readonly graph: AudioGraphCoordinator
+  send(type: string, fields: object): Promise<unknown>
+  record(destination: string, seconds: number): Promise<readonly number[]>
+  measure(destination: string, tones: readonly number[]): Promise<readonly (number | null)[]>
+  tone(frequency: number): AudioNode
+}
+declare const probe: Probe
+
+let desk: Awaited<ReturnType<typeof openOperatorPage>>
+beforeAll(async () => {
+  desk = await openOperatorPage(SCRIPT)
+  await desk.page.waitForFunction(() => 'probe' in globalThis)
+  await desk.page.evaluate(async () => {
+    await probe.runtime.activateProcessing()
+    const sources = [
+      ['player', 440],
+      ['material', 880],
+      ['microphone', 1320],
+    ] as const
+    for (const [bus, frequency] of sources) {
+      await probe.send('audio.source.attach.v1', { sourceId: `source-${bus}`, sourceKind: 'player', bus })
+      probe.runtime.bindAudioNode(`source-${bus}`, probe.tone(frequency))
+    }
+  })
+})
+afterAll(() => desk?.dispose())
+
+const measured = () =>
+  desk.page.evaluate(async () => {
+    const tones = [440, 880, 1320]
+    return { record: await probe.measure('record', tones), stream: await probe.measure('stream', tones) }
+  })
+
+test('every source is as loud in every mix as its level, its routes and its sends say', async () => {
+  expect(await measured()).toEqual({ record: [0, 0, 0], stream: [0, 0, 0] })
+  await desk.page.evaluate(async () => {
+    const routes = { air: true, record: false, stream: true, monitor: true }
+    await probe.send('audio.source.routes.set.v1', { sourceId: 'source-material', routes })
+    await probe.send('audio.level.set.v1', { sourceId: 'source-microphone', level: 0.5 })
+    const send = { destinationId: 'record', sourceId: 'source-microphone', enabled: true, gainDb: -12 }
+    await probe.send('audio.send.set.v1', send)
+    await probe.send('audio.mute.set.v1', { sourceId: 'player', muted: true })
+    await probe.send('audio.stream.mix.set.v1', { mix: { master: 0.5 } })
+    await new Promise((settled) => setTimeout(settled, 300))
+  })
+  expect(await measured()).toEqual({ record: [null, null, -24], stream: [null, -6, -12] })
+})
+
+test('a fade is a straight line, and an output that can not be opened changes nothing', async () => {
+  const { levels, refusal, state } = await desk.page.evaluate(async () => {
+    await probe.send('audio.mute.set.v1', { sourceId: 'player', muted: false })
+    await probe.send('audio.level.set.v1', { sourceId: 'source-microphone', level: 0 })
+    const recording = probe.record('record', 2)
+    await probe.send('audio.level.set.v1', { sourceId: 'source-player', level: 0, durationMs: 1000 })
+    const samples = await recording
+    // The highest value of every twentieth of a second.
+    const peaks = Array.from({ length: 40 }, (_, index) => Math.max(...samples.slice(index * 2400, index * 2400 + 2400)))
+    const configuration = { enabled: true, deviceId: 'no such device' }
+    const refused = await probe.send('audio.destination.configure.v1', { destinationId: 'custom-1', configuration }).then(
+      () => 'accepted',
+      () => 'refused',
+    )
+    return { levels: peaks, refusal: refused, state: probe.graph.snapshot() }
+  })
+  const falling = levels.filter((level) => level > 0.05 && level < 0.45)
+  expect(falling.length).toBeGreaterThan(10)
+  falling.forEach((level, index) => {
+    const next = falling[index + 1]
+    if (next !== undefined) expect(level - next).toBeCloseTo(0.025, 2)
+  })
+  expect(levels.at(-1)).toBeLessThan(0.001)
+  expect([refusal, state.status, state.routes['custom-1'].enabled]).toEqual(['refused', 'running', false])
+})
