@@ -29,6 +29,8 @@ function readPatch(patch: unknown) {
   return { ...switches, ...readVolume(patch) }
 }
 
+const asReported: Read<unknown> = (value) => value
+
 const PAYLOADS = {
   'material.audio.import.v1': shape({
     catalogScope: readCatalogScope,
@@ -47,6 +49,9 @@ const PAYLOADS = {
     materialId,
     surface,
     position,
+    /** Of a file that is still loading there is none. */
+    duration: asReported,
+    playing: asReported,
     ended: optional(accept(isBoolean, refuse('Неверный признак завершения аудио.'))),
   }),
 } satisfies CommandTable

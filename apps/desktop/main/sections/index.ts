@@ -1,4 +1,5 @@
 import type { MainSection } from '../root.ts'
+import { audioMaterialsSection } from './audio-materials.ts'
 import { bundlesSection } from './bundles.ts'
 import { encodersSection } from './encoders.ts'
 import { framesSection } from './frames.ts'
@@ -29,6 +30,7 @@ export const SECTIONS: readonly MainSection[] = [
   materialSettingsSection,
   overlaysSection,
   videosSection,
+  audioMaterialsSection,
   imagesSection,
   framesSection,
   mediaAddressesSection,

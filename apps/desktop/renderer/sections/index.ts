@@ -5,6 +5,7 @@ import { encoderSection } from './encoder.ts'
 import { imagesSection } from './images.ts'
 import { lifecycleSection } from './lifecycle.ts'
 import { outputsSection } from './outputs.ts'
+import { mixerSection } from './mixer.ts'
 import { permissionsSection } from './permissions.ts'
 import { materialsSection } from './materials.ts'
 import { preferencesSection } from './preferences.ts'
@@ -24,6 +25,7 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   bundlesSection,
   lifecycleSection,
   outputsSection,
+  mixerSection,
   encoderSection,
   permissionsSection,
 ]

@@ -1,6 +1,5 @@
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
-import type { AudioGraphPort } from '../audio/source-audio-panel.ts'
 import { describeMaterialImportFailure, failedFileName } from '../material/describe-material-import-failure.ts'
 import { createMaterialImportCommandRouter, type ImportSelection } from '../material/material-import-command-router.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
@@ -11,8 +10,6 @@ import { confirmStudioAction } from '../toolkit/studio-dialog.ts'
 declare module '../page-root.ts' {
   interface PageServices {
     importSelection: ImportSelection
-    /** The page's mixer. */
-    audioGraph: AudioGraphPort
   }
 }
 

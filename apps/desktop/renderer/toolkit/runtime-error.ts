@@ -3,6 +3,7 @@ export interface RuntimeErrorDetail {
   readonly source: string
   readonly code?: string
   readonly message: string
+  readonly surface?: string
 }
 
 /** Tells the event journal of a failure that a controller has handled itself. */

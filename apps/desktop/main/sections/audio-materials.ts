@@ -1,0 +1,88 @@
+import { join } from 'node:path'
+import { locateAudioFile } from '#adapters/audio/locate-audio-file.ts'
+import { createPlayableAudioFiles, type PlayableAudioFiles } from '#adapters/audio/playable-audio-files.ts'
+import type { RuntimeTool } from '#adapters/tools/runtime-tool-paths.ts'
+import { createAudioMaterialCommandHandler } from '#application/audio/audio-material-command-handler.ts'
+import { createAudioMaterialService, type AudioMaterialService } from '#application/audio/audio-material-service.ts'
+import { followPhysicalSurfaces } from '#application/scene/follow-physical-surfaces.ts'
+import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
+import type { CommandEnvelope } from '#contracts/core/envelopes.ts'
+import type { Material } from '#contracts/project/project-document.ts'
+import { createAudioPreparationBridge } from '../../adapters/audio/audio-preparation-bridge.ts'
+import { playerScheme } from '../../adapters/media-schemes/media-file-scheme.ts'
+import type { MainSection, Root } from '../root.ts'
+
+declare module '../root.ts' {
+  interface Services {
+    playableAudio: PlayableAudioFiles
+    audioMaterials: AudioMaterialService
+  }
+}
+
+const isSounding = ({ kind }: Material) => kind === 'video' || kind === 'audio'
+
+/** Files for the page's own players. */
+function buildPlayableAudio(root: Root): void {
+  const { application } = root.shell
+  const tools = root.need('runtimeTools')
+  const playable = createPlayableAudioFiles({
+    directory: join(application.folder('userData'), 'independent-audio-cache'),
+    resolveBinary: (tool) => tools.resolve(tool as RuntimeTool),
+  })
+  root.provide('playableAudio', playable)
+  root.atShutdown('overlay-video-cache', 1, playable.dispose, { together: true })
+  root.contribute('mediaAddresses', 6, { scheme: 'lyr-player', handler: playerScheme({ prepareAiff: playable.prepare }) })
+}
+
+function offerMaterialFiles(root: Root): void {
+  const project = root.need('projectCoordinator')
+  const end = root
+    .need('operatorChannels')
+    .handle('lyr2:material-audio:file', 'AUDIO_FILE_SENDER_DENIED', (materialId: string) => {
+      const material = project.snapshot()?.workspace.materials.find(({ id }) => id === materialId)
+      const path = material && isSounding(material) ? material.source.lastKnownPath : undefined
+      if (!path) throw new Error('Аудиоматериал недоступен.')
+      return root.need('playableAudio').prepare(path)
+    })
+  root.atShutdown('overlay-video-cache', 1, end, { together: true })
+}
+
+function buildAudioMaterials(root: Root): void {
+  const preparation = createAudioPreparationBridge({
+    channels: root.shell.channels,
+    getWindow: () => root.find('operatorWindow'),
+  })
+  root.atShutdown('audio-preparation', 1, preparation.dispose)
+  const service = createAudioMaterialService({
+    locateFile: locateAudioFile,
+    projectCoordinator: root.need('projectCoordinator'),
+    idFactory: root.idFactory,
+    removeMaterial: root.need('materialRemoval').removeMaterial,
+    onMaterialChanged: root.need('materialRefresh').refreshMaterial,
+    prepareAudioSource: preparation.prepare,
+  })
+  root.provide('audioMaterials', service)
+  root.atShutdown('media', 1, service.dispose, { together: true })
+  root.contribute('sceneSourceOwners', 6, service)
+  root.contribute('restoreOwners', 6, { name: 'Аудиоматериалы', restore: service.synchronizeProject })
+  root.contribute('idleBeforeSave', 5, service.whenIdle)
+  root.contribute('positionTables', 5, service.snapshotPositions)
+  root.contribute('materialReleases', 6, { kind: 'audio', release: async (id) => service.releaseMaterial(id) })
+  root.contribute('sceneFollowers', 6, service.commitScene)
+  root.contribute('streamSceneFollowers', 5, service.commitStreamScene)
+  root.contribute('directionFollowers', 5, followPhysicalSurfaces(service))
+  root.contribute('playbackPositions', 3, service.positionOn)
+
+  const { handle } = createAudioMaterialCommandHandler({ service })
+  /** The page's own players report under the names that services know. */
+  const run = (command: CommandEnvelope) =>
+    handle(command.type === 'audio-material.clock.v1' ? command : root.need('mapSurfaceCommand')(command))
+  root.contribute('shellRequests', 9, { channel: CHANNEL.audioMaterialCommand, run })
+  root.contribute('shellEvents', 9, { channel: CHANNEL.audioMaterialEvent, source: service })
+  root.contribute('missedEvents', 6, { channel: CHANNEL.audioMaterialEvent, list: service.currentEvents })
+}
+
+export const audioMaterialsSection: MainSection = {
+  name: 'audio materials',
+  steps: { 30: buildPlayableAudio, 34: buildAudioMaterials, 67: offerMaterialFiles },
+}

@@ -1,0 +1,100 @@
+import { codedError } from '#contracts/core/coded-error.ts'
+import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
+import { createOperationBoundary } from '#application/core/operation-boundary.ts'
+import { pageAddress } from '#platform/page/media-address.ts'
+import type { SoundSettings } from './graph-sources.ts'
+
+const METADATA_LIMIT = { timeoutMs: 30_000, code: 'AUDIO_MATERIAL_TIMEOUT', message: 'Аудиофайл не подготовлен за 30 секунд.' }
+const PICTURE_LIMIT = { timeoutMs: 10_000, code: 'AUDIO_MATERIAL_TIMEOUT', message: 'Звуковой кадр не подготовлен.' }
+/** In seconds; closer than that nobody hears a difference. */
+const NEAR = 0.01
+
+export interface GraphBindingOptions {
+  readonly sourceId?: string
+  readonly staged?: boolean
+}
+
+function base64url(text: string): string {
+  const bytes = String.fromCharCode(...new TextEncoder().encode(text))
+  return btoa(bytes).replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '')
+}
+
+/** A player for one sound file. It is heard through the mixer alone. */
+export function createAudioPlayer(document: Document, surface: MaterialSurface, materialId: string, location: string) {
+  const element = document.createElement('audio')
+  element.preload = 'auto'
+  element.crossOrigin = 'anonymous'
+  element.muted = true
+  element.hidden = true
+  element.dataset['materialId'] = materialId
+  const loads = createOperationBoundary(METADATA_LIMIT)
+  const released = new AbortController()
+  const { signal } = released
+
+  const event = (name: string, failure: string, limit: typeof METADATA_LIMIT) =>
+    loads.run(
+      () =>
+        new Promise<void>((resolve, reject) => {
+          element.addEventListener(name, () => resolve(), { once: true, signal })
+          element.addEventListener('error', () => reject(new Error(element.error?.message || failure)), { once: true, signal })
+        }),
+      { ...limit, signal },
+    )
+
+  const metadata = event('loadedmetadata', 'Аудиофайл не загрузился.', METADATA_LIMIT)
+  metadata.catch(() => undefined)
+  element.src = pageAddress(`lyr-player://media/${base64url(location)}`)
+  document.body.append(element)
+
+  return {
+    surface,
+    materialId,
+    element,
+    metadata,
+    isReleased: () => signal.aborted,
+    async playable(): Promise<void> {
+      await metadata
+      if (element.readyState < element.HAVE_CURRENT_DATA) await event('loadeddata', 'Звуковой кадр не загрузился.', PICTURE_LIMIT)
+    },
+    duration: (): number => (Number.isFinite(element.duration) ? element.duration : 0),
+    moveTo(position: number): void {
+      const end = Number.isFinite(element.duration) ? element.duration : position
+      const wanted = Math.min(Math.max(0, position), end)
+      if (Math.abs(element.currentTime - wanted) > NEAR) element.currentTime = wanted
+    },
+    /** Makes it a source of the mixer, or gives the source it is new settings. What sounded there before is kept. */
+    async bind(settings: SoundSettings, { sourceId, staged = false }: GraphBindingOptions = {}): Promise<void> {
+      const detail: { ready?: Promise<unknown>; [field: string]: unknown } = {
+        surface,
+        materialId,
+        element,
+        settings,
+        sourceId: sourceId ?? element.dataset['audioSourceId'],
+        staged,
+        retainPrevious: true,
+      }
+      document.dispatchEvent(new CustomEvent('lyr-audio-material-bind', { detail }))
+      if (!detail.ready) throw codedError('AUDIO_GRAPH_NOT_READY', 'Звуковая шина не подтвердила подключение материала.')
+      await detail.ready
+    },
+    /** Still there, but not heard any more. */
+    async silence(settings: SoundSettings): Promise<void> {
+      await this.bind({ ...settings, muted: true }, { staged: true })
+      element.pause()
+    },
+    release(): void {
+      if (signal.aborted) return
+      released.abort(codedError('AUDIO_MATERIAL_CANCELLED', 'Аудиоматериал заменён.'))
+      element.pause()
+      element.muted = true
+      const detail = { surface, materialId, element, sourceId: element.dataset['audioSourceId'] }
+      document.dispatchEvent(new CustomEvent('lyr-audio-material-release', { detail }))
+      element.removeAttribute('src')
+      element.load()
+      element.remove()
+      loads.dispose()
+    },
+  }
+}
+
+export type AudioPlayer = ReturnType<typeof createAudioPlayer>

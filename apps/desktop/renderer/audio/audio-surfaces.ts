@@ -1,0 +1,245 @@
+import { deepCopy } from '#contracts/core/deep-copy.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import {
+  createMaterialSurfaceStates,
+  isMaterialSurface,
+  type MaterialSurface,
+} from '#contracts/presentation/material-surfaces.ts'
+import type { SceneActivationPlan } from '#contracts/scene/scene-activation.ts'
+import type { PresentationChanges, ScenePresentation } from '#contracts/scene/scene-source.ts'
+import { compositionPresentationLeaves } from '#domain/composition/composition-presentation-leaves.ts'
+import type { AudioPresentation } from '#application/audio/audio-material-service.ts'
+import type { AudioPlayer } from './audio-player.ts'
+import type { AudioPreparations, PreparedSound } from './audio-preparations.ts'
+
+export interface AudioTransport {
+  readonly materialId: string
+  readonly position: number
+  readonly duration: number
+  readonly playing: boolean
+}
+
+export interface AudioSurfacesOptions {
+  readonly createPlayer: (surface: MaterialSurface, materialId: string, location: string) => AudioPlayer
+  readonly preparations: () => AudioPreparations
+  /** Something may have to be drawn. */
+  readonly changed: () => void
+  /** The surface's player has something to say about itself. */
+  readonly observe: (surface: MaterialSurface, player: AudioPlayer) => void
+}
+
+interface Place {
+  readonly player?: AudioPlayer
+  readonly transport?: AudioTransport
+  readonly presentation?: AudioPresentation
+}
+
+/** One sound within a composition. */
+interface Track {
+  readonly sound: PreparedSound
+  readonly presentation: AudioPresentation
+}
+type Tracks = ReadonlyMap<string, Track>
+
+const MISSING = 'AUDIO_PREPARED_SOURCE_MISSING'
+const transportOf = (materialId: string, { position, duration, playing }: AudioPresentation): AudioTransport => ({
+  materialId,
+  position,
+  duration,
+  playing,
+})
+
+/** The sound files that each surface plays, and how they change places in a take without a gap. */
+export function createAudioSurfaces({ createPlayer, preparations, changed, observe }: AudioSurfacesOptions) {
+  const places = createMaterialSurfaceStates<Place>(() => ({}))
+  const tracks = createMaterialSurfaceStates<Tracks>(() => new Map())
+  const generations = createMaterialSurfaceStates(() => 0)
+  const holding = new Set<SceneActivationPlan>()
+  let disposed = false
+
+  const settingsOf = ({ presentation }: Place) => presentation?.settings ?? {}
+
+  async function clear(surface: MaterialSurface): Promise<void> {
+    const before = places[surface]
+    generations[surface]++
+    places[surface] = {}
+    changed()
+    await before.player?.silence(settingsOf(before))
+  }
+
+  async function show(surface: MaterialSurface, materialId: string, presentation: AudioPresentation): Promise<void> {
+    const before = places[surface]
+    const token = presentation.audioSourceToken
+    const prepared = token === undefined ? undefined : preparations().find(token)
+    if (token !== undefined && !prepared) throw new Error(MISSING)
+    const kept = !prepared && before.player?.materialId === materialId ? before.player : undefined
+    const player = prepared?.player ?? kept ?? createPlayer(surface, materialId, presentation.location)
+    const isNew = player !== before.player
+    const own = ++generations[surface]
+    const { element } = player
+    const { settings, position, playing } = presentation
+
+    element.loop = settings['loop'] === true
+    places[surface] = { player, presentation: deepCopy(presentation), transport: transportOf(materialId, presentation) }
+    changed()
+    await Promise.all([
+      player.metadata,
+      isNew ? player.bind({ ...settings, muted: true }, { staged: true }) : player.bind(settings),
+    ])
+    if (disposed || generations[surface] !== own) return
+    if (isNew) player.moveTo(position)
+    if (playing) await element.play()
+    else element.pause()
+    if (!isNew) return
+    // First the old one falls silent, then the new one is heard.
+    await before.player?.silence(settingsOf(before))
+    await player.bind(settings)
+  }
+
+  const bind = (surface: MaterialSurface, shown: ScenePresentation | null | undefined): Promise<void> =>
+    shown?.kind === 'audio' ? show(surface, shown.materialId, shown as unknown as AudioPresentation) : clear(surface)
+
+  async function putBack(surface: MaterialSurface, before: Place, wasPlaying: boolean): Promise<void> {
+    const { player: newer, ...now } = places[surface]
+    if (newer && newer !== before.player) await newer.silence(settingsOf(now))
+    generations[surface]++
+    places[surface] = before
+    const { player } = before
+    if (player) {
+      const settings = settingsOf(before)
+      player.element.loop = settings['loop'] === true
+      await player.bind(settings)
+      if (wasPlaying) await player.element.play()
+      else player.element.pause()
+    }
+    // A prepared one is let go by whoever had it prepared.
+    if (newer && newer !== player && !preparations().owns(newer)) newer.release()
+  }
+
+  /* ------------------------------------------------------------ sounds of compositions */
+
+  function tracksOf(surface: MaterialSurface, shown: ScenePresentation | null | undefined): Tracks {
+    const found = new Map<string, Track>()
+    if (shown?.kind !== 'composition') return found
+    for (const { presentation, materialId } of compositionPresentationLeaves(shown as ScenePresentation)) {
+      const token = presentation.kind === 'audio' ? ownField(presentation, 'audioSourceToken') : undefined
+      if (typeof token !== 'string') continue
+      const sound = preparations().find(token)
+      if (!sound || sound.surface !== surface || sound.materialId !== materialId || found.has(token)) throw new Error(MISSING)
+      found.set(token, { sound, presentation: presentation as unknown as AudioPresentation })
+    }
+    return found
+  }
+
+  async function switchTracks(from: Tracks, to: Tracks, playedBefore?: ReadonlySet<string>): Promise<void> {
+    for (const [token, { sound, presentation }] of from)
+      if (!to.has(token) && !sound.player.isReleased()) await sound.player.silence(presentation.settings)
+    for (const [token, { sound, presentation }] of to) {
+      if (from.has(token)) continue
+      const { player } = sound
+      if (player.isReleased()) throw new Error(MISSING)
+      player.element.loop = presentation.settings['loop'] === true
+      if (!playedBefore) player.moveTo(presentation.position)
+      await player.bind(presentation.settings)
+      if (playedBefore ? playedBefore.has(token) : presentation.playing) await player.element.play()
+      else player.element.pause()
+    }
+  }
+
+  /* ------------------------------------------------------------ takes */
+
+  function prepareSceneActivation(changes: PresentationChanges): SceneActivationPlan & { readonly abandon: () => Promise<void> } {
+    const surfaces = Object.keys(changes).filter(isMaterialSurface)
+    const before = new Map(
+      surfaces.map((surface) => {
+        const { player } = places[surface]
+        return [surface, { place: places[surface], wasPlaying: player !== undefined && !player.element.paused }] as const
+      }),
+    )
+    const nextTracks = new Map(surfaces.map((surface) => [surface, tracksOf(surface, changes[surface])] as const))
+    const oldTracks = new Map(surfaces.map((surface) => [surface, tracks[surface]] as const))
+    const all = (maps: ReadonlyMap<string, Tracks>): Tracks => new Map([...maps.values()].flatMap((one) => [...one]))
+    const playing = new Set([...all(oldTracks)].flatMap(([token, { sound }]) => (sound.player.element.paused ? [] : [token])))
+    let phase: 'made' | 'active' | 'committed' | 'finished' = 'made'
+
+    function tell(): void {
+      holding.delete(plan)
+      changed()
+      for (const surface of surfaces) {
+        const { player } = places[surface]
+        if (player) observe(surface, player)
+      }
+    }
+
+    async function letGo(): Promise<void> {
+      if (phase === 'finished') return
+      phase = 'finished'
+      holding.delete(plan)
+      for (const [surface, { place }] of before) {
+        const { player } = place
+        if (player && places[surface].player !== player && !preparations().owns(player)) player.release()
+      }
+    }
+
+    const plan = Object.freeze({
+      async activate() {
+        if (phase !== 'made') throw new Error('AUDIO_SCENE_ALREADY_ACTIVATED')
+        phase = 'active'
+        holding.add(plan)
+        for (const surface of surfaces) await bind(surface, changes[surface])
+        await switchTracks(all(oldTracks), all(nextTracks))
+      },
+      commit<Result>(commitState: () => Result): Result {
+        const result = commitState()
+        if (result instanceof Promise) throw new TypeError('AUDIO_SCENE_COMMIT_MUST_BE_SYNCHRONOUS')
+        for (const [surface, own] of nextTracks) tracks[surface] = own
+        phase = 'committed'
+        tell()
+        return result
+      },
+      async rollback() {
+        if (phase === 'finished') return
+        if (phase === 'committed') throw new Error('AUDIO_SCENE_ALREADY_COMMITTED')
+        const failures: unknown[] = []
+        const attempt = (step: Promise<void>) => step.catch((error: unknown) => failures.push(error))
+        for (const [surface, { place, wasPlaying }] of before) await attempt(putBack(surface, place, wasPlaying))
+        await attempt(switchTracks(all(nextTracks), all(oldTracks), playing))
+        phase = 'finished'
+        tell()
+        if (failures.length > 0) throw new AggregateError(failures, 'Не удалось вернуть прежние аудиоматериалы.')
+      },
+      finalize: letGo,
+      abandon: letGo,
+    })
+    return plan
+  }
+
+  function release(surface: MaterialSurface): void {
+    const { player } = places[surface]
+    generations[surface]++
+    places[surface] = {}
+    player?.release()
+  }
+
+  return {
+    places: places as Readonly<Record<MaterialSurface, Place>>,
+    isHolding: (): boolean => holding.size > 0,
+    prepareSceneActivation,
+    release,
+    setTransport(surface: MaterialSurface, transport: AudioTransport): void {
+      places[surface] = { ...places[surface], transport }
+    },
+    /** Answers whether nothing newer has happened on the surface since. */
+    begin(surface: MaterialSurface): () => boolean {
+      const own = ++generations[surface]
+      return () => !disposed && generations[surface] === own
+    },
+    readCompositionTrackSource(token: string, surface: MaterialSurface): string | null {
+      return tracks[surface].get(token)?.sound.player.element.dataset['audioSourceId'] ?? null
+    },
+    dispose(): void {
+      disposed = true
+      for (const surface of Object.keys(places) as MaterialSurface[]) release(surface)
+    },
+  }
+}

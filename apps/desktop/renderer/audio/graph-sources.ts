@@ -1,0 +1,109 @@
+import { AUDIO_COMMAND_TYPES as TYPES, type AudioCommand } from '#contracts/audio/audio-command.ts'
+import type { AudioBus } from '#contracts/audio/audio-destination.ts'
+import type { MaterialAudioRoutes } from '#contracts/audio/material-audio-routes.ts'
+import { materialAudioRoutes } from '#contracts/audio/material-audio-routes.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import { materialAudioRouteMix, materialAudioRoutesForScene } from '#domain/audio/surface-audio-routes.ts'
+import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
+
+export interface GraphSourcesOptions {
+  readonly graph: Pick<AudioGraphCoordinator, 'handle'>
+  readonly idFactory: () => string
+  readonly now: () => string
+}
+
+export type StreamSceneMode = 'mirror' | 'custom'
+export type SoundSettings = Readonly<Record<string, unknown>>
+
+/** Why a source reaches what it reaches, so that it can be routed anew. */
+export interface RouteRole {
+  readonly surface: string
+  readonly routes: MaterialAudioRoutes
+  readonly gainDb?: number | undefined
+}
+
+export interface SourceLook {
+  readonly sourceKind: string
+  readonly bus: AudioBus
+  readonly materialId?: string
+  readonly routeKey?: string
+  readonly name?: string
+}
+
+export const levelOf = (settings: SoundSettings): number => {
+  const volume = Number(settings['volume'] ?? 100)
+  return Math.min(1, Math.max(0, volume / 100)) || 0
+}
+
+/** The mixer's sources that belong to the scene, and where each is heard. */
+export function createGraphSources({ graph, idFactory, now }: GraphSourcesOptions) {
+  const attached = new Set<string>()
+  const roles = new Map<string, RouteRole>()
+  let mode: StreamSceneMode = 'mirror'
+
+  const send = (type: AudioCommand['type'], fields: object) =>
+    graph.handle({ type, commandId: idFactory(), createdAt: now(), ...fields })
+
+  const applyRole = (sourceId: string, { surface, routes, gainDb }: RouteRole) =>
+    send(TYPES.sourceRoutes, {
+      sourceId,
+      routes: materialAudioRoutesForScene(routes, { surface, streamMode: mode }),
+      routeMix: materialAudioRouteMix(surface, gainDb),
+    })
+
+  async function setRole(sourceId: string, role: RouteRole): Promise<void> {
+    await applyRole(sourceId, role)
+    roles.set(sourceId, role)
+  }
+
+  const heard = () => [...roles].filter(([sourceId]) => attached.has(sourceId))
+
+  return {
+    send,
+    isAttached: (sourceId: string): boolean => attached.has(sourceId),
+    attachedIds: (): readonly string[] => [...attached],
+    role: (sourceId: string): RouteRole | undefined => roles.get(sourceId),
+    setRole,
+    async attach(sourceId: string, look: SourceLook): Promise<void> {
+      if (attached.has(sourceId)) return
+      await send(TYPES.attach, { sourceId, ...look })
+      attached.add(sourceId)
+    },
+    async detach(sourceId: string): Promise<void> {
+      roles.delete(sourceId)
+      if (attached.delete(sourceId)) await send(TYPES.detach, { sourceId })
+    },
+    /** Without a gain of its own the source keeps the one it has in its composition. */
+    setRoutes: (sourceId: string, surface: string, settings: SoundSettings, gainDb?: number): Promise<void> =>
+      setRole(sourceId, {
+        surface,
+        routes: materialAudioRoutes(ownField(settings, 'audioRoutes')),
+        gainDb: gainDb ?? roles.get(sourceId)?.gainDb,
+      }),
+    setLevel: (sourceId: string, settings: SoundSettings) => send(TYPES.level, { sourceId, level: levelOf(settings) }),
+    setMuted: (sourceId: string, muted: boolean) => send(TYPES.mute, { sourceId, muted }),
+    mode: (): StreamSceneMode => mode,
+    /** Recording and stream carry either the studio's program or one of their own. */
+    async setMode(next: StreamSceneMode): Promise<void> {
+      const before = mode
+      mode = next
+      try {
+        for (const [sourceId, role] of heard()) await applyRole(sourceId, role)
+      } catch (failure) {
+        mode = before
+        const outcomes = await Promise.allSettled(heard().map(([sourceId, role]) => applyRole(sourceId, role)))
+        const failures = outcomes.flatMap((one) => (one.status === 'rejected' ? [one.reason as unknown] : []))
+        if (failures.length === 0) throw failure
+        const message = 'Не удалось вернуть прежние звуковые маршруты сцены.'
+        const all = new AggregateError([failure, ...failures], message, { cause: failure })
+        throw Object.assign(all, { code: 'AUDIO_SCENE_ROLLBACK_FAILED' })
+      }
+    },
+    clear(): void {
+      attached.clear()
+      roles.clear()
+    },
+  }
+}
+
+export type GraphSources = ReturnType<typeof createGraphSources>

@@ -1,0 +1,170 @@
+import type { AudioDestinationId } from '#contracts/audio/audio-destination.ts'
+import { isFilledText, ownField } from '#contracts/core/shape.ts'
+import { createAudioGraphCoordinator, type AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
+import { conferenceDevices } from '#application/audio/conference-devices.ts'
+import { audioProfileFromState } from '#domain/audio/audio-profile.ts'
+import { availableOutputProfile, type AudioOutputDevice } from '#domain/audio/output-devices.ts'
+import { usableAudioProfile } from '#domain/audio/usable-audio-profile.ts'
+import { createAudioGraphController, type AudioGraphController } from '../audio/audio-graph-controller.ts'
+import {
+  createAudioMaterialLibraryController,
+  type AudioMaterialLibraryController,
+} from '../audio/audio-material-library-controller.ts'
+import { createAudioGraphRuntime, type AudioGraphRuntime } from '../audio/graph/audio-graph-runtime.ts'
+import type { OutputLabel } from '../audio/graph/listed-outputs.ts'
+import { prepareMacMixerClock, type MixerClock } from '../audio/graph/mixer-clock.ts'
+import { createSceneAudioActivationController } from '../audio/scene-audio-activation-controller.ts'
+import type { PageRoot, PageSection } from '../page-root.ts'
+
+declare module '../page-root.ts' {
+  interface PageServices {
+    mixerClock: MixerClock
+    audioRuntime: AudioGraphRuntime
+    /** What the settings of the mixer were at the last evening, and what is left of them today. */
+    audioProfile: { readonly saved: unknown; readonly usable: unknown; readonly dropped: readonly string[] }
+    audioCoordinator: AudioGraphCoordinator
+    /** The page's mixer. */
+    audioGraph: AudioGraphController
+    audioMaterials: AudioMaterialLibraryController
+  }
+}
+
+const pageWindow = ({ window }: PageRoot) => window as Window & typeof globalThis
+
+async function prepareClock(root: PageRoot): Promise<void> {
+  const { macAudioClock } = root.bridge
+  if (!macAudioClock) return
+  const clock = await prepareMacMixerClock({
+    window: pageWindow(root),
+    resolveDeviceId: () => macAudioClock<string | null>(),
+    onModeChange: (mode) => console.info('[LYR2 MIXER CLOCK]', mode),
+  })
+  if (clock) root.provide('mixerClock', clock)
+}
+
+function buildRuntime(root: PageRoot): void {
+  const { bridge } = root
+  const runtime = createAudioGraphRuntime({
+    window: pageWindow(root),
+    mixerClock: root.find('mixerClock'),
+    listDisplayAudioLabels: async () =>
+      (await bridge.output.command<readonly OutputLabel[]>({ type: 'audio-display-device-labels' })) ?? [],
+    onOutputTrace: bridge.traceAudioOutputs
+      ? (record) => console.info('[LYR2 AUDIO OUTPUT TRACE]', JSON.stringify(record))
+      : undefined,
+  })
+  root.provide('audioRuntime', runtime)
+  root.provide('encodedMixes', runtime)
+}
+
+async function readProfile(root: PageRoot): Promise<void> {
+  const saved = root.need('preferences').get('audio')
+  const devices: readonly AudioOutputDevice[] = await conferenceDevices(root.need('audioRuntime'))
+  const { profile, dropped } = usableAudioProfile(availableOutputProfile(saved, devices))
+  root.provide('audioProfile', { saved, usable: profile, dropped })
+}
+
+function buildCoordinator(root: PageRoot): void {
+  const coordinator = createAudioGraphCoordinator({
+    runtime: root.need('audioRuntime'),
+    initialState: root.need('audioProfile').usable,
+  })
+  root.provide('audioCoordinator', coordinator)
+  const preferences = root.need('preferences')
+  coordinator.subscribe(({ state }) => preferences.set('audio', audioProfileFromState(state)))
+}
+
+function buildGraph(root: PageRoot): void {
+  const { document, bridge, idFactory, now } = root
+  const graph = createAudioGraphController({
+    document,
+    graph: root.need('audioCoordinator'),
+    runtime: root.need('audioRuntime'),
+    videoEvents: bridge.videoEvents,
+    audioMaterialEvents: bridge.audioMaterialEvents,
+    materialSettingsEvents: bridge.materialSettingsEvents,
+    idFactory,
+    now,
+  })
+  root.provide('audioGraph', graph)
+  root.atShutdown('audio-graph', 1, graph.dispose)
+}
+
+function buildAudioMaterials(root: PageRoot): void {
+  const { document, bridge, idFactory, now } = root
+  const library = createAudioMaterialLibraryController({
+    document,
+    view: root.need('projectView'),
+    commandPort: bridge.audioMaterialCommands,
+    events: bridge.audioMaterialEvents,
+    sceneEvents: bridge.sceneEvents,
+    runtime: root.need('audioRuntime'),
+    preparation: bridge.audioPreparation,
+    getDirection: () => 'main',
+    idFactory,
+    now,
+  })
+  root.provide('audioMaterials', library)
+  root.atShutdown('interface', 43, library.dispose)
+}
+
+const OUTPUTS = [
+  ['air', 'Выход в зал'],
+  ['monitor', 'Выход мониторинга'],
+] as const satisfies readonly (readonly [AudioDestinationId, string])[]
+
+/** Whoever set up a device last evening has to hear that it is gone. */
+function tellMissingOutputs(root: PageRoot): void {
+  const journal = root.need('journal')
+  const { saved, usable, dropped } = root.need('audioProfile')
+  const deviceOf = (profile: unknown, id: string) => ownField(ownField(ownField(profile, 'routes'), id), 'deviceId')
+  for (const [destinationId, name] of OUTPUTS) {
+    const deviceId = deviceOf(saved, destinationId)
+    if (!isFilledText(deviceId) || deviceOf(usable, destinationId) === deviceId) continue
+    journal.push({
+      level: 'warning',
+      source: 'audioGraph',
+      type: 'audio.output.unavailable.v1',
+      message: `${name}: сохранённое устройство недоступно. Выбран системный аудиовыход.`,
+      details: { destinationId, deviceId },
+    })
+  }
+  if (dropped.length === 0) return
+  journal.push({
+    level: 'warning',
+    source: 'audioGraph',
+    type: 'audio.profile.damaged.v1',
+    message: 'Часть сохранённых настроек звука повреждена. Вместо неё действуют исходные.',
+    details: { dropped },
+  })
+}
+
+function joinTakes(root: PageRoot): void {
+  const { sceneAudio } = root.bridge
+  const controller = createSceneAudioActivationController({
+    bridge: sceneAudio,
+    owners: [root.need('audioGraph'), root.need('audioMaterials')],
+    onError: (error) =>
+      root.need('journal').push({
+        level: 'error',
+        source: 'sceneAudio',
+        type: 'audio.scene.activation.failed.v1',
+        message: error instanceof Error ? error.message : String(error),
+      }),
+  })
+  root.atShutdown('interface', 44, controller.dispose)
+}
+
+export const mixerSection: PageSection = {
+  name: 'mixer',
+  steps: {
+    26: prepareClock,
+    27: buildRuntime,
+    28: buildAudioMaterials,
+    29: readProfile,
+    30: buildCoordinator,
+    31: buildGraph,
+    49: tellMissingOutputs,
+    68: joinTakes,
+  },
+}

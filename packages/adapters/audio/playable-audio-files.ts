@@ -1,0 +1,76 @@
+import { spawn } from 'node:child_process'
+import { createHash, randomUUID } from 'node:crypto'
+import { mkdir, rename, rm, stat, statfs } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { ownField } from '#contracts/core/shape.ts'
+import { fileExtension } from '#contracts/material/file-extensions.ts'
+import { createBoundedVideoProcessRunner } from '../media/bounded-video-process-runner.ts'
+
+export interface PlayableAudioFilesOptions {
+  readonly directory: string
+  readonly resolveBinary: (tool: string) => string
+}
+
+const DIRECT_ENDINGS = ['mp3', 'wav', 'flac', 'ogg', 'opus', 'm4a', 'mp4', 'm4v', 'webm']
+const DIRECT_CODECS = ['mp3', 'pcm_s16le', 'pcm_f32le', 'flac', 'vorbis', 'opus', 'aac']
+const SPARE_BYTES = 64 * 1024 * 1024
+const PROBE_MS = 30_000
+const TRANSCODE_MS = 30 * 60 * 1000
+
+const ENCODINGS = {
+  wav: ['-c:a', 'pcm_f32le', '-rf64', 'auto'],
+  m4a: ['-c:a', 'aac', '-b:a', '256k', '-ac', '2', '-movflags', '+faststart'],
+} as const
+
+/** Gives the page's players a file that they can play: the given one, or a copy made once and kept. */
+export function createPlayableAudioFiles({ directory, resolveBinary }: PlayableAudioFilesOptions) {
+  const runner = createBoundedVideoProcessRunner({
+    concurrency: 1,
+    spawnProcess: (command, args, options) => spawn(resolveBinary(command), args, options),
+  })
+  const running = new Map<string, Promise<string>>()
+
+  async function isDirect(path: string): Promise<boolean> {
+    const look = ['-v', 'error', '-select_streams', 'a:0', '-show_entries', 'stream=codec_name', '-of', 'json', path]
+    const { stdout } = await runner.run('ffprobe', look, { capture: true, timeoutMs: PROBE_MS })
+    const streams = ownField(JSON.parse(stdout) as unknown, 'streams')
+    const codec = Array.isArray(streams) ? ownField(streams[0], 'codec_name') : undefined
+    if (typeof codec !== 'string') throw new Error('В материале нет звуковой дорожки.')
+    return DIRECT_ENDINGS.includes(fileExtension(path)) && DIRECT_CODECS.includes(codec)
+  }
+
+  async function make(path: string, cached: string, ending: keyof typeof ENCODINGS): Promise<string> {
+    const known = await stat(cached).catch(() => undefined)
+    if (known && known.size > 0) return cached
+    if (await isDirect(path)) return path
+    await mkdir(directory, { recursive: true })
+    const { bavail, bsize } = await statfs(directory)
+    if (bavail * bsize < SPARE_BYTES) throw new Error('Недостаточно места для подготовки звуковой дорожки.')
+    const temporary = `${cached}.${randomUUID()}.${ending}`
+    try {
+      const input = ['-hide_banner', '-loglevel', 'error', '-nostdin', '-i', path, '-map', '0:a:0', '-vn']
+      await runner.run('ffmpeg', [...input, ...ENCODINGS[ending], '-threads', '2', '-y', temporary], { timeoutMs: TRANSCODE_MS })
+      await rename(temporary, cached)
+      return cached
+    } finally {
+      await rm(temporary, { force: true })
+    }
+  }
+
+  return Object.freeze({
+    async prepare(given: string): Promise<string> {
+      const path = resolve(given)
+      const status = await stat(path).catch(() => undefined)
+      if (!status?.isFile()) throw new Error('Файл аудиоматериала недоступен.')
+      const version = `independent-audio-v1:${path}:${status.size}:${status.mtimeMs}`
+      const key = createHash('sha256').update(version).digest('hex')
+      const ending = ['aif', 'aiff'].includes(fileExtension(path)) ? 'wav' : 'm4a'
+      const work = running.get(key) ?? make(path, join(directory, `${key}.${ending}`), ending).finally(() => running.delete(key))
+      running.set(key, work)
+      return work
+    },
+    dispose: runner.dispose,
+  })
+}
+
+export type PlayableAudioFiles = ReturnType<typeof createPlayableAudioFiles>

@@ -1,0 +1,60 @@
+import { expect, test, vi } from 'vitest'
+import type { AudioMaterialEvent } from '#contracts/material/audio-material-event.ts'
+import { testProject } from '#contracts/project/test-project.ts'
+import { createPlayedProject } from '../image/played-images.ts'
+import { createAudioMaterialService, type AudioPreparationRequest } from './audio-material-service.ts'
+
+async function setUp() {
+  const projectCoordinator = createPlayedProject()
+  const release = vi.fn(async () => {})
+  const prepareAudioSource = vi.fn(async (_request: AudioPreparationRequest) => ({
+    audioSourceToken: 'token',
+    duration: 180,
+    resourceLease: { release },
+  }))
+  const service = createAudioMaterialService({
+    locateFile: async (path) => path,
+    projectCoordinator,
+    idFactory: () => 'song',
+    removeMaterial: async () => {},
+    onMaterialChanged: async () => {},
+    prepareAudioSource,
+  })
+  const events: AudioMaterialEvent[] = []
+  service.subscribe((event) => void events.push(event))
+  await service.importMaterial({ location: '/music/song <1>.mp3', catalogScope: 'studio' })
+  return { service, events, prepareAudioSource, release, projectCoordinator }
+}
+
+test('a take goes on where the preview stood, on a player of its own', async () => {
+  const { service, prepareAudioSource } = await setUp()
+  service.clock({ materialId: 'song', surface: 'preview', position: 12.5, duration: 180, playing: false })
+  const source = await service.resolveSceneSource('song', { surface: 'program', sourceSurface: 'preview' })
+  expect(source?.presentation).toMatchObject({ position: 12.5, duration: 180, playing: true, audioSourceToken: 'token' })
+  expect(prepareAudioSource.mock.calls[0]?.[0]).toMatchObject({ surface: 'program', forceNew: true })
+  expect(decodeURIComponent(source?.presentation.url ?? '')).toContain('>song 1.mp3</text>')
+})
+
+test('a sound that comes to its end on Program says so once; a looping one never does', async () => {
+  const { service, events } = await setUp()
+  const ended = { materialId: 'song', surface: 'program', position: 180, duration: 180, playing: false, ended: true } as const
+  const count = () => events.filter(({ type }) => type === 'audio-material.playback.ended.v1').length
+  service.clock({ ...ended, surface: 'stream-program' })
+  service.clock(ended)
+  service.clock(ended)
+  expect(count()).toBe(1)
+  service.clock({ ...ended, ended: false })
+  await service.settings({ materialId: 'song', patch: { loop: true } })
+  service.clock(ended)
+  expect(count()).toBe(1)
+})
+
+test('a sound whose project was closed while the page loaded it is let go', async () => {
+  const { service, prepareAudioSource, release, projectCoordinator } = await setUp()
+  prepareAudioSource.mockImplementationOnce(async () => {
+    projectCoordinator.activateNew(testProject())
+    return { audioSourceToken: 'late', duration: 1, resourceLease: { release } }
+  })
+  await expect(service.resolveSceneSource('song')).rejects.toMatchObject({ code: 'MATERIAL_OPERATION_SUPERSEDED' })
+  expect(release).toHaveBeenCalledTimes(1)
+})
