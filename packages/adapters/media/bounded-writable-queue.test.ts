@@ -53,7 +53,9 @@ test('one chunk at a time, none while the stream is full', async () => {
   const abandoned = queue.flush()
   queue.dispose()
   await expect(abandoned).rejects.toThrow('OUTPUT_QUEUE_CLOSED')
-  expect([stream.listenerCount('drain'), stream.listenerCount('error')]).toEqual([0, 0])
+  expect(stream.listenerCount('drain')).toBe(0)
+  // The disk may be full only now.
+  stream.emit('error', new Error('ENOSPC'))
 })
 
 test('a stream that completes at once is never entered twice', () => {

@@ -5,7 +5,7 @@ export interface QueuedStream {
   /** False: the stream's own buffer is full until "drain". */
   write(chunk: Uint8Array, completion: (error?: Error | null) => void): unknown
   on?(event: 'drain' | 'error', listener: (error: Error) => void): unknown
-  off?(event: 'drain' | 'error', listener: (error: Error) => void): unknown
+  off?(event: 'drain', listener: () => void): unknown
 }
 
 export interface BoundedWritableQueueOptions {
@@ -38,9 +38,9 @@ export function createBoundedWritableQueue({ stream, maxBytes, onError }: Bounde
     blocked = false
     pump()
   }
-  const onStreamError = (error: Error) => fail(error)
   stream.on?.('drain', onDrain)
-  stream.on?.('error', onStreamError)
+  // This listener stays: a full disk may show only after the end of the queue, and nobody else would hear of it.
+  stream.on?.('error', fail)
 
   function write(chunk: Uint8Array): boolean {
     if (disposed || failure) return false
@@ -129,7 +129,6 @@ export function createBoundedWritableQueue({ stream, maxBytes, onError }: Bounde
     if (disposed) return
     disposed = true
     stream.off?.('drain', onDrain)
-    stream.off?.('error', onStreamError)
     clear(new Error('OUTPUT_QUEUE_CLOSED'))
   }
 

@@ -73,6 +73,14 @@ test('the byte limit also counts what the output has not taken yet', async () =>
   expect(await first[0]).toBe(true)
 })
 
+test('a pusher who sends the next packet as soon as he is answered never meets his last one', async () => {
+  const { gate } = openGate({ maxBytes: 20 })
+  const first = [gate.pushVideo(frame(1, true)), gate.pushAudio(block(1))]
+  await gate.open()
+  await Promise.all(first)
+  for (let time = 2; time < 10; time += 1) expect(await outcome(gate.pushVideo(frame(time, false, 15)))).toBe(true)
+})
+
 test('whoever waits is answered when the media never start or the output is given up', async () => {
   vi.useFakeTimers()
   const late = openGate().gate

@@ -102,6 +102,8 @@ export function createEncodedPacketGate({
   function startDelivery({ bytes: length, deliver, resolve, reject }: HeldPacket): void {
     const delivery = Promise.resolve()
       .then(deliver)
+      // Before the pusher is answered: he may push the next one at once.
+      .finally(() => (bytes -= length))
       .then((taken) => {
         if (taken === false) throw new Error('MEDIA_PACKET_NOT_ADMITTED')
         resolve(true)
@@ -110,10 +112,7 @@ export function createEncodedPacketGate({
         reject(error)
         abort(error)
       })
-      .finally(() => {
-        bytes -= length
-        inFlight.delete(delivery)
-      })
+      .finally(() => inFlight.delete(delivery))
     inFlight.add(delivery)
   }
 

@@ -12,6 +12,14 @@ export function createSerialQueue() {
     async whenIdle(): Promise<void> {
       await tail
     },
+    /** Settles when nothing is left, tasks given meanwhile included: for whoever closes. Never fails. */
+    async whenEmpty(): Promise<void> {
+      let last: Promise<unknown>
+      do {
+        last = tail
+        await last
+      } while (last !== tail)
+    },
   })
 }
 

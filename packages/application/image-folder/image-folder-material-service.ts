@@ -139,7 +139,8 @@ export function createImageFolderMaterialService({
     source: { lastKnownPath = '', itemPaths },
     positions = {},
   }: Pick<Material, 'id' | 'source' | 'positions'>): Promise<LoadedImageFolder> {
-    const listing = await folderSource.list(lastKnownPath, { itemPaths: itemPaths ?? null })
+    // Projects of the previous generation hold an empty list where nothing was chosen.
+    const listing = await folderSource.list(lastKnownPath, { itemPaths: itemPaths?.length ? itemPaths : null })
     const { items } = listing
     const sessions = createPageSessions((surface) => savedIndex(positions[surface], items.length))
     const pictures = createFolderPictures({ items, images, shown: () => shownPages(sessions) })

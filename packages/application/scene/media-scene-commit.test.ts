@@ -86,3 +86,15 @@ test('a state that would change later is refused, and so is everything after clo
   await expect(commit()).rejects.toThrow('MEDIA_SCENE_COMMIT_DISPOSED')
   expect(log.at(-1)).toBe('frame.rollback')
 })
+
+test('closing also waits for pictures that come while it waits, and gives them back', async () => {
+  const { log, commit, media } = play()
+  const closing = await commit(() => {
+    const closed = media.dispose()
+    return { closed, late: expect(commit()).rejects.toThrow('MEDIA_SCENE_COMMIT_DISPOSED') }
+  })
+  const { closed, late } = closing as Record<'closed' | 'late', Promise<void>>
+  await closed
+  expect(log.at(-1)).toBe('frame.rollback')
+  await late
+})

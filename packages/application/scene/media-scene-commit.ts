@@ -91,7 +91,8 @@ export function createMediaSceneCommit({ prepareActivation, onError = () => {} }
 
   async function dispose(): Promise<void> {
     disposed = true
-    await commits.whenIdle()
+    // A commit asked for meanwhile is refused, and its pictures go back.
+    await commits.whenEmpty()
     await Promise.allSettled(outgoing)
   }
 

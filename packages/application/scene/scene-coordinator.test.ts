@@ -168,6 +168,7 @@ test('a camera missing at the opening stays in the project and comes back to Pro
     unavailableMaterialIds: ['a'],
     scene: { previewMaterialId: 'b', programMaterialId: null },
   })
+  expect(scene.currentEvents()).toMatchObject([{ unavailableMaterialIds: ['a'] }])
   expect(project.snapshot()?.workspace.scene).toStrictEqual(stored)
 
   sources.delete('a')

@@ -4,7 +4,7 @@ import { createPreviewAssignment } from './preview-assignment.ts'
 import { createSurfaceRefresh, refreshMaterial, type RefreshSurfaceOptions } from './scene-refresh.ts'
 import { removeMaterials, type SceneRemovalOptions } from './scene-removal.ts'
 import { createSceneRestoration, recoverSource } from './scene-restore.ts'
-import { createSceneTransactions, type SceneTransactionsOptions } from './scene-transactions.ts'
+import { createSceneTransactions, unavailableMaterialIds, type SceneTransactionsOptions } from './scene-transactions.ts'
 import { take } from './take.ts'
 
 export interface SceneCoordinatorOptions extends SceneTransactionsOptions, RefreshSurfaceOptions {}
@@ -30,7 +30,7 @@ export function createSceneCoordinator({ readProgramVideoClock, ...options }: Sc
         previewPresentation: shown.preview,
         programPresentation: shown.program,
         restored: true,
-        unavailableMaterialIds: [...new Set(Object.values(unavailable))],
+        unavailableMaterialIds: unavailableMaterialIds(unavailable),
       },
     ]
   }

@@ -7,7 +7,7 @@ import {
   type SceneSnapshot,
   type SurfaceRefreshedEvent,
 } from '#contracts/scene/scene-event.ts'
-import type { SceneTransaction, SceneTransactions } from './scene-transactions.ts'
+import { unavailableMaterialIds, type SceneTransaction, type SceneTransactions } from './scene-transactions.ts'
 import type { PreparedStage } from './stage-preparation.ts'
 
 export interface RestoreSceneOptions {
@@ -65,7 +65,7 @@ export function createSceneRestoration(transactions: SceneTransactions, canResto
         previewPresentation: preview.presentation,
         programPresentation: program.presentation,
         restored: true,
-        unavailableMaterialIds: [...new Set(Object.values(unavailable))].filter((id) => id !== undefined),
+        unavailableMaterialIds: unavailableMaterialIds(unavailable),
       }),
     })
     return scene

@@ -38,6 +38,10 @@ export interface SceneState {
   readonly unavailable: StageMaterials
 }
 
+export const unavailableMaterialIds = (unavailable: StageMaterials): readonly string[] => [
+  ...new Set(Object.values(unavailable).filter((id) => id !== undefined)),
+]
+
 /** A prepared change of the scene. What it does not name stays. */
 export interface SceneChange<Event extends SceneEvent> {
   readonly scene?: Partial<Omit<SceneSnapshot, 'revision'>>

@@ -71,13 +71,14 @@ const readStamp = shape({
   createdAt: accept(isFilledText, refuse('Не задано createdAt.')),
 })
 
-/** Answers a copy that holds the command alone, with every number as one, or refuses it. */
+/** Answers a copy of the whole command, with every tested number as one, or refuses it. */
 export const validateAudioMaterialCommand: Read<AudioMaterialCommand> = (command) => {
   const type = ownField(command, 'type')
   if (!isCommandType(type)) throw new TypeError('Неизвестная команда AUDIO-материала.')
   if (ownField(command, 'version') !== 1) throw new TypeError(`Неверная команда ${type}.`)
-  const stamp = readStamp(command)
-  return { type, version: 1, ...stamp, payload: PAYLOADS[type](ownField(command, 'payload')) } as AudioMaterialCommand
+  readStamp(command)
+  const payload = PAYLOADS[type](ownField(command, 'payload'))
+  return structuredClone({ ...(command as AudioMaterialCommand), payload }) as AudioMaterialCommand
 }
 
 /** The receiver tests the command; whoever makes it only writes it down. */

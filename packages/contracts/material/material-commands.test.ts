@@ -303,6 +303,8 @@ test('settings come out as they will be stored, the command itself stays as it i
   const sound = audioSettings({ volume: '50', loop: true })
   expect(validateAudioMaterialCommand(sound)).toStrictEqual(audioSettings({ volume: 50, loop: true }))
   expect(sound).toStrictEqual(audioSettings({ volume: '50', loop: true }))
+  const clock = { ...audio('clock', { surface: 'program', position: 1, duration: 9, playing: true }), directionId: 'physical-1' }
+  expect(validateAudioMaterialCommand(clock)).toStrictEqual(clock)
   const routes = { air: true, record: false, stream: true, monitor: true }
   const look = settings({ scale: '250', name: '', audioInputSourceId: 'a'.repeat(300), audioRoutes: routes })
   const stored = { scale: 250, name: '', audioInputSourceId: 'a'.repeat(256), audioRoutes: { ...routes, conference: true } }

@@ -9,6 +9,7 @@ test.each([
   [{ kind: 'image', imageFit: 'fill', x: 10 }, 100, { x: 50, width: 100, height: 100, scale: 100, imageFit: 'fill' }, 100],
   [{ kind: 'capture', imageFit: 'contain' }, 100, { imageFit: 'cover' }, 100],
   [{ kind: 'image', width: 50, height: 50 }, NaN, { width: 50, height: 50, scale: 100 }, 50],
+  [{ kind: 'image', width: 50, height: 50 }, '80', { width: 80, height: 80 }, 80],
   [{ kind: 'text' }, 150, { scale: 150 }, 150],
 ])('%j at frame scale %s', (stored, value, expected, shown) => {
   const overlay = normalizeOverlayDefinition(stored)

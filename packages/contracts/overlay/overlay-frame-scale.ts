@@ -1,3 +1,4 @@
+import { toNumber, type Numeric } from '../core/to-number.ts'
 import { isVisualOverlay, type OverlayDefinition } from './overlay-definition.ts'
 
 type Box = Pick<OverlayDefinition, 'kind' | 'x' | 'y' | 'width' | 'height' | 'scale' | 'imageFit'>
@@ -11,9 +12,10 @@ export function overlayFrameScale({ kind, width, height, scale }: Omit<Box, 'x' 
 }
 
 /** What to change so that an overlay is shown at the frame scale `value`, with its centre and proportions kept. */
-export function overlayFrameScalePatch(overlay: Box, value: number): Partial<Omit<Box, 'kind'>> {
-  if (!isVisualOverlay(overlay)) return { scale: value }
-  const frameScale = Math.min(LARGEST, Math.max(0.1, Number.isFinite(value) ? value : overlayFrameScale(overlay)))
+export function overlayFrameScalePatch(overlay: Box, value: Numeric): Partial<Omit<Box, 'kind'>> {
+  const wanted = toNumber(value)
+  if (!isVisualOverlay(overlay)) return { scale: wanted }
+  const frameScale = Math.min(LARGEST, Math.max(0.1, Number.isFinite(wanted) ? wanted : overlayFrameScale(overlay)))
   const { x, y, imageFit } = overlay
   if (frameScale === FULL_FRAME)
     return { x: 50, y: 50, width: 100, height: 100, scale: 100, imageFit: imageFit === 'fill' ? 'fill' : 'cover' }

@@ -35,7 +35,7 @@ function mapEntries<Key extends string, Value, Result>(
 }
 
 /** Sends of single sources last as long as the sources; those of buses and directions are kept. */
-function lastingSends(destinationId: AudioDestinationId, sends: AudioSends = {}): AudioSends {
+function lastingSends<Send>(destinationId: AudioDestinationId, sends: Readonly<Record<string, Send>> = {}): Record<string, Send> {
   const isLasting = (key: string) =>
     isSourceAudioBus(key) || (isDirectionAudioDestination(destinationId) && isDirectionAudioSend(key))
   return Object.fromEntries(Object.entries(sends).filter(([key]) => isLasting(key)))
@@ -90,8 +90,10 @@ function restoreBus(bus: AudioBusState, saved: unknown): AudioBusState {
 
 function restoreRoute(id: AudioDestinationId, route: AudioDestination, saved: unknown, isOlder: boolean): AudioDestination {
   if (!isRecord(saved)) return { ...route, sends: lastingSends(id, route.sends) }
-  const { name, channels, sends: savedSends } = normalizeDestination(saved, id)
-  const sends = lastingSends(id, savedSends)
+  // What goes anyway must not keep the rest from coming back.
+  const savedSends = ownField(saved, 'sends')
+  const lasting = isRecord(savedSends) ? { ...saved, sends: lastingSends(id, savedSends) } : saved
+  const { name, channels, sends } = normalizeDestination(lasting, id)
   const deviceId = ownField(saved, 'deviceId')
   const buses = ownField(saved, 'buses')
   return {

@@ -27,12 +27,12 @@ function levelOf(
 ): number {
   if (!entries) return 1
   const isWeighted = destinationId === 'record' || destinationId === 'stream'
-  const levels = new Map<unknown, number>()
-  for (const entry of entries) {
-    // An entry outside of every composition stands for itself.
-    const { group, level, gainDb = 0, compositionGroup = entry } = entry
+  const levels = new Map<string | number, number>()
+  for (const [index, { group, level, gainDb = 0, compositionGroup }] of entries.entries()) {
     const weight = isWeighted && group !== 'shared' ? (streamMix[group] ?? 1) : 1
-    levels.set(compositionGroup, (levels.get(compositionGroup) ?? 0) + level * dbToGain(gainDb) * weight)
+    // An entry outside of every composition stands for itself.
+    const key = compositionGroup ?? index
+    levels.set(key, (levels.get(key) ?? 0) + level * dbToGain(gainDb) * weight)
   }
   return Math.max(0, ...levels.values())
 }
@@ -49,7 +49,8 @@ export function resolveAudioRouteLevel(
   const entries = entriesOf(routeMix, destinationId)
   const send = storedAudioSend(state, sourceId, destinationId) ?? ownEntry(state.routes[destinationId].sends, source.bus)
   if (!send || entries?.length) return levelOf(entries, destinationId, state.streamMix)
-  // The operator sends it where it is not heard otherwise: as loud as it is elsewhere.
-  const elsewhere = MATERIAL_AUDIO_DESTINATIONS.flatMap((id) => routeMix[id] ?? [])
-  return elsewhere.length > 0 ? levelOf(elsewhere, destinationId, state.streamMix) : 1
+  // The operator sends it where it is not heard otherwise: as loud as where it is heard loudest.
+  const elsewhere = MATERIAL_AUDIO_DESTINATIONS.map((id) => routeMix[id] ?? []).filter((heard) => heard.length > 0)
+  if (elsewhere.length === 0) return 1
+  return Math.max(...elsewhere.map((heard) => levelOf(heard, destinationId, state.streamMix)))
 }

@@ -138,6 +138,12 @@ test('a source that the operator sends elsewhere is as loud as where it is heard
   expect([level('air'), level('monitor'), level('stream'), level('record'), level('custom-1')]).toEqual([0.8, 0.8, 0.4, 0, 1])
   expect(resolveAudioRouteLevel(stateOf('v', { routeMix: nowhere }, { air: { sends: { v: at(0) } } }), 'v', 'air')).toBe(1)
   expect(resolveAudioRouteLevel(stateOf('v', {}), 'v', 'air')).toBe(1)
+  // Heard at five destinations, and of a composition at two layers on each: never louder than on one of them.
+  const toOutput = (routeMix: AudioRouteMix) => stateOf('v', { routeMix }, { 'custom-3': { sends: { v: at(0) } } })
+  expect(resolveAudioRouteLevel(toOutput(materialAudioRouteMix('program')), 'v', 'custom-3')).toBe(1)
+  const layers = [0.3, 0.4].map((level) => ({ group: 'air', level, compositionGroup: 'c' }) as const)
+  const composed = { air: layers, record: layers, stream: layers, monitor: [] }
+  expect(resolveAudioRouteLevel(toOutput(composed), 'v', 'custom-3')).toBeCloseTo(0.7)
 })
 
 test.each([
@@ -149,6 +155,7 @@ test.each([
   [{}, { surface: 'stream-program', streamMode: 'custom' }, ['record', 'stream']],
   [{ record: false }, { surface: 'physical-2' }, ['custom-2']],
   [{}, { surface: 'physical-audio:physical-1' }, ['custom-1']],
+  [{}, { surface: 'physical-audio:physical-1:1' }, ['custom-1']],
   [{ air: false }, { surface: 'physical-2' }, []],
   [{}, { surface: 'physical-2-preview' }, []],
 ])('a material with the routes %j reaches, with %j, %j', (routes, scene, expected) => {

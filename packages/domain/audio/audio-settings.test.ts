@@ -48,7 +48,11 @@ test('a profile is laid over the state, which itself stays as it is', () => {
     version: 2,
     sourceControls: { m: { level: 0.5 }, 'video:2': { muted: true } },
     buses: { player: { level: 7, muted: true, enabled: 'no' }, master: null },
-    routes: { air: { deviceId: 'hall', enabled: false, buses: { player: false, capture: 0 } }, monitor: 5 },
+    routes: {
+      air: { deviceId: 'hall', enabled: false, buses: { player: false, capture: 0 } },
+      monitor: 5,
+      record: { sends: { 'video:1': 1 } },
+    },
     streamMix: { air: 0.5 },
   })
   expect(restored.sources).toMatchObject({
@@ -78,7 +82,7 @@ test.each([
   [{ sourceControls: { m: null } }, 'Некорректные сохранённые уровни источников.'],
   [{ sourceControls: { m: { level: 2 } }, streamMix: 1 }, 'Некорректные сохранённые уровни источников.'],
   [{ routes: { air: { channels: [] } } }, 'AUDIO_CHANNELS_INVALID'],
-  [{ routes: { air: { sends: { m: 1 } } } }, 'AUDIO_SEND_INVALID'],
+  [{ routes: { air: { sends: { material: 1 } } } }, 'AUDIO_SEND_INVALID'],
 ])('the profile %j is refused: %s', (profile, message) => {
   expect(() => restoreAudioProfile(mixer(), profile)).toThrow(message)
 })

@@ -26,9 +26,9 @@ export function materialAudioRouteMix(surface: string, gainDb?: number): AudioRo
   return { air: [entry], record: [entry], stream: [entry], monitor: [entry], conference: [entry] }
 }
 
-/** The destination of a physical output, by its program surface or by a key such as "physical-audio:physical-1". */
+/** The destination of a physical output, by its program surface or by the key of its sound, "physical-audio:physical-1:1". */
 export function physicalMaterialAudioDestination(surfaceOrKey: string): DirectionDestination | null {
-  const directionId = surfaceOrKey.replace(/^physical-audio:/, '')
+  const directionId = /^physical-audio:([^:]*)/.exec(surfaceOrKey)?.[1] ?? surfaceOrKey
   return isAdditionalDirection(directionId) ? outputAudioDestination(directionId) : null
 }
 

@@ -77,7 +77,7 @@ function buildImages(root: Root): void {
   root.contribute('materialReleases', 1, { kind: 'image', release: async (id) => images.releaseMaterial(id) })
 
   const { handle } = createImageCommandHandler({ service: images })
-  root.contribute('shellRequests', 4, { channel: CHANNEL.imageCommand, run: withOwnSurface(root, handle) })
+  root.contribute('shellRequests', 4, { channel: CHANNEL.imageCommand, run: handle })
   root.contribute('shellRequests', 4, { channel: CHANNEL.imageDialog, run: () => root.need('fileDialogs').openImage() })
   root.contribute('shellEvents', 4, { channel: CHANNEL.imageEvent, source: images })
   root.contribute('missedEvents', 1, { channel: CHANNEL.imageEvent, list: images.currentEvents })

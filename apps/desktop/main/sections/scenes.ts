@@ -293,7 +293,9 @@ function buildDirections(root: Root): void {
     shouldRestore: (directionId) => root.find('directionCompositors')?.has(directionId) ?? false,
   })
   root.provide('directionScenes', directions)
-  root.provide('mapSurfaceCommand', (command) => directions.mapCommand({ directionId: MAIN_DIRECTION_ID, ...command }))
+  root.provide('mapSurfaceCommand', (command) =>
+    directions.mapCommand({ ...command, directionId: command.directionId || MAIN_DIRECTION_ID }),
+  )
   root.atShutdown('scene', 1, directions.dispose, { together: true })
   root.contribute('beforeRestore', 1, directions.reset)
   root.contribute('restoreScenes', 2, {
