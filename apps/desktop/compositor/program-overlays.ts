@@ -68,8 +68,8 @@ export function createProgramOverlays({ surface, painter, assets, isOnTop, retag
         return true
       }
       if (!draw()) return false
-      const missing = layers.filter((layer) => !assets.isReady(layer))
-      await Promise.all(missing.map(async (layer) => (await prepare(layer)) && draw()))
+      // A take waits for this answer, and must not wait for a file.
+      for (const layer of layers) if (!assets.isReady(layer)) void prepare(layer).then((isReady) => isReady && draw())
       return true
     },
 

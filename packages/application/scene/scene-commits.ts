@@ -3,6 +3,7 @@ import type { OverlayState } from '#contracts/overlay/overlay-state.ts'
 import type { ProgramCompositor } from '#contracts/scene/program-compositor.ts'
 import type { SceneActivationContext } from '#contracts/scene/scene-activation.ts'
 import type { PresentationChanges } from '#contracts/scene/scene-source.ts'
+import { visibleOverlays } from '#domain/overlay/overlay-layers.ts'
 import type { PreviewCommit, ProgramCommit } from '#ports/scene/scene-commits.ts'
 import type { MediaSceneCommit } from './media-scene-commit.ts'
 
@@ -15,8 +16,6 @@ export interface SceneCommitsOptions {
   /** The overlays over this direction's program, if it has any. */
   readonly getOverlays?: () => OverlayState | undefined
 }
-
-const visibleLayers = ({ slots }: OverlayState) => slots.flatMap((layer) => (layer?.visible ? [layer] : []))
 
 /** Brings the changes of one direction's scene onto its picture and sound. */
 export function createSceneCommits({
@@ -40,7 +39,7 @@ export function createSceneCommits({
   const programCommit: ProgramCommit = async (request, commitState) => {
     const compositor = getCompositor()
     const overlays = getOverlays()
-    if (overlays) await compositor.paintOverlays(visibleLayers(overlays), { revision: overlays.revision })
+    if (overlays) await compositor.paintOverlays(visibleOverlays(overlays), { revision: overlays.revision })
     const { presentation, materialId, transition } = request
     const metadata = { sceneRevision: request.revision, projectSession: sessionToken() ?? null, ...context }
     const prepared = await compositor.prepare({ presentation, materialId, metadata })
@@ -56,7 +55,7 @@ export function createSceneCommits({
     const overlays = getOverlays()
     if (!overlays || overlays.revision === compositor.diagnostics().overlayRevision) return
     try {
-      await compositor.paintOverlays(visibleLayers(overlays), { revision: overlays.revision })
+      await compositor.paintOverlays(visibleOverlays(overlays), { revision: overlays.revision })
     } catch (error) {
       console.error('[LYR2 FINAL OVERLAY AFTER COMMIT FAILED]', error)
     }

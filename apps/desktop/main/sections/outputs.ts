@@ -320,5 +320,14 @@ export const outputsSection: MainSection = {
       followScenes(root)
     }),
     61: withFrames(publishOutputs),
+    /** The test chart is called for when nobody has time to wait for it. */
+    79: withFrames((root) => {
+      const chart = coverLayer(root, 'calibration')
+      if (chart)
+        root
+          .need('mainCompositor')
+          .prewarmOverlays([chart])
+          .catch((error: unknown) => console.error('[LYR2 OVERLAY PREWARM FAILED]', chart.slot, error))
+    }),
   },
 }

@@ -1,19 +1,206 @@
+import { join } from 'node:path'
+import { createBoundedVideoProcessRunner } from '#adapters/media/bounded-video-process-runner.ts'
+import { createOverlayAssetStore, type OverlayAssetStore } from '#adapters/overlay/overlay-asset-store.ts'
+import { createOverlayVideoCache } from '#adapters/overlay/overlay-video-cache.ts'
+import { createOverlayCommandHandler } from '#application/overlay/overlay-command-handler.ts'
+import { createOverlayCoordinator, type OverlayCoordinator } from '#application/overlay/overlay-coordinator.ts'
+import { createOverlayPreparation, type OverlayPreparation } from '#application/overlay/overlay-preparation.ts'
+import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
+import { codedError, failureOf } from '#contracts/core/coded-error.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
+import { overlayFilePath } from '#contracts/overlay/overlay-file-path.ts'
+import { definedOverlays, visibleOverlays } from '#domain/overlay/overlay-layers.ts'
 import { overlayFileScheme } from '../../adapters/media-schemes/media-file-scheme.ts'
+import type { LeasedFile } from '../../adapters/media-schemes/frame-file-scheme.ts'
+import type { Maybe } from '../../adapters/media-schemes/scheme-answers.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
+  interface Services {
+    /** The four overlays over the picture of the stream. */
+    streamOverlays: OverlayCoordinator
+    overlayPreparation: OverlayPreparation
+    /** The rendered pages of documents. */
+    pdfFrames: { readonly getFrame: (materialId: string, page: number) => Maybe<LeasedFile> }
+  }
   interface Registries {
     /** Knows files that overlays show: pages may have those and no others. */
     overlayFiles: (path: string) => boolean
   }
 }
 
-function buildFileAddress(root: Root): void {
+/** The studio's overlays belong to whoever works here, not to a project. Saving goes on behind the command. */
+async function openDefinitions(root: Root) {
+  const preferences = root.need('preferences')
+  // A show must not fail to start because the overlays of the last one can't be read.
+  const stored = await preferences.read('overlays').catch((error: unknown) => {
+    console.error('[LYR2 OVERLAY READ FAILED]', error)
+    return null
+  })
+  let slots: unknown = ownField(stored, 'slots') ?? []
+  return {
+    get: () => slots,
+    set(list: readonly object[]): void {
+      slots = structuredClone(list)
+      preferences.write('overlays', { slots: list }).catch((error: unknown) => console.error('[LYR2 OVERLAY SAVE FAILED]', error))
+    },
+  }
+}
+
+/** A page as a picture: only a document of one page is one. */
+async function singlePage(root: Root, materialId: string, page: number) {
+  const isSingle = root
+    .need('projectCoordinator')
+    .read((project) =>
+      project?.workspace.materials.some(
+        ({ id, kind, settings }) => id === materialId && kind === 'pdf' && settings['pageCount'] === 1,
+      ),
+    )
+  if (!isSingle || page !== 1) throw codedError('OVERLAY_PDF_SINGLE_PAGE_REQUIRED', 'OVERLAY_PDF_SINGLE_PAGE_REQUIRED')
+  return root.find('pdfFrames')?.getFrame(materialId, page)
+}
+
+function publish(root: Root, overlays: OverlayCoordinator, eventChannel: string, place: number): void {
+  root.contribute('shellEvents', 9, { channel: eventChannel, source: overlays })
+  root.contribute('initialState', place, () => ({
+    channel: eventChannel,
+    payload: { type: 'overlay.snapshot.v1', state: overlays.snapshot() },
+  }))
+  root.contribute('removedMaterialFollowers', 9, (materials) => overlays.hideCaptureMaterials(materials.map(({ id }) => id)))
+  root.atShutdown('overlays', place, overlays.dispose)
+}
+
+function buildStreamOverlays(root: Root, images: OverlayAssetStore): void {
+  const overlays = createOverlayCoordinator({ projectCoordinator: root.need('projectCoordinator'), scope: 'stream' })
+  root.provide('streamOverlays', overlays)
+  const { handle } = createOverlayCommandHandler({ coordinator: overlays, prepareAsset: images.prepare })
+  root.contribute('shellRequests', 9, { channel: CHANNEL.streamOverlayCommand, run: handle })
+  publish(root, overlays, CHANNEL.streamOverlayEvent, 3)
+}
+
+function buildStudioOverlays(
+  root: Root,
+  definitionStore: Awaited<ReturnType<typeof openDefinitions>>,
+  images: OverlayAssetStore,
+): void {
+  const overlays = createOverlayCoordinator({ projectCoordinator: root.need('projectCoordinator'), definitionStore })
+  root.provide('studioOverlays', overlays)
+  root.contribute('bundledStores', 1, { overlays })
+
+  const videos = createOverlayVideoCache({
+    directory: join(root.shell.application.folder('userData'), 'overlay-video-cache'),
+    resolveBinary: (tool) => root.need('runtimeTools').resolve(tool),
+    runner: createBoundedVideoProcessRunner({ concurrency: 1 }),
+    probes: createBoundedVideoProcessRunner({ concurrency: 2 }),
+  })
+  root.atShutdown('overlay-video-cache', 1, videos.dispose)
+  const preparation = createOverlayPreparation({
+    images,
+    videos,
+    ...(root.shell.capabilities.nativeFrames && {
+      prewarm: async (layers: readonly OverlayLayer[]) => root.need('mainCompositor').prewarmOverlays(layers),
+    }),
+    snapshot: overlays.snapshot,
+    put: (slot, overlay) =>
+      handle({ type: 'overlay.slot.put.v1', commandId: root.idFactory(), createdAt: root.now(), slot, overlay }),
+    onConversionFailed: (slot, error) =>
+      root.find('operatorChannels')?.send(CHANNEL.overlayEvent, {
+        type: 'overlay.asset.failed.v1',
+        slot,
+        error: failureOf(error, 'OVERLAY_ASSET_UNAVAILABLE'),
+      }),
+  })
+  root.provide('overlayPreparation', preparation)
+  const { handle } = createOverlayCommandHandler({ coordinator: overlays, prepareAsset: preparation.prepareAsset })
+  root.contribute('shellRequests', 9, { channel: CHANNEL.overlayCommand, run: handle })
+  publish(root, overlays, CHANNEL.overlayEvent, 5)
+}
+
+/** Pages draw overlays from files anywhere on the machine, and must not get at any others. */
+function buildFileAddress(root: Root, prepared: ReadonlySet<string>): void {
+  const sets = () => [root.need('studioOverlays'), root.need('streamOverlays')].map((overlays) => overlays.snapshot().slots)
+  const isShown = (path: string) =>
+    sets()
+      .flat()
+      .some((layer) => overlayFilePath(layer) === path)
+  root.contribute('overlayFiles', 2, (path) => prepared.has(path) || isShown(path))
   const isNamed = (path: string) => root.contributions('overlayFiles').some((names) => names(path))
   root.contribute('mediaAddresses', 7, { scheme: 'file', handler: overlayFileScheme({ isNamed }) })
 }
 
+async function buildOverlays(root: Root): Promise<void> {
+  /** Files that somebody chose for an overlay: its editor shows them before the overlay is stored. */
+  const chosen = new Set<string>()
+  const store = createOverlayAssetStore({
+    directory: join(root.shell.application.folder('userData'), 'overlay-assets'),
+    getPdfFrame: (materialId, page) => singlePage(root, materialId, page),
+  })
+  const images: OverlayAssetStore = {
+    async prepare(overlay) {
+      const prepared = await store.prepare(overlay)
+      chosen.add(overlayFilePath(prepared))
+      return prepared
+    },
+  }
+  buildStudioOverlays(root, await openDefinitions(root), images)
+  buildStreamOverlays(root, images)
+  buildFileAddress(root, chosen)
+  root.contribute('shellRequests', 9, {
+    channel: CHANNEL.overlayDialog,
+    async run(kind: unknown) {
+      const file = await root.need('fileDialogs').openOverlay(kind)
+      if (file) chosen.add(file.path)
+      return file
+    },
+  })
+}
+
+/** The program shows the newest overlays. What changes while they are being painted comes in one step. */
+function followStudioOverlays(root: Root): void {
+  const overlays = root.need('studioOverlays')
+  let isPainting = false
+
+  async function paintNewest(): Promise<void> {
+    const compositor = root.find('mainCompositor')
+    if (isPainting || !compositor) return
+    isPainting = true
+    try {
+      for (let painted = -1; ;) {
+        const state = overlays.snapshot()
+        const { revision } = state
+        if (revision === painted) return
+        painted = revision
+        await compositor.paintOverlays(visibleOverlays(state), { revision })
+      }
+    } catch (error) {
+      console.error('[LYR2 FINAL OVERLAY FAILED]', error)
+    } finally {
+      isPainting = false
+    }
+  }
+
+  const ends = [
+    overlays.subscribe((event) => (event.type === 'overlay.snapshot.v1' ? undefined : paintNewest())),
+    root.need('projectService').subscribe(({ type }: { readonly type: string }) => {
+      if (type !== 'project-shell.activated.v1') return
+      overlays.resetLive()
+      root.need('streamOverlays').resetLive()
+    }),
+  ]
+  root.atShutdown('subscriptions', 4, () => {
+    for (const end of ends) end()
+  })
+}
+
+/** Loads what is likely to be shown, and takes up conversions that the last run didn't end. */
+function warmUp(root: Root): void {
+  const { renew } = root.need('overlayPreparation')
+  for (const layer of definedOverlays(root.need('studioOverlays').snapshot()))
+    renew(layer).catch((error: unknown) => console.error('[LYR2 OVERLAY PREWARM FAILED]', layer.slot, error))
+}
+
 export const overlaysSection: MainSection = {
   name: 'overlays',
-  steps: { 43: buildFileAddress },
+  steps: { 43: buildOverlays, 61: followStudioOverlays, 79: warmUp },
 }

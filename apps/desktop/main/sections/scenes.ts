@@ -1,5 +1,6 @@
 import { createCompositionService, type CompositionService } from '#application/composition/composition-service.ts'
 import { publishEvent } from '#application/core/publish-event.ts'
+import type { OverlayCoordinator } from '#application/overlay/overlay-coordinator.ts'
 import { combineSceneActivations } from '#application/scene/combine-scene-activations.ts'
 import { createCompositeSceneSourceResolver } from '#application/scene/composite-scene-source-resolver.ts'
 import {
@@ -29,7 +30,6 @@ import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-s
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { CommandEnvelope } from '#contracts/core/envelopes.ts'
 import { isAdditionalDirection, MAIN_DIRECTION_ID, type DirectionId } from '#contracts/output/directions.ts'
-import type { OverlayState } from '#contracts/overlay/overlay-state.ts'
 import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import type { DirectionProgram } from '../../adapters/program-compositor/direction-program.ts'
@@ -69,7 +69,7 @@ declare module '../root.ts' {
     mainCompositor: DirectionProgram
     /** Makes the compositor of a physical direction when it is first needed. */
     directionCompositors: { get(directionId: DirectionId): DirectionProgram; has(directionId: DirectionId): boolean }
-    studioOverlays: { snapshot(): OverlayState }
+    studioOverlays: OverlayCoordinator
     /** The direction whose program an output shows. */
     outputSources: { sourceDirection(directionId: DirectionId): DirectionId }
   }

@@ -6,6 +6,7 @@ import { imagesSection } from './images.ts'
 import { lifecycleSection } from './lifecycle.ts'
 import { outputsSection } from './outputs.ts'
 import { mixerSection } from './mixer.ts'
+import { overlaysSection } from './overlays.ts'
 import { permissionsSection } from './permissions.ts'
 import { materialsSection } from './materials.ts'
 import { preferencesSection } from './preferences.ts'
@@ -28,4 +29,5 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   mixerSection,
   encoderSection,
   permissionsSection,
+  overlaysSection,
 ]

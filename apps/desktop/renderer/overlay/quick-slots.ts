@@ -1,0 +1,33 @@
+import { setControlActive, setControlTitle } from '../toolkit/element.ts'
+import type { OverlayEditorSlot, OverlayStore } from './overlay-editor-model.ts'
+
+const MISSING = 'Источник оверлея отсутствует в этом проекте'
+
+function titleOf(slot: number, overlay: OverlayEditorSlot | null): string {
+  if (!overlay) return `Слот ${slot} свободен`
+  return `${overlay.visible ? 'Скрыть' : 'Показать'} оверлей ${slot}`
+}
+
+/** The buttons 1 to 8 beside TAKE: one press shows or hides an overlay. */
+export function bindQuickSlots(document: Document, store: Pick<OverlayStore, 'subscribe' | 'toggle'>): () => void {
+  const buttons = [...document.querySelectorAll<HTMLButtonElement>('[data-overlay-quick-slot]')]
+  const clicks = new AbortController()
+  for (const button of buttons)
+    button.addEventListener('click', () => store.toggle(Number(button.dataset['overlayQuickSlot'])), { signal: clicks.signal })
+
+  const unsubscribe = store.subscribe(({ slots }) => {
+    for (const button of buttons) {
+      const slot = Number(button.dataset['overlayQuickSlot'])
+      const overlay = slots[slot - 1] ?? null
+      // What is on air can always be taken off it.
+      button.disabled = overlay?.sourceAvailable === false && !overlay.visible
+      button.classList.toggle('occupied', overlay !== null)
+      setControlActive(button, overlay?.visible ?? false)
+      setControlTitle(button, button.disabled ? MISSING : titleOf(slot, overlay))
+    }
+  })
+  return () => {
+    clicks.abort()
+    unsubscribe()
+  }
+}

@@ -1,0 +1,212 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { mkdir, readdir, rename, rm, stat, statfs } from 'node:fs/promises'
+import { extname, join, resolve } from 'node:path'
+import { isOneOf, ownField } from '#contracts/core/shape.ts'
+import { toNumber } from '#contracts/core/to-number.ts'
+import { overlayFilePath } from '#contracts/overlay/overlay-file-path.ts'
+import { flushFile } from '../files/private-files.ts'
+import type { BoundedVideoProcessRunner } from '../media/bounded-video-process-runner.ts'
+
+export interface OverlayVideoCacheOptions {
+  readonly directory: string
+  readonly resolveBinary: (name: 'ffprobe' | 'ffmpeg') => string
+  /** Runs one process at a time. */
+  readonly runner: Pick<BoundedVideoProcessRunner, 'run' | 'dispose'>
+  /** Looks into files while another one is converted. */
+  readonly probes?: Pick<BoundedVideoProcessRunner, 'run' | 'dispose'>
+}
+
+interface Stream {
+  readonly codec_type?: string
+  readonly codec_name?: string
+  readonly pix_fmt?: string
+  readonly width?: number
+  readonly height?: number
+  readonly tags?: Readonly<Record<string, string>>
+}
+
+interface Probed {
+  readonly duration: number
+  readonly hasAudio: boolean
+}
+
+/** What preparing a clip says of it. Its source changes only when it had to be converted. */
+type Prepared = Probed & {
+  readonly sourceUrl?: ''
+  readonly source?: { readonly uri: string; readonly lastKnownPath: string }
+}
+
+interface Job {
+  readonly probed: Promise<Probed>
+  /** Whether the clip has to be converted, which can take minutes. */
+  readonly converts: Promise<boolean>
+  readonly result: Promise<Prepared>
+}
+
+const PROBE = ['-v', 'error', '-show_entries', 'stream=codec_type,codec_name,pix_fmt,width,height:format=duration', '-of', 'json']
+const PROBE_ALPHA = ['-v', 'error', '-select_streams', 'v:0', '-show_entries', 'stream_tags=alpha_mode', '-of', 'json']
+const SHRINK = "scale=w='min(1920,iw)':h='min(1080,ih)':force_original_aspect_ratio=decrease:force_divisible_by=2"
+const WITH_ALPHA = '-c:v libvpx-vp9 -pix_fmt yuva420p -auto-alt-ref 0 -b:v 0 -crf 20 -c:a libopus'.split(' ')
+const WITHOUT_ALPHA = '-c:v libx264 -preset veryfast -crf 18 -pix_fmt yuv420p -movflags +faststart -c:a aac'.split(' ')
+const PROBE_LIMITS = { capture: true, timeoutMs: 30_000, maxBytes: 1024 * 1024 }
+const CONVERSION_MS = 30 * 60 * 1000
+const LEAST_FREE_BYTES = 64 * 1024 * 1024
+const END_TOLERANCE = 0.1
+
+const isPlayablePixels = isOneOf(['yuv420p', 'nv12', 'yuva420p'])
+const isPlayableFile = isOneOf(['.mp4', '.m4v', '.mov', '.webm'])
+const isPlayablePicture = isOneOf(['h264', 'vp8', 'vp9', 'av1'])
+const isPlayableSound = isOneOf(['aac', 'opus', 'vorbis', 'mp3'])
+const hasAlphaPixels = ({ pix_fmt }: Stream) => /^(yuva|rgba|bgra|argb|abgr)/.test(pix_fmt ?? '')
+
+/** Whether the pages play the file as it is. */
+function isPlayable(path: string, picture: Stream, sound: Stream | undefined): boolean {
+  const { width = 0, height = 0 } = picture
+  return (
+    width <= 1920 &&
+    height <= 1080 &&
+    isPlayablePixels(picture.pix_fmt) &&
+    isPlayableFile(extname(path).toLowerCase()) &&
+    isPlayablePicture(picture.codec_name) &&
+    (!sound || isPlayableSound(sound.codec_name))
+  )
+}
+
+/** Refuses a range that lies outside the clip, then gives the overlay what is known of its file. */
+function applyTo<Overlay>(overlay: Overlay, prepared: Prepared): Overlay {
+  const { duration } = prepared
+  const start = toNumber(ownField(overlay, 'trimStart') ?? 0)
+  const end = toNumber(ownField(overlay, 'trimEnd') ?? duration)
+  const isInside = duration > 0 && start >= 0 && start < duration && end > start && end <= duration + END_TOLERANCE
+  if (!isInside) throw new Error('Проверьте диапазон видеооверлея: начало и конец должны находиться внутри ролика.')
+  return { ...overlay, ...prepared }
+}
+
+/** Makes clips playable for the pages: as they are where that is possible, converted once where not. */
+export function createOverlayVideoCache({ directory, resolveBinary, runner, probes = runner }: OverlayVideoCacheOptions) {
+  const jobs = new Map<string, Job>()
+  let cleared: Promise<unknown> | undefined
+
+  async function probe(path: string, args: readonly string[]): Promise<unknown> {
+    const { stdout } = await probes.run(resolveBinary('ffprobe'), [...args, path], PROBE_LIMITS)
+    return JSON.parse(stdout)
+  }
+
+  async function readStreams(path: string) {
+    const facts = await probe(path, PROBE)
+    const streams = (ownField(facts, 'streams') ?? []) as readonly Stream[]
+    const picture = streams.find(({ codec_type }) => codec_type === 'video')
+    if (!picture) throw new Error('В файле оверлея нет видеопотока.')
+    const sound = streams.find(({ codec_type }) => codec_type === 'audio')
+    const duration = Number(ownField(ownField(facts, 'format'), 'duration')) || 0
+    return { picture, sound, probed: { duration, hasAudio: sound !== undefined } }
+  }
+
+  /** These formats keep their transparency in a second picture, which only their own decoder reads. */
+  async function alphaDecoder(path: string, { codec_name }: Stream): Promise<string | undefined> {
+    const decoder = codec_name === 'vp9' ? 'libvpx-vp9' : codec_name === 'vp8' ? 'libvpx' : undefined
+    if (!decoder) return undefined
+    const [picture] = (ownField(await probe(path, PROBE_ALPHA), 'streams') ?? []) as readonly Stream[]
+    const mode = Object.entries(picture?.tags ?? {}).find(([name]) => name.toLowerCase() === 'alpha_mode')?.[1]
+    return mode === '1' ? decoder : undefined
+  }
+
+  const isThere = (path: string): Promise<boolean> =>
+    stat(path).then(
+      ({ size }) => size > 0,
+      () => false,
+    )
+
+  /** A studio that was killed while it converted leaves half a clip behind. */
+  async function clearAbandoned(): Promise<void> {
+    const abandoned = (await readdir(directory)).filter((name) => /^[\da-f]{64}\.\w+\.[\da-f-]{36}\.\w+$/.test(name))
+    await Promise.all(abandoned.map((name) => rm(join(directory, name), { force: true })))
+  }
+
+  async function convert(path: string, target: string, { hasAlpha, decoder }: Conversion): Promise<void> {
+    const [{ size }, { bavail, bsize }] = await Promise.all([stat(path), statfs(directory)])
+    if (bavail * bsize < Math.max(2 * size, LEAST_FREE_BYTES))
+      throw new Error('Недостаточно свободного места для подготовки видеооверлея.')
+    const temporary = `${target}.${randomUUID()}${extname(target)}`
+    const args = [
+      ...['-hide_banner', '-loglevel', 'error', '-nostdin', ...(decoder ? ['-c:v', decoder] : []), '-i', path],
+      ...['-map', '0:v:0', '-map', '0:a:0?', '-vf', SHRINK],
+      ...(hasAlpha ? WITH_ALPHA : WITHOUT_ALPHA),
+      ...['-threads', '2', '-y', temporary],
+    ]
+    try {
+      await runner.run(resolveBinary('ffmpeg'), args, { timeoutMs: CONVERSION_MS })
+      await flushFile(temporary)
+      await rename(temporary, target)
+    } finally {
+      await rm(temporary, { force: true }).catch(() => {})
+    }
+  }
+
+  interface Conversion {
+    readonly hasAlpha: boolean
+    readonly decoder: string | undefined
+  }
+
+  function start(key: string, path: string): Job {
+    const streams = readStreams(path)
+    const plan = streams.then(async ({ picture, sound }) => {
+      if (isPlayable(path, picture, sound)) return undefined
+      const decoder = await alphaDecoder(path, picture)
+      const hasAlpha = decoder !== undefined || hasAlphaPixels(picture)
+      const target = join(directory, key + (hasAlpha ? '.webm' : '.mp4'))
+      return { target, hasAlpha, decoder, isDone: await isThere(target) }
+    })
+    const probed = streams.then((known) => known.probed)
+    const result = plan.then(async (conversion): Promise<Prepared> => {
+      if (!conversion) return probed
+      await mkdir(directory, { recursive: true, mode: 0o700 })
+      await (cleared ??= clearAbandoned())
+      if (!conversion.isDone) await convert(path, conversion.target, conversion)
+      const source = { uri: `external-file:overlay-video-${key}`, lastKnownPath: conversion.target }
+      return { ...(await probed), sourceUrl: '', source }
+    })
+    const converts = plan.then((conversion) => conversion !== undefined && !conversion.isDone)
+    return { probed, converts, result }
+  }
+
+  async function jobOf(overlay: unknown): Promise<Job> {
+    const location = overlayFilePath(overlay)
+    if (location === '') throw new Error('Назначьте файл видеооверлея.')
+    const path = resolve(location)
+    const file = await stat(path)
+    if (!file.isFile()) throw new Error('Файл видеооверлея недоступен.')
+    const key = createHash('sha256').update(`overlay-v1:${path}:${file.size}:${file.mtimeMs}`).digest('hex')
+    const known = jobs.get(key)
+    if (known) return known
+    const job = start(key, path)
+    jobs.set(key, job)
+    const forget = () => void jobs.delete(key)
+    job.result.then(forget, forget)
+    // Whoever waits for one of the three hears of the failure there.
+    for (const part of [job.probed, job.converts]) part.catch(() => {})
+    return job
+  }
+
+  return Object.freeze({
+    /** Answers the overlay once its clip can be played, however long that takes. */
+    async prepare<Overlay>(overlay: Overlay): Promise<Overlay> {
+      if (ownField(overlay, 'kind') !== 'video') return overlay
+      return applyTo(overlay, await (await jobOf(overlay)).result)
+    },
+
+    /** The same without waiting for a conversion: while there is one, the overlay keeps its own file. */
+    async prepareSoon<Overlay>(overlay: Overlay): Promise<{ readonly overlay: Overlay; readonly conversion?: Promise<unknown> }> {
+      if (ownField(overlay, 'kind') !== 'video') return { overlay }
+      const { converts, probed, result } = await jobOf(overlay)
+      if (!(await converts)) return { overlay: applyTo(overlay, await result) }
+      return { overlay: applyTo(overlay, await probed), conversion: result }
+    },
+
+    async dispose(): Promise<void> {
+      await Promise.all([runner.dispose(), probes.dispose()])
+    },
+  })
+}
+
+export type OverlayVideoCache = ReturnType<typeof createOverlayVideoCache>
