@@ -2,7 +2,7 @@
 import { build } from 'esbuild'
 import { cp, mkdir, readFile, readdir, rm, writeFile } from 'node:fs/promises'
 import { existsSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
@@ -17,6 +17,11 @@ const PAGES = {
   encoder: 'encoder',
   pdf: 'pdf',
   dialog: 'dialog',
+}
+
+/** What pages load from libraries while they run. */
+const PAGE_FILES = {
+  pdf: ['build/pdf.worker.mjs', 'cmaps', 'standard_fonts', 'wasm', 'iccs'].map((name) => join('pdfjs-dist', name)),
 }
 
 const common = { bundle: true, sourcemap: true, logLevel: 'warning', define: { 'process.env.NODE_ENV': '"production"' } }
@@ -110,6 +115,8 @@ async function buildPage(kind, name) {
     loader: { '.woff2': 'file', '.svg': 'file', '.png': 'file' },
     assetNames: 'assets/[name]',
   })
+  for (const file of PAGE_FILES[kind] ?? [])
+    await cp(join(root, 'node_modules', file), join(target, basename(file)), { recursive: true })
   if (existsSync(join(folder, 'assets'))) await cp(join(folder, 'assets'), join(target, 'assets'), { recursive: true })
 }
 

@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises'
 import type { HostedWindow } from '../browser/browser-host.ts'
 import type { Rectangle, StudioImage } from '../shell.ts'
 
@@ -33,6 +34,19 @@ export interface WindowFrame {
   setModalTo(parent: WindowFrame): Promise<void>
 }
 
+/** A new window is there a moment before the browser knows what it holds. */
+async function persist(order: () => Promise<unknown>): Promise<void> {
+  for (let attempt = 0; ; attempt++) {
+    try {
+      await order()
+      return
+    } catch (error) {
+      if (attempt === 5) throw error
+      await setTimeout(50)
+    }
+  }
+}
+
 /** A window that nobody sees: the browser keeps its size, and the window used last counts as focused. */
 export function createUnseenFrame({ browser, windowId }: HostedWindow, desk: { focused?: number }): WindowFrame {
   let changed = () => {}
@@ -61,7 +75,7 @@ export function createUnseenFrame({ browser, windowId }: HostedWindow, desk: { f
       await browser.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y, width, height } })
       // The page gets all of it: tabs and address bar, which nobody sees, come on top.
       size = { width, height }
-      await browser.send('Browser.setContentsSize', { windowId, ...size })
+      await persist(() => browser.send('Browser.setContentsSize', { windowId, width, height }))
       changed()
     },
     async setFullScreen(on) {

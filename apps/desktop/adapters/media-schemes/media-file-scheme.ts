@@ -82,6 +82,16 @@ export const overlayFileScheme =
       return isNamed(path) ? answerFile(path, OVERLAY_TYPES, request) : notFound()
     })
 
+/** "lyr-pdf://document/<id>": an open document, piece by piece, for the page that draws it. */
+export const documentScheme = (locationOf: (id: string) => string | undefined): SchemeHandler => {
+  return (request) =>
+    orBadRequest(async () => {
+      const { host, pathname } = new URL(request.url)
+      const path = host === 'document' ? locationOf(pathname.slice(1)) : undefined
+      return path ? answerFile(path, { '.pdf': 'application/pdf' }, request) : notFound()
+    })
+}
+
 function mediaScheme(answer: (address: URL, request: MediaRequest) => Promise<Response>): SchemeHandler {
   return (request) =>
     orBadRequest(async () => {

@@ -1,6 +1,7 @@
 import type { MainSection } from '../root.ts'
 import { audioMaterialsSection } from './audio-materials.ts'
 import { bundlesSection } from './bundles.ts'
+import { documentsSection } from './documents.ts'
 import { encodersSection } from './encoders.ts'
 import { framesSection } from './frames.ts'
 import { imagesSection } from './images.ts'
@@ -32,6 +33,7 @@ export const SECTIONS: readonly MainSection[] = [
   videosSection,
   audioMaterialsSection,
   imagesSection,
+  documentsSection,
   framesSection,
   mediaAddressesSection,
   streamsSection,

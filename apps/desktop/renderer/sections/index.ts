@@ -1,6 +1,7 @@
 import type { PageSection } from '../page-root.ts'
 import { bundlesSection } from './bundles.ts'
 import { chromeSection } from './chrome.ts'
+import { documentsSection } from './documents.ts'
 import { encoderSection } from './encoder.ts'
 import { imagesSection } from './images.ts'
 import { lifecycleSection } from './lifecycle.ts'
@@ -21,6 +22,7 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   projectSection,
   materialsSection,
   imagesSection,
+  documentsSection,
   videosSection,
   scenesSection,
   bundlesSection,

@@ -1,0 +1,173 @@
+import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import type { PdfJobAnswer, PdfJobName, PdfJobs } from '#contracts/pdf/pdf-job.ts'
+import { createSerialQueue } from '#application/core/serial-queue.ts'
+import type { Channels, StudioWindow, WindowOptions } from '#platform/shell.ts'
+import { isPageMainFrame } from '../lifecycle/is-page-main-frame.ts'
+
+export interface PdfJobPageOptions {
+  readonly channels: Pick<Channels, 'on'>
+  readonly createWindow: (options: WindowOptions) => StudioWindow
+  /** Lets pages of this partition read the documents; answers how to end that. */
+  readonly serveDocuments: (partition: string) => () => void
+  readonly timeoutMs?: number
+  readonly onFailure?: (error: Error) => void
+}
+
+/** The page that draws documents now. */
+interface Host {
+  readonly window: StudioWindow
+  readonly ready: Promise<unknown>
+  readonly send: (request: object) => void
+  readonly open: Set<string>
+  fail: (error: Error) => void
+}
+
+const GONE = 'PDF_PROCESS_GONE'
+
+/**
+ * Has documents drawn by a hidden page of their own, one job after another. A page that ends is replaced and the job done
+ * again; one that hangs is ended.
+ */
+export function createPdfJobPage({
+  channels,
+  createWindow,
+  serveDocuments,
+  timeoutMs = 30_000,
+  onFailure = () => {},
+}: PdfJobPageOptions) {
+  const queue = createSerialQueue()
+  const addresses = new Map<string, string>()
+  let host: Host | undefined
+  let generation = 0
+  let lastJob = 0
+  let disposed = false
+  let answered: (answer: PdfJobAnswer) => void = () => {}
+
+  function invalidate(lost: Host, error: Error): void {
+    if (host !== lost) return
+    host = undefined
+    onFailure(error)
+    lost.fail(error)
+    if (!lost.window.isDestroyed()) lost.window.destroy()
+  }
+
+  function createHost(): Host {
+    if (disposed) throw codedError('PDF_DOCUMENT_DISPOSED', 'Обработчик PDF закрыт.')
+    generation++
+    const prefix = `lyr2:pdf:${crypto.randomUUID()}`
+    const partition = `pdf-${process.pid}-${generation}`
+    const withdraw = serveDocuments(partition)
+    const window = createWindow({
+      page: 'pdf',
+      show: false,
+      width: 32,
+      height: 32,
+      title: 'ЛИР Vozora — PDF',
+      partition,
+      pageArguments: [`--lyr2-pdf=${prefix}`],
+    })
+    const unlisten = channels.on(`${prefix}:done`, (sender, answer) => {
+      if (isPageMainFrame(sender, window)) answered(answer as PdfJobAnswer)
+    })
+    window.on('closed', () => {
+      unlisten()
+      withdraw()
+    })
+    const created: Host = {
+      window,
+      ready: window.page.load(),
+      send: (request) => window.page.send(`${prefix}:job`, request),
+      open: new Set(),
+      fail: () => {},
+    }
+    window.page.on('render-process-gone', ({ reason }) =>
+      invalidate(
+        created,
+        codedError(GONE, `Обработчик документов завершился (${reason}). Повторное открытие будет выполнено автоматически.`),
+      ),
+    )
+    created.ready.catch((error: unknown) => invalidate(created, error as Error))
+    return created
+  }
+
+  async function call<Name extends PdfJobName>(
+    on: Host,
+    name: Name,
+    args: Parameters<PdfJobs[Name]>,
+  ): Promise<ReturnType<PdfJobs[Name]>> {
+    const id = ++lastJob
+    const late = setTimeout(() => invalidate(on, codedError('PDF_RENDER_TIMEOUT', 'Превышено время обработки PDF.')), timeoutMs)
+    try {
+      return await new Promise((resolve, reject) => {
+        on.fail = reject
+        answered = (answer) => {
+          if (answer.id !== id) return
+          if (answer.ok) resolve(answer.result as ReturnType<PdfJobs[Name]>)
+          else reject(codedError(answer.error.code, answer.error.message))
+        }
+        on.ready.then(() => on.send({ id, name, args }), reject)
+      })
+    } finally {
+      clearTimeout(late)
+    }
+  }
+
+  async function attempt<Name extends PdfJobName>(
+    name: Name,
+    args: Parameters<PdfJobs[Name]>,
+  ): Promise<ReturnType<PdfJobs[Name]>> {
+    const [documentId] = args
+    if (name === 'close' && !host?.open.has(documentId)) return undefined as ReturnType<PdfJobs[Name]>
+    const own = (host ??= createHost())
+    if (name === 'render' && !own.open.has(documentId)) {
+      // Opened in a page that is no more.
+      const address = addresses.get(documentId)
+      if (address === undefined) throw codedError('PDF_DOCUMENT_DISPOSED', 'PDF уже закрыт.')
+      await call(own, 'open', [documentId, address])
+      own.open.add(documentId)
+    }
+    const result = await call(own, name, args)
+    if (name === 'open') own.open.add(documentId)
+    if (name === 'close') own.open.delete(documentId)
+    return result
+  }
+
+  const run = <Name extends PdfJobName>(name: Name, ...args: Parameters<PdfJobs[Name]>): Promise<ReturnType<PdfJobs[Name]>> =>
+    queue.run(async () => {
+      try {
+        return await attempt(name, args)
+      } catch (error) {
+        if (errorCode(error) !== GONE) throw error
+        return attempt(name, args)
+      }
+    })
+
+  return Object.freeze({
+    async open(documentId: string, address: string): Promise<ReturnType<PdfJobs['open']>> {
+      addresses.set(documentId, address)
+      try {
+        return await run('open', documentId, address)
+      } catch (error) {
+        await run('close', documentId).catch(() => undefined)
+        addresses.delete(documentId)
+        throw error
+      }
+    },
+    render: (documentId: string, page: number, width: number, height: number) => run('render', documentId, page, width, height),
+    async close(documentId: string): Promise<void> {
+      await run('close', documentId).finally(() => addresses.delete(documentId))
+    },
+    diagnostics: () => ({ hostGeneration: generation }),
+    async dispose(): Promise<void> {
+      disposed = true
+      await queue.whenIdle()
+      const last = host
+      host = undefined
+      if (last && !last.window.isDestroyed()) last.window.destroy()
+    },
+  })
+}
+
+export type PdfJobPage = ReturnType<typeof createPdfJobPage>
+
+export const isPasswordFailure = (error: unknown): boolean => /password/i.test(errorMessage(error))

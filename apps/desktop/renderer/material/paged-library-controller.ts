@@ -1,0 +1,223 @@
+import type { Failure } from '#contracts/core/coded-error.ts'
+import type { DomainEvent } from '#contracts/core/envelopes.ts'
+import type { CommandStamp } from '#contracts/core/payload-commands.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import { isDirectionStage, type DirectionStage } from '#contracts/output/directions.ts'
+import type { Material } from '#contracts/project/project-document.ts'
+import type { SceneEvent } from '#contracts/scene/scene-event.ts'
+import type { MaterialPresentation } from '#contracts/scene/scene-source.ts'
+import type { MaterialCardEntry } from '../project/material-card.ts'
+
+export interface PagedActions {
+  readonly remove: (materialId: string) => Promise<void>
+  /** Actions are named by the buttons that the page offers. */
+  readonly playback: (materialId: string, action: string) => Promise<void>
+  readonly transport: (stage: DirectionStage, action: string) => Promise<void>
+  /** With `preview` the operator still searches. */
+  readonly seek: (stage: DirectionStage, page: number, options: { readonly preview: boolean }) => Promise<void>
+}
+
+/** Where a material stands on one stage. */
+export interface PagedPlace {
+  readonly materialId: string
+  /** From 1. */
+  readonly page: number
+  readonly pageCount: number
+  readonly playing: boolean
+}
+
+export interface PagedLibraryPorts {
+  readonly commandPort: { handle(command: object): Promise<unknown> }
+  readonly events: { subscribe(listener: (event: PagedEvent) => void): () => void }
+  readonly sceneEvents: { subscribe(listener: (event: SceneEvent) => void): () => void }
+  readonly idFactory: () => string
+  readonly now: () => string
+}
+
+export interface PagedLibraryOptions extends PagedLibraryPorts {
+  /** What its events begin with, and what its presentations are called. */
+  readonly domain: string
+  /** Told when a surface shows another page. */
+  readonly turnedEvent: string
+  /** The fields in which frames and presentations count. */
+  readonly fields: readonly [page: string, pageCount: string]
+  readonly preparing: string
+  readonly unavailable: string
+  readonly commands: {
+    readonly remove: (stamp: CommandStamp, materialId: string) => object
+    readonly select: (
+      stamp: CommandStamp,
+      target: { readonly materialId: string; readonly surface: DirectionStage; readonly page: number },
+      purpose: 'navigation' | 'scrub-preview',
+    ) => object
+    /** Nothing for a button that means nothing here. */
+    readonly control: (stamp: CommandStamp, materialId: string, surface: DirectionStage, action: string) => object | undefined
+  }
+  readonly renderCards: (entries: readonly MaterialCardEntry[]) => void
+  readonly renderTransport: (stages: Readonly<Record<DirectionStage, PagedPlace | null>>) => void
+}
+
+/** What is told of such a material, whatever its kind. */
+export interface PagedEvent extends DomainEvent {
+  readonly materialId?: string
+  readonly material?: Material
+  readonly surface?: string
+  readonly playing?: boolean
+  readonly frame?: MaterialCardEntry['frame']
+  readonly error?: Failure
+}
+
+type Place = Omit<PagedPlace, 'materialId'>
+type Steps = Pick<Place, 'page' | 'pageCount'>
+
+/** Keeps the cards of materials that have pages, and the transport of those on Preview and Program. */
+export function createPagedLibraryController({
+  domain,
+  turnedEvent,
+  fields,
+  preparing,
+  unavailable,
+  commands,
+  renderCards,
+  renderTransport,
+  commandPort,
+  events,
+  sceneEvents,
+  idFactory,
+  now,
+}: PagedLibraryOptions) {
+  const entries = new Map<string, MaterialCardEntry>()
+  const places: Readonly<Record<DirectionStage, Map<string, Place>>> = { preview: new Map(), program: new Map() }
+  const shown: Record<DirectionStage, string | null> = { preview: null, program: null }
+
+  /** The page that a stage is turning to: quick presses go on from there. */
+  const turning: Record<DirectionStage, { readonly materialId: string; readonly page: number } | null> = {
+    preview: null,
+    program: null,
+  }
+
+  const stamp = (): CommandStamp => ({ commandId: idFactory(), createdAt: now() })
+
+  /** What fails is told by the material's own events. */
+  const send = (command: object): Promise<boolean> =>
+    commandPort.handle(command).then(
+      () => true,
+      () => false,
+    )
+
+  function stepsOf(counted: object | null | undefined): Steps | undefined {
+    const [page, pageCount] = fields.map((field) => ownField(counted, field))
+    return typeof page === 'number' && typeof pageCount === 'number' ? { page, pageCount } : undefined
+  }
+
+  function placeOf(stage: DirectionStage): PagedPlace | null {
+    const materialId = shown[stage]
+    const steps = materialId === null ? undefined : stepsOf(entries.get(materialId)?.frame)
+    return materialId === null || !steps ? null : { materialId, ...steps, playing: false, ...places[stage].get(materialId) }
+  }
+
+  const drawTransport = () => renderTransport({ preview: placeOf('preview'), program: placeOf('program') })
+
+  function draw(): void {
+    renderCards([...entries.values()])
+    drawTransport()
+  }
+
+  async function select(stage: DirectionStage, page: number, purpose: 'navigation' | 'scrub-preview'): Promise<void> {
+    const materialId = placeOf(stage)?.materialId
+    if (materialId) await send(commands.select(stamp(), { materialId, surface: stage, page }, purpose))
+  }
+
+  async function turn(stage: DirectionStage, { materialId, page, pageCount }: PagedPlace, step: 1 | -1): Promise<void> {
+    const from = turning[stage]?.materialId === materialId ? turning[stage].page : page
+    const next = { materialId, page: Math.min(pageCount, Math.max(1, from + step)) }
+    turning[stage] = next
+    await select(stage, next.page, 'navigation')
+    if (turning[stage] === next) turning[stage] = null
+  }
+
+  async function control(materialId: string, surface: DirectionStage, action: string): Promise<void> {
+    const command = commands.control(stamp(), materialId, surface, action)
+    if (command) await send(command)
+  }
+
+  async function transport(stage: DirectionStage, action: string): Promise<void> {
+    const place = placeOf(stage)
+    if (!place) return
+    if (action === 'previous') await turn(stage, place, -1)
+    else if (action === 'next') await turn(stage, place, 1)
+    else await control(place.materialId, stage, action)
+  }
+
+  const actions: PagedActions = {
+    async remove(materialId) {
+      const isGone = await send(commands.remove(stamp(), materialId))
+      // What never came into the project can't leave it: only its card is there to go.
+      const entry = entries.get(materialId)
+      if (!isGone && entry?.status === 'failed' && !entry.material.kind && entries.delete(materialId)) draw()
+    },
+    playback: (materialId, action) => control(materialId, 'preview', action),
+    transport,
+    seek: (stage, page, { preview }) => select(stage, page, preview ? 'scrub-preview' : 'navigation'),
+  }
+
+  /** What an event leaves out stays as it was. */
+  function keepCard(material: Material, frame?: MaterialCardEntry['frame']): void {
+    const known = entries.get(material.id)
+    entries.set(material.id, { ...known, material, frame: frame ?? known?.frame, status: 'ready' })
+  }
+
+  function keepPlace(stage: DirectionStage, materialId: string, playing: boolean, steps: Steps | undefined): void {
+    const place = steps ?? places[stage].get(materialId)
+    if (place) places[stage].set(materialId, { page: place.page, pageCount: place.pageCount, playing })
+  }
+
+  function follow({ type, materialId = '', material, surface, playing = false, frame, error }: PagedEvent): void {
+    const name = type.slice(domain.length + 1)
+    if (surface !== undefined && !isDirectionStage(surface)) return
+    if (name === 'library.reset.v1') for (const known of [entries, places.preview, places.program]) known.clear()
+    else if (name === 'removed.v1') for (const known of [entries, places.preview, places.program]) known.delete(materialId)
+    else if (name === 'preparing.v1')
+      entries.set(materialId, { material: { id: materialId, name: preparing }, status: 'preparing' })
+    else if (name === 'failed.v1') {
+      const known = entries.get(materialId)
+      const kept = known?.status === 'preparing' ? undefined : known?.material
+      entries.set(materialId, { ...known, material: kept ?? { id: materialId, name: unavailable }, status: 'failed', error })
+    } else if (material && (name === 'ready.v1' || name === 'settings.changed.v1')) keepCard(material, frame)
+    else if (material && surface && (type === turnedEvent || name === 'playback.changed.v1' || name === 'scrub.preview.v1')) {
+      if (name !== 'scrub.preview.v1') keepCard(material, frame)
+      keepPlace(surface, material.id, playing, stepsOf(frame))
+    } else return
+    draw()
+  }
+
+  function followScene(event: SceneEvent): void {
+    if (event.type === 'scene.take.prepared.v1' || event.type === 'scene.take.failed.v1') return
+    const before = { ...shown }
+    shown.preview = event.scene.previewMaterialId
+    shown.program = event.scene.programMaterialId
+
+    function arrive(stage: DirectionStage, presentation: MaterialPresentation | null, stays: boolean): void {
+      const materialId = shown[stage]
+      const steps = presentation?.kind === domain ? stepsOf(presentation) : undefined
+      if (materialId === null || !steps) return
+      keepPlace(stage, materialId, stays && places[stage].get(materialId)?.playing === true, steps)
+    }
+    if (event.type === 'scene.preview.changed.v1') arrive('preview', event.presentation, true)
+    if (event.type === 'scene.program.committed.v1') {
+      arrive('preview', event.previewPresentation, before.preview === shown.preview)
+      arrive('program', event.programPresentation, before.program === shown.program)
+    }
+    drawTransport()
+  }
+
+  const subscriptions = [events.subscribe(follow), sceneEvents.subscribe(followScene)]
+  return {
+    actions,
+    draw,
+    transport,
+    dispose(): void {
+      for (const end of subscriptions) end()
+    },
+  }
+}

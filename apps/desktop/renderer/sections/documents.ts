@@ -1,0 +1,20 @@
+import { createPdfLibraryController } from '../document/pdf-library-controller.ts'
+import type { PageSection } from '../page-root.ts'
+
+export const documentsSection: PageSection = {
+  name: 'documents',
+  steps: {
+    19(root) {
+      const { bridge, idFactory, now } = root
+      const controller = createPdfLibraryController({
+        view: root.need('projectView'),
+        commandPort: bridge.pdfCommands,
+        events: bridge.pdfEvents,
+        sceneEvents: bridge.sceneEvents,
+        idFactory,
+        now,
+      })
+      root.atShutdown('interface', 45, controller.dispose)
+    },
+  },
+}

@@ -1,0 +1,72 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { FrameFile } from '#contracts/frame/frame-file.ts'
+import type { PdfEvent } from '#contracts/pdf/pdf-event.ts'
+import type { Material } from '#contracts/project/project-document.ts'
+import { testMaterial } from '#contracts/project/test-project.ts'
+import type { PdfDocuments } from '#ports/pdf/pdf-documents.ts'
+import { createPlayedProject } from '../image/played-images.ts'
+import { createPdfMaterialService } from './pdf-material-service.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const PAGES = 3
+
+function desk(materials: Material[] = []) {
+  const retained: (readonly number[])[] = []
+  const documents: PdfDocuments = {
+    open: async (location) => ({
+      location,
+      pageCount: PAGES,
+      title: '',
+      renderPage: async (page) => ({ page, width: 1920, height: 1080 }) as Partial<FrameFile> as FrameFile,
+      retainPages: (pages) => void retained.push(pages),
+      dispose: async () => {},
+    }),
+  }
+  const projectCoordinator = createPlayedProject(materials)
+  const shown: unknown[] = []
+  const service = createPdfMaterialService({
+    documents,
+    projectCoordinator,
+    idFactory: () => 'talk',
+    onMaterialChanged: (_id, surface, { transition }) => void shown.push([surface, transition.type]),
+  })
+  const events: PdfEvent[] = []
+  service.subscribe((event) => void events.push(event))
+  const pages = () => events.flatMap((event) => (event.type === 'pdf.page.changed.v1' ? [event.frame?.page] : []))
+  return { service, projectCoordinator, shown, retained, pages }
+}
+
+test('a show goes through the pages by time, with its transition, and begins again when it loops', async () => {
+  const { service, shown, pages } = desk()
+  await service.importPdf({ location: '/talk.pdf', catalogScope: 'studio' })
+  service.updateSettings({ materialId: 'talk', patch: { intervalMs: 250, loop: true, transitionType: 'dissolve' } })
+  await service.controlPlayback({ materialId: 'talk', action: 'play', surface: 'program' })
+  await vi.advanceTimersByTimeAsync(3 * 250 + 10)
+  expect(pages()).toEqual([2, 3, 1])
+  expect(shown).toEqual(Array(3).fill(['program', 'dissolve']))
+  service.updateSettings({ materialId: 'talk', patch: { loop: false } })
+  await vi.advanceTimersByTimeAsync(10 * 250)
+  expect(service.getSurfaceState('talk', 'program')).toEqual({ page: PAGES, pageCount: PAGES, playing: false })
+})
+
+test('a searched page is looked at without leaving the one that stands', async () => {
+  const { service, retained } = desk()
+  await service.importPdf({ location: '/talk.pdf', catalogScope: 'studio' })
+  await service.selectPage({ materialId: 'talk', page: 3, surface: 'preview', purpose: 'scrub-preview' })
+  const look = await service.resolveSceneSource('talk', { surface: 'preview' })
+  expect(look?.presentation).toMatchObject({ page: 3, settings: { transitionType: 'cut', transitionDurationMs: 0 } })
+  expect(service.getSurfaceState('talk', 'preview')?.page).toBe(1)
+  expect(retained.at(-1)).toEqual([1, 3])
+  await expect(
+    service.selectPage({ materialId: 'talk', page: 4, surface: 'preview', purpose: 'navigation' }),
+  ).rejects.toMatchObject({ code: 'PDF_PAGE_MISSING' })
+})
+
+test('a document that has lost pages since it was saved stands on its last one', async () => {
+  const source = { uri: 'external-file:old', lastKnownPath: '/old.pdf' }
+  const { service, projectCoordinator } = desk([testMaterial('old', 'pdf', { source, positions: { program: 7 } })])
+  await service.synchronizeProject(projectCoordinator.snapshot()!)
+  expect(service.snapshotPositions()['old']).toMatchObject({ program: PAGES, preview: 1 })
+})
