@@ -68,5 +68,5 @@ test('a document that has lost pages since it was saved stands on its last one',
   const source = { uri: 'external-file:old', lastKnownPath: '/old.pdf' }
   const { service, projectCoordinator } = desk([testMaterial('old', 'pdf', { source, positions: { program: 7 } })])
   await service.synchronizeProject(projectCoordinator.snapshot()!)
-  expect(service.snapshotPositions()['old']).toMatchObject({ program: PAGES, preview: 1 })
+  await vi.waitFor(() => expect(service.snapshotPositions()['old']).toMatchObject({ program: PAGES, preview: 1 }))
 })
