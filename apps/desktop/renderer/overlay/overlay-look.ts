@@ -1,7 +1,7 @@
 import type { OverlayDefinition } from '#contracts/overlay/overlay-definition.ts'
 
 const FULL_WIDTH = 1920
-const TEXT_FONT = 'system-ui, sans-serif'
+const TEXT_FONT = 'Inter, system-ui, sans-serif'
 
 /** How a text size given for the full picture looks on a surface of this width. */
 export const overlayFontSize = (fontSize: number, surfaceWidth: number): number =>

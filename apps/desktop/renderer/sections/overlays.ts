@@ -1,26 +1,27 @@
-import { createOverlayEditorModel } from '../overlay/overlay-editor-model.ts'
-import { bindQuickSlots } from '../overlay/quick-slots.ts'
+import { createOverlayController, type OverlayController } from '../overlay/overlay-controller.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
-import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
-import { reportRuntimeError } from '../toolkit/runtime-error.ts'
+
+declare module '../page-root.ts' {
+  interface PageServices {
+    overlays: OverlayController
+    /** Lets the operator choose a live source for an overlay. */
+    overlaySourceChooser: (slot: number) => unknown
+  }
+}
 
 function buildOverlays(root: PageRoot): void {
   const { document, bridge, idFactory, now } = root
-  const model = createOverlayEditorModel({
-    port: bridge.overlayCommands,
-    events: bridge.overlayEvents,
+  const chooseCaptureSource = root.find('overlaySourceChooser')
+  const controller = createOverlayController({
+    document,
+    bridge,
     idFactory,
     now,
-    onError(error) {
-      const code = failureCode(error) ?? 'OVERLAY_COMMAND_FAILED'
-      reportRuntimeError(document, { source: 'overlay', code, message: userFacingError(error) })
-    },
+    ...(chooseCaptureSource && { chooseCaptureSource }),
   })
-  const unbind = bindQuickSlots(document, model.store)
-  root.atShutdown('interface', 6, async () => {
-    unbind()
-    await model.dispose()
-  })
+  root.provide('overlays', controller)
+  root.contribute('projectEdits', 3, controller.flush)
+  root.atShutdown('interface', 6, controller.dispose)
 }
 
 export const overlaysSection: PageSection = { name: 'overlays', steps: { 61: buildOverlays } }
