@@ -25,6 +25,7 @@ import { PAGE_HOST, PAGE_ORIGIN, startPageServer } from './link/page-server.ts'
 import { createProcesses } from './processes/processes.ts'
 import { openSecretStorage } from './secrets.ts'
 import { openScreen } from './screen.ts'
+import { answerSoundFiles } from './sound/sound-files.ts'
 import type { PageKind, Shell, StudioWindow, WindowOptions } from './shell.ts'
 import { createHostedWindow, type StudioHostedWindow } from './windows/hosted-window.ts'
 
@@ -154,6 +155,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     },
   })
 
+  answerSoundFiles(server.channels)
   const roads = openFrameRoads(server.channels, application.windows)
   const audience =
     roads && !headless

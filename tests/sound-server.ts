@@ -66,11 +66,11 @@ export async function openSoundServer({ outputs = ['hall'] }: { readonly outputs
   }
 
   /** Another program that plays a tone until it is killed. */
-  function play(frequency: number, { seconds = 120 } = {}) {
+  function play(frequency: number, { seconds = 120, level = 0.5 } = {}) {
     const format = ['--format=float32le', `--rate=${SAMPLE_RATE}`, '--channels=2', '--latency-msec=30']
     const program = spawn('pacat', ['--playback', ...format], { env: environment, stdio: ['pipe', 'ignore', 'inherit'] })
     program.stdin.on('error', () => undefined)
-    program.stdin.write(Buffer.from(sine(frequency, seconds).buffer))
+    program.stdin.write(Buffer.from(sine(frequency, seconds, level).buffer))
     children.add(program)
     return program
   }

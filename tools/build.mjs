@@ -80,9 +80,7 @@ async function buildPage(kind, name) {
   const bridge = join(desktop, 'preload', `${kind}-bridge.ts`)
   const workers = [
     // The bridge's own: they carry sound and pictures between the page, worker processes and native code.
-    ...(existsSync(bridge)
-      ? [join(root, 'platform/page/road-worker.ts'), ...(await scriptsBelow(join(root, 'platform/frames'), '-worker.ts'))]
-      : []),
+    ...(existsSync(bridge) ? await scriptsBelow(join(root, 'platform'), '-worker.ts') : []),
     ...(await scriptsBelow(folder, '-worker.ts')),
     ...(await scriptsBelow(folder, '-processor.ts')),
   ]

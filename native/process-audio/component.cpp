@@ -211,6 +211,9 @@ Napi::Value letGo(const Napi::CallbackInfo& info) {
 }
 
 Napi::Object init(Napi::Env env, Napi::Object exports) {
+  // Their threads are there from now on: whoever loads this may want them to go first.
+  SoundServer::shared();
+  Carrier::shared();
   const std::pair<const char*, Napi::Value (*)(const Napi::CallbackInfo&)> calls[] = {
       {"list", list}, {"describeProcess", describeProcess}, {"start", start},         {"setSuppressed", setSuppressed},
       {"update", update}, {"read", read},                   {"carry", carry},         {"listening", listening},

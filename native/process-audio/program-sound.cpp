@@ -31,6 +31,8 @@ ProgramSound::~ProgramSound() {
   SoundServer::shared().forget(this);
   taps_.clear();
   release();
+  // The process may end next, and its output must not stay.
+  SoundServer::shared().settle();
 }
 
 void ProgramSound::check() {

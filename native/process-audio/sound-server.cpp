@@ -203,6 +203,12 @@ void SoundServer::move(uint32_t playback, uint32_t output) {
             : pa_context_move_sink_input_by_index(context_, playback, output, nullptr, nullptr));
 }
 
+void SoundServer::settle() {
+  answerOf(*this, [&](Answer* answer) {
+    return pa_context_drain(context_, [](pa_context*, void* answer) { static_cast<Answer*>(answer)->give(0); }, answer);
+  });
+}
+
 bool SoundServer::wait(const std::function<bool()>& done) {
   const pa_usec_t deadline = pa_rtclock_now() + kPatience;
   const auto wake = [](pa_mainloop_api*, pa_time_event*, const timeval*, void* self) { static_cast<SoundServer*>(self)->signal(); };

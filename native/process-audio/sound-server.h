@@ -51,6 +51,8 @@ class SoundServer {
 
   /** Sleeps until `done`, for a second at most. */
   bool wait(const std::function<bool()>& done);
+  /** Waits until the server has got everything. */
+  void settle();
   /** Something that `wait` may wait for has happened. */
   void signal() { pa_threaded_mainloop_signal(loop_, 0); }
 

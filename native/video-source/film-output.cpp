@@ -192,7 +192,8 @@ std::vector<std::pair<const char*, const char*>> openFilmOutput() {
   return {
       {"ao", "alsa"},
       {"audio-device", "alsa/film"},
-      {"alsa-buffer-time", "200000"},
+      // So much is there before it is due: a wireless loudspeaker needs its sound early.
+      {"alsa-buffer-time", "500000"},
       {"alsa-periods", "8"},
       {"audio-channels", "stereo"},
       {"audio-samplerate", "48000"},

@@ -3,16 +3,7 @@
  * only they may open such files. The other side stands in native/page-frames/exchange.h.
  */
 
-interface SharedFile {
-  read(target: AllowSharedBufferSource, options: { readonly at: number }): number
-  write(source: AllowSharedBufferSource, options: { readonly at: number }): number
-  truncate(size: number): void
-  close(): void
-}
-
-interface ShareableFileHandle {
-  createSyncAccessHandle(options: { readonly mode: 'readwrite-unsafe' }): Promise<SharedFile>
-}
+import { openSharedFile } from './shared-file.ts'
 
 export interface PictureSize {
   readonly width: number
@@ -28,23 +19,16 @@ const SEEN = 2
 const SLOT_BYTES = 3
 const SIZES = 4
 
-/** The native side finds the file by what stands here: its name on the disk is the browser's affair. */
-export const MARK_PLACE = 64
-
 /** Rows of a picture begin every 64 bytes, as in all shared frames. */
 export const strideOf = (width: number) => Math.ceil((width * 4) / 64) * 64
 
-/** @param mark Thirty-two letters that nobody can guess. */
+/** @param mark See `openSharedFile`. */
 export async function createExchangeFile(mark: string, slotBytes: number) {
-  const folder = await navigator.storage.getDirectory()
-  const handle = (await folder.getFileHandle(mark, { create: true })) as unknown as ShareableFileHandle
-  const file = await handle.createSyncAccessHandle({ mode: 'readwrite-unsafe' })
-  file.truncate(HEADER_BYTES + SLOTS * slotBytes)
+  const file = await openSharedFile(mark, mark, HEADER_BYTES + SLOTS * slotBytes)
   const header = new Uint32Array(SIZES + 2 * SLOTS)
   const place = (number: number) => HEADER_BYTES + (number % SLOTS) * slotBytes
   const set = (field: number, ...values: number[]) => void file.write(new Uint32Array(values), { at: field * 4 })
   set(SLOT_BYTES, slotBytes)
-  file.write(new TextEncoder().encode(mark), { at: MARK_PLACE })
   let written = 0
 
   return {

@@ -1,25 +1,8 @@
 import { rmSync } from 'node:fs'
-import { open, readdir } from 'node:fs/promises'
-import { join } from 'node:path'
 import { isRecord, isText } from '#contracts/core/shape.ts'
 import type { Channels, Page, Unsubscribe } from '../shell.ts'
-import { MARK_PLACE } from './exchange-file.ts'
+import { findPageFile } from './find-page-file.ts'
 import { FrameChannel } from './frame-messages.ts'
-
-/** The browser gives the files names of its own, so the one is found by what the page wrote into it. */
-async function findFile(storageFolder: string, mark: string): Promise<string | undefined> {
-  const entries = await readdir(join(storageFolder, 'File System'), { recursive: true, withFileTypes: true })
-  for (const entry of entries) {
-    if (!entry.isFile()) continue
-    const path = join(entry.parentPath, entry.name)
-    const file = await open(path).catch(() => undefined)
-    if (!file) continue
-    const found = Buffer.alloc(mark.length)
-    await file.read(found, 0, found.length, MARK_PLACE).finally(() => file.close())
-    if (found.toString() === mark) return path
-  }
-  return undefined
-}
 
 const reportFailure = (error: unknown) => console.error('[LYR2 FRAMES] The file of a page can not be used', error)
 
@@ -39,7 +22,7 @@ export function createPageFiles(channels: Pick<Channels, 'on'>) {
   }
 
   async function arrive(page: Page, mark: string, road: string): Promise<void> {
-    const path = await findFile(page.storageFolder(), mark).catch(() => undefined)
+    const path = await findPageFile(page.storageFolder(), mark).catch(() => undefined)
     if (path === undefined) return console.warn('[LYR2 FRAMES] The file of a page is missing', road)
     const key = keyOf(page, road)
     // A page that has loaded anew brings a new file.

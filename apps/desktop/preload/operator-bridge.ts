@@ -1,5 +1,6 @@
 import { pathFromFile, watchDroppedFiles } from '#platform/page/dropped-files.ts'
 import { openPageLink } from '#platform/page/page-link.ts'
+import { openPageSound, type PageSound } from '#platform/sound/page-sound.ts'
 import { installRelays } from './relay.ts'
 import { installSharedFrameReceiver } from './shared-frame-receiver.ts'
 import { type StudioBridge, createStudioBridge } from './studio-bridge.ts'
@@ -7,6 +8,8 @@ import { type StudioBridge, createStudioBridge } from './studio-bridge.ts'
 declare global {
   interface Window {
     readonly lyrStudio2: StudioBridge
+    /** Ways for sound that no busy thread can hold up. */
+    readonly lyrSound: { readonly open: () => Promise<PageSound> }
   }
 }
 
@@ -29,5 +32,7 @@ installRelays(link, [
   },
 ])
 watchDroppedFiles()
+let sound: Promise<PageSound> | undefined
+Object.defineProperty(window, 'lyrSound', { value: Object.freeze({ open: () => (sound ??= openPageSound(link)) }) })
 const post = (message: unknown) => window.postMessage(message, '*')
 Object.defineProperty(window, 'lyrStudio2', { value: createStudioBridge({ link, pathFromFile, post }), enumerable: true })

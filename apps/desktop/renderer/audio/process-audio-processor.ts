@@ -1,0 +1,4 @@
+import { registerReceiver } from './receiving/register-receiver.ts'
+
+/** The sound of films and of other programs. */
+registerReceiver('lyr-process-audio', () => ({ channels: 2, initialBufferMs: 25, targetBufferMs: 35 }))

@@ -1,0 +1,123 @@
+import { expect, test } from 'vitest'
+import {
+  CLOCK,
+  clocksOf,
+  headAt,
+  LANE_SAMPLES,
+  type LaneState,
+  newLaneState,
+  placeOfHead,
+  placeOfSamples,
+  REPORT,
+  reportOf,
+  SOUND_BYTES,
+  SOUND_PACE,
+} from '#contracts/audio/sound-lanes.ts'
+import { createLanePlayback } from './lane-playback.ts'
+
+const QUANTUM = 128
+const CLAIM = 7
+
+/** A lane of one channel whose frames hold their own positions, and a graph that has run for a second. */
+function open() {
+  const memory = new SharedArrayBuffer(SOUND_BYTES)
+  const head = headAt(memory, placeOfHead(3))
+  const samples = new Float32Array(memory, placeOfSamples(3), LANE_SAMPLES)
+  const report = reportOf(memory, 3)
+  report[REPORT.Claim] = CLAIM
+  // The graph's beginning is heard at 1000 ms; pictures need 60 ms.
+  clocksOf(memory).set([1000, 0, 60], CLOCK.Heard)
+  const options = { memory, lane: 3, claim: CLAIM, contextRate: 48_000, initialBufferMs: 25, targetBufferMs: 35 }
+  const playback = createLanePlayback(options)
+  let state: LaneState = { ...newLaneState(), channels: 1 }
+  let time = 1
+
+  function send(frames: number, change: Partial<LaneState> = {}): void {
+    const words = new ArrayBuffer(64)
+    state = { ...state, ...change }
+    for (let index = 0; index < frames; ++index) samples[(state.written + index) % LANE_SAMPLES] = state.written + index
+    state.written += frames
+    new Uint32Array(words).set([state.take, state.channels, state.rate, state.pace])
+    new Float64Array(words).set([state.position, state.due, state.written], 2)
+    new Uint32Array(words)[12] = CLAIM
+    head.write({ words: new Int32Array(words) })
+  }
+  function render(milliseconds: number): number[] {
+    return Array.from({ length: Math.round((milliseconds * 48) / QUANTUM) }).flatMap(() => {
+      const output = [new Float32Array(QUANTUM)]
+      playback.render(output, time)
+      time += QUANTUM / 48_000
+      return [...(output[0] ?? [])]
+    })
+  }
+  /** The frame that belongs to the last sample rendered. */
+  const heard = () => expect.closeTo(state.position + (time * 1000 + 1000 - 60 - state.due / 1000) * 48 - 1, -1)
+  return { send, render, heard, gaps: () => report[REPORT.Gaps] }
+}
+
+test('a film is heard when its picture is seen, however late its sound came', () => {
+  const { send, render, heard } = open()
+  // Its first frame is due at 2000 ms, which the graph plays a picture's way later: after 60 ms.
+  send(9600, { pace: SOUND_PACE.Timed, due: 2_000_000 })
+  const out = render(100)
+  expect(out.slice(0, 55 * 48).every((sample) => sample === 0)).toBe(true)
+  expect(out.at(-1)).toEqual(heard())
+})
+
+test('it plays up to where the film stopped, and goes on from there in step', () => {
+  const { send, render, heard, gaps } = open()
+  send(9600, { pace: SOUND_PACE.Timed, due: 1_900_000 })
+  render(60)
+  // The film stops at 5000 frames; sound up to there is still on its way to the ear.
+  send(0, { pace: SOUND_PACE.Standing, position: 5000 })
+  const stopping = render(100)
+  expect(Math.max(...stopping)).toBeGreaterThan(4990)
+  expect(Math.max(...stopping)).toBeLessThan(5144)
+  expect(stopping.at(-1)).toBe(0)
+  send(0, { pace: SOUND_PACE.Timed, due: 2_160_000 })
+  const resumed = render(100)
+  expect(resumed.at(-1)).toEqual(heard())
+  expect(gaps()).toBe(0)
+})
+
+test('a film that never comes in time is heard late', () => {
+  const { send, render, gaps } = open()
+  send(0, { pace: SOUND_PACE.Timed, due: 1_800_000 })
+  const out = Array.from({ length: 300 }).flatMap(() => {
+    send(QUANTUM)
+    return render(QUANTUM / 48)
+  })
+  expect(out.slice(0, 300 * 48).every((sample) => sample === 0)).toBe(true)
+  expect(out.slice(-300 * 48).every((sample) => sample > 0)).toBe(true)
+  expect(gaps()).toBe(0)
+  expect(
+    render(2000)
+      .slice(-1000 * 48)
+      .every((sample) => sample === 0),
+  ).toBe(true)
+})
+
+test('after a seek nothing of the old place is heard', () => {
+  const { send, render, heard } = open()
+  send(9600, { pace: SOUND_PACE.Timed, due: 1_900_000 })
+  render(50)
+  send(9600, { take: 1, position: 9600, due: 1_950_000 })
+  const out = render(60)
+  expect(out.slice(10 * 48).every((sample) => sample === 0 || sample >= 9600)).toBe(true)
+  expect(out.at(-1)).toEqual(heard())
+})
+
+test('other sound keeps more in store after each gap', () => {
+  const { send, render, gaps } = open()
+  const quantaUntilSound = () => {
+    for (let quanta = 0; ; ++quanta) {
+      send(QUANTUM)
+      if (render(QUANTUM / 48).some((sample) => sample > 0)) return quanta
+    }
+  }
+  const first = quantaUntilSound()
+  expect(render(100).at(-1)).toBe(0)
+  const second = quantaUntilSound()
+  expect(second - first).toBeGreaterThanOrEqual(3)
+  expect(gaps()).toBe(1)
+})

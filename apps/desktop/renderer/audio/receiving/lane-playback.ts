@@ -1,0 +1,186 @@
+import {
+  CLOCK,
+  clocksOf,
+  headAt,
+  LANE_SAMPLES,
+  newLaneState,
+  placeOfHead,
+  placeOfSamples,
+  REPORT,
+  reportOf,
+  SOUND_PACE,
+} from '#contracts/audio/sound-lanes.ts'
+import { type PlaybackOptions, trimmed } from './packet-playback.ts'
+
+/** Milliseconds. Timed sound that is further off jumps to its place. */
+const MOST_ERROR = 25
+/** When nothing comes in time for so long, the way to the ear is longer than the film's store: better late than silent. */
+const MOST_SILENCE = 300
+/** Of the fade around a jump or a stop. */
+const FADE = 3
+const USUAL_BURST = 10
+/** By which the store grows after each gap, up to a limit, and shrinks again in a minute without one. */
+const GROWTH = 10
+const MOST_GROWTH = 120
+const SHRINKING = 1
+
+export interface LanePlaybackOptions extends Omit<PlaybackOptions, 'channels'> {
+  readonly memory: SharedArrayBuffer
+  readonly lane: number
+  readonly claim: number
+  /** Milliseconds that the graph computes at once: it takes them out of the store in one go. */
+  readonly burst?: number
+}
+
+/**
+ * Plays a lane of the page's shared memory. Timed sound is heard when its picture is seen, whatever the clock of the device
+ * does; other sound as soon as enough of it is in store.
+ */
+export function createLanePlayback(options: LanePlaybackOptions) {
+  const { memory, lane, claim, contextRate, initialBufferMs, targetBufferMs, burst = 0 } = options
+  const leastGrowth = Math.max(0, burst - USUAL_BURST)
+  const head = headAt(memory, placeOfHead(lane))
+  const samples = new Float32Array(memory, placeOfSamples(lane), LANE_SAMPLES)
+  const report = reportOf(memory, lane)
+  const clocks = clocksOf(memory)
+  let state = newLaneState()
+  let fresh = newLaneState()
+
+  /** The frame to be played next, with its fraction, and the take that it belongs to. */
+  let at = 0
+  let take = -1
+  /** Of timed sound: where its take began, and what of it has not been heard. */
+  let begin = 0
+  let unheard = 0
+  /** Milliseconds that it is behind its picture. */
+  let late = 0
+  /** Frames that were missing without a break, and how many had been written before. */
+  let missed = 0
+  let writtenBefore = 0
+  let step = 1
+  let gain = 0
+  let primed = false
+  /** Milliseconds that the store has grown by. */
+  let growth = leastGrowth
+
+  const frames = (milliseconds: number) => (state.rate * milliseconds) / 1000
+
+  /** Plays on up to `end`, then falls silent. */
+  function play(output: readonly Float32Array[], length: number, end = Infinity): void {
+    const { channels } = state
+    const change = 1000 / FADE / contextRate
+    for (let frame = 0; frame < length; ++frame) {
+      gain = at < end ? Math.min(1, gain + change) : gain - change
+      if (gain <= 0) {
+        gain = 0
+        return
+      }
+      const whole = Math.floor(at)
+      for (let channel = 0; channel < output.length; ++channel) {
+        const place = whole * channels + Math.min(channel, channels - 1)
+        const here = samples[place % LANE_SAMPLES] ?? 0
+        const next = samples[(place + channels) % LANE_SAMPLES] ?? 0
+        const target = output[channel]
+        if (target) target[frame] = (here + (next - here) * (at - whole)) * gain
+      }
+      at += step
+    }
+  }
+
+  /** True once nothing of the sound played before is heard any more. */
+  function silenced(output: readonly Float32Array[], length: number): boolean {
+    if (gain > 0) play(output, length, -1)
+    return gain === 0
+  }
+
+  /** False when it is not there: then nothing is played. */
+  function inStore(length: number): boolean {
+    if (state.written - at >= length * step + 2) return true
+    Atomics.add(report, REPORT.Missing, length)
+    if (gain > 0) Atomics.add(report, REPORT.Gaps, 1)
+    gain = 0
+    return false
+  }
+
+  function noteSilence(length: number): void {
+    if (missed === 0) writtenBefore = state.written
+    missed += length
+    if (missed < frames(MOST_SILENCE)) return
+    // What brings nothing at all does not come late: it has ended.
+    if (state.written - writtenBefore > missed / 2) {
+      late += ((at - state.written) * 1000) / state.rate + MOST_ERROR
+      unheard = begin
+    }
+    missed = 0
+  }
+
+  function playTimed(output: readonly Float32Array[], length: number, now: number): void {
+    if (state.pace === SOUND_PACE.Standing) {
+      // Behind the newest frame lies what was there a round ago.
+      if (gain > 0) play(output, length, Math.min(state.position, state.written - frames(FADE)))
+      unheard = Math.max(unheard, Math.min(at, state.position))
+      return
+    }
+    const heard = clocks[CLOCK.Heard] ?? 0
+    // Nobody knows yet when it would be heard.
+    if (heard === 0) return
+    const due = now * 1000 + heard - (clocks[CLOCK.Ahead] ?? 0) - (clocks[CLOCK.Picture] ?? 0)
+    const wanted = state.position + frames(due - state.due / 1000 - late)
+    if (gain === 0) {
+      if (wanted < unheard - 1) return
+      at = wanted
+    } else if (Math.abs(wanted - at) > frames(MOST_ERROR)) {
+      silenced(output, length)
+      return
+    }
+    step = trimmed(state.rate / contextRate, (wanted - at) / state.rate)
+    if (inStore(length)) {
+      missed = 0
+      play(output, length)
+      unheard = at
+    } else {
+      at += length * step
+      unheard = at
+      noteSilence(length)
+    }
+  }
+
+  function playAsItComes(output: readonly Float32Array[], length: number): void {
+    const target = frames(targetBufferMs + growth)
+    if (!primed) {
+      if (state.written - at < frames(initialBufferMs + growth)) {
+        if (growth > leastGrowth) Atomics.add(report, REPORT.Missing, length)
+        return
+      }
+      primed = true
+      // What has piled up would stay as a delay.
+      at = Math.max(at, state.written - target)
+    }
+    growth = Math.max(leastGrowth, growth - (SHRINKING * length) / contextRate / 60)
+    step = trimmed(state.rate / contextRate, ((state.written - at - target) / state.rate) * 0.05)
+    if (inStore(length)) return play(output, length)
+    primed = false
+    growth = Math.min(MOST_GROWTH, growth + GROWTH)
+  }
+
+  return {
+    /** `now`: the time of the graph, in seconds. False as long as no sound comes by this way. */
+    render(output: readonly Float32Array[], now: number): boolean {
+      Atomics.add(report, REPORT.Beats, 1)
+      if (head.claim() !== claim) return false
+      if (head.read(fresh)) [state, fresh] = [fresh, state]
+      const [{ length } = { length: 0 }] = output
+      if (take !== state.take) {
+        if (!silenced(output, length)) return true
+        take = state.take
+        at = begin = unheard = state.position
+        primed = false
+      }
+      if (state.pace === SOUND_PACE.AsItComes) playAsItComes(output, length)
+      else playTimed(output, length, now)
+      return true
+    },
+  }
+}
+
+export type LanePlayback = ReturnType<typeof createLanePlayback>

@@ -1,0 +1,109 @@
+import type { PageSound } from '#platform/sound/page-sound.ts'
+import { followOutputClock } from './output-clock.ts'
+import type { ReceiverOrder } from './receiving/receiver.ts'
+
+/** Sound from outside the page as a node of its graph. It enters whatever it is connected to, and is silent until then. */
+export interface SoundReceiver {
+  readonly node: AudioWorkletNode
+  /** Plays what comes over that port, which is the far end of a sender's, from now on. */
+  connect(port: MessagePort): void
+  dispose(): void
+}
+
+export interface DeviceReceiverOptions {
+  readonly channels: number
+  /** Milliseconds in store before it begins, and those it keeps. */
+  readonly initialBufferMs?: number
+  readonly targetBufferMs?: number
+  /** Called once, with the first sound. */
+  readonly onSound?: () => void
+}
+
+export interface SoundReceiversOptions {
+  /** The graph that mixes. */
+  readonly context: AudioContext
+  /** Milliseconds from this graph's own output to what the hall hears, where more lies between them than the device. */
+  readonly delayBehind?: () => number
+  /** Milliseconds from the moment when a film's picture is due to its light on the display. */
+  readonly pictureDelay?: () => number
+  /** The page's shared memory for sound, where it has one; without it all sound comes in messages. */
+  readonly openSound: () => Promise<PageSound>
+  readonly onError: (error: unknown) => void
+}
+
+/** Compositor, page and display take about so long. */
+const USUAL_PICTURE_DELAY = 60
+
+/**
+ * Makes the nodes in which the sound of films, of other programs and of devices arrives. The sound of films is heard when
+ * their pictures are seen: that needs a graph which keeps running.
+ */
+export function createSoundReceivers(options: SoundReceiversOptions) {
+  const { context, delayBehind = () => 0, pictureDelay = () => USUAL_PICTURE_DELAY, openSound, onError } = options
+  const modules = new Map<string, Promise<void>>()
+  let stopClock = () => {}
+  let disposed = false
+
+  const sound = openSound().then(
+    (opened) => {
+      if (!disposed) stopClock = followOutputClock({ context, memory: opened.memory, delayBehind, pictureDelay })
+      return opened
+    },
+    (error: unknown) => {
+      onError(error)
+      return undefined
+    },
+  )
+
+  function load(name: string): Promise<void> {
+    const known = modules.get(name)
+    if (known) return known
+    const loading = context.audioWorklet.addModule(`${name}-processor.js`)
+    modules.set(name, loading)
+    loading.catch(() => modules.delete(name))
+    return loading
+  }
+
+  async function open(name: string, channels: number, processorOptions?: object): Promise<SoundReceiver> {
+    const [shared] = await Promise.all([sound, load(name)])
+    const node = new AudioWorkletNode(context, `lyr-${name}`, {
+      numberOfInputs: 0,
+      outputChannelCount: [channels],
+      processorOptions,
+    })
+    let lane: ReturnType<PageSound['openLane']>
+    const order = (message: ReceiverOrder, ports: MessagePort[] = []) => node.port.postMessage(message, ports)
+
+    return Object.freeze({
+      node,
+      connect(port: MessagePort) {
+        lane?.close()
+        lane = shared?.openLane()
+        const way = shared && lane && { memory: shared.memory, place: lane.place, burst: context.baseLatency * 1000 }
+        order({ type: 'connect', ...(way && { lane: way }) }, [port])
+      },
+      dispose() {
+        lane?.close()
+        order({ type: 'dispose' })
+        node.disconnect()
+      },
+    })
+  }
+
+  return Object.freeze({
+    /** Of a film or another program. */
+    openProgram: () => open('process-audio', 2),
+    /** Of a device with any number of channels. */
+    async openDevice({ channels, onSound, ...buffers }: DeviceReceiverOptions): Promise<SoundReceiver> {
+      const receiver = await open('hardware-audio', channels, { channels, ...buffers })
+      receiver.node.port.onmessage = () => onSound?.()
+      return receiver
+    },
+    dispose() {
+      disposed = true
+      stopClock()
+    },
+  })
+}
+
+export type SoundReceivers = ReturnType<typeof createSoundReceivers>

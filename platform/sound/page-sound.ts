@@ -1,0 +1,56 @@
+import type { SoundPlace } from '#contracts/audio/input-pcm.ts'
+import { LANES, openLanesOf, REPORT, reportOf, SOUND_BYTES } from '#contracts/audio/sound-lanes.ts'
+import type { PageLink } from '../page/page-link.ts'
+import { SOUND_FILE_CHANNEL } from './sound-messages.ts'
+
+/** A way for sound into this page on which nothing can hold it up. */
+export interface OpenLane {
+  /** To be told to whoever sends the sound. */
+  readonly place: SoundPlace
+  close(): void
+}
+
+export interface PageSound {
+  /** What arrives in all lanes; see contracts/audio/sound-lanes.ts. */
+  readonly memory: SharedArrayBuffer
+  /** Nothing when all lanes are taken: the sound then comes in messages. */
+  openLane(): OpenLane | undefined
+}
+
+/** Makes the page's shared memory for sound, once for its life. Rejects where the browser has none. */
+export async function openPageSound(link: PageLink): Promise<PageSound> {
+  const memory = new SharedArrayBuffer(SOUND_BYTES)
+  const worker = new Worker(new URL('./sound-worker.js', import.meta.url), { type: 'module', name: 'sound' })
+  const mark = crypto.randomUUID().replaceAll('-', '')
+  await new Promise((resolve, reject) => {
+    worker.onmessage = resolve
+    worker.onerror = ({ message }) => reject(new Error(message))
+    worker.postMessage({ mark, memory })
+  })
+  const path = String(await link.invoke(SOUND_FILE_CHANNEL, mark))
+  const open = openLanesOf(memory)
+  let next = 0
+
+  function openLane(): OpenLane | undefined {
+    const bits = Atomics.load(open, 0)
+    // The one that has been free the longest: an earlier sender may not know yet that nobody listens.
+    const free = Array.from({ length: LANES }, (_, step) => (next + step) % LANES).find((lane) => (bits & (1 << lane)) === 0)
+    if (free === undefined) return undefined
+    next = free + 1
+    const [claim = 1] = crypto.getRandomValues(new Int32Array(1)).map((word) => (word & 0x7fff_ffff) | 1)
+    reportOf(memory, free).fill(0)
+    reportOf(memory, free)[REPORT.Claim] = claim
+    Atomics.or(open, 0, 1 << free)
+    Atomics.notify(open, 0)
+    return {
+      place: { path, mark, lane: free, claim },
+      close() {
+        if (reportOf(memory, free)[REPORT.Claim] !== claim) return
+        reportOf(memory, free).fill(0)
+        Atomics.and(open, 0, ~(1 << free))
+      },
+    }
+  }
+
+  return Object.freeze({ memory, openLane })
+}

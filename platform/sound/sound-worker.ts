@@ -1,0 +1,110 @@
+import {
+  CLOCK,
+  clocksOf,
+  headAt,
+  HEADS_AT,
+  HEADS_BYTES,
+  LANE_SAMPLES,
+  LANES,
+  type LaneHead,
+  newLaneState,
+  openLanesOf,
+  placeOfHead,
+  placeOfReport,
+  placeOfSamples,
+  REPORT,
+  reportOf,
+  SOUND_BYTES,
+} from '#contracts/audio/sound-lanes.ts'
+import { openSharedFile, type SharedFile } from '../frames/shared-file.ts'
+
+/** Milliseconds between two looks at the file, and between two reports to the senders. */
+const BEAT = 3
+const REPORT_BEAT = 100
+const CLOCK_ROUND = 10_000
+
+/** Twice the heads of the file, read one after the other: what differs was being written. */
+type Heads = readonly [ArrayBuffer, ArrayBuffer]
+
+/** Takes what is new in one lane of the file over into the memory. */
+function createLane(file: SharedFile, memory: SharedArrayBuffer, heads: Heads, lane: number) {
+  const [fresh, again] = heads.map((copy) => headAt(copy, placeOfHead(lane) - HEADS_AT)) as [LaneHead, LaneHead]
+  const shown = headAt(memory, placeOfHead(lane))
+  const report = reportOf(memory, lane)
+  const samples = new Uint8Array(memory, placeOfSamples(lane), LANE_SAMPLES * 4)
+  const state = newLaneState()
+  let claim = 0
+  let take = 0
+  let copied = 0
+
+  function copySamples(): void {
+    const end = state.written * state.channels
+    let from = Math.max(copied * state.channels, end - LANE_SAMPLES)
+    while (from < end) {
+      const at = from % LANE_SAMPLES
+      const count = Math.min(end - from, LANE_SAMPLES - at)
+      file.read(samples.subarray(at * 4, (at + count) * 4), { at: placeOfSamples(lane) + at * 4 })
+      from += count
+    }
+    copied = state.written
+  }
+
+  return {
+    /** Answers when the sender wrote last, 0 when there is nothing of him. */
+    copy(): number {
+      const wanted = report[REPORT.Claim] ?? 0
+      // Another sender may still be at work here, for a receiver that is gone.
+      if (wanted === 0 || fresh.claim() !== wanted || !fresh.words.every((word, index) => word === again.words[index])) return 0
+      fresh.read(state)
+      if (claim !== wanted || take !== state.take) copied = state.position
+      claim = wanted
+      take = state.take
+      copySamples()
+      shown.write(fresh)
+      return state.sentAt
+    },
+    report: () => void file.write(report, { at: placeOfReport(lane) }),
+  }
+}
+
+/** How far the page's clock is ahead of the senders': the least that was ever seen, since all above it is waiting. */
+function createDistance() {
+  let [before, least, until] = [Infinity, Infinity, 0]
+  return (now: number, sentAt: number): number => {
+    if (now > until) [before, least, until] = [least, Infinity, now + CLOCK_ROUND]
+    least = Math.min(least, now - sentAt / 1000)
+    return Math.min(before, least)
+  }
+}
+
+self.onmessage = async ({ data }: MessageEvent<{ readonly mark: string; readonly memory: SharedArrayBuffer }>) => {
+  const { mark, memory } = data
+  // The same one after every load: whoever still writes for the page that stood here before has other claims.
+  const file = await openSharedFile('sound', mark, SOUND_BYTES)
+  self.postMessage(null)
+
+  const heads: Heads = [new ArrayBuffer(HEADS_BYTES), new ArrayBuffer(HEADS_BYTES)]
+  const lanes = Array.from({ length: LANES }, (_, lane) => createLane(file, memory, heads, lane))
+  const open = openLanesOf(memory)
+  const clocks = clocksOf(memory)
+  const nap = new Int32Array(new SharedArrayBuffer(4))
+  const distance = createDistance()
+  let reported = 0
+
+  // From here on nothing but shared memory reaches this thread.
+  for (;;) {
+    Atomics.wait(open, 0, 0)
+    const bits = Atomics.load(open, 0)
+    const now = performance.timeOrigin + performance.now()
+    const reporting = now - reported > REPORT_BEAT
+    if (reporting) reported = now
+    for (const copy of heads) file.read(new Uint8Array(copy), { at: HEADS_AT })
+    for (const [number, lane] of lanes.entries()) {
+      if ((bits & (1 << number)) === 0) continue
+      const sentAt = lane.copy()
+      if (sentAt > 0) clocks[CLOCK.Ahead] = distance(now, sentAt)
+      if (reporting) lane.report()
+    }
+    Atomics.wait(nap, 0, 0, BEAT)
+  }
+}
