@@ -83,6 +83,7 @@ function buildStudioOverlays(
   root: Root,
   definitionStore: Awaited<ReturnType<typeof openDefinitions>>,
   images: OverlayAssetStore,
+  files: Set<string>,
 ): void {
   const overlays = createOverlayCoordinator({ projectCoordinator: root.need('projectCoordinator'), definitionStore })
   root.provide('studioOverlays', overlays)
@@ -99,7 +100,10 @@ function buildStudioOverlays(
     images,
     videos,
     ...(root.shell.capabilities.nativeFrames && {
-      prewarm: async (layers: readonly OverlayLayer[]) => root.need('mainCompositor').prewarmOverlays(layers),
+      async prewarm(layers: readonly OverlayLayer[]) {
+        for (const layer of layers) files.add(overlayFilePath(layer))
+        return root.need('mainCompositor').prewarmOverlays(layers)
+      },
     }),
     snapshot: overlays.snapshot,
     put: (slot, overlay) =>
@@ -118,39 +122,36 @@ function buildStudioOverlays(
 }
 
 /** Pages draw overlays from files anywhere on the machine, and must not get at any others. */
-function buildFileAddress(root: Root, prepared: ReadonlySet<string>): void {
-  const sets = () => [root.need('studioOverlays'), root.need('streamOverlays')].map((overlays) => overlays.snapshot().slots)
+function buildFileAddress(root: Root, files: ReadonlySet<string>): void {
   const isShown = (path: string) =>
-    sets()
-      .flat()
+    [root.need('studioOverlays'), root.need('streamOverlays')]
+      .flatMap((overlays) => definedOverlays(overlays.snapshot()))
       .some((layer) => overlayFilePath(layer) === path)
-  root.contribute('overlayFiles', 2, (path) => prepared.has(path) || isShown(path))
+  // The editor shows a material as an overlay before it is stored as one.
+  const isMaterial = (path: string) =>
+    root
+      .need('projectCoordinator')
+      .read((project) => project?.workspace.materials.some(({ source }) => source.lastKnownPath === path) ?? false)
+  root.contribute('overlayFiles', 2, (path) => files.has(path) || isShown(path) || isMaterial(path))
   const isNamed = (path: string) => root.contributions('overlayFiles').some((names) => names(path))
   root.contribute('mediaAddresses', 7, { scheme: 'file', handler: overlayFileScheme({ isNamed }) })
 }
 
 async function buildOverlays(root: Root): Promise<void> {
-  /** Files that somebody chose for an overlay: its editor shows them before the overlay is stored. */
-  const chosen = new Set<string>()
-  const store = createOverlayAssetStore({
+  /** Files that are on their way into an overlay. */
+  const files = new Set<string>()
+  const images = createOverlayAssetStore({
     directory: join(root.shell.application.folder('userData'), 'overlay-assets'),
     getPdfFrame: (materialId, page) => singlePage(root, materialId, page),
   })
-  const images: OverlayAssetStore = {
-    async prepare(overlay) {
-      const prepared = await store.prepare(overlay)
-      chosen.add(overlayFilePath(prepared))
-      return prepared
-    },
-  }
-  buildStudioOverlays(root, await openDefinitions(root), images)
+  buildStudioOverlays(root, await openDefinitions(root), images, files)
   buildStreamOverlays(root, images)
-  buildFileAddress(root, chosen)
+  buildFileAddress(root, files)
   root.contribute('shellRequests', 9, {
     channel: CHANNEL.overlayDialog,
     async run(kind: unknown) {
       const file = await root.need('fileDialogs').openOverlay(kind)
-      if (file) chosen.add(file.path)
+      if (file) files.add(file.path)
       return file
     },
   })

@@ -1,0 +1,142 @@
+import { execFile } from 'node:child_process'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { addAllOf, chooseFile } from './choose-file.ts'
+import { startMonitors } from './monitors.ts'
+import { startStudio, temporaryFolder, until, type Studio } from './studio.ts'
+
+const run = promisify(execFile)
+const film = (path: string, source: string, ...args: readonly string[]) =>
+  run('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', source, ...args, path])
+
+const RED = 'f00'
+const BLUE = '00f'
+const LIME = '0f0'
+
+/** Films don't keep a colour to the last bit. */
+const roughly = (colour: string) =>
+  (colour.match(/../g) ?? []).map((part) => Math.round(parseInt(part, 16) / 17).toString(16)).join('')
+
+let monitors: Awaited<ReturnType<typeof startMonitors>>
+let folder: string
+let studio: Studio
+
+const file = (name: string) => join(folder, name)
+
+async function openStudio() {
+  studio = await startStudio({ display: monitors.display, folder })
+  await studio.page.locator('#overlayModeBtn').click()
+}
+
+beforeAll(async () => {
+  monitors = await startMonitors([
+    { width: 1600, height: 900 },
+    { width: 1920, height: 1080 },
+  ])
+  folder = await temporaryFolder()
+  await mkdir(file('pictures'))
+  for (const name of ['blue', 'red'])
+    await film(file(`pictures/${name}.png`), `color=${name}:s=1920x1080,format=rgb24`, '-frames:v', '1')
+  // A green square on nothing, and a film that the pages can't play.
+  const square = 'color=black@0:s=640x360:r=10:d=5,format=yuva420p,drawbox=x=0:y=0:w=320:h=360:color=lime@1:t=fill:replace=1'
+  await film(file('square.webm'), square, ...'-c:v libvpx-vp9 -pix_fmt yuva420p -auto-alt-ref 0 -deadline realtime'.split(' '))
+  await film(file('old.avi'), 'color=lime:s=320x180:r=10:d=20', '-c:v', 'mpeg4')
+  await writeFile(file('broken.png'), 'no picture')
+  await openStudio()
+  await addAllOf(studio, file('pictures'))
+  await until(async () => (await studio.page.locator('.media-item:visible').count()) === 2, { what: 'The import' })
+  await take('blue')
+  await studio.page.locator('.efir-btn').click()
+}, 120_000)
+afterAll(async () => {
+  await studio?.dispose()
+  await monitors?.dispose()
+})
+
+async function take(name: string) {
+  await studio.page.locator('.media-item:visible', { hasText: name }).click()
+  await studio.page.locator('#sceneTake').click()
+}
+
+/** Waits until the hall's display shows these colours at places of the program, given in its own pixels. */
+async function shows(places: readonly (readonly [x: number, y: number, colour: string])[]) {
+  const { x: left } = monitors.places[1]!
+  const colours = async () => (await monitors.colors(places.map(([x, y]) => [left + x, y]))).map(roughly)
+  const wanted = places.map(([, , colour]) => colour)
+  await expect.poll(colours, { timeout: 30_000 }).toEqual(wanted)
+}
+
+const quick = (slot: number) => studio.page.locator(`[data-overlay-quick-slot="${slot}"]`)
+const put = (slot: number, overlay: object) =>
+  studio.page.evaluate(
+    (command) => window.lyrStudio2!.overlayCommands.handle({ ...command, commandId: crypto.randomUUID(), createdAt: 'now' }),
+    { type: 'overlay.slot.put.v1', slot, overlay },
+  )
+
+test('a title made in the editor stands on the program to the pixel, whatever is taken under it', async () => {
+  const { page } = studio
+  await page.locator('#overlayAddTextBtn').click()
+  await page.locator('textarea[data-overlay-field="text"]').fill('.')
+  const set = async (field: string, value: string) =>
+    page.locator(`:is([type="number"], [type="color"])[data-overlay-field="${field}"]`).fill(value)
+  for (const [tab, fields] of [
+    ['offset', { x: '25', y: '50' }],
+    ['scale', { width: '50', height: '50' }],
+  ] as const) {
+    await page.locator(`[data-overlay-tab="${tab}"]`).click()
+    for (const [field, value] of Object.entries(fields)) await set(field, value)
+  }
+  await set('backgroundOpacity', '100')
+  await set('background', '#ff0000')
+  await page.locator('[data-overlay-action="toggle"]').click()
+  const plate = [
+    [0, 270, RED],
+    [959, 809, RED],
+  ] as const
+  await shows([...plate, [960, 540, BLUE], [100, 269, BLUE], [100, 810, BLUE]])
+  await take('red')
+  await shows([...plate, [960, 540, RED]])
+  await take('blue')
+  await quick(1).click()
+  await shows([[100, 540, BLUE]])
+}, 120_000)
+
+test('the program shows through a clip, which leaves when it has ended', async () => {
+  await put(2, { kind: 'video', source: file('square.webm') })
+  await quick(2).click()
+  await shows([
+    [100, 540, LIME],
+    [1800, 540, BLUE],
+  ])
+  await shows([[100, 540, BLUE]])
+  expect(await quick(2).getAttribute('aria-pressed')).toBe('false')
+}, 90_000)
+
+test('files that can not be shown say so, and hold up neither other overlays nor a take', async () => {
+  const { page } = studio
+  await page.locator('#overlayAddImageBtn').click()
+  await chooseFile(studio, file('broken.png'))
+  await expect.poll(() => page.locator('.notice:visible').innerText()).toContain('повреждён или отключён')
+  await put(3, { kind: 'video', source: file('old.avi') })
+  await quick(1).click()
+  await take('red')
+  await shows([[1800, 540, RED]])
+  await quick(1).click()
+  // Converted meanwhile, without anybody waiting for it.
+  const kept = () => page.evaluate(() => document.querySelector<HTMLVideoElement>('.overlay-stage video')?.src ?? '')
+  await page.locator('[data-overlay-slot="3"]').click()
+  await expect.poll(kept, { timeout: 30_000 }).toContain('overlay-video-cache')
+  await quick(3).click()
+  await shows([[960, 540, LIME]])
+}, 120_000)
+
+test('overlays outlive a studio that is killed', async () => {
+  const before = await studio.page.locator('#overlayLayerList').innerText()
+  studio.process.kill('SIGKILL')
+  await studio.exited
+  await openStudio()
+  await expect.poll(() => studio.page.locator('#overlayLayerList').innerText()).toBe(before)
+  expect(await quick(3).getAttribute('aria-pressed')).toBe('false')
+}, 90_000)
