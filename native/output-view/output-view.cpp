@@ -1,5 +1,9 @@
 // Frame providers as JavaScript sees them: stills made into providers, and the newest picture of any provider on loan.
+#include <fcntl.h>
 #include <png.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <map>
@@ -9,6 +13,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "node/background.h"
 #include "node/texture.h"
 #include "picture/kernels.h"
 #include "picture/painting.h"
@@ -130,7 +135,67 @@ Napi::Value createStaticImageFrameProvider(const Napi::CallbackInfo& info) {
   return Napi::String::New(info.Env(), provider->handle());
 }
 
+/** Raw pixels that another process has left in a file: RGBA, row after row, alpha not multiplied in. */
+class PixelFile {
+ public:
+  PixelFile(const std::string& path, size_t size) : size_(size) {
+    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0) throw std::runtime_error("The pixels of a picture are missing");
+    struct stat status {};
+    const bool isWhole = fstat(file, &status) == 0 && size_t(status.st_size) >= size;
+    memory_ = isWhole ? mmap(nullptr, size, PROT_READ, MAP_SHARED, file, 0) : MAP_FAILED;
+    close(file);
+    if (memory_ == MAP_FAILED) throw std::runtime_error("The pixels of a picture can't be read");
+  }
+  ~PixelFile() { munmap(memory_, size_); }
+  PixelFile(const PixelFile&) = delete;
+  PixelFile& operator=(const PixelFile&) = delete;
+
+  const uint32_t* row(uint32_t width, uint32_t y) const { return static_cast<const uint32_t*>(memory_) + size_t{width} * y; }
+
+ private:
+  void* memory_;
+  size_t size_;
+};
+
+/** The same in the order of every other picture here. Answers whether all of it is opaque. */
+bool copyRow(const uint32_t* from, uint32_t* to, uint32_t width) {
+  uint32_t alpha = 0xff000000;
+  for (uint32_t x = 0; x < width; ++x) {
+    const uint32_t pixel = from[x];
+    alpha &= pixel;
+    to[x] = (pixel & 0xff00ff00) | (pixel & 0xff) << 16 | (pixel >> 16 & 0xff);
+  }
+  const bool opaque = alpha == 0xff000000;
+  if (!opaque) kernels().premultiply(to, width);
+  return opaque;
+}
+
+/** A provider that always shows one picture, until it is released. */
+Napi::Value createStill(const Napi::CallbackInfo& info) {
+  const std::string path = info[0].ToString();
+  const auto width = uint32_t(wholeNumber(info[1], 1, kLargestSide, "width"));
+  const auto height = uint32_t(wholeNumber(info[2], 1, kLargestSide, "height"));
+  return inBackground(info.Env(), [path, width, height]() -> Answer {
+    const PixelFile pixels(path, size_t{width} * height * 4);
+    auto provider = std::make_shared<FrameProvider>(2, History{1, 1});
+    FrameDraft draft = provider->begin(width, height);
+    if (!draft) throw std::runtime_error("FRAME_POOL_MEMORY_FULL");
+    bool opaque = true;
+    for (uint32_t y = 0; y < height; ++y)
+      opaque &= copyRow(pixels.row(width, y), reinterpret_cast<uint32_t*>(draft.row(y)), width);
+    provider->publish(std::move(draft), {.opaque = opaque});
+    return [held = std::make_shared<std::shared_ptr<FrameProvider>>(std::move(provider))](Napi::Env env) {
+      Napi::Object still = Napi::Object::New(env);
+      still.Set("handle", (*held)->handle());
+      still.Set("release", Napi::Function::New(env, [held](const Napi::CallbackInfo&) { held->reset(); }));
+      return still;
+    };
+  });
+}
+
 Napi::Object init(Napi::Env env, Napi::Object exports) {
+  exports.Set("createStill", Napi::Function::New(env, createStill));
   exports.Set("createStaticImageFrameProvider", Napi::Function::New(env, createStaticImageFrameProvider));
   exports.Set("acquireFrameProviderSharedTexture", Napi::Function::New(env, acquireFrameProviderSharedTexture));
   exports.Set("getFrameProviderIOSurfaceFrame", Napi::Function::New(env, getFrameProviderIOSurfaceFrame));

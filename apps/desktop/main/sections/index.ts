@@ -15,6 +15,7 @@ import { programSection } from './program.ts'
 import { projectShellSection } from './project-shell.ts'
 import { projectSection } from './project.ts'
 import { scenesSection } from './scenes.ts'
+import { stillsSection } from './stills.ts'
 import { streamsSection } from './streams.ts'
 import { videosSection } from './videos.ts'
 import { windowSection } from './window.ts'
@@ -27,6 +28,7 @@ export const SECTIONS: readonly MainSection[] = [
   scenesSection,
   outputsSection,
   programSection,
+  stillsSection,
   programViewsSection,
   materialSettingsSection,
   overlaysSection,

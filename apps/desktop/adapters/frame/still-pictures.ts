@@ -1,0 +1,123 @@
+import { mkdtemp, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
+import type { PixelOrder, PixelSize } from '#adapters/image/write-pixels.ts'
+import type { OutputView, Still } from '#native/output-view/index.ts'
+import type { UtilityProcess } from '#platform/shell.ts'
+
+export interface StillPicturesOptions {
+  /** Starts the process that reads pictures: a damaged file must not end more than that. */
+  readonly startReader: () => UtilityProcess
+  readonly view: Pick<OutputView, 'createStill'>
+}
+
+export type StillWish = Omit<PixelOrder, 'target'>
+
+export interface StillPicture {
+  readonly provider: FrameProviderHandle
+  close(): Promise<void>
+}
+
+type Answer = { readonly id: number } & (PixelSize | { readonly fault: string })
+
+interface Entry {
+  readonly still: Promise<Still>
+  users: number
+}
+
+/** So many pictures that nobody shows any more stay for the way back. */
+const SPARE = 4
+const SHARED_MEMORY = '/dev/shm'
+
+/** Pictures out of files, where the cores can read them. No page is needed to show them. */
+export function createStillPictures({ startReader, view }: StillPicturesOptions) {
+  const entries = new Map<string, Entry>()
+  const waiting = new Map<number, { readonly resolve: (size: PixelSize) => void; readonly reject: (error: Error) => void }>()
+  let reader: UtilityProcess | undefined
+  let folder: Promise<string> | undefined
+  let lastOrder = 0
+  let disposed = false
+
+  function readerProcess(): UtilityProcess {
+    if (reader) return reader
+    const own = (reader = startReader())
+    own.on('message', (message) => {
+      const { id, ...answer } = message as Answer
+      const order = waiting.get(id)
+      waiting.delete(id)
+      if ('fault' in answer) order?.reject(new Error(answer.fault))
+      else order?.resolve(answer)
+    })
+    own.on('exit', () => {
+      if (reader === own) reader = undefined
+      for (const { reject } of waiting.values()) reject(new Error('The picture has ended its reader'))
+      waiting.clear()
+    })
+    return own
+  }
+
+  async function make(wish: StillWish): Promise<Still> {
+    const id = ++lastOrder
+    folder ??= mkdtemp(join(SHARED_MEMORY, `lyr-stills-${process.pid}-`))
+    const target = join(await folder, String(id))
+    try {
+      const { width, height } = await new Promise<PixelSize>((resolve, reject) => {
+        waiting.set(id, { resolve, reject })
+        readerProcess().postMessage({ id, ...wish, target } satisfies PixelOrder & { id: number })
+      })
+      return await view.createStill(target, width, height)
+    } finally {
+      await rm(target, { force: true })
+    }
+  }
+
+  function drop(key: string, entry: Entry): void {
+    if (entries.get(key) === entry) entries.delete(key)
+    entry.still.then(
+      (still) => still.release(),
+      () => undefined,
+    )
+  }
+
+  function dropOldest(): void {
+    const unused = [...entries].filter(([, { users }]) => users === 0)
+    for (const [key, entry] of unused.slice(0, Math.max(0, unused.length - SPARE))) drop(key, entry)
+  }
+
+  return Object.freeze({
+    async open(wish: StillWish): Promise<StillPicture> {
+      if (disposed) throw new Error('STILL_PICTURES_DISPOSED')
+      const { mtimeMs, size } = await stat(wish.path)
+      const key = JSON.stringify([wish, mtimeMs, size])
+      const entry = entries.get(key) ?? { still: make(wish), users: 0 }
+      // The last one used is the last to go.
+      entries.delete(key)
+      entries.set(key, entry)
+      entry.users++
+      let open = true
+      const close = async () => {
+        if (!open) return
+        open = false
+        entry.users--
+        dropOldest()
+      }
+      try {
+        const { handle } = await entry.still
+        return Object.freeze({ provider: handle, close })
+      } catch (error) {
+        await close()
+        drop(key, entry)
+        throw error
+      }
+    },
+    async dispose(): Promise<void> {
+      disposed = true
+      reader?.kill()
+      for (const [key, entry] of entries) drop(key, entry)
+      const made = await folder?.catch(() => undefined)
+      if (made !== undefined) await rm(made, { recursive: true, force: true })
+    },
+  })
+}
+
+export type StillPictures = ReturnType<typeof createStillPictures>

@@ -1,0 +1,51 @@
+import { fileURLToPath } from 'node:url'
+import { ownField } from '#contracts/core/shape.ts'
+import { fileExtension } from '#contracts/material/file-extensions.ts'
+import type { MaterialPresentation } from '#contracts/scene/scene-source.ts'
+import { createStillPictures, type StillPictures } from '../../adapters/frame/still-pictures.ts'
+import type { MainSection, Root } from '../root.ts'
+
+declare module '../root.ts' {
+  interface Services {
+    /** Pictures out of files, where the mixers of the programs can read them. */
+    stillPictures: StillPictures
+    /** The file behind a presentation that is one still picture; nothing where somebody else has to draw it. */
+    stillFileOf: (presentation: MaterialPresentation) => string | undefined
+  }
+}
+
+function buildStills(root: Root): void {
+  if (!root.shell.capabilities.nativeFrames) return
+  const script = fileURLToPath(new URL('./still-worker.js', import.meta.url))
+  const stills = createStillPictures({
+    startReader: () => root.shell.processes.fork(script, { displayName: 'ЛИР Darave 2 — изображения' }),
+    view: root.need('nativeFrames').view,
+  })
+  root.provide('stillPictures', stills)
+  root.provide('stillFileOf', (presentation) => {
+    const path = locate(root, presentation)
+    // Pages know how to play what moves.
+    return path === undefined || fileExtension(path) === 'gif' ? undefined : path
+  })
+  root.atShutdown('native-source-frames', 1, stills.dispose, { together: true })
+}
+
+function locate(root: Root, presentation: MaterialPresentation): string | undefined {
+  const [materialId, page, index] = ['materialId', 'page', 'index'].map((name) => ownField(presentation, name))
+  if (typeof materialId !== 'string') return undefined
+  switch (presentation.kind) {
+    case 'image':
+      return root.find('images')?.getRuntimeLocation(materialId)
+    case 'image-folder':
+      return root.find('imageFolders')?.getRuntimeLocation(materialId, 'program', Number(index))
+    case 'pdf':
+      return root.find('pdfs')?.getFrame(materialId, Number(page))?.runtimeLocation
+    default:
+      return undefined
+  }
+}
+
+export const stillsSection: MainSection = {
+  name: 'still pictures',
+  steps: { 26: buildStills },
+}
