@@ -12,6 +12,7 @@ import { permissionsSection } from './permissions.ts'
 import { materialsSection } from './materials.ts'
 import { preferencesSection } from './preferences.ts'
 import { projectSection } from './project.ts'
+import { queueSection } from './queue.ts'
 import { scenesSection } from './scenes.ts'
 import { videosSection } from './videos.ts'
 
@@ -25,6 +26,7 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   documentsSection,
   videosSection,
   scenesSection,
+  queueSection,
   bundlesSection,
   lifecycleSection,
   outputsSection,

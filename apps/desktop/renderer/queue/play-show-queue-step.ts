@@ -1,0 +1,150 @@
+import { ownField } from '#contracts/core/shape.ts'
+import type { CommandStamp } from '#contracts/core/payload-commands.ts'
+import { createAudioMaterialPlaybackCommand, createAudioMaterialSeekCommand } from '#contracts/material/audio-material-command.ts'
+import type { Material } from '#contracts/project/project-document.ts'
+import type { ShowQueueStep } from '#contracts/queue/show-queue.ts'
+import {
+  createScenePreviewAssignCommand,
+  createSceneQueueVideoLoopReleaseCommand,
+  createSceneTakeCommand,
+} from '#contracts/scene/scene-command.ts'
+import { createVideoPlaybackCommand, createVideoSeekCommand } from '#contracts/video/create-video-command.ts'
+import { canAdvanceOnEnd, canLoopShowQueueMaterial, hasShowQueueAction } from '#domain/queue/show-queue-step.ts'
+import { userFacingError } from '../toolkit/user-facing-error.ts'
+import type { StepRun } from './show-queue-runner.ts'
+
+interface CommandPort {
+  handle(command: object): Promise<unknown>
+}
+
+export interface QueueOverlays {
+  readonly slots: () => readonly (object | null)[]
+  readonly showSlots: (slots: readonly number[]) => Promise<unknown>
+}
+
+export interface StepPlayerOptions {
+  readonly sceneCommands: CommandPort
+  readonly videoCommands: CommandPort
+  readonly audioMaterialCommands: CommandPort
+  readonly overlays: QueueOverlays | undefined
+  readonly findMaterial: (materialId: string) => Material | undefined
+  readonly generation: () => number | undefined
+  /** What is on Program when a step brings nothing. */
+  readonly lastProgram: () => string | null
+  readonly stamp: () => CommandStamp
+  readonly idFactory: () => string
+}
+
+const isOk = (answer: unknown) => ownField(answer, 'ok') === true
+
+function assertPlayable(step: ShowQueueStep, material: Material | undefined, continueQueue: boolean): void {
+  if (!hasShowQueueAction(step)) throw new Error('Выберите материал или оверлеи для этого шага.')
+  if (step.materialId !== null && !material) throw new Error('Материал этого шага недоступен.')
+  if (continueQueue && step.advance === 'ended' && !canAdvanceOnEnd(material))
+    throw new Error('Для этого материала выберите время или ручной переход.')
+}
+
+function assertOverlays(slots: readonly number[], overlays: QueueOverlays | undefined): void {
+  for (const slot of slots) {
+    const definition = overlays?.slots()[slot - 1]
+    if (!definition || ownField(definition, 'sourceAvailable') === false)
+      throw new Error('Один из оверлеев этого шага недоступен.')
+  }
+}
+
+/** Carries a step of a queue out on the main direction: material to Preview, from its beginning, to Program, then overlays. */
+export function createShowQueueStepPlayer(options: StepPlayerOptions) {
+  const {
+    sceneCommands,
+    videoCommands,
+    audioMaterialCommands,
+    overlays,
+    findMaterial,
+    generation,
+    lastProgram,
+    stamp,
+    idFactory,
+  } = options
+  /** Whatever direction the page shows, queues play on the main one. */
+  const send = (port: CommandPort, command: object) => port.handle({ ...command, directionId: 'main' })
+
+  async function cue({ id: materialId, kind, settings }: Material): Promise<void> {
+    const surface = 'preview'
+    if (kind === 'video') {
+      const start = settings['pingPong'] === true ? 0 : Number(settings['trimStart']) || 0
+      await send(videoCommands, createVideoSeekCommand({ ...stamp(), materialId, surface, positionSeconds: start }))
+    } else if (kind === 'audio') {
+      await send(audioMaterialCommands, createAudioMaterialSeekCommand({ ...stamp(), materialId, surface, position: 0 }))
+    }
+  }
+
+  async function play({ id: materialId, kind }: Material): Promise<void> {
+    const order = { ...stamp(), materialId, surface: 'program', action: 'play' } as const
+    if (kind === 'video') await send(videoCommands, createVideoPlaybackCommand(order))
+    else if (kind === 'audio') await send(audioMaterialCommands, createAudioMaterialPlaybackCommand(order))
+  }
+
+  /** Answers the event of the take, or nothing when the step is no longer wanted. */
+  async function take(
+    step: ShowQueueStep,
+    material: Material,
+    sessionGeneration: number,
+    { continueQueue, retainStepResource }: StepRun,
+    isWanted: () => boolean,
+  ): Promise<unknown> {
+    const materialId = material.id
+    const assigned = await send(sceneCommands, createScenePreviewAssignCommand({ ...stamp(), materialId }))
+    if (!isWanted()) return undefined
+    if (!isOk(assigned)) throw new Error('Не удалось подготовить материал в предпросмотре.')
+    await cue(material)
+    if (!isWanted()) return undefined
+
+    const { transition } = step
+    const isLooped = continueQueue && canLoopShowQueueMaterial(step, material)
+    const queueVideoLoop = isLooped ? { enabled: step.loopMaterial !== false, token: idFactory() } : undefined
+    if (queueVideoLoop) {
+      const { token } = queueVideoLoop
+      retainStepResource(() => send(sceneCommands, createSceneQueueVideoLoopReleaseCommand({ ...stamp(), token })))
+    }
+    const expectedPreview = { materialId, sessionGeneration }
+    const answer = await send(
+      sceneCommands,
+      createSceneTakeCommand({ ...stamp(), transition, expectedPreview, ...(queueVideoLoop && { queueVideoLoop }) }),
+    )
+    if (!isWanted()) return undefined
+    const event = ownField(answer, 'event')
+    if (!isOk(answer) || ownField(ownField(event, 'scene'), 'programMaterialId') !== materialId)
+      throw new Error('Не удалось вывести материал на основной экран.')
+    return event
+  }
+
+  async function showOverlays(slots: readonly number[]): Promise<void> {
+    const answer = await overlays?.showSlots(slots)
+    if (ownField(answer, 'ok') !== false) return
+    const message = ownField(ownField(answer, 'error'), 'message')
+    throw new Error(typeof message === 'string' ? message : 'Не удалось показать оверлеи этого шага.')
+  }
+
+  return async (step: ShowQueueStep, run: StepRun): Promise<string | null> => {
+    const session = generation()
+    const isWanted = () => run.isCurrent() && generation() === session
+    const material = step.materialId === null ? undefined : findMaterial(step.materialId)
+    assertPlayable(step, material, run.continueQueue)
+    assertOverlays(step.overlaySlots, overlays)
+    let isOnAir = false
+    try {
+      if (material) {
+        const event = await take(step, material, session ?? 0, run, isWanted)
+        if (event === undefined) return null
+        isOnAir = true
+        run.programCommitted(material.id)
+        if (ownField(ownField(event, 'programPresentation'), 'playing') !== true) await play(material)
+      } else run.programCommitted(lastProgram())
+      if (isWanted() && step.overlaySlots.length > 0) await showOverlays(step.overlaySlots)
+      return material?.id ?? lastProgram()
+    } catch (error) {
+      if (!isOnAir) throw error
+      throw new Error(`Материал уже на основном экране. ${userFacingError(error)}`, { cause: error })
+    }
+  }
+}

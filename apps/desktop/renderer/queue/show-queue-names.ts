@@ -1,0 +1,12 @@
+import type { ShowQueue, ShowQueueCollection } from '#contracts/queue/show-queue.ts'
+
+export const queueName = ({ queues }: Pick<ShowQueueCollection, 'queues'>, queue: ShowQueue): string =>
+  queue.title || `Очередь ${queue.defaultNumber ?? queues.indexOf(queue) + 1}`
+
+/** For a new queue: the lowest number that no other is known by. */
+export function freeQueueNumber({ queues }: Pick<ShowQueueCollection, 'queues'>): number {
+  const used = new Set(queues.map(({ defaultNumber }, index) => defaultNumber ?? index + 1))
+  let number = 1
+  while (used.has(number)) number++
+  return number
+}

@@ -1,0 +1,84 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { normalizeShowQueueCollection, type ShowQueueStep } from '#contracts/queue/show-queue.ts'
+import { createShowQueueRunner, type StepRun } from './show-queue-runner.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const step = (id: string, more: object = {}) => ({
+  id,
+  title: '',
+  materialId: `film ${id}`,
+  overlaySlots: [],
+  advance: 'manual',
+  durationMs: 3000,
+  ...more,
+})
+
+function setUp(...queues: readonly object[]) {
+  const log: string[] = []
+  let during: (step: ShowQueueStep, run: StepRun) => unknown = () => {}
+  const runner = createShowQueueRunner({
+    async execute(own, run) {
+      log.push(own.id)
+      run.retainStepResource(() => log.push(`${own.id} ends`))
+      run.programCommitted(own.materialId)
+      await during(own, run)
+      return own.materialId
+    },
+  })
+  const { queues: all } = normalizeShowQueueCollection({ version: 2, selectedQueueId: 'a', queues })
+  runner.setQueues(all)
+  return { runner, log, duringStep: (act: typeof during) => (during = act) }
+}
+const queue = (id: string, steps: readonly object[], nextQueueId: string | null = null) => ({ id, title: '', steps, nextQueueId })
+
+test('steps follow by hand, by time and by the end of a film, and each film plays until the next is on air', async () => {
+  const { runner, log } = setUp(
+    queue('a', [step('1'), step('2', { advance: 'timed' }), step('3', { advance: 'ended' })], 'b'),
+    queue('b', [step('4')]),
+  )
+  await runner.start('a')
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(log).toEqual(['1'])
+  await runner.next()
+  await vi.advanceTimersByTimeAsync(2999)
+  expect(log).toEqual(['1', '2', '1 ends'])
+  await vi.advanceTimersByTimeAsync(1)
+  await runner.materialEnded('film 2')
+  expect(log.slice(3)).toEqual(['3', '2 ends'])
+  await runner.materialEnded('film 3')
+  expect([log.at(-2), runner.snapshot().queueId]).toEqual(['4', 'b'])
+  await runner.next()
+  expect([log.at(-1), runner.snapshot().state]).toEqual(['4 ends', 'complete'])
+})
+
+test('a film that ends while its step is still being carried out is not waited for', async () => {
+  const { runner, log, duringStep } = setUp(queue('a', [step('1', { advance: 'ended' }), step('2')]))
+  duringStep(({ id }) => (id === '1' ? runner.materialEnded('film 1') : undefined))
+  await runner.start('a')
+  expect(log).toEqual(['1', '2', '1 ends'])
+})
+
+test('whoever takes something else to Program by hand stops the queue', async () => {
+  const { runner, log } = setUp(queue('a', [step('1', { advance: 'timed' }), step('2')]))
+  await runner.start('a')
+  await runner.observeProgram('film 1')
+  expect(runner.snapshot().state).toBe('running')
+  await runner.observeProgram('a photo')
+  expect(runner.snapshot()).toMatchObject({
+    state: 'idle',
+    message: 'Очередь остановлена после смены материала на основном экране.',
+  })
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(log).toEqual(['1', '1 ends'])
+})
+
+test('a step that fails ends the run and says why; what was on air before is let go', async () => {
+  const { runner, log, duringStep } = setUp(queue('a', [step('1'), step('2'), step('3')]))
+  await runner.start('a')
+  duringStep(() => Promise.reject(new Error('Материал этого шага недоступен.')))
+  await runner.next()
+  expect(runner.snapshot()).toMatchObject({ state: 'error', message: 'Материал этого шага недоступен.', busy: false })
+  expect(log).toEqual(['1', '2', '1 ends', '2 ends'])
+})

@@ -1,0 +1,223 @@
+import { deepCopy } from '#contracts/core/deep-copy.ts'
+import type { ShowQueue, ShowQueueStep } from '#contracts/queue/show-queue.ts'
+import { hasShowQueueAction } from '#domain/queue/show-queue-step.ts'
+import { userFacingError } from '../toolkit/user-facing-error.ts'
+
+export interface ShowQueueRunnerSnapshot {
+  readonly state: 'idle' | 'preparing' | 'running' | 'complete' | 'error'
+  readonly queueId: string | null
+  readonly activeId: string | null
+  readonly message: string
+  /** A step is being carried out. */
+  readonly busy: boolean
+}
+
+type Release = () => unknown
+
+export interface StepRun {
+  readonly isCurrent: () => boolean
+  /** False for a step that is carried out alone. */
+  readonly continueQueue: boolean
+  /** The step's material is on Program, or the one that was there stays. */
+  readonly programCommitted: (materialId: string | null) => void
+  /** Kept until the next step is on air. */
+  readonly retainStepResource: (release: Release) => void
+}
+
+export interface ShowQueueRunnerOptions {
+  /** Carries one step out and answers what is on Program then; null when it was no longer wanted. */
+  readonly execute: (step: ShowQueueStep, run: StepRun) => Promise<string | null>
+  readonly onChange?: (snapshot: ShowQueueRunnerSnapshot) => void
+  readonly onError?: (error: unknown) => void
+  readonly now?: () => number
+}
+
+const NO_FOLLOW_UP = 'Не удалось запустить следующую очередь.'
+const EMPTY_FOLLOW_UP = 'Следующая очередь пуста. Показ завершён.'
+const OTHER_MATERIAL = 'Очередь остановлена после смены материала на основном экране.'
+
+const hasAction = (queue: ShowQueue | undefined): queue is ShowQueue => queue?.steps.some(hasShowQueueAction) === true
+
+/** Plays queues step by step: it knows when which step runs, and nothing of scenes. */
+export function createShowQueueRunner({
+  execute,
+  onChange = () => {},
+  onError = () => {},
+  now = () => performance.now(),
+}: ShowQueueRunnerOptions) {
+  let queues = new Map<string, ShowQueue>()
+  /** Queues that this run has not entered yet, as they stood at its start. */
+  let remaining = new Map<string, ShowQueue>()
+  let queue: ShowQueue | undefined
+  /** -1 for a step that runs alone. */
+  let index = -1
+  let generation = 0
+  let status: Omit<ShowQueueRunnerSnapshot, 'queueId'> = { state: 'idle', activeId: null, message: '', busy: false }
+  let expected: { readonly materialId: string | null } | undefined
+  let endedEarly = false
+  let retained: Release | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let disposed = false
+
+  const snapshot = (): ShowQueueRunnerSnapshot => ({ ...status, queueId: queue?.id ?? null })
+
+  function change(next: Partial<typeof status>): void {
+    status = { ...status, ...next }
+    if (!disposed) onChange(snapshot())
+  }
+
+  function takeRetained(): Release | undefined {
+    const release = retained
+    retained = undefined
+    return release
+  }
+
+  async function letGo(release: Release | undefined): Promise<void> {
+    try {
+      await release?.()
+    } catch (error) {
+      if (!disposed) onError(error)
+    }
+  }
+
+  async function run(step: ShowQueueStep | undefined, continueQueue: boolean): Promise<void> {
+    if (!step || status.busy || disposed) return
+    clearTimeout(timer)
+    const own = ++generation
+    const isCurrent = () => generation === own && !disposed
+    const before = takeRetained()
+    let release: Release | undefined
+    let succeeded = false
+    expected = undefined
+    endedEarly = false
+    change({ state: 'preparing', activeId: step.id, message: '', busy: true })
+    /** The time of the first word counts. */
+    let committedAt: number | undefined
+    const commit = (materialId: string | null) => {
+      if (!isCurrent()) return
+      committedAt ??= now()
+      expected = { materialId }
+    }
+    try {
+      const materialId = await execute(step, {
+        isCurrent,
+        continueQueue,
+        programCommitted: commit,
+        retainStepResource: (given) => (release = given),
+      })
+      if (isCurrent()) {
+        commit(materialId)
+        succeeded = true
+      }
+    } catch (error) {
+      if (isCurrent()) fail(error)
+    }
+    // What played before goes on until this step is on air.
+    await letGo(before)
+    if (succeeded && isCurrent()) {
+      retained = release
+      change({ state: continueQueue ? 'running' : 'complete', busy: false })
+    } else {
+      change({ busy: false })
+      await letGo(release)
+    }
+    if (!isCurrent() || status.state !== 'running') return
+    if (endedEarly) await next()
+    else if (step.advance === 'timed') {
+      const rest = Math.ceil(step.durationMs - (now() - (committedAt ?? now())))
+      timer = setTimeout(() => void (isCurrent() && next()), Math.max(0, rest))
+    }
+  }
+
+  function fail(error: unknown): void {
+    remaining.clear()
+    change({ state: 'error', message: userFacingError(error) })
+    onError(error)
+  }
+
+  function enter(next: ShowQueue): Promise<void> {
+    queue = next
+    index = 0
+    remaining.delete(next.id)
+    return run(next.steps[0], true)
+  }
+
+  async function finish(state: 'complete' | 'error', message = ''): Promise<void> {
+    remaining.clear()
+    const release = takeRetained()
+    change({ state, message })
+    if (state === 'error') onError(new Error(message))
+    await letGo(release)
+  }
+
+  async function next(): Promise<void> {
+    if (status.state !== 'running' || status.busy || disposed || !queue) return
+    clearTimeout(timer)
+    index++
+    const step = queue.steps[index]
+    if (step) return run(step, true)
+    if (queue.nextQueueId === null) return finish('complete')
+    const following = remaining.get(queue.nextQueueId)
+    if (!following) return finish('error', NO_FOLLOW_UP)
+    return hasAction(following) ? enter(following) : finish('complete', EMPTY_FOLLOW_UP)
+  }
+
+  async function stop(message = ''): Promise<void> {
+    generation++
+    clearTimeout(timer)
+    remaining.clear()
+    queue = undefined
+    index = -1
+    expected = undefined
+    endedEarly = false
+    const release = takeRetained()
+    change({ state: 'idle', activeId: null, message })
+    await letGo(release)
+  }
+
+  function setQueues(given: readonly ShowQueue[]): void {
+    queues = new Map(deepCopy(given).map((one) => [one.id, one]))
+  }
+
+  return Object.freeze({
+    snapshot,
+    async start(queueId: string): Promise<void> {
+      const first = queues.get(queueId)
+      if (status.busy || disposed || status.state === 'running' || !hasAction(first)) return
+      remaining = new Map(queues)
+      await enter(first)
+    },
+    next,
+    stop,
+    async runOne(queueId: string, stepId: string): Promise<void> {
+      const own = queues.get(queueId)
+      const step = own?.steps.find(({ id }) => id === stepId)
+      if (status.busy || disposed || status.state === 'running' || !step) return
+      queue = own
+      index = -1
+      await run(step, false)
+    },
+    setQueues,
+    async reset(given: readonly ShowQueue[] = []): Promise<void> {
+      setQueues(given)
+      await stop()
+    },
+    async materialEnded(materialId: string): Promise<void> {
+      const step = queue?.steps[index]
+      const isAwaited = step?.advance === 'ended' && step.materialId === materialId && expected?.materialId === materialId
+      if (!isAwaited) return
+      if (status.state === 'preparing') endedEarly = true
+      else await next()
+    },
+    async observeProgram(materialId: string | null): Promise<void> {
+      const isOnAir = status.state === 'running' || (status.state === 'preparing' && expected !== undefined)
+      if (isOnAir && materialId !== expected?.materialId) await stop(OTHER_MATERIAL)
+    },
+    async dispose(): Promise<void> {
+      disposed = true
+      await stop()
+    },
+  })
+}
+
+export type ShowQueueRunner = ReturnType<typeof createShowQueueRunner>

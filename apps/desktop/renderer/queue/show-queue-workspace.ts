@@ -1,0 +1,394 @@
+import type { DomainEvent } from '#contracts/core/envelopes.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import { createProjectCommand } from '#contracts/project/project-command.ts'
+import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
+import {
+  normalizeShowQueueCollection,
+  SHOW_QUEUE_DEFAULT_DURATION_MS,
+  SHOW_QUEUE_DEFAULT_TRANSITION,
+  type ShowQueue,
+  type ShowQueueCollection,
+  type ShowQueueStep,
+} from '#contracts/queue/show-queue.ts'
+import { copyShowQueue, removeShowQueue } from '#domain/queue/show-queue-edits.ts'
+import type { StudioBridge } from '../../preload/studio-bridge.ts'
+import { openContextMenu } from '../toolkit/context-menu.ts'
+import { element } from '../toolkit/element.ts'
+import { pageElement } from '../toolkit/page-element.ts'
+import { confirmStudioAction } from '../toolkit/studio-dialog.ts'
+import type { StudioWorkspaceNavigation } from '../toolkit/studio-workspace-navigation.ts'
+import { userFacingError } from '../toolkit/user-facing-error.ts'
+import { createWorkspaceColorPalette } from '../toolkit/workspace-color-palette.ts'
+import { bindListReorder } from './bind-list-reorder.ts'
+import { createShowQueueStepPlayer, type QueueOverlays } from './play-show-queue-step.ts'
+import { freeQueueNumber, queueName } from './show-queue-names.ts'
+import { createShowQueueRunner } from './show-queue-runner.ts'
+import { createShowQueueView } from './show-queue-view.ts'
+
+export interface ShowQueueWorkspaceOptions {
+  readonly document: Document
+  readonly bridge: Pick<
+    StudioBridge,
+    | 'projectCommands'
+    | 'projectEvents'
+    | 'sceneCommands'
+    | 'sceneEvents'
+    | 'videoCommands'
+    | 'videoEvents'
+    | 'audioMaterialCommands'
+    | 'audioMaterialEvents'
+  >
+  readonly navigation: StudioWorkspaceNavigation
+  readonly overlays?: (QueueOverlays & { subscribe(listener: () => void): () => void }) | undefined
+  readonly idFactory: () => string
+  readonly now: () => string
+  readonly onError: (error: unknown) => void
+}
+
+interface ProjectNews extends DomainEvent {
+  readonly project?: ProjectDocument
+  readonly sessionGeneration?: number
+  readonly runtimeStatus?: string
+}
+
+const OPENING = ['activated', 'created', 'opened', 'recovered'].map((name) => `project-shell.${name}.v1`)
+const STATUS = { idle: '', preparing: 'Подготовка шага…', running: 'Шаг в эфире', complete: 'Выполнено', error: '' } as const
+
+function moved<Item>(items: readonly Item[], from: number, to: number): readonly Item[] {
+  const item = items[from]
+  return item === undefined ? items : items.toSpliced(from, 1).toSpliced(to, 0, item)
+}
+
+/** The pane in which the operator prepares a show as queues of steps, and from which he plays it. */
+export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
+  const { document, bridge, navigation, overlays, idFactory, now, onError } = options
+  const ended = new AbortController()
+  let projectId: string | undefined
+  let generation: number | undefined
+  let restoring = false
+  let collection = normalizeShowQueueCollection()
+  let materials: ReadonlyMap<string, Material> = new Map()
+  let selectedStep: string | undefined
+  let renaming: string | undefined
+  let saving: Promise<void> | undefined
+  let saveError = ''
+  let program: string | null = null
+  let removing = false
+  let look = ''
+  /** Ends with the next drawing, and a drag with it. */
+  let drawn = new AbortController()
+
+  const stamp = () => ({ commandId: idFactory(), createdAt: now() })
+  const selectedQueue = () => collection.queues.find(({ id }) => id === collection.selectedQueueId)
+  const canSelect = () => projectId !== undefined && generation !== undefined && !restoring && !saving
+  const canEdit = () => canSelect() && !runner.snapshot().busy && runner.snapshot().state !== 'running'
+
+  const runner = createShowQueueRunner({
+    execute: createShowQueueStepPlayer({
+      ...bridge,
+      overlays,
+      findMaterial: (materialId) => materials.get(materialId),
+      generation: () => generation,
+      lastProgram: () => program,
+      stamp,
+      idFactory,
+    }),
+    onChange: () => draw(),
+    onError,
+  })
+
+  /* ------------------------------------------------------------ edits */
+
+  async function write(next: ShowQueueCollection, step: string | undefined): Promise<void> {
+    const own = generation
+    try {
+      const queue = normalizeShowQueueCollection(next)
+      const payload = { projectId, sessionGeneration: own, queue }
+      const command = createProjectCommand({ type: 'project.show-queue.update.v1', ...stamp(), payload })
+      const answer = await bridge.projectCommands.handle(command)
+      if (ownField(answer, 'ok') !== true) throw new Error('Не удалось изменить очередь.')
+      const project = ownField(answer, 'project') as ProjectDocument | undefined
+      if (own !== generation || !project) return
+      selectedStep = step
+      follow({ type: 'saved', project })
+    } catch (error) {
+      if (own === generation) saveError = userFacingError(error)
+      onError(error)
+    }
+  }
+
+  function save(next: ShowQueueCollection, step = selectedStep): void {
+    if (!canSelect()) return
+    saveError = ''
+    saving = write(next, step).finally(() => {
+      saving = undefined
+      draw()
+    })
+    draw()
+  }
+
+  const withQueue = (queueId: string, change: Partial<ShowQueue>): ShowQueueCollection => ({
+    ...collection,
+    queues: collection.queues.map((queue) => (queue.id === queueId ? { ...queue, ...change } : queue)),
+  })
+  const saveSteps = (steps: readonly ShowQueueStep[], step?: string) =>
+    save(withQueue(collection.selectedQueueId, { steps }), step)
+
+  function changeStep(patch: Partial<ShowQueueStep>): void {
+    saveSteps((selectedQueue()?.steps ?? []).map((step) => (step.id === selectedStep ? { ...step, ...patch } : step)))
+  }
+
+  function removeStep(): void {
+    const steps = selectedQueue()?.steps ?? []
+    const place = steps.findIndex(({ id }) => id === selectedStep)
+    const rest = steps.filter(({ id }) => id !== selectedStep)
+    saveSteps(rest, rest[Math.min(place, rest.length - 1)]?.id)
+  }
+
+  function addStep(): void {
+    const step: ShowQueueStep = {
+      id: idFactory(),
+      title: '',
+      materialId: null,
+      overlaySlots: [],
+      transition: SHOW_QUEUE_DEFAULT_TRANSITION,
+      advance: 'manual',
+      durationMs: SHOW_QUEUE_DEFAULT_DURATION_MS,
+      loopMaterial: undefined,
+    }
+    saveSteps([...(selectedQueue()?.steps ?? []), step], step.id)
+  }
+
+  function addQueue(): void {
+    const id = idFactory()
+    const added = { id, title: '', steps: [], nextQueueId: null, defaultNumber: freeQueueNumber(collection), color: undefined }
+    save({ ...collection, queues: [...collection.queues, added], selectedQueueId: id }, undefined)
+  }
+
+  /** Untitled queues keep the number they are known by. */
+  function moveQueue(from: number, to: number): void {
+    const queues = collection.queues.map((queue, index) => ({ ...queue, defaultNumber: queue.defaultNumber ?? index + 1 }))
+    save({ ...collection, queues: moved(queues, from, to) })
+  }
+
+  async function removeQueue(queue: ShowQueue): Promise<void> {
+    if (removing) return
+    removing = true
+    const own = generation
+    try {
+      const question = `Удалить очередь «${queueName(collection, queue)}» вместе с её шагами?`
+      const accepted = await confirmStudioAction(document, question, {
+        title: 'Удаление очереди',
+        acceptLabel: 'Удалить',
+        danger: true,
+      })
+      if (accepted !== true || own !== generation || view.pane.hidden || !canEdit()) return
+      const next = removeShowQueue(collection, queue.id, idFactory)
+      save(next, next.queues.find(({ id }) => id === next.selectedQueueId)?.steps[0]?.id)
+    } finally {
+      removing = false
+    }
+  }
+
+  function openColours(queue: ShowQueue, at: MouseEvent, tab: HTMLElement): void {
+    const palette = createWorkspaceColorPalette(document, queue.color ?? null, 'queueColor')
+    const reset = element(document, 'button', { type: 'button' }, 'Сбросить цвет')
+    const popover = element(document, 'div', { popover: 'auto', role: 'menu' }, palette, reset)
+    const choose = (color: string | undefined) => {
+      popover.hidePopover()
+      if (canEdit() && color !== queue.color) save(withQueue(queue.id, { color }))
+    }
+    palette.addEventListener('click', ({ target }) => {
+      const color = target instanceof HTMLElement ? target.dataset['queueColor'] : undefined
+      if (color) choose(color.toLowerCase())
+    })
+    reset.addEventListener('click', () => choose(undefined))
+    popover.addEventListener('toggle', (event) => {
+      if ((event as ToggleEvent).newState !== 'closed') return
+      popover.remove()
+      tab.focus()
+    })
+    document.body.append(popover)
+    popover.showPopover()
+    popover.style.inset = `${Math.min(at.clientY, innerHeight - popover.offsetHeight - 6)}px auto auto ${at.clientX}px`
+    palette.querySelector('button')?.focus()
+  }
+
+  function openMenu(event: MouseEvent, queue: ShowQueue, tab: HTMLElement): void {
+    if (!canEdit()) return
+    const inEdit = (act: () => unknown) => () => {
+      if (canEdit()) act()
+    }
+    openContextMenu(document, {
+      at: event,
+      items: [
+        { label: 'Присвоить цвет', act: inEdit(() => openColours(queue, event, tab)) },
+        {
+          label: 'Переименовать очередь',
+          act: inEdit(() => {
+            renaming = queue.id
+            draw()
+            view.focus('rename')
+          }),
+        },
+        {
+          label: 'Копировать очередь',
+          disabled: collection.queues.length >= 100,
+          act: inEdit(() => {
+            const next = copyShowQueue(collection, queue.id, idFactory)
+            save(next, next.queues.find(({ id }) => id === next.selectedQueueId)?.steps[0]?.id)
+          }),
+        },
+        { label: 'Удалить очередь', danger: true, act: inEdit(() => removeQueue(queue)) },
+      ],
+    })
+  }
+
+  function endRename(): void {
+    const queueId = renaming
+    renaming = undefined
+    draw()
+    if (queueId !== undefined) view.focus(queueId)
+  }
+
+  /* ------------------------------------------------------------ drawing */
+
+  const view = createShowQueueView(document, {
+    start: () => void runner.start(collection.selectedQueueId),
+    next: () => void runner.next(),
+    stop: () => void runner.stop(),
+    selectQueue(queueId) {
+      if (queueId === collection.selectedQueueId) return
+      renaming = undefined
+      save({ ...collection, selectedQueueId: queueId }, collection.queues.find(({ id }) => id === queueId)?.steps[0]?.id)
+    },
+    addQueue,
+    openMenu,
+    rename(name) {
+      const queue = collection.queues.find(({ id }) => id === renaming)
+      endRename()
+      if (queue && queueName(collection, queue) !== name) save(withQueue(queue.id, { title: name }))
+    },
+    endRename,
+    selectStep(stepId) {
+      selectedStep = stepId
+      draw()
+    },
+    runStep: () => void (selectedStep !== undefined && runner.runOne(collection.selectedQueueId, selectedStep)),
+    moveStep: (from, to) => saveSteps(moved(selectedQueue()?.steps ?? [], from, to)),
+    removeStep,
+    addStep,
+    changeStep,
+    follow: (nextQueueId) => save(withQueue(collection.selectedQueueId, { nextQueueId })),
+  })
+
+  function draw(): void {
+    if (view.pane.hidden || ended.signal.aborted) return
+    drawn.abort()
+    drawn = new AbortController()
+    const run = runner.snapshot()
+    const queue = selectedQueue()
+    if (run.busy || run.state === 'running' || restoring) renaming = undefined
+    view.draw({
+      collection,
+      queue,
+      step: queue?.steps.find(({ id }) => id === selectedStep),
+      materials,
+      overlays: overlays?.slots() ?? [],
+      run,
+      canSelect: canSelect(),
+      canEdit: canEdit(),
+      renaming: collection.queues.find(({ id }) => id === renaming),
+      status: saveError || run.message || STATUS[run.state],
+    })
+    const [rail, steps] = [...view.pane.querySelectorAll<HTMLElement>('.module-list, .module-content')]
+    const reorder = (list: HTMLElement | undefined, selector: string, onMove: (from: number, to: number) => void) =>
+      list &&
+      bindListReorder({
+        list,
+        rows: () => [...list.querySelectorAll<HTMLElement>(selector)],
+        canMove: () => canEdit() && list.isConnected,
+        onMove,
+        signal: drawn.signal,
+      })
+    reorder(rail, '[data-queue-id]', moveQueue)
+    reorder(steps, '[data-step-id]', (from, to) => saveSteps(moved(selectedQueue()?.steps ?? [], from, to)))
+  }
+
+  /* ------------------------------------------------------------ events */
+
+  function follow(event: ProjectNews): void {
+    const { type, project, sessionGeneration = generation, runtimeStatus } = event
+    if (OPENING.includes(type)) restoring = runtimeStatus === 'restoring'
+    if (!project) return
+    const isOther = project.projectId !== projectId || sessionGeneration !== generation
+    const before = collection
+    projectId = project.projectId
+    generation = sessionGeneration
+    const { workspace } = project
+    collection = normalizeShowQueueCollection(workspace.showQueue)
+    materials = new Map(workspace.materials.map((material) => [material.id, material]))
+    if (isOther || before.selectedQueueId !== collection.selectedQueueId) renaming = undefined
+    if (isOther) {
+      selectedStep = undefined
+      saveError = ''
+      program = workspace.scene.programMaterialId
+      void runner.reset(collection.queues)
+    } else if (JSON.stringify(before.queues) !== JSON.stringify(collection.queues)) runner.setQueues(collection.queues)
+    const steps = selectedQueue()?.steps ?? []
+    if (!steps.some(({ id }) => id === selectedStep)) selectedStep = steps[0]?.id
+    const signature = workspace.materials.map(({ id, kind, name, settings }) => [
+      id,
+      kind,
+      name,
+      settings['loop'],
+      settings['pingPong'],
+    ])
+    const next = JSON.stringify([projectId, generation, collection, signature, restoring])
+    if (next === look) return
+    look = next
+    draw()
+  }
+
+  function followScene(event: DomainEvent): void {
+    const isMain = (ownField(event, 'directionId') ?? 'main') === 'main'
+    if (event.type !== 'scene.program.committed.v1' || !isMain || ownField(event, 'selectionOnly') === true) return
+    const materialId = ownField(ownField(event, 'scene'), 'programMaterialId')
+    program = typeof materialId === 'string' ? materialId : null
+    void runner.observeProgram(program)
+  }
+
+  const followEnd = (event: DomainEvent) => {
+    if (event.type.endsWith('.playback.ended.v1') && ownField(event, 'surface') === 'program')
+      void runner.materialEnded(String(ownField(event, 'materialId')))
+  }
+
+  pageElement(document, '#lowerWorkspace').append(view.pane)
+  const endings = [
+    navigation.register('queue', {
+      pane: view.pane,
+      button: document.querySelector<HTMLButtonElement>('#showQueueModeBtn'),
+      onEnter: draw,
+      onLeave: () => (renaming = undefined),
+    }),
+    bridge.projectEvents.subscribe(follow),
+    bridge.sceneEvents.subscribe(followScene),
+    bridge.videoEvents.subscribe(followEnd),
+    bridge.audioMaterialEvents.subscribe(followEnd),
+    ...(overlays ? [overlays.subscribe(draw)] : []),
+  ]
+
+  return Object.freeze({
+    /** A save of the project takes the last edit along. */
+    flush: async (): Promise<void> => saving,
+    async dispose(): Promise<void> {
+      for (const end of endings) end()
+      ended.abort()
+      drawn.abort()
+      await runner.dispose()
+      view.pane.remove()
+    },
+  })
+}
+
+export type ShowQueueWorkspace = ReturnType<typeof createShowQueueWorkspace>
