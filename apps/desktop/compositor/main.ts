@@ -61,6 +61,8 @@ type Answer<Type extends CompositorCommandType> = CompositorCommandResult<Type> 
 const COMMANDS: { readonly [Type in CompositorCommandType]: (fields: CompositorCommandFields<Type>) => Answer<Type> } = {
   configure({ transparent }) {
     document.body.classList.toggle('transparent', transparent)
+    // The first title on air must not wait for its letters.
+    if (transparent) for (const font of document.fonts) font.load().catch(reportError)
     return true
   },
   prepare: renderer.prepare,
