@@ -1,4 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { normalizeOverlayDefinition } from '#contracts/overlay/overlay-definition.ts'
+import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
 import { SCENE_TAKE_TRANSITION_TYPES } from '#contracts/scene/take-transition.ts'
 import type { GpuProgramCompositorOptions } from '#desktop/adapters/compositor/gpu-program-compositor.ts'
 import { type Colour, type Picture, pictureOf, pngOf } from '#native/tests/pictures.ts'
@@ -87,6 +89,35 @@ test('a composition comes out with its windows cropped, its frame on top and its
   expect(look()).toEqual([[255, 255, 0, 255], RED, BLUE, BLUE])
   expect(await compositor.previewMaterial({ materialId: 'set', settings: { scale: 50 } })).toBe(true)
   await expect.poll(look).toEqual([BLACK, BLACK, RED, RED])
+  await compositor.dispose()
+})
+
+test('overlays come out where they stand, with what is behind them, and leave nothing behind', async () => {
+  const { compositor } = await openWatched({ transparent: true })
+  const nothing = { presentation: null, materialId: null, metadata: { sceneRevision: 0 } }
+  await compositor.commit(await compositor.prepare(nothing))
+  let last: Picture | undefined
+  compositor.attachNative('look', ({ textureInfo }) => (last = pictureOf(textureInfo)))
+  const plate = (slot: number, x: number, colour: string): OverlayLayer => ({
+    ...normalizeOverlayDefinition({ text: ' ', width: 25, height: 50, x, background: colour, backgroundOpacity: 100 }, slot),
+    ...{ transitionDuration: 0, visible: true, startedAt: 0, effectRevision: 0 },
+  })
+  // The corners of the left and of the right half, and the middle between them.
+  const places = [
+    [81, 91],
+    [238, 268],
+    [320, 180],
+    [401, 91],
+    [558, 268],
+  ] as const
+  const look = () => places.map(([x, y]) => last?.at(x, y))
+  const CLEAR: Colour = [0, 0, 0, 0]
+  await compositor.paintOverlays([plate(1, 25, '#ff0000'), plate(2, 75, '#0000ff')], { revision: 1 })
+  await expect.poll(look).toEqual([RED, RED, CLEAR, BLUE, BLUE])
+  await compositor.paintOverlays([plate(1, 75, '#ff0000')], { revision: 2 })
+  await expect.poll(look).toEqual([CLEAR, CLEAR, CLEAR, RED, RED])
+  await compositor.paintOverlays([], { revision: 3 })
+  await expect.poll(look).toEqual(places.map(() => CLEAR))
   await compositor.dispose()
 })
 

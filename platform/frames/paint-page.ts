@@ -1,6 +1,6 @@
 import type { PageLink } from '../page/page-link.ts'
-import { strideOf } from './exchange-file.ts'
 import { type FileNotice, FrameChannel, PAINTING, type PaintingWish } from './frame-messages.ts'
+import { findPaintedPieces, type PaintedPiece } from './painted-pieces.ts'
 
 /** Drawing elements on a canvas is still an experiment of the browser: its types are not in the standard library. */
 interface PaintableCanvas extends HTMLCanvasElement {
@@ -10,6 +10,9 @@ interface PaintableCanvas extends HTMLCanvasElement {
 interface ElementContext extends CanvasRenderingContext2D {
   drawElementImage(element: Element, x: number, y: number): void
 }
+
+/** The canvas grows in such steps, so that what moves doesn't change its size all the time. */
+const STEP = 64
 
 /** A canvas inside a painted page comes out whole only with this attribute. */
 const PAINTED = 'layoutsubtree'
@@ -22,10 +25,15 @@ export function paintPage(link: PageLink, { width, height, transparent, frameRat
   const canvas = document.createElement('canvas') as PaintableCanvas
   const context = canvas.getContext('2d') as ElementContext
   const root = document.createElement('div')
-  canvas.width = width
-  canvas.height = height
   canvas.setAttribute(PAINTED, '')
-  canvas.style.cssText = `position:fixed;left:0;top:0;width:${width}px;height:${height}px`
+  canvas.style.cssText = 'position:fixed;left:0;top:0'
+  /** The page is drawn at its own size only on a canvas that is shown at its own. */
+  const setSize = (across: number, down: number) => {
+    if (canvas.width === across && canvas.height === down) return
+    Object.assign(canvas, { width: across, height: down })
+    Object.assign(canvas.style, { width: `${across}px`, height: `${down}px` })
+  }
+  setSize(width, height)
   root.style.cssText = `position:relative;width:${width}px;height:${height}px;overflow:hidden`
   root.append(...document.body.childNodes)
   canvas.append(root)
@@ -39,7 +47,7 @@ export function paintPage(link: PageLink, { width, height, transparent, frameRat
 
   const worker = new Worker(new URL('./paint-worker.js', import.meta.url), { type: 'module', name: 'painting' })
   const mark = crypto.randomUUID().replaceAll('-', '')
-  worker.postMessage({ mark, slotBytes: strideOf(width) * height })
+  worker.postMessage({ mark, width, height })
 
   let rate = frameRate
   let due = 0
@@ -56,6 +64,36 @@ export function paintPage(link: PageLink, { width, height, transparent, frameRat
     rate = Number(wanted)
   })
 
+  function drawAll(): readonly PaintedPiece[] {
+    context.fillStyle = '#000'
+    context.fillRect(0, 0, width, height)
+    context.drawElementImage(root, 0, 0)
+    return [{ x: 0, y: 0, width, height, top: 0 }]
+  }
+
+  let count = 0
+  function drawPieces(): readonly PaintedPiece[] {
+    const pieces = findPaintedPieces(root, { width, height })
+    const across = Math.max(...pieces.map((piece) => piece.width))
+    const down = pieces.reduce((sum, piece) => sum + piece.height, 0)
+    const stepped = (length: number, known: number) =>
+      Math.max(Math.ceil(length / STEP) * STEP, pieces.length === count ? known : 0)
+    if (down === height && across === width) setSize(width, height)
+    else setSize(stepped(across, canvas.width), stepped(down, canvas.height))
+    count = pieces.length
+    context.clearRect(0, 0, canvas.width, canvas.height)
+    for (const piece of pieces) {
+      context.save()
+      context.beginPath()
+      context.rect(0, piece.top, piece.width, piece.height)
+      context.clip()
+      context.translate(-piece.x, piece.top - piece.y)
+      context.drawElementImage(root, 0, 0)
+      context.restore()
+    }
+    return pieces
+  }
+
   canvas.onpaint = () => {
     const now = performance.now()
     waiting = busy
@@ -63,15 +101,10 @@ export function paintPage(link: PageLink, { width, height, transparent, frameRat
     // A little early counts as in time: the browser's own beat is not exact.
     if (now < due - 4) return void requestAnimationFrame(() => canvas.requestPaint())
     due = Math.max(due + 1000 / rate, now)
-    if (transparent) context.clearRect(0, 0, width, height)
-    else {
-      context.fillStyle = '#000'
-      context.fillRect(0, 0, width, height)
-    }
-    context.drawElementImage(root, 0, 0)
+    const pieces = transparent ? drawPieces() : drawAll()
     const frame = new VideoFrame(canvas, { timestamp: Math.round(now * 1000) })
     busy = true
-    worker.postMessage(frame, [frame])
+    worker.postMessage({ frame, pieces }, [frame])
   }
   canvas.requestPaint()
 }

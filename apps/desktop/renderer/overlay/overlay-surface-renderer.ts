@@ -3,7 +3,7 @@ import type { OverlayKind } from '#contracts/overlay/overlay-definition.ts'
 import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
 import { playOverlayEffect } from './overlay-effect.ts'
 import { paintOverlayGeometry } from './overlay-geometry.ts'
-import { styleOverlayBox } from './overlay-look.ts'
+import { overlayFontSize, styleOverlayBox } from './overlay-look.ts'
 import { overlayPictureAddress } from './overlay-picture.ts'
 import { followOverlayVideo, releaseOverlayVideo } from './overlay-video.ts'
 
@@ -252,6 +252,9 @@ export function createOverlaySurfaceRenderer({
     box.width = (width * layer.width * layer.scale) / 10_000
     box.height = (height * layer.height * layer.scale) / 10_000
     styleOverlayBox(box.element, layer, width)
+    // A page that is painted for the program is painted only where overlays are. The band of a lower third has a shadow.
+    const shadow = layer.kind === 'lower-third' ? overlayFontSize(layer.fontSize, width) : 0
+    box.element.dataset['paintedPiece'] = String(Math.ceil(shadow) + 1)
     if (!box.isEntering) appear(box, preview ? 0 : fadeSeconds(layer))
     const isNewEffect = box.effectRevision !== undefined && box.effectRevision !== layer.effectRevision
     playOverlayEffect(box.element, layer, { restart: !preview && isNewEffect })
