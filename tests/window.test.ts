@@ -187,13 +187,21 @@ describe('on a screen', () => {
     const { page } = studio
     await page.evaluate(() => Reflect.set(window, 'untouched', true))
     const question = page.getByText('Закрыть ЛИР Студию?')
-    for (const key of ['ctrl+w', 'alt+F4', 'F5', 'ctrl+r']) {
+    for (const key of ['ctrl+w', 'alt+F4']) {
       await screen.tool('key', key)
       await question.waitFor({ state: 'visible' })
       await page.getByRole('button', { name: 'Отмена' }).click()
       await question.waitFor({ state: 'hidden' })
     }
     expect(await page.evaluate(() => Reflect.get(window, 'untouched'))).toBe(true)
+  })
+
+  test('reloading keys do nothing', async () => {
+    const { page } = studio
+    for (const key of ['F5', 'ctrl+F5', 'ctrl+r', 'ctrl+shift+r', 'XF86Reload']) await screen.tool('key', key)
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    expect(await page.evaluate(() => Reflect.get(window, 'untouched'))).toBe(true)
+    expect(await page.getByText('Закрыть ЛИР Студию?').isVisible()).toBe(false)
   })
 
   test('the close button of a frozen window brings the question to the operator', async () => {
