@@ -55,6 +55,9 @@ export function createPlayedCompositor() {
   let onAir: string | null = null
   let count = 0
   let previousStage: Promise<void> = Promise.resolve()
+  /** Pictures prepared for a command that a newer one has ended since, and what ended it. */
+  const outdated = new Map<string, unknown>()
+  const prepared = new Set<string>()
 
   async function preemptible(work: Promise<void>): Promise<void> {
     const cancelled = new Promise<never>((_resolve, reject) => {
@@ -68,10 +71,13 @@ export function createPlayedCompositor() {
     start: async () => true,
     async prepare({ materialId }) {
       await preemptible(behave(behaviour.prepare, 'PREPARE_FAILED'))
-      return { token: `${materialId ?? 'black'}@${(count += 1)}`, materialId }
+      const token = `${materialId ?? 'black'}@${(count += 1)}`
+      prepared.add(token)
+      return { token, materialId }
     },
     cancelPreparation(error) {
       for (const reject of waiting) reject(error)
+      for (const token of prepared) outdated.set(token, error)
     },
     async stageCommit({ token, materialId }): Promise<StagedFrameCommit> {
       const before = previousStage
@@ -83,6 +89,8 @@ export function createPlayedCompositor() {
       }
       try {
         await before
+        if (outdated.has(token)) throw outdated.get(token)
+        prepared.delete(token)
         await preemptible(behave(behaviour.stage, 'STAGE_FAILED'))
       } catch (error) {
         end()

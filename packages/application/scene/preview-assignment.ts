@@ -2,16 +2,27 @@ import type { PreviewChangedEvent } from '#contracts/scene/scene-event.ts'
 import { sceneError } from './scene-failure.ts'
 import type { SceneTransactions } from './scene-transactions.ts'
 
+/** A material whose source is being made ready. */
+interface Arrival {
+  readonly materialId: string
+  hasChanged: boolean
+}
+
 /**
  * Puts materials on Preview. Their sources are made ready beside the other changes, so that choosing never waits behind a
  * long take; only the material chosen last arrives.
  */
-export function createPreviewAssignment(transactions: SceneTransactions) {
+export function createPreviewAssignment(
+  transactions: SceneTransactions,
+  refreshPreview: (materialId: string) => Promise<unknown>,
+) {
   let newest = 0
   const running = new Set<Promise<unknown>>()
+  const arriving = new Set<Arrival>()
 
-  async function run(materialId: string): Promise<PreviewChangedEvent> {
-    transactions.preempt()
+  async function run(arrival: Arrival): Promise<PreviewChangedEvent> {
+    const { materialId } = arrival
+    transactions.preempt({ lasting: false })
     newest += 1
     const own = newest
     const session = transactions.sessionToken()
@@ -19,16 +30,16 @@ export function createPreviewAssignment(transactions: SceneTransactions) {
       if (own !== newest) throw sceneError('SCENE_CANDIDATE_STALE', 'Выбран другой материал Preview.')
     }
 
-    const source = await transactions.resolve(
-      materialId,
-      { surface: 'preview', sourceSurface: 'preview' },
-      { preemptible: false },
-    )
+    const source = await transactions.resolve(materialId, { surface: 'preview', sourceSurface: 'preview' })
     let handedOver = false
     try {
       transactions.assertSession(session)
       assertNewest()
-      return await transactions.change('Кандидат Preview устарел.', async (transaction) => {
+      // What would run again anyway lets the operator's choice pass.
+      transactions.preempt({ lasting: true })
+      // Whoever refreshes the material from here on does so after it has come.
+      arriving.delete(arrival)
+      const event = await transactions.change('Кандидат Preview устарел.', async (transaction) => {
         assertNewest()
         handedOver = true
         const presentation = await transaction.show(source, 'preview')
@@ -43,18 +54,37 @@ export function createPreviewAssignment(transactions: SceneTransactions) {
           event: ({ scene }) => ({ type: 'scene.preview.changed.v1', scene, presentation }),
         })
       })
+      if (arrival.hasChanged) await refresh(materialId)
+      return event
     } catch (error) {
       if (!handedOver) await transactions.release(source)
       throw error
     }
   }
 
+  /** The material is on Preview already, whatever becomes of this. */
+  async function refresh(materialId: string): Promise<void> {
+    try {
+      await refreshPreview(materialId)
+    } catch (error) {
+      console.error('[LYR2 PREVIEW REFRESH FAILED]', error)
+    }
+  }
+
+  /** A source that is on its way may still hold what the material was before: Preview then follows. */
+  function materialChanged(materialId: string): void {
+    for (const arrival of arriving) if (arrival.materialId === materialId) arrival.hasChanged = true
+  }
+
   async function assign(materialId: string): Promise<PreviewChangedEvent> {
-    const assignment = run(materialId)
+    const arrival = { materialId, hasChanged: false }
+    arriving.add(arrival)
+    const assignment = run(arrival)
     running.add(assignment)
     try {
       return await assignment
     } finally {
+      arriving.delete(arrival)
       running.delete(assignment)
     }
   }
@@ -65,5 +95,5 @@ export function createPreviewAssignment(transactions: SceneTransactions) {
     await Promise.allSettled(running)
   }
 
-  return Object.freeze({ assign, dispose })
+  return Object.freeze({ assign, materialChanged, dispose })
 }

@@ -40,7 +40,8 @@ export function createSceneCommits({
     const compositor = getCompositor()
     const overlays = getOverlays()
     if (overlays) await compositor.paintOverlays(visibleOverlays(overlays), { revision: overlays.revision })
-    const { presentation, materialId, transition } = request
+    const { presentation, materialId, transition, signal } = request
+    signal.throwIfAborted()
     const metadata = { sceneRevision: request.revision, projectSession: sessionToken() ?? null, ...context }
     const prepared = await compositor.prepare({ presentation, materialId, metadata })
     const frame = await compositor.stageCommit(prepared, { transition })

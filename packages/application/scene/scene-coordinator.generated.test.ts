@@ -137,6 +137,8 @@ test('whatever happens in whatever order, the scene stays whole', { timeout: 120
     }),
     { numRuns: 300 },
   )
+  for (const lasting of ['remove', 'refresh', 'turn', 'recover', 'reopen'])
+    expect(outcomes.get(`${lasting}: SCENE_OPERATION_SUPERSEDED`), lasting).toBeUndefined()
   // The run is worth something only when all of this really happened.
   for (const outcome of ['assign', 'take', 'remove', 'refresh', 'turn', 'recover', 'reopen', 'take: SCENE_OPERATION_SUPERSEDED'])
     expect(outcomes.get(outcome), outcome).toBeGreaterThan(20)

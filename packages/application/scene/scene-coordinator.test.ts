@@ -62,6 +62,66 @@ test('a take that waits for its picture gives way to a newer one, and says so', 
   expect([screen.onAir(), screen.openStages()]).toStrictEqual(['a', 0])
 })
 
+test.each([0, 10, 150, 300, 450])('what is being shown anew outlives presses on cards %i ms apart', async (apart) => {
+  const { scene, screen, events, leases } = createPlayedStudio()
+  await scene.assignPreview('a')
+  await scene.take()
+  screen.behaviour.prepare = screen.behaviour.stage = { ms: 200 }
+  const press = async (materialId: string) => {
+    await vi.advanceTimersByTimeAsync(apart)
+    // The choice itself waits for nothing.
+    await scene.assignPreview(materialId)
+    expect(scene.snapshot().previewMaterialId).toBe(materialId)
+  }
+
+  const turned = scene.refreshSurface('a', 'program', { transition: { type: 'dissolve', durationMs: 0 } })
+  for (const card of ['b', 'c', 'b']) await press(card)
+  const changed = scene.refreshMaterial('a')
+  await press('c')
+  await vi.advanceTimersByTimeAsync(1000)
+  await Promise.all([turned, changed])
+  const removed = scene.removeMaterials(['a'])
+  await press('b')
+  await vi.advanceTimersByTimeAsync(1000)
+  await removed
+
+  const shownAnew = events.filter((event) => 'refreshedMaterialId' in event || event.type === 'scene.surface.refreshed.v1')
+  expect(shownAnew.map(({ type }) => type).sort()).toStrictEqual(['scene.program.committed.v1', 'scene.surface.refreshed.v1'])
+  expect(events.map(({ type }) => type)).not.toContain('scene.take.failed.v1')
+  expect([screen.onAir(), screen.openStages(), leases.open.size]).toStrictEqual([null, 0, 1])
+})
+
+test.each([
+  ['its source', { source: 300, picture: 0 }],
+  ['its picture', { source: 0, picture: 300 }],
+])('a take that waits for %s ends at a press on a card, and the operator is told at once', async (_part, { source, picture }) => {
+  const { scene, screen, sources, events } = createPlayedStudio()
+  await scene.assignPreview('a')
+  sources.set('a', { ms: source })
+  screen.behaviour.prepare = { ms: picture }
+  const ended = expect(scene.take()).rejects.toMatchObject({ code: 'SCENE_OPERATION_SUPERSEDED' })
+  await vi.advanceTimersByTimeAsync(100)
+  sources.set('b', { ms: 300 })
+  const chosen = scene.assignPreview('b')
+  await ended
+  expect(events.at(-1)).toMatchObject({ type: 'scene.take.failed.v1', error: { code: 'SCENE_TAKE_INTERRUPTED' } })
+  await vi.advanceTimersByTimeAsync(300)
+  await chosen
+  expect(scene.snapshot()).toMatchObject({ previewMaterialId: 'b', programMaterialId: null })
+})
+
+test('a material that changes on its way to Preview is shown there as it is now', async () => {
+  const { scene, sources, requests, events } = createPlayedStudio()
+  sources.set('a', { ms: 200 })
+  const chosen = scene.assignPreview('a')
+  await vi.advanceTimersByTimeAsync(100)
+  await Promise.all([scene.refreshMaterial('a'), scene.refreshSurface('a', 'preview'), scene.refreshMaterial('b')])
+  await vi.advanceTimersByTimeAsync(400)
+  await chosen
+  expect(requests).toHaveLength(2)
+  expect(events.map(({ type }) => type)).toStrictEqual(['scene.preview.changed.v1', 'scene.surface.refreshed.v1'])
+})
+
 test('only the material chosen last arrives on Preview', async () => {
   const { scene, sources, leases } = createPlayedStudio()
   sources.set('a', { ms: 100 })

@@ -1,11 +1,10 @@
-import type { ExpectedPreview, QueueVideoLoop } from '#contracts/scene/scene-command.ts'
 import type { ProgramCommittedEvent, SceneSnapshot } from '#contracts/scene/scene-event.ts'
 import { createPreviewAssignment } from './preview-assignment.ts'
-import { createSurfaceRefresh, refreshMaterial, type RefreshSurfaceOptions } from './scene-refresh.ts'
+import { createSurfaceRefresh, refreshMaterial, type RefreshSurfaceOptions, type SurfaceRefreshOptions } from './scene-refresh.ts'
 import { removeMaterials, type SceneRemovalOptions } from './scene-removal.ts'
 import { createSceneRestoration, recoverSource } from './scene-restore.ts'
 import { createSceneTransactions, unavailableMaterialIds, type SceneTransactionsOptions } from './scene-transactions.ts'
-import { take } from './take.ts'
+import { createTake } from './take.ts'
 
 export interface SceneCoordinatorOptions extends SceneTransactionsOptions, RefreshSurfaceOptions {}
 
@@ -15,8 +14,8 @@ export interface SceneCoordinatorOptions extends SceneTransactionsOptions, Refre
  */
 export function createSceneCoordinator({ readProgramVideoClock, ...options }: SceneCoordinatorOptions) {
   const transactions = createSceneTransactions(options)
-  const assignment = createPreviewAssignment(transactions)
-  const surfaces = createSurfaceRefresh(transactions, { readProgramVideoClock })
+  const { refreshSurface, releaseQueueVideoLoop } = createSurfaceRefresh(transactions, { readProgramVideoClock })
+  const assignment = createPreviewAssignment(transactions, (materialId) => refreshSurface(materialId, 'preview'))
   const { sourceResolver } = options
   const restoration = createSceneRestoration(transactions, (materialId) => sourceResolver.canRestore?.(materialId) ?? true)
 
@@ -43,12 +42,18 @@ export function createSceneCoordinator({ readProgramVideoClock, ...options }: Sc
 
   return Object.freeze({
     assignPreview: assignment.assign,
-    take: (transition?: unknown, expectedPreview?: ExpectedPreview, queueVideoLoop?: QueueVideoLoop) =>
-      take(transactions, transition, expectedPreview, queueVideoLoop),
+    take: createTake(transactions),
     ...restoration,
     recoverSource: (materialId: string) => recoverSource(transactions, materialId),
-    refreshMaterial: (materialId: string) => refreshMaterial(transactions, materialId),
-    ...surfaces,
+    refreshMaterial(materialId: string): Promise<SceneSnapshot> {
+      assignment.materialChanged(materialId)
+      return refreshMaterial(transactions, materialId)
+    },
+    refreshSurface(materialId: string, surface: string, options?: SurfaceRefreshOptions): Promise<SceneSnapshot> {
+      if (surface === 'preview') assignment.materialChanged(materialId)
+      return refreshSurface(materialId, surface, options)
+    },
+    releaseQueueVideoLoop,
     removeMaterials: (materialIds: readonly string[], removal?: SceneRemovalOptions) =>
       removeMaterials(transactions, materialIds, removal),
     snapshot: (): SceneSnapshot => transactions.state().scene,

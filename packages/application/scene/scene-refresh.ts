@@ -11,7 +11,7 @@ import type { SceneTransaction, SceneTransactions } from './scene-transactions.t
 
 /** Shows a material anew, wherever it stands, after its settings have changed. */
 export async function refreshMaterial(transactions: SceneTransactions, materialId: string): Promise<SceneSnapshot> {
-  return transactions.change('Обновление материала устарело.', async (transaction) => {
+  return transactions.insist('Обновление материала устарело.', async (transaction) => {
     const { previewMaterialId, programMaterialId } = transaction.before.scene
     const shows = { preview: previewMaterialId === materialId, program: programMaterialId === materialId }
     if (!shows.preview && !shows.program) return transactions.state().scene
@@ -80,7 +80,7 @@ export function createSurfaceRefresh(transactions: SceneTransactions, { readProg
   return Object.freeze({
     /** Shows what a material service changed on one surface: a page, a slide, a state of play. */
     refreshSurface: (materialId: string, surface: string, options: SurfaceRefreshOptions = {}): Promise<SceneSnapshot> =>
-      transactions.change('Обновление поверхности устарело.', async (transaction) => {
+      transactions.insist('Обновление поверхности устарело.', async (transaction) => {
         const stage = DIRECTION_STAGES.find((each) => each === surface)
         if (!stage) throw sceneError('SCENE_SURFACE_INVALID', 'Неизвестная поверхность.', { destination: surface })
         const shownMaterialId = transaction.before.scene[`${stage}MaterialId`]
@@ -89,7 +89,7 @@ export function createSurfaceRefresh(transactions: SceneTransactions, { readProg
 
     /** Lets the video on Program play to its end, unless another queue step has taken over. */
     releaseQueueVideoLoop: (token: string): Promise<SceneSnapshot> =>
-      transactions.change('Обновление поверхности устарело.', async (transaction) => {
+      transactions.insist('Обновление поверхности устарело.', async (transaction) => {
         const { scene, shown } = transaction.before
         return scene.programMaterialId !== null && shown.program?.queueVideoLoop?.token === token
           ? refresh(transaction, scene.programMaterialId, 'program', { queueVideoLoop: null })

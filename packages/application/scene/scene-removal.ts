@@ -28,7 +28,7 @@ export async function removeMaterials(
       ? clearSceneReferences(document.workspace.scene, removed)
       : removeMaterialsFromProject(document, removed, removePageId)
 
-  return transactions.change('Удаление материалов устарело.', async (transaction) => {
+  return transactions.insist('Удаление материалов устарело.', async (transaction) => {
     if (keepMaterials && removePageId !== undefined) throw new Error('SCENE_CLEAR_PAGE_CONFLICT')
     const { previewMaterialId, programMaterialId } = transaction.before.scene
     const cleared = { preview: isRemoved(previewMaterialId), program: isRemoved(programMaterialId) }

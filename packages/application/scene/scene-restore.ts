@@ -1,12 +1,6 @@
-import { errorCode } from '#contracts/core/coded-error.ts'
 import { DIRECTION_STAGES, type DirectionStage } from '#contracts/output/directions.ts'
 import type { StoredScene } from '#contracts/project/project-document.ts'
-import {
-  SCENE_SUPERSEDED,
-  type ProgramCommittedEvent,
-  type SceneSnapshot,
-  type SurfaceRefreshedEvent,
-} from '#contracts/scene/scene-event.ts'
+import type { ProgramCommittedEvent, SceneSnapshot, SurfaceRefreshedEvent } from '#contracts/scene/scene-event.ts'
 import { unavailableMaterialIds, type SceneTransaction, type SceneTransactions } from './scene-transactions.ts'
 import type { PreparedStage } from './stage-preparation.ts'
 
@@ -17,6 +11,7 @@ export interface RestoreSceneOptions {
 /** The field of a scene that names a surface's material. */
 const FIELDS = { preview: 'previewMaterialId', program: 'programMaterialId' } as const satisfies Record<DirectionStage, string>
 
+const STALE = 'Восстановление сцены устарело.'
 const EMPTY: StoredScene = Object.freeze({ previewMaterialId: null, programMaterialId: null })
 
 const unavailableIn = (stage: PreparedStage) => ('sourceError' in stage ? stage.unavailableMaterialId : undefined)
@@ -24,11 +19,6 @@ const unavailableIn = (stage: PreparedStage) => ('sourceError' in stage ? stage.
 /** Shows stored scenes. What is unavailable now leaves its surface empty, and the project remembers it. */
 export function createSceneRestoration(transactions: SceneTransactions, canRestore: (materialId: string) => boolean) {
   const restorable = (materialId: string | null) => (materialId !== null && canRestore(materialId) ? materialId : null)
-
-  /** The scene to show is read when its turn comes. */
-  function show(readScene: () => StoredScene, { signal }: RestoreSceneOptions): Promise<SceneSnapshot> {
-    return transactions.change('Восстановление сцены устарело.', (transaction) => restore(transaction, readScene()), signal)
-  }
 
   async function restore(transaction: SceneTransaction, stored: StoredScene): Promise<SceneSnapshot> {
     const kept: StoredScene = {
@@ -74,31 +64,24 @@ export function createSceneRestoration(transactions: SceneTransactions, canResto
   return Object.freeze({
     async restore(stored: StoredScene, options: RestoreSceneOptions = {}): Promise<SceneSnapshot> {
       transactions.preempt()
-      return show(() => stored, options)
+      return transactions.change(STALE, (transaction) => restore(transaction, stored), options)
     },
 
     /**
      * Brings back the scene of the project that has just been opened. Its sources may take their time, and an operator who
      * is at work by then must not lose his Program to that: the restoration steps aside for his command and goes on.
      */
-    async restoreProject(options: RestoreSceneOptions = {}): Promise<SceneSnapshot> {
+    async restoreProject({ signal }: RestoreSceneOptions = {}): Promise<SceneSnapshot> {
       transactions.preempt()
-      const session = transactions.sessionToken()
-      for (;;) {
-        try {
-          return await show(() => transactions.projectScene() ?? EMPTY, options)
-        } catch (error) {
-          if (errorCode(error) !== SCENE_SUPERSEDED) throw error
-          transactions.assertSession(session)
-        }
-      }
+      // The scene to show is read when its turn comes.
+      return transactions.insist(STALE, (transaction) => restore(transaction, transactions.projectScene() ?? EMPTY), signal)
     },
   })
 }
 
 /** Brings a material back to the surfaces that were left empty because it was unavailable. */
 export async function recoverSource(transactions: SceneTransactions, materialId: string): Promise<SceneSnapshot> {
-  return transactions.change('Обновление материала устарело.', async (transaction) => {
+  return transactions.insist('Обновление материала устарело.', async (transaction) => {
     const { unavailable } = transaction.before
     const stages = DIRECTION_STAGES.filter((stage) => unavailable[stage] === materialId)
     if (stages.length === 0) return transactions.state().scene

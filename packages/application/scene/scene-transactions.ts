@@ -54,6 +54,27 @@ export interface SceneChange<Event extends SceneEvent> {
   readonly isTake?: boolean
 }
 
+interface ChangeOptions {
+  readonly signal?: AbortSignal
+  /** Whether it runs again after a newer command has ended it. */
+  readonly lasting?: boolean
+}
+
+interface RunningChange {
+  readonly lasting: boolean
+  readonly end: (error: unknown) => void
+}
+const NOTHING_RUNNING: RunningChange = Object.freeze({ lasting: false, end() {} })
+
+interface OwnChange {
+  readonly generation: number
+  readonly lasting: boolean
+  /** Aborted by a newer command. What is ready by then still comes. */
+  readonly ended: AbortSignal
+  /** Aborted by whoever asked for the change. Then nothing comes any more. */
+  readonly signal: AbortSignal | undefined
+}
+
 export interface SceneTransaction {
   /** The scene before the change. */
   readonly before: SceneState
@@ -67,6 +88,8 @@ export interface SceneTransaction {
   /** Switches picture, sound, project and scene together, and answers the event that tells of it. */
   commit<Event extends SceneEvent>(change: SceneChange<Event>): Promise<Event>
 }
+
+const superseded = () => sceneError(SCENE_SUPERSEDED, 'Оператор выбрал другую команду.')
 
 const NOTHING_SHOWN: ShownPresentations = Object.freeze({ preview: null, program: null })
 const EMPTY_SCENE = Object.freeze({ revision: 0, previewMaterialId: null, programMaterialId: null })
@@ -91,6 +114,9 @@ export function createSceneTransactions({
   let stateSession = project.sessionToken()
   /** Names the change that may still commit. */
   let newest = 0
+  let running: RunningChange = NOTHING_RUNNING
+  /** Commands whose turn has not come yet. */
+  let waitingCommands = 0
   let disposed = false
   const changes = createSerialQueue()
   const events = createPublisher<SceneEvent>()
@@ -109,18 +135,24 @@ export function createSceneTransactions({
       throw sceneError('SCENE_PROJECT_REPLACED', 'Проект изменился во время подготовки сцены.')
   }
 
-  /** A newer command of the operator ends what still waits for a source or a picture. */
-  function preempt(): void {
+  /**
+   * A newer command of the operator ends what still waits for a source or a picture. It may spare the changes that would
+   * run again afterwards, or end these alone.
+   */
+  function preempt({ lasting = running.lasting }: { readonly lasting?: boolean } = {}): void {
     assertOpen()
-    const error = sceneError(SCENE_SUPERSEDED, 'Оператор выбрал другую команду.')
-    stages.preempt(error)
+    if (lasting !== running.lasting) return
+    const error = superseded()
+    running.end(error)
     cancelPreparation(error)
   }
 
-  async function run<Result>(task: () => Promise<Result> | Result): Promise<Result> {
+  async function run<Result>(task: () => Promise<Result> | Result, isCommand = false): Promise<Result> {
     assertOpen()
     const session = project.sessionToken()
+    if (isCommand) waitingCommands += 1
     return changes.run(() => {
+      if (isCommand) waitingCommands -= 1
       assertSession(session)
       return task()
     })
@@ -130,20 +162,42 @@ export function createSceneTransactions({
   function change<Result>(
     staleMessage: string,
     work: (transaction: SceneTransaction) => Promise<Result>,
-    signal?: AbortSignal,
+    { signal, lasting = false }: ChangeOptions = {},
   ): Promise<Result> {
     return run(async () => {
+      if (lasting && waitingCommands > 0) throw superseded()
       signal?.throwIfAborted()
       newest += 1
       const generation = newest
       resources.begin(generation)
+      const ending = new AbortController()
+      running = { lasting, end: (error) => ending.abort(error) }
       try {
-        return await work(createTransaction(generation, staleMessage, signal))
+        return await work(createTransaction({ generation, lasting, ended: ending.signal, signal }, staleMessage))
       } catch (error) {
         await discard(generation, error)
         throw error
+      } finally {
+        running = NOTHING_RUNNING
       }
-    })
+    }, !lasting)
+  }
+
+  /** The same for a change that no newer command makes pointless: it steps aside for them and runs again. */
+  async function insist<Result>(
+    staleMessage: string,
+    work: (transaction: SceneTransaction) => Promise<Result>,
+    signal?: AbortSignal,
+  ): Promise<Result> {
+    const session = project.sessionToken()
+    for (;;) {
+      try {
+        return await change(staleMessage, work, { lasting: true, ...(signal && { signal }) })
+      } catch (error) {
+        if (errorCode(error) !== SCENE_SUPERSEDED) throw error
+        assertSession(session)
+      }
+    }
   }
 
   async function discard(generation: number, error: unknown): Promise<void> {
@@ -154,7 +208,7 @@ export function createSceneTransactions({
     if (errorCode(error) !== SCENE_SUPERSEDED) await released
   }
 
-  function createTransaction(generation: number, staleMessage: string, signal: AbortSignal | undefined): SceneTransaction {
+  function createTransaction({ generation, lasting, ended, signal }: OwnChange, staleMessage: string): SceneTransaction {
     const session = project.sessionToken()
     // Between the opening of a project and its restoration the surfaces still show the one before it.
     const { scene } = state
@@ -163,7 +217,7 @@ export function createSceneTransactions({
         ? state
         : { scene: { ...EMPTY_SCENE, revision: scene.revision }, shown: NOTHING_SHOWN, unavailable: {} }
     const revision = scene.revision + 1
-    const own: PreparedFor = { generation, revision, signal }
+    const own: PreparedFor = { generation, revision, signal: signal ? AbortSignal.any([signal, ended]) : ended }
 
     function assertCurrent(message = staleMessage): void {
       signal?.throwIfAborted()
@@ -217,12 +271,14 @@ export function createSceneTransactions({
       if (!programCommit && isTake) return commitState()
 
       const { programMaterialId: materialId } = { ...before.scene, ...changed.scene }
+      const { transition } = changed
       try {
         if (!programCommit) return commitState()
-        return await programCommit({ ...request, materialId, presentation, transition: changed.transition ?? CUT }, commitState)
+        const shown = { materialId, presentation, transition: transition ?? CUT, signal: ended }
+        return await programCommit({ ...request, ...shown }, commitState)
       } catch (error) {
         await discard(generation, error)
-        publishFailure(error, 'SCENE_PROGRAM_COMMIT_FAILED')
+        if (!lasting || errorCode(error) !== SCENE_SUPERSEDED) publishFailure(error, 'SCENE_PROGRAM_COMMIT_FAILED')
         throw error
       }
     }
@@ -265,8 +321,9 @@ export function createSceneTransactions({
     projectScene: () => project.snapshot()?.workspace.scene ?? null,
     assertSession,
     preempt,
-    run,
+    run: <Result>(task: () => Promise<Result> | Result) => run(task),
     change,
+    insist,
     resolve: stages.resolve,
     /** For a source that no change took over. */
     release: resources.release,

@@ -36,7 +36,8 @@ export type PreparedStage =
 export interface PreparedFor {
   readonly generation: number
   readonly revision: number
-  readonly signal: AbortSignal | undefined
+  /** Aborted when the change ends before its time. */
+  readonly signal: AbortSignal
 }
 
 const EMPTY_STAGE: PreparedStage = Object.freeze({ materialId: null, presentation: null })
@@ -50,12 +51,11 @@ export function createStagePreparation({ sourceResolver, previewSurface, resourc
     onError: (error) => console.error('[LYR2 LATE SCENE SOURCE RELEASE FAILED]', error),
   })
 
-  function resolve(materialId: string, request: SceneSourceRequest, { preemptible }: { readonly preemptible: boolean }) {
+  function resolve(materialId: string, request: SceneSourceRequest): Promise<SceneSource> {
     return boundary.run<SceneSource>(({ signal }) => sourceResolver.resolve(materialId, { ...request, signal }), {
       code: 'SCENE_SOURCE_TIMEOUT',
       message: `Источник материала «${materialId}» не ответил вовремя.`,
       onLateValue: (source) => source?.resourceLease?.release(),
-      preemptible,
       ...(request.signal && { signal: request.signal }),
     })
   }
@@ -63,13 +63,13 @@ export function createStagePreparation({ sourceResolver, previewSurface, resourc
   async function show(
     source: SceneSource,
     stage: DirectionStage,
-    { generation, revision }: PreparedFor,
+    { generation, revision, signal }: PreparedFor,
   ): Promise<ScenePresentation> {
     await resources.track(generation, stage, source)
     const surface = await boundary.run(() => previewSurface.prepare(source, revision, stage), {
       code: 'SCENE_SURFACE_TIMEOUT',
       message: `Не удалось подготовить кадр материала «${source.materialId}» вовремя.`,
-      preemptible: true,
+      signal,
     })
     return surface.presentation
   }
@@ -83,14 +83,14 @@ export function createStagePreparation({ sourceResolver, previewSurface, resourc
     const request: SceneSourceRequest = {
       surface: stage,
       sourceSurface: from,
-      ...(change.signal && { signal: change.signal }),
+      signal: change.signal,
       ...(queueVideoLoop !== undefined && { queueVideoLoop }),
       ...(programVideoClock !== undefined && { programVideoClock }),
     }
 
     let source: SceneSource
     try {
-      source = await resolve(materialId, request, { preemptible: true })
+      source = await resolve(materialId, request)
     } catch (error) {
       if (isTolerable(error)) return unavailableSceneSource(materialId, error)
       const details = { materialId, destination: stage }
@@ -109,8 +109,6 @@ export function createStagePreparation({ sourceResolver, previewSurface, resourc
     resolve,
     show,
     prepare,
-    /** Ends everything that a newer command may end. */
-    preempt: (error: unknown) => boundary.cancelPending(error, { preemptibleOnly: true }),
     dispose: boundary.dispose,
   })
 }

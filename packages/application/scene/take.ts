@@ -1,9 +1,10 @@
+import { errorCode } from '#contracts/core/coded-error.ts'
 import { isFilledText, ownField } from '#contracts/core/shape.ts'
 import { toNumber } from '#contracts/core/to-number.ts'
 import type { ExpectedPreview, QueueVideoLoop } from '#contracts/scene/scene-command.ts'
-import { CUT, type ProgramCommittedEvent, type SceneTransition } from '#contracts/scene/scene-event.ts'
+import { CUT, SCENE_SUPERSEDED, type ProgramCommittedEvent, type SceneTransition } from '#contracts/scene/scene-event.ts'
 import { sceneError } from './scene-failure.ts'
-import type { SceneTransactions } from './scene-transactions.ts'
+import type { SceneTransaction, SceneTransactions } from './scene-transactions.ts'
 
 /** Commands bring transitions as they are; the picture needs a type and a duration. */
 function readTransition(value: unknown): SceneTransition {
@@ -16,15 +17,38 @@ function readTransition(value: unknown): SceneTransition {
   })
 }
 
-/** Swaps the surfaces: Preview goes on Program, and what was there comes back to Preview if it still can. */
-export async function take(
-  transactions: SceneTransactions,
-  transition?: unknown,
-  expectedPreview?: ExpectedPreview,
-  queueVideoLoop?: QueueVideoLoop,
-): Promise<ProgramCommittedEvent> {
-  transactions.preempt()
-  return transactions.change('Кандидат TAKE устарел.', async (transaction) => {
+export function createTake(transactions: SceneTransactions) {
+  let newest = 0
+
+  /** Swaps the surfaces: Preview goes on Program, and what was there comes back to Preview if it still can. */
+  async function take(
+    transition?: unknown,
+    expectedPreview?: ExpectedPreview,
+    queueVideoLoop?: QueueVideoLoop,
+  ): Promise<ProgramCommittedEvent> {
+    newest += 1
+    const own = newest
+    transactions.preempt()
+    try {
+      return await transactions.change('Кандидат TAKE устарел.', (transaction) =>
+        swap(transaction, readTransition(transition), expectedPreview, queueVideoLoop),
+      )
+    } catch (error) {
+      // A newer take shows by itself what became of this one. After anything else the operator still waits for his picture.
+      if (errorCode(error) === SCENE_SUPERSEDED && own === newest) {
+        const message = 'TAKE прерван другой командой. Основной экран не изменился.'
+        transactions.publish({ type: 'scene.take.failed.v1', error: { code: 'SCENE_TAKE_INTERRUPTED', message } })
+      }
+      throw error
+    }
+  }
+
+  async function swap(
+    transaction: SceneTransaction,
+    transition: SceneTransition,
+    expectedPreview: ExpectedPreview | undefined,
+    queueVideoLoop: QueueVideoLoop | undefined,
+  ): Promise<ProgramCommittedEvent> {
     const { previewMaterialId, programMaterialId } = transaction.before.scene
     if (
       expectedPreview &&
@@ -39,25 +63,26 @@ export async function take(
       transaction.prepare({ materialId: programMaterialId, stage: 'preview', from: 'program', tolerant: true }),
     ])
     const scene = { previewMaterialId: preview.materialId, programMaterialId: program.materialId }
-    const shownAs = readTransition(transition)
     transactions.publish({ type: 'scene.take.prepared.v1', transaction: { revision: transaction.revision, ...scene } })
     return transaction.commit<ProgramCommittedEvent>({
       isTake: true,
       scene,
       shown: { preview: preview.presentation, program: program.presentation },
-      transition: shownAs,
+      transition,
       writeProject: ({ workspace }) => void Object.assign(workspace.scene, scene),
       event: (state) => ({
         type: 'scene.program.committed.v1',
         scene: state.scene,
         previewPresentation: preview.presentation,
         programPresentation: program.presentation,
-        transition: shownAs,
+        transition,
         ...('sourceError' in preview && {
           unavailablePreviewMaterialId: preview.unavailableMaterialId,
           outgoingSourceError: preview.sourceError,
         }),
       }),
     })
-  })
+  }
+
+  return take
 }

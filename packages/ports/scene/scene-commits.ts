@@ -12,6 +12,8 @@ export interface ProgramCommitRequest extends PreviewCommitRequest {
   readonly materialId: string | null
   readonly presentation: ScenePresentation | null
   readonly transition: SceneTransition
+  /** Aborted when a newer command makes the picture pointless that is still being prepared. */
+  readonly signal: AbortSignal
 }
 
 /**

@@ -1,4 +1,5 @@
 import { createCompositionService, type CompositionService } from '#application/composition/composition-service.ts'
+import { createPublisher } from '#application/core/publisher.ts'
 import { publishEvent } from '#application/core/publish-event.ts'
 import type { OverlayCoordinator } from '#application/overlay/overlay-coordinator.ts'
 import { combineSceneActivations } from '#application/scene/combine-scene-activations.ts'
@@ -219,13 +220,18 @@ function buildMainScene(root: Root): void {
   })
   root.provide('mainScene', scene)
   root.atShutdown('scene', 2, scene.dispose, { together: true })
-  // Read at each event: many of them join after the scene stands.
+  const toPage = createPublisher<SceneEvent>()
   root.atShutdown(
     'subscriptions',
     2,
-    scene.subscribe((event) => publishEvent(new Set(root.contributions('sceneFollowers')), event)),
+    scene.subscribe((event) => {
+      // The page has to know what stands on the stages before it hears what the followers do with it.
+      toPage.publish(event)
+      // Read at each event: many of them join after the scene stands.
+      publishEvent(new Set(root.contributions('sceneFollowers')), event)
+    }),
   )
-  root.contribute('shellEvents', 3, { channel: CHANNEL.sceneEvent, source: scene })
+  root.contribute('shellEvents', 3, { channel: CHANNEL.sceneEvent, source: toPage })
   root.contribute('missedEvents', 3, { channel: CHANNEL.sceneEvent, list: scene.currentEvents })
   root.contribute('restoreScenes', 1, {
     name: 'Основная сцена',

@@ -17,7 +17,7 @@ test('the operator hears of a failed command once, and not of one that a newer o
       renderPreview() {},
       renderTake() {},
       renderSurface() {},
-      renderFailure: (message) => told.push(message),
+      renderFailure: (surface, message) => told.push(`${surface}: ${message}`),
     },
     commandPort: { handle: () => new Promise((_, reject) => failures.push(reject)) },
     events: { subscribe: (listener) => ((publish = listener), () => {}) },
@@ -41,5 +41,12 @@ test('the operator hears of a failed command once, and not of one that a newer o
   fail(2)
   expect(await take).toBe(null)
   expect(report).toHaveBeenCalledOnce()
-  expect(told).toEqual(['Материал не найден.', 'Уже сказано.'])
+  expect(told).toEqual(['preview: Материал не найден.', 'program: Уже сказано.'])
+
+  // A card that ends a take is heard of by itself.
+  const chosen = actions?.assign('c')
+  publish({ type: 'scene.take.failed.v1', error: { code: 'SCENE_TAKE_INTERRUPTED', message: 'TAKE прерван.' } })
+  fail(3)
+  expect(await chosen).toBe(null)
+  expect(told.slice(2)).toEqual(['program: TAKE прерван.', 'preview: Материал не найден.'])
 })

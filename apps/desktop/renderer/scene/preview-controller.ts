@@ -36,8 +36,8 @@ export function createPreviewController({ view, commandPort, events, report, idF
       // The operator has chosen something else meanwhile, or the scene has already told of it.
       if (newest === command && code !== SCENE_SUPERSEDED) {
         const message = userFacingError(error)
-        view.renderFailure(message)
-        report({ source: 'scene', code, message })
+        view.renderFailure(command.type === 'scene.take.v1' ? 'program' : 'preview', message)
+        report({ source: 'scene', code, message, isReadable: true })
       }
       return null
     }
@@ -56,8 +56,8 @@ export function createPreviewController({ view, commandPort, events, report, idF
         break
       case 'scene.take.failed.v1':
         if (event.error.code === SCENE_SUPERSEDED) break
-        newest = undefined
-        view.renderFailure(userFacingError(event.error.cause ?? event.error))
+        if (newest?.type === 'scene.take.v1') newest = undefined
+        view.renderFailure('program', userFacingError(event.error.cause ?? event.error))
         break
     }
   }

@@ -100,24 +100,32 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     return [kind.toUpperCase(), size, materialId === null ? '' : cardName(materialId)].filter((part) => part !== '').join(' · ')
   }
 
+  /** What stands beside a stage's name; a failure also where everything else there has no room. */
+  function say(surface: DirectionStage, text: string, { isFailure = false } = {}): void {
+    const { meta } = stages[surface]
+    meta.textContent = text
+    meta.title = isFailure ? text : ''
+    meta.classList.toggle('is-error', isFailure)
+  }
+
   /** The old picture stays, so the desk has to say that it is not the one that the scene means. */
   async function reportMissingPicture(surface: DirectionStage, name: string): Promise<void> {
-    const { frame, meta } = stages[surface]
+    const { frame } = stages[surface]
     const { visualGeneration } = frame.dataset
     const isShown = await sceneFrameHooks(frame).frameReady
     if (isShown !== false || frame.dataset['visualGeneration'] !== visualGeneration) return
     const message = `Не удалось показать материал «${name}». Проверьте его файл.`
-    meta.textContent = message
-    reportRuntimeError(document, { source: 'scene', code: 'SCENE_PICTURE_FAILED', message })
+    say(surface, message, { isFailure: true })
+    reportRuntimeError(document, { source: 'scene', code: 'SCENE_PICTURE_FAILED', message, isReadable: true })
   }
 
   function drawStage(surface: DirectionStage, update: StageUpdate): void {
     const { scene, materialId, presentation, alt, emptyText, emptyMeta, synchronizeClock } = update
-    const { frame, meta } = stages[surface]
+    const { frame } = stages[surface]
     if (surface === 'program') frame.dataset['finalCompositionRevision'] = String(scene.revision)
     const options = { materialId, alt, emptyText, transitionAdapter, synchronizeClock }
     const isFilled = renderPresentation(document, frame, presentation, options)
-    meta.textContent = isFilled && presentation ? metaText(presentation, materialId) : emptyMeta
+    say(surface, isFilled && presentation ? metaText(presentation, materialId) : emptyMeta)
     if (isFilled && materialId !== null) void reportMissingPicture(surface, cardName(materialId))
   }
 
@@ -173,10 +181,8 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
       const synchronizeClock = refreshedMaterialId === undefined
       drawStage(surface, { ...WORDS[surface], scene, materialId, presentation, synchronizeClock })
     },
-    /** What the operator chose did not come: the stages stay, and the place under his eyes says why. */
-    renderFailure(message: string): void {
-      stages.preview.meta.textContent = message
-    },
+    /** What the operator chose did not come: the stages stay, and the one he waits for says why. */
+    renderFailure: (surface: DirectionStage, message: string): void => say(surface, message, { isFailure: true }),
     applyVideoPlayback(surface: DirectionStage, state: VideoPlayback, transport: StageTransports<TimeTransport>): void {
       const { frame } = stages[surface]
       const video = frame.querySelector<HTMLVideoElement>(':scope > video')
