@@ -85,6 +85,23 @@ test('searching looks at pictures without turning to them, and prepares only whe
   expect(service.getSurfaceState('show 1', 'preview')?.index).toBe(1)
 })
 
+test('a picture that takes long holds up nothing else', async () => {
+  const { images, select, control, program } = await deskWith(9)
+  await select(2)
+  images.hold('/trip 9/7.png')
+  const heavy = expect(select(7)).rejects.toMatchObject({ code: 'IMAGE_FOLDER_SELECTION_SUPERSEDED' })
+  // Its neighbour is not ready either, the first is.
+  const light = select(5)
+  await vi.advanceTimersByTimeAsync(300)
+  await light
+  expect(program()?.index).toBe(5)
+  await control('stop')
+  expect(program()?.index).toBe(1)
+  images.letGo('/trip 9/7.png')
+  await heavy
+  expect(program()?.index).toBe(1)
+})
+
 test('a surface that can not be refreshed stays on its picture', async () => {
   const { select, onMaterialChanged, program } = await deskWith(3)
   onMaterialChanged.mockRejectedValueOnce(new Error('SCENE_CANDIDATE_STALE'))

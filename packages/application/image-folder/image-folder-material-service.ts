@@ -150,7 +150,8 @@ export function createImageFolderMaterialService({
       pictures.close()
       throw error
     }
-    return Object.freeze({ id, listing, pictures, sessions, pageCount: items.length, prepare: pictures.prepare })
+    const isPrepared = (index: number) => pictures.get(index) !== undefined
+    return Object.freeze({ id, listing, pictures, sessions, pageCount: items.length, isPrepared, prepare: pictures.prepare })
   }
 
   function close(folder: LoadedImageFolder): void {

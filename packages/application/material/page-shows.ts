@@ -20,6 +20,8 @@ export interface PagedMaterial {
   readonly id: string
   readonly pageCount: number
   readonly sessions: PageSessions
+  /** Whether the page can be shown at once. */
+  isPrepared(page: number): boolean
   /** Settles when the page can be shown. */
   prepare(page: number): Promise<unknown>
 }
@@ -45,6 +47,8 @@ export interface PageShowsOptions<Paged extends PagedMaterial, Turned> {
 type Presentation = MaterialPresentation | null | undefined
 
 const CUT: PageTransition = Object.freeze({ type: 'cut', durationMs: 0 })
+/** How long a choice waits for the page that is being made ready before it. */
+const PATIENCE_MS = 250
 const TIMED_SETTINGS = ['intervalMs', 'transitionType', 'transitionDurationMs']
 
 /**
@@ -95,15 +99,21 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
     return onTurned(paged, surface, isSearch)
   }
 
-  /** One page at a time: whoever searches through hundreds must not wait for all that he passed. */
+  /**
+   * One page at a time: whoever searches through hundreds must not wait for all that he passed. But what is ready comes at
+   * once, and a page that takes long holds nobody up.
+   */
   async function preparePage(paged: Paged, session: PageSession, page: number, isLatest: () => boolean): Promise<void> {
-    while (session.preparation) {
-      await session.preparation
+    if (session.preparation && !paged.isPrepared(page)) {
+      await Promise.race([session.preparation, new Promise((resolve) => setTimeout(resolve, PATIENCE_MS))])
       if (!isLatest()) throw overtaken()
     }
     const preparation = paged.prepare(page)
-    const end = () => (session.preparation = undefined)
-    session.preparation = preparation.then(end, end)
+    const end = () => {
+      if (session.preparation === settled) session.preparation = undefined
+    }
+    const settled: Promise<void> = preparation.then(end, end)
+    session.preparation = settled
     await preparation
     if (!isLatest()) throw overtaken()
   }

@@ -125,6 +125,7 @@ export function createPdfMaterialService({
       frames,
       sessions,
       pageCount,
+      isPrepared: (page: number) => frames.has(page),
       async prepare(page: number): Promise<void> {
         // Neither the page that is shown nor the one that comes may go meanwhile.
         document.retainPages([...new Set([1, page, ...shownPages(sessions)])])
