@@ -1,5 +1,8 @@
-import sharp from 'sharp'
+import { readFile } from 'node:fs/promises'
+import sharp, { type Sharp } from 'sharp'
+import { errorMessage } from '#contracts/core/coded-error.ts'
 import type { ImageDimensions } from './image-header-dimensions.ts'
+import { isNearlyWhole } from './shortened-jpeg.ts'
 import { THUMBNAIL } from './thumbnail-size.ts'
 
 export interface DrawnThumbnail extends ImageDimensions {
@@ -13,12 +16,25 @@ sharp.concurrency(1)
 sharp.block({ operation: ['VipsForeignLoad'] })
 sharp.unblock({ operation: ['Jpeg', 'Png', 'Webp', 'Nsgif'].map((format) => `VipsForeignLoad${format}`) })
 
+const CUT_OFF = 'VipsJpeg: premature end'
+
 /** Reads a picture that pages can read too: its size as shown, and a small copy. */
 export async function drawThumbnail(path: string, maxPixels: number): Promise<DrawnThumbnail> {
-  const picture = sharp(path, { failOn: 'error', limitInputPixels: false })
+  const open = (failOn: 'error' | 'none') => sharp(path, { failOn, limitInputPixels: false })
+  const { autoOrient, height: storedHeight } = await open('error').metadata()
   // Cameras store a photo as the sensor lay and note how to turn it.
-  const { width, height } = (await picture.metadata()).autoOrient
+  const { width, height } = autoOrient
   if (width * height > maxPixels) return { width, height }
-  const small = picture.autoOrient().resize({ ...THUMBNAIL, fit: 'inside', withoutEnlargement: true })
-  return { width, height, thumbnail: await small.png().toBuffer() }
+  const draw = (picture: Sharp) =>
+    picture
+      .autoOrient()
+      .resize({ ...THUMBNAIL, fit: 'inside', withoutEnlargement: true })
+      .png()
+      .toBuffer()
+  const thumbnail = await draw(open('error')).catch(async (error: unknown) => {
+    // Files lose their last bytes on the way, and every viewer shows them nevertheless.
+    if (!errorMessage(error).startsWith(CUT_OFF) || !(await isNearlyWhole(await readFile(path), storedHeight))) throw error
+    return draw(open('none'))
+  })
+  return { width, height, thumbnail }
 }

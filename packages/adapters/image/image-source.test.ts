@@ -33,6 +33,9 @@ beforeAll(async () => {
   execFileSync('ffmpeg', ['-v', 'error', '-i', at('picture.png'), at('picture.bmp')])
   const plain = readFileSync(at('plain.jpg'))
   const withSegment = (segment: Buffer) => Buffer.concat([plain.subarray(0, 2), segment, plain.subarray(2)])
+  vips('jpegsave', 'picture.png', 'passes.jpg', '--interlace')
+  await writeFile(at('short.jpg'), plain.subarray(0, -40))
+  await writeFile(at('short passes.jpg'), readFileSync(at('passes.jpg')).subarray(0, -40))
   await writeFile(at('turned.jpeg'), withSegment(TURNED))
   await writeFile(
     at('odd colours.jpg'),
@@ -48,6 +51,8 @@ afterAll(async () => {
 test.each([
   ['picture.png', 'png', [640, 360]],
   ['plain.jpg', 'jpg', [640, 360]],
+  ['short.jpg', 'jpg', [640, 360]],
+  ['short passes.jpg', 'jpg', [640, 360]],
   ['turned.jpeg', 'jpeg', [360, 640]],
   ['odd colours.jpg', 'jpg', [640, 360]],
   ['picture.WEBP', 'webp', [640, 360]],
@@ -89,6 +94,8 @@ test.each([
   ['film.heic', () => Buffer.from('\0\0\0\x18ftypisom and then a film'), 'IMAGE_DECODE_CORRUPT'],
   ['drawing.heif', () => Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'), 'IMAGE_DECODE_CORRUPT'],
   ['half.jpg', () => readFileSync(at('plain.jpg')).subarray(0, 20_000), 'IMAGE_DECODE_CORRUPT'],
+  ['nine tenths.jpg', () => readFileSync(at('plain.jpg')).subarray(0, -10_000), 'IMAGE_DECODE_CORRUPT'],
+  ['fewer passes.jpg', () => readFileSync(at('passes.jpg')).subarray(0, 40_000), 'IMAGE_DECODE_CORRUPT'],
   ['half.png', () => readFileSync(at('picture.png')).subarray(0, 20_000), 'IMAGE_DECODE_CORRUPT'],
   ['half.heic', () => readFileSync(at('picture.heic')).subarray(0, 9_000), 'IMAGE_DECODE_CORRUPT'],
   ['huge.png', () => pngOf(30_000, 30_000), 'IMAGE_MEMORY_LIMIT'],

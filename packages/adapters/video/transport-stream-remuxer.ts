@@ -16,9 +16,9 @@ export const TRANSPORT_WORK_FOLDERS = 'lyr2-transport-'
 
 export const isTransportStream = (path: string): boolean => ['ts', 'mts', 'm2ts'].includes(fileExtension(path))
 
-/** Whether a seek in the file is sure to land at the frame asked for. */
+/** Whether a seek in the file is sure to land at the frame asked for. AVI knows the order of its frames, but not their times. */
 export const hasFrameIndex = (path: string): boolean =>
-  !isTransportStream(path) && !['mpg', 'mpeg', 'flv'].includes(fileExtension(path))
+  !isTransportStream(path) && !['mpg', 'mpeg', 'flv', 'avi'].includes(fileExtension(path))
 
 /**
  * Transport streams have no index to seek by. They are copied once into a container that has one; where that is

@@ -104,6 +104,18 @@ test('a ping-pong range is clamped into the file and starts at its frame, in fil
   })
 })
 
+test('an AVI film gives whole pictures from anywhere, on its poster too', async () => {
+  const film = join(folder, 'film.avi')
+  await makeNumberedClip(film, 50, '25', '-c:v', 'mpeg4', '-bf', '2', '-g', '25', '-q:v', '2')
+  const proxy = await adapter.preparePingPong(film, { start: 0.8, end: 1 })
+  expect(await readFrameNumbers(proxy.location)).toEqual([20, 21, 22, 23, 24, 23, 22, 21])
+  const poster = join(folder, 'poster.jpg')
+  await writeFile(poster, Buffer.from((await adapter.thumbnail(film)).replace(/^.*,/, ''), 'base64'))
+  const [shown] = await readFrameNumbers(poster)
+  expect(shown).toBeGreaterThan(0)
+  expect(shown).toBeLessThan(5)
+})
+
 test('a ping-pong range keeps its length and its first picture where frames stand for seconds', async () => {
   const slides = join(folder, 'slides.mp4')
   await makeNumberedClip(slides, 3, '0.5')

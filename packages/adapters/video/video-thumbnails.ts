@@ -4,7 +4,7 @@ import { errorCode } from '#contracts/core/coded-error.ts'
 import type { RunMediaTool } from '../media/bounded-video-process-runner.ts'
 import { withTemporaryFolder } from '../files/temporary-folder.ts'
 import { identifyFile } from './file-identity.ts'
-import { isTransportStream } from './transport-stream-remuxer.ts'
+import { hasFrameIndex } from './transport-stream-remuxer.ts'
 import type { WorkEpoch } from './work-epoch.ts'
 
 const MAX_POSTER_BYTES = 512 * 1024
@@ -21,19 +21,19 @@ export function renderPoster(run: RunMediaTool, path: string, { signal }: Thumbn
   return withTemporaryFolder('lyr2-video-poster-', async (folder) => {
     const poster = join(folder, 'poster.jpg')
     const picture = ['-frames:v', '1', '-vf', 'scale=480:270:force_original_aspect_ratio=decrease', '-q:v', '3', '-an']
-    async function render(...seek: string[]): Promise<Buffer> {
-      const args = ['-nostdin', '-v', 'error', ...seek, '-i', path, ...picture, '-y', poster]
-      await run('ffmpeg', args, { signal, timeoutMs: 15_000 })
+    async function render(...input: string[]): Promise<Buffer> {
+      await run('ffmpeg', ['-nostdin', '-v', 'error', ...input, ...picture, '-y', poster], { signal, timeoutMs: 15_000 })
       return readFile(poster)
     }
-    // The very first frame is often black; seeking in a transport stream would cost more than it gives.
-    const bytes = isTransportStream(path)
-      ? await render()
-      : await render('-ss', '0.1').catch((error: unknown) => {
-          // Nothing was written: the clip ends before that.
-          if (errorCode(error) === 'ENOENT') return render()
-          throw error
-        })
+    // The very first frame is often black. Without an index a seek may begin amidst frames that need earlier ones: there the
+    // first are decoded and dropped.
+    const source = ['-i', path]
+    const seek = ['-ss', '0.1']
+    const bytes = await render(...(hasFrameIndex(path) ? [...seek, ...source] : [...source, ...seek])).catch((error: unknown) => {
+      // Nothing was written: the clip ends before that.
+      if (errorCode(error) === 'ENOENT') return render(...source)
+      throw error
+    })
     if (bytes.length > MAX_POSTER_BYTES) throw new Error('Миниатюра видео слишком велика.')
     return `data:image/jpeg;base64,${bytes.toString('base64')}`
   })
