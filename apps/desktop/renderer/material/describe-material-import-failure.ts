@@ -1,6 +1,6 @@
 import { fileExtension } from '#contracts/material/file-extensions.ts'
 import { MAX_MATERIAL_SELECTIONS, type MaterialFileKind } from '#contracts/material/material-selection.ts'
-import { userFacingError } from '../toolkit/user-facing-error.ts'
+import { searchableError, userFacingError } from '../toolkit/user-facing-error.ts'
 
 export interface MaterialImportFailure {
   readonly ok: false
@@ -45,7 +45,7 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
 const SELF_EXPLAINING = /MEMORY_LIMIT|DECODER_MISSING/
 
 function reasonOf(error: MaterialImportFailure['error']): string {
-  const all = `${error.code} ${error.message}`
+  const all = searchableError(error)
   const known = REASONS.find(([pattern]) => pattern.test(all))?.[1]
   if (known !== undefined) return known
   const unknown = 'Файл повреждён или имеет неподдерживаемый формат.'

@@ -29,13 +29,16 @@ test('a problem stands in the status line and reaches the journal once, until it
 
   header.render({ ...READY, error: FULL })
   header.render({ ...READY, status: 'busy', warning: FULL })
-  expect([status(), told]).toEqual(['Диск полон.', [{ source: 'project', ...FULL }]])
+  expect([status(), told]).toMatchObject(['Диск полон.', [{ source: 'project', ...FULL }]])
   vi.advanceTimersByTime(300)
   expect(status()).toBe('Выполняется…')
   header.render({ ...READY, runtimeStatus: 'restoring' })
   expect(status()).toBe('Восстановление источников…')
   header.render({ ...READY, warning: FULL })
   expect([status(), told.length]).toEqual(['Диск полон.', 2])
+  const message = 'Проект сохранён. Недоступные файлы не скопированы: Форум -1743.'
+  header.render({ ...READY, warning: { code: 'PROJECT_FILES_NOT_COPIED', message } })
+  expect([status(), told.at(-1)]).toMatchObject([message, { message, isReadable: true }])
   expect(document.querySelector('#projectMeta')?.textContent).toBe('/Показ/Форум.lyrstudio2 · ревизия 3')
 })
 

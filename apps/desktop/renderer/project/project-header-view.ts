@@ -14,14 +14,22 @@ type Problem = NonNullable<ProjectShellSnapshot['error']>
 /** Its own message is the file system's, and would sound as if the project had not been saved. */
 const RECENT_LIST_FAILED = 'Список недавних проектов не обновлён. Проверьте место на диске и разрешения.'
 
-const problemText = (problem: Problem): string =>
-  problem.code === 'RECENT_PROJECTS_UPDATE_FAILED' ? RECENT_LIST_FAILED : userFacingError(problem)
+/** Warnings are written for the operator, but this one repeats what others said of their failures. */
+const RESTORE_FAILED = 'PROJECT_RUNTIME_RESTORE_FAILED'
 
-function statusText({ status, error, warning, runtimeStatus }: ProjectShellSnapshot): string {
-  if (status === 'busy') return 'Выполняется…'
-  const problem = error ?? warning
-  if (problem) return problemText(problem)
-  return runtimeStatus === 'restoring' ? 'Восстановление источников…' : 'Готово'
+function warningText(warning: Problem): string {
+  if (warning.code === 'RECENT_PROJECTS_UPDATE_FAILED') return RECENT_LIST_FAILED
+  return warning.code === RESTORE_FAILED ? userFacingError(warning) : warning.message
+}
+
+function problemText({ error, warning }: ProjectShellSnapshot): string | undefined {
+  if (error) return userFacingError(error)
+  return warning ? warningText(warning) : undefined
+}
+
+function statusText(snapshot: ProjectShellSnapshot): string {
+  if (snapshot.status === 'busy') return 'Выполняется…'
+  return problemText(snapshot) ?? (snapshot.runtimeStatus === 'restoring' ? 'Восстановление источников…' : 'Готово')
 }
 
 /** Every project starts with the same title; once it has a file, the operator knows it by the file's name. */
@@ -54,12 +62,12 @@ export function createProjectHeaderView(document: Document) {
   let left: HTMLElement | null = null
 
   /** One problem is reported once, however many snapshots carry it. */
-  function reportProblem({ error, warning }: ProjectShellSnapshot): void {
-    const problem = error ?? warning
-    const key = problem ? `${problem.code}:${problem.message}` : ''
-    if (problem && key !== reported) {
-      reportRuntimeError(document, { source: 'project', code: problem.code, message: problemText(problem) })
-    }
+  function reportProblem(snapshot: ProjectShellSnapshot): void {
+    const { code = '', message = '' } = snapshot.error ?? snapshot.warning ?? {}
+    const text = problemText(snapshot)
+    const key = `${code}:${message}`
+    if (text !== undefined && key !== reported)
+      reportRuntimeError(document, { source: 'project', code, message: text, isReadable: true })
     reported = key
   }
 

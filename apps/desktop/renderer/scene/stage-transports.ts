@@ -5,6 +5,7 @@ import { paintAudioCardProgress } from '../material/audio-card-progress.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
+import { createBarHold } from './bar-hold.ts'
 import { bindDiscreteTransportProgress, type DiscreteSeek } from './bind-discrete-transport-progress.ts'
 import { createStageTransportBar } from './stage-transport-bar.ts'
 import {
@@ -44,8 +45,14 @@ type TransportKind = (typeof TRANSPORT_KINDS)[number]
 export function createStageTransports(document: Document, signal: AbortSignal) {
   const audioList = pageElement(document, '#audioMaterials')
   const bars = { preview: createStageTransportBar(document, 'preview'), program: createStageTransportBar(document, 'program') }
+  const holds = {
+    preview: createBarHold(bars.preview.range, draw, signal),
+    program: createBarHold(bars.program.range, draw, signal),
+  }
   const transports = new Map<TransportKind, StageTransports<StageTransport>>()
   let shown: Readonly<Record<DirectionStage, string | null>> = { preview: null, program: null }
+  /** Whose place the bars show. */
+  const drawn: Record<DirectionStage, string | null> = { preview: null, program: null }
   let paintedCards: ReadonlySet<HTMLElement> = new Set()
 
   function transportOf(surface: DirectionStage): StageTransport | null {
@@ -78,8 +85,11 @@ export function createStageTransports(document: Document, signal: AbortSignal) {
     for (const surface of DIRECTION_STAGES) {
       const bar = bars[surface]
       const transport = transportOf(surface)
+      // A bar that gets another material begins anew, whatever the operator does with it.
+      const stays = transport !== null && transport.materialId === drawn[surface]
+      drawn[surface] = transport?.materialId ?? null
       const isHeld = transport !== null && holdsVideoProgress(bar.range, transport.materialId)
-      bar.draw(transport, isHeld)
+      bar.draw(transport, isHeld || (stays && holds[surface].isHeld()))
     }
     drawAudioCards()
   }
@@ -97,7 +107,12 @@ export function createStageTransports(document: Document, signal: AbortSignal) {
 
   function bindDiscreteTransport(kind: DiscreteKind, { transport, seek }: DiscreteTransportActions): void {
     onTransportAction(transport)
-    bindDiscreteTransportProgress({ document, kind, seek, signal })
+    bindDiscreteTransportProgress({
+      document,
+      kind,
+      seek: (surface, page, options) => holds[surface].until(seek(surface, page, options)),
+      signal,
+    })
   }
 
   return {
@@ -149,7 +164,7 @@ export function createStageTransports(document: Document, signal: AbortSignal) {
         range.addEventListener(
           'change',
           () => {
-            if (timeOn(surface, 'audio')) seek(surface, Number(range.value))
+            if (timeOn(surface, 'audio')) void holds[surface].until(seek(surface, Number(range.value)))
           },
           { signal },
         )

@@ -7,6 +7,8 @@ export interface JournalInput {
   readonly source?: string
   readonly type?: string
   readonly message?: string
+  /** An error's message is written for the operator already. */
+  readonly isReadable?: boolean
   readonly details?: PlainRecord | null
 }
 

@@ -3,6 +3,8 @@ export interface RuntimeErrorDetail {
   readonly source: string
   readonly code?: string
   readonly message: string
+  /** The message is written for the operator: nobody has to translate it any more. */
+  readonly isReadable?: boolean
   readonly surface?: string
 }
 

@@ -1,5 +1,6 @@
 import type { PlainRecord } from '#contracts/core/shape.ts'
 import { describeEvent, type JournalInput } from './journal-event.ts'
+import type { RuntimeErrorDetail } from './runtime-error.ts'
 import { userFacingError } from './user-facing-error.ts'
 
 export interface EventJournalEntry {
@@ -93,10 +94,7 @@ const DISPLAY_LOST = 'output.display.lost.v1'
 const DISPLAY_STATES = [DISPLAY_LOST, 'output.display.ready.v1', 'output.display.detached.v1']
 const GRAPH_COMMITTED = 'audio.graph.committed.v1'
 
-interface FailureDetail {
-  readonly source?: string
-  readonly code?: string
-  readonly message?: string
+interface FailureDetail extends Partial<Omit<RuntimeErrorDetail, 'surface'>> {
   readonly commandType?: unknown
   readonly materialId?: unknown
   readonly surface?: unknown
@@ -127,9 +125,16 @@ export function createSessionEventController({ window, bridge, limit = 1000 }: S
   const detachers = new Set<() => void>()
   const listeners = new AbortController()
 
-  function push({ level = 'info', source = 'system', type = 'event', message = '', details = null }: JournalInput) {
+  function push({
+    level = 'info',
+    source = 'system',
+    type = 'event',
+    message = '',
+    isReadable = level !== 'error',
+    details = null,
+  }: JournalInput) {
     const now = Date.now()
-    const text = level === 'error' ? userFacingError(message) : message || type
+    const text = isReadable ? message || type : userFacingError(message)
     const repeated = findRepeated(entries, { level, source, type, message: text, details })
     const merged = repeated && now - Date.parse(repeated.timestamp) <= MERGE_WITHIN ? repeated : undefined
     const entry: EventJournalEntry = Object.freeze({
@@ -210,8 +215,13 @@ export function createSessionEventController({ window, bridge, limit = 1000 }: S
   window.document.addEventListener(
     'lyr-runtime-error',
     (event) => {
-      const { source = 'system', message = 'Ошибка выполнения.', code = '' } = (event as CustomEvent<FailureDetail>).detail ?? {}
-      push({ level: 'error', source, type: 'runtime.failed.v1', message, details: { code } })
+      const {
+        source = 'system',
+        message = 'Ошибка выполнения.',
+        code = '',
+        isReadable = false,
+      } = (event as CustomEvent<FailureDetail>).detail ?? {}
+      push({ level: 'error', source, type: 'runtime.failed.v1', message, isReadable, details: { code } })
     },
     { signal },
   )
@@ -246,7 +256,7 @@ export type SessionEventController = ReturnType<typeof createSessionEventControl
 /** The entry that the new one only repeats: the same loss of one output, or the last change of the sound buses. */
 function findRepeated(
   entries: readonly EventJournalEntry[],
-  { level, source, type, message, details }: Required<JournalInput>,
+  { level, source, type, message, details }: Required<Omit<JournalInput, 'isReadable'>>,
 ): EventJournalEntry | undefined {
   const same = (entry: EventJournalEntry, field: string) => entry.details?.[field] === details?.[field]
   if (source === 'output' && type === DISPLAY_LOST) {

@@ -13,6 +13,11 @@ test.each([
   [new Error('[PROJECT_BUSY] Проект занят.'), 'Проект занят.'],
   [new Error('Не удалось записать /Volumes/Показ/форум.lyrstudio2'), UNKNOWN],
   [new Error('Cannot read properties of undefined'), UNKNOWN],
+  [
+    'Не удалось показать материал «Форум -1743». Проверьте его файл.',
+    'Не удалось показать материал «Форум -1743». Проверьте его файл.',
+  ],
+  ['Файл IMG-1743.jpg повреждён.', 'Файл IMG-1743.jpg повреждён.'],
   [null, UNKNOWN],
 ])('%s reads "%s"', (error, text) => expect(userFacingError(error)).toBe(text))
 

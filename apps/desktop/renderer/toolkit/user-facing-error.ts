@@ -34,13 +34,20 @@ export function failureCode(error: unknown): string | undefined {
 const LINK_PREFIX = /^Error invoking remote method '[^']*':\s*(?:Error:\s*)?/
 const PATH = /file:\/\/|\/(?:Users|private|var|Volumes|tmp)\/|[A-Z]:\\/
 
+/** Names of files and materials: what they are called says nothing about a failure. */
+const NAMES = /«[^»]*»|\S+\.\p{L}[\p{L}\d]{1,4}(?![\p{L}\d])/gu
+
+/** Code and message of an error, to look for what is known. */
+export const searchableError = (error: unknown): string => `${errorCode(error) ?? ''} ${textOf(error).replace(NAMES, '')}`
+
 /** The text an operator may read about any error: Russian, without paths and codes. Never fails. */
 export function userFacingError(error: unknown, fallback = UNKNOWN): string {
-  const message = textOf(error)
-  const all = `${errorCode(error) ?? ''} ${message}`
+  const all = searchableError(error)
   const known = KNOWN.find(([pattern]) => pattern.test(all))
   if (known) return known[1]
-  const own = message.replace(LINK_PREFIX, '').replace(/^Error:\s*/, '')
+  const own = textOf(error)
+    .replace(LINK_PREFIX, '')
+    .replace(/^Error:\s*/, '')
   if (!/[А-яЁё]/.test(own) || PATH.test(own)) return fallback
   return own.replace(/^\[[A-Z0-9_]+\]\s*/, '')
 }

@@ -1,0 +1,37 @@
+/**
+ * Keeps the bar under a stage where the operator has it: while he presses it, and until the newest place he chose has come.
+ * What arrives late must neither move it under his pointer nor take steps of the wheel and the keys back.
+ */
+export function createBarHold(range: HTMLInputElement, onRelease: () => void, signal: AbortSignal) {
+  const window = range.ownerDocument.defaultView ?? globalThis.window
+  let isPressed = false
+  let newest: Promise<unknown> | undefined
+
+  range.addEventListener('pointerdown', () => void (isPressed = true), { signal })
+  for (const type of ['pointerup', 'pointercancel', 'blur'])
+    window.addEventListener(
+      type,
+      () => {
+        if (!isPressed) return
+        // The bar tells its last value after the pointer has gone up.
+        setTimeout(() => {
+          isPressed = false
+          if (!newest) onRelease()
+        })
+      },
+      { capture: true, signal },
+    )
+
+  return {
+    isHeld: (): boolean => isPressed || newest !== undefined,
+    /** Takes what settles when the place has come, or can't. */
+    async until(arrival: unknown): Promise<void> {
+      const own = Promise.resolve(arrival)
+      newest = own
+      await own.catch(() => undefined)
+      if (newest !== own) return
+      newest = undefined
+      if (!isPressed && !signal.aborted) onRelease()
+    },
+  }
+}

@@ -1,0 +1,74 @@
+// @vitest-environment happy-dom
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { createStageTransports } from './stage-transports.ts'
+
+const settled = () => new Promise((resolve) => setTimeout(resolve))
+
+/** A show of 99 pictures on Program, whose pages come when the test lets them. */
+function desk() {
+  const panels = ['preview-panel', 'program-panel'].map((name) => readFileSync(join(import.meta.dirname, `${name}.html`), 'utf8'))
+  document.body.innerHTML = `${panels.join('')}<div id="audioMaterials"></div>`
+  const transports = createStageTransports(document, new AbortController().signal)
+  const asked: { readonly page: number; readonly preview: boolean; readonly arrive: () => void }[] = []
+  const show = (index: number, materialId = 'trip') =>
+    transports.renderImageFolderTransport({ preview: null, program: { materialId, index, count: 99, playing: false } })
+  transports.bindDiscreteTransport('image-folder', {
+    transport() {},
+    seek: (_surface, page, { preview }) =>
+      new Promise<void>((resolve) => {
+        const arrive = () => {
+          show(page)
+          resolve()
+        }
+        asked.push({ page, preview, arrive })
+      }),
+  })
+  transports.showScene({ previewMaterialId: null, programMaterialId: 'trip' })
+  show(1)
+
+  const bar = document.querySelector<HTMLInputElement>('#programProgress') ?? expect.fail()
+  const move = (steps: number, type = 'input') => {
+    bar.value = String(Number(bar.value) + steps)
+    bar.dispatchEvent(new Event(type))
+  }
+  return { transports, show, asked, bar, move }
+}
+
+test('a drag ends at the picture where the operator lets go, however late the others come', async () => {
+  const { asked, bar, move } = desk()
+  bar.dispatchEvent(new PointerEvent('pointerdown'))
+  for (let step = 0; step < 3; step++) move(10)
+  asked[0]?.arrive()
+  await settled()
+  expect(bar.value).toBe('31')
+  window.dispatchEvent(new PointerEvent('pointerup'))
+  move(0, 'change')
+  expect(asked.at(-1)).toMatchObject({ page: 31, preview: false })
+  for (const { arrive } of asked.slice(1)) {
+    expect(bar.value).toBe('31')
+    arrive()
+    await settled()
+  }
+  expect(bar.value).toBe('31')
+})
+
+test('quick steps of the wheel add up, and a bar whose search is over follows the stage again', async () => {
+  const { asked, bar, move, show, transports } = desk()
+  move(1, 'change')
+  move(1, 'change')
+  asked[0]?.arrive()
+  await settled()
+  move(1, 'change')
+  expect(asked.map(({ page }) => page)).toEqual([2, 3, 4])
+  // A take brings another show meanwhile.
+  transports.showScene({ previewMaterialId: null, programMaterialId: 'other' })
+  show(70, 'other')
+  expect(bar.value).toBe('70')
+  transports.showScene({ previewMaterialId: null, programMaterialId: 'trip' })
+  asked[2]?.arrive()
+  await settled()
+  show(50)
+  expect(bar.value).toBe('50')
+})
