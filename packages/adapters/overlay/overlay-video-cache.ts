@@ -85,6 +85,8 @@ function applyTo<Overlay>(overlay: Overlay, prepared: Prepared): Overlay {
 /** Makes clips playable for the pages: as they are where that is possible, converted once where not. */
 export function createOverlayVideoCache({ directory, resolveBinary, runner, probes = runner }: OverlayVideoCacheOptions) {
   const jobs = new Map<string, Job>()
+  /** What came of each state of a file. */
+  const known = new Map<string, Prepared>()
   let cleared: Promise<unknown> | undefined
 
   async function probe(path: string, args: readonly string[]): Promise<unknown> {
@@ -170,19 +172,27 @@ export function createOverlayVideoCache({ directory, resolveBinary, runner, prob
     return { probed, converts, result }
   }
 
-  async function jobOf(overlay: unknown): Promise<Job> {
+  async function locate(overlay: unknown): Promise<{ readonly key: string; readonly path: string }> {
     const location = overlayFilePath(overlay)
     if (location === '') throw new Error('Назначьте файл видеооверлея.')
     const path = resolve(location)
     const file = await stat(path)
     if (!file.isFile()) throw new Error('Файл видеооверлея недоступен.')
     const key = createHash('sha256').update(`overlay-v1:${path}:${file.size}:${file.mtimeMs}`).digest('hex')
-    const known = jobs.get(key)
-    if (known) return known
+    return { key, path }
+  }
+
+  /** The work on one state of one file, which all share who want it meanwhile. */
+  function jobOf({ key, path }: { readonly key: string; readonly path: string }): Job {
+    const running = jobs.get(key)
+    if (running) return running
     const job = start(key, path)
     jobs.set(key, job)
     const forget = () => void jobs.delete(key)
-    job.result.then(forget, forget)
+    job.result.then((prepared) => {
+      known.set(key, prepared)
+      forget()
+    }, forget)
     // Whoever waits for one of the three hears of the failure there.
     for (const part of [job.probed, job.converts]) part.catch(() => {})
     return job
@@ -192,13 +202,19 @@ export function createOverlayVideoCache({ directory, resolveBinary, runner, prob
     /** Answers the overlay once its clip can be played, however long that takes. */
     async prepare<Overlay>(overlay: Overlay): Promise<Overlay> {
       if (ownField(overlay, 'kind') !== 'video') return overlay
-      return applyTo(overlay, await (await jobOf(overlay)).result)
+      return applyTo(overlay, await jobOf(await locate(overlay)).result)
     },
 
-    /** The same without waiting for a conversion: while there is one, the overlay keeps its own file. */
+    /**
+     * The same as fast as possible: a file that was looked into before is not looked into again, and while one is being
+     * converted the overlay keeps its own.
+     */
     async prepareSoon<Overlay>(overlay: Overlay): Promise<{ readonly overlay: Overlay; readonly conversion?: Promise<unknown> }> {
       if (ownField(overlay, 'kind') !== 'video') return { overlay }
-      const { converts, probed, result } = await jobOf(overlay)
+      const file = await locate(overlay)
+      const before = known.get(file.key)
+      if (before && (!before.source || (await isThere(before.source.lastKnownPath)))) return { overlay: applyTo(overlay, before) }
+      const { converts, probed, result } = jobOf(file)
       if (!(await converts)) return { overlay: applyTo(overlay, await result) }
       return { overlay: applyTo(overlay, await probed), conversion: result }
     },
