@@ -9,6 +9,7 @@ let picture: Uint8Array<ArrayBuffer>
 let pixels: Uint8Array<ArrayBuffer>
 let stride: number
 let former: readonly PaintedPiece[] = []
+let isFirst = true
 
 interface Painting {
   readonly frame: VideoFrame
@@ -16,6 +17,8 @@ interface Painting {
 }
 
 const offsetOf = ({ x, y }: PaintedPiece) => y * stride + x * 4
+
+const bytesOf = ({ y, height }: PaintedPiece) => ({ start: y * stride, end: (y + height) * stride })
 
 function clear(piece: PaintedPiece): void {
   for (let row = 0; row < piece.height; row++) {
@@ -37,6 +40,7 @@ self.onmessage = async ({ data }: MessageEvent<Painting | ({ readonly mark: stri
   else {
     const { frame, pieces } = data
     if (JSON.stringify(pieces) !== JSON.stringify(former)) former.forEach(clear)
+    const changed = [...former, ...pieces]
     former = pieces
     for (const piece of pieces) {
       const { width, height, top } = piece
@@ -44,7 +48,9 @@ self.onmessage = async ({ data }: MessageEvent<Painting | ({ readonly mark: stri
       await frame.copyTo(pixels, { format: 'BGRA', rect, layout: [{ offset: offsetOf(piece), stride }] })
     }
     frame.close()
-    file.write(picture, size)
+    // The first picture has none before it, whose rest it could keep.
+    file.write(picture, size, isFirst ? undefined : changed.map(bytesOf))
+    isFirst = false
   }
   // Ready for the next one.
   self.postMessage(null)
