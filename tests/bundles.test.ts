@@ -29,11 +29,19 @@ test('a packed show plays for another user, when the files it was made of are go
   studio = await startStudio()
   const media = join(studio.folder, 'media')
   await mkdir(join(media, 'Прогулка'), { recursive: true })
-  for (const name of ['still.png', 'Прогулка/1.png', 'Прогулка/2.png'])
+  for (const name of ['still.png', 'logo.png', 'Прогулка/1.png', 'Прогулка/2.png'])
     execFileSync('vips', ['black', join(media, name), '160', '90'])
   await dropFiles(studio.page, [join(media, 'still.png'), join(media, 'Прогулка')])
   const cards = () => studio.page.locator('.media-item.ready:visible')
   await until(async () => (await cards().count()) === 2, { what: 'The import' })
+  await studio.page.evaluate(
+    (source) =>
+      window.lyrStudio2.overlayCommands.handle({
+        ...{ type: 'overlay.slot.put.v1', commandId: 'logo', createdAt: 'now' },
+        ...{ slot: 4, overlay: { kind: 'image', source } },
+      }),
+    join(media, 'logo.png'),
+  )
   await openBundles()
   await studio.page.getByText('Скопировать используемые файлы').click()
   await button('Сохранить…').click()
@@ -68,6 +76,12 @@ test('a packed show plays for another user, when the files it was made of are go
   await program.getByText('2 / 2').waitFor()
   await cards().filter({ hasText: 'still.png' }).locator('.media-preview').click()
   await page.locator('#previewFrame > img').waitFor()
+  const shown = await page.evaluate(() =>
+    window.lyrStudio2.overlayCommands.handle<{ state: { slots: { visible: boolean }[] } }>({
+      ...{ type: 'overlay.slot.show.v1', commandId: 'show', createdAt: 'now', slot: 4 },
+    }),
+  )
+  expect(shown.state.slots[3]?.visible).toBe(true)
 })
 
 test('a hostile pack is refused in its words, and the project stays', async () => {

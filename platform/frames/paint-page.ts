@@ -26,14 +26,9 @@ export function paintPage(link: PageLink, { width, height, transparent, frameRat
   const context = canvas.getContext('2d') as ElementContext
   const root = document.createElement('div')
   canvas.setAttribute(PAINTED, '')
-  canvas.style.cssText = 'position:fixed;left:0;top:0'
-  /** The page is drawn at its own size only on a canvas that is shown at its own. */
-  const setSize = (across: number, down: number) => {
-    if (canvas.width === across && canvas.height === down) return
-    Object.assign(canvas, { width: across, height: down })
-    Object.assign(canvas.style, { width: `${across}px`, height: `${down}px` })
-  }
-  setSize(width, height)
+  canvas.width = width
+  canvas.height = height
+  canvas.style.cssText = `position:fixed;left:0;top:0;width:${width}px;height:${height}px`
   root.style.cssText = `position:relative;width:${width}px;height:${height}px;overflow:hidden`
   root.append(...document.body.childNodes)
   canvas.append(root)
@@ -78,16 +73,19 @@ export function paintPage(link: PageLink, { width, height, transparent, frameRat
     const down = pieces.reduce((sum, piece) => sum + piece.height, 0)
     const stepped = (length: number, known: number) =>
       Math.max(Math.ceil(length / STEP) * STEP, pieces.length === count ? known : 0)
-    if (down === height && across === width) setSize(width, height)
-    else setSize(stepped(across, canvas.width), stepped(down, canvas.height))
+    const isWhole = down === height && across === width
+    const wide = isWhole ? width : stepped(across, canvas.width)
+    const high = isWhole ? height : stepped(down, canvas.height)
+    if (canvas.width !== wide || canvas.height !== high) Object.assign(canvas, { width: wide, height: high })
     count = pieces.length
-    context.clearRect(0, 0, canvas.width, canvas.height)
+    context.clearRect(0, 0, wide, high)
     for (const piece of pieces) {
       context.save()
       context.beginPath()
       context.rect(0, piece.top, piece.width, piece.height)
       context.clip()
-      context.translate(-piece.x, piece.top - piece.y)
+      // The browser shrinks what it draws by as much as the canvas is smaller than its place on the page.
+      context.setTransform(width / wide, 0, 0, height / high, -piece.x, piece.top - piece.y)
       context.drawElementImage(root, 0, 0)
       context.restore()
     }
