@@ -6,7 +6,7 @@ import { createSerialQueue } from '#application/core/serial-queue.ts'
 import type { PageCompositor } from '../compositor/page-compositor.ts'
 import { createSignal } from '../compositor/signal.ts'
 import type { ReportError } from '../frame/safe-report.ts'
-import { relayFrames } from './raster.ts'
+import { createPictureRelay, type PictureRelay } from './relay-pictures.ts'
 
 export interface ProgramOverlaysOptions {
   /** A transparent page of the program's size. */
@@ -22,18 +22,19 @@ export interface ProgramOverlaysOptions {
 
 interface Host {
   readonly page: PageCompositor
-  readonly relay: FrameRelay
+  readonly pictures: PictureRelay
   readonly detach: () => void
   /** Given by the first picture of the list painted last; absent once it came. */
   awaited?: ReturnType<typeof createSignal>
 }
 
-/** The page paints only what has changed. After this time without a picture, what it shows stands still. */
+/** After this time without a new picture, what the page shows stands still. */
 const STILL_AFTER_MS = 250
 
 /** Everything that lies over a program: overlays, and above them the cover. One page paints them all. */
 export function createProgramOverlays({ createPage, createRelay, limited, whenCalm, changed, report }: ProgramOverlaysOptions) {
   const work = createSerialQueue()
+  let newestPage: PageCompositor | undefined
   let opening: Promise<Host> | undefined
   let layers: readonly OverlayLayer[] = []
   let cover: OverlayLayer | null = null
@@ -58,19 +59,20 @@ export function createProgramOverlays({ createPage, createRelay, limited, whenCa
 
   async function open(): Promise<Host> {
     const page = createPage()
-    const relay = createRelay()
-    const frames = relayFrames(relay, ({ overlayRevision }) => overlayRevision === raster && raster > 0)
+    newestPage = page
+    const pictures = createPictureRelay(createRelay())
     const detach = page.attachNative('native-overlay', async (frame) => {
-      await frames.consume(frame)
-      if (frame.metadata.overlayRevision !== raster || closed) return
+      const { overlayRevision } = frame.metadata
+      const isPainted = overlayRevision === raster && raster > 0 && (await pictures.copy(frame))
+      if (!isPainted || overlayRevision !== raster || closed) return
       const { awaited } = host
-      const isNew = keepMoving() || awaited !== undefined || handle !== relay.handle
-      handle = relay.handle
+      const isNew = keepMoving() || awaited !== undefined || handle !== pictures.handle()
+      handle = pictures.handle()
       delete host.awaited
       if (isNew) changed()
       awaited?.give()
     })
-    const host: Host = { page, relay, detach }
+    const host: Host = { page, pictures, detach }
     void page.lost.then(() => forget(host))
     try {
       await limited('NATIVE_PROGRAM_OVERLAY_START_TIMEOUT', async () => {
@@ -84,9 +86,9 @@ export function createProgramOverlays({ createPage, createRelay, limited, whenCa
     }
   }
 
-  async function close({ page, relay, detach }: Host): Promise<void> {
+  async function close({ page, pictures, detach }: Host): Promise<void> {
     detach()
-    relay.dispose()
+    await pictures.close()
     await limited('NATIVE_PROGRAM_OVERLAY_DISPOSE_TIMEOUT', async () => page.dispose())
   }
 
@@ -172,6 +174,8 @@ export function createProgramOverlays({ createPage, createRelay, limited, whenCa
     async dispose(): Promise<void> {
       closed = true
       clearTimeout(movement)
+      // One that is still opening ends at once.
+      await newestPage?.dispose()
       const current = await opening?.catch(() => undefined)
       if (current) await close(current)
     },

@@ -1,5 +1,8 @@
 import { outputCompositorRate } from '#application/output/compositor-rates.ts'
+import { settleOwners } from '#application/core/settle-owners.ts'
 import { MAIN_DIRECTION_ID, type DirectionId } from '#contracts/output/directions.ts'
+import type { SceneEvent } from '#contracts/scene/scene-event.ts'
+import type { ScenePresentation } from '#contracts/scene/scene-source.ts'
 import { loadFrameRelay, type FrameRelayComponent } from '#native/frame-relay/index.ts'
 import { loadFrameTagReader, type FrameTagReader } from '#native/frame-tag/index.ts'
 import { createBlackProvider } from '#native/output-view/black.ts'
@@ -30,7 +33,7 @@ function createProgram(root: Root, directionId: DirectionId): DirectionProgram {
   const resolution = root.need('mainOutputResolution')
   const sources = joinNativeSourceOwners(() => root.contributions('nativeSourceOwners'))
   return createNativeProgramCompositor({
-    core: compositor.createInstance(),
+    createCore: compositor.createInstance,
     view,
     createRelay: relay.create,
     createAssetCompositor: root.need('createAssetCompositor'),
@@ -45,29 +48,55 @@ function createProgram(root: Root, directionId: DirectionId): DirectionProgram {
     onError: (error, details) => console.error('[LYR2 FINAL COMPOSITION FAILED]', directionId, details, error),
     ...(isMain ? resolution.renderSize() : { width: 1920, height: 1080 }),
     fps: outputCompositorRate(directionId, root.find('outputs')?.snapshot() ?? []),
-    prewarmAssetHosts: isMain && resolution.state().active === '1080p' ? 2 : 0,
+    prewarmAssetHosts: isMain ? 2 : 0,
     overlaysEnabled: isMain,
   })
 }
 
-function buildPrograms(root: Root): void {
-  const main = root.provide('mainCompositor', createProgram(root, MAIN_DIRECTION_ID))
-  const further = new Map<DirectionId, DirectionProgram>()
+function buildDirectionPrograms(root: Root): void {
+  const programs = new Map<DirectionId, DirectionProgram>()
   root.provide('directionCompositors', {
-    has: (directionId) => further.has(directionId),
+    has: (directionId) => programs.has(directionId),
     get(directionId) {
-      if (directionId === MAIN_DIRECTION_ID) return main
-      const program = further.get(directionId) ?? createProgram(root, directionId)
-      further.set(directionId, program)
+      const program = programs.get(directionId) ?? createProgram(root, directionId)
+      programs.set(directionId, program)
       return program
     },
   })
   root.contribute('finalFrameSenders', 1, () => {
-    for (const program of [main, ...further.values()]) program.resumeConsumers()
+    for (const program of programs.values()) program.resumeConsumers()
   })
-  root.atShutdown('final-composition', 1, async () => {
-    await Promise.all([main, ...further.values()].map((program) => program.dispose()))
-  })
+  root.atShutdown('final-composition', 1, () => settleOwners([...programs.values()].map((program) => program.dispose)))
+}
+
+/** What stands on Preview is most likely taken next: it is drawn while the operator still looks at it. */
+function drawPreviewsAhead(root: Root): void {
+  const { sessionToken } = root.need('projectCoordinator')
+
+  function drawAhead(directionId: DirectionId, event: SceneEvent): void {
+    const presentation = newPreviewOf(event)
+    if (presentation === undefined) return
+    const metadata = {
+      sceneRevision: 0,
+      projectSession: sessionToken() ?? null,
+      ...(directionId !== MAIN_DIRECTION_ID && { directionId }),
+    }
+    const materialId = presentation?.materialId ?? null
+    root
+      .need('directionCompositors')
+      .get(directionId)
+      .prewarm?.({ presentation, materialId, metadata })
+      .catch((error: unknown) => console.error('[LYR2 PROGRAM ASSET PREWARM FAILED]', directionId, error))
+  }
+  root.contribute('sceneFollowers', 7, (event) => drawAhead(MAIN_DIRECTION_ID, event))
+  root.contribute('directionFollowers', 0, drawAhead)
+}
+
+/** Undefined when the event leaves Preview as it is. */
+function newPreviewOf(event: SceneEvent): ScenePresentation | null | undefined {
+  if (event.type === 'scene.preview.changed.v1') return event.presentation
+  if (event.type === 'scene.program.committed.v1') return event.previewPresentation
+  return event.type === 'scene.surface.refreshed.v1' && event.surface === 'preview' ? event.presentation : undefined
 }
 
 const withFrames = (step: (root: Root) => unknown) => (root: Root) =>
@@ -84,7 +113,11 @@ export const programSection: MainSection = {
         tag: loadFrameTagReader(),
       }),
     ),
-    57: withFrames(buildPrograms),
+    56: withFrames(buildDirectionPrograms),
+    57: withFrames((root) => {
+      root.provide('mainCompositor', root.need('directionCompositors').get(MAIN_DIRECTION_ID))
+      drawPreviewsAhead(root)
+    }),
     /** Nobody waits for it: the desk can be used meanwhile, and the first take waits by itself. */
     78: withFrames((root) => {
       root

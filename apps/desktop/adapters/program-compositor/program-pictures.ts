@@ -1,0 +1,75 @@
+import type { MaterialPresentation } from '#contracts/scene/scene-source.ts'
+import { settleOwners } from '#application/core/settle-owners.ts'
+import type { FrameRelay } from '#native/frame-relay/index.ts'
+import type { ProgramCore } from '#native/program-compositor/index.ts'
+import type { ReportError } from '../frame/safe-report.ts'
+import type { AssetHosts } from './asset-hosts.ts'
+import type { PictureSize } from './direction-program.ts'
+import { filmBackgroundOf, type FilmBackground } from './film-background.ts'
+import { layFilmUnderPage } from './film-under-page.ts'
+import { nativeSourceOf, takeNativePicture, type NativeSources } from './native-picture.ts'
+import { drawOnPage } from './page-picture.ts'
+import type { PreparationIntent } from './preparation-intents.ts'
+import { WHOLE_CANVAS, type ProgramPicture } from './program-picture.ts'
+
+export interface ProgramPicturesOptions extends NativeSources {
+  readonly hosts: AssetHosts
+  readonly createRelay: () => FrameRelay
+  readonly createCore: () => ProgramCore
+  readonly timeoutMs: number
+  readonly report: ReportError
+}
+
+export interface PictureWish {
+  readonly materialId: string | null
+  readonly presentation: MaterialPresentation
+  readonly assetToken: string
+  readonly size: PictureSize
+  readonly frameRate: number
+  /** Prepared ahead: not worth waiting for a page. */
+  readonly optional: boolean
+}
+
+/** Finds for every material the shortest way to the core: films have one of their own, the rest is drawn by hidden pages. */
+export function createProgramPictures(options: ProgramPicturesOptions) {
+  const { createCore, timeoutMs, report } = options
+
+  function draw(wish: PictureWish, intent: PreparationIntent, transparent = false): Promise<ProgramPicture> {
+    const { size, assetToken, materialId, presentation, optional } = wish
+    return drawOnPage({ ...options, intent }, { ...size, transparent, assetToken, materialId, presentation, optional })
+  }
+
+  async function drawOverFilm({ film, foreground }: FilmBackground, wish: PictureWish, intent: PreparationIntent) {
+    const below = await takeNativePicture(options, film.nativeSourceId, film, intent)
+    if (!foreground) return Object.freeze({ ...below, transform: WHOLE_CANVAS })
+    let page: ProgramPicture | undefined
+    try {
+      page = await draw({ ...wish, presentation: foreground }, intent, true)
+      const { size, presentation } = wish
+      return await layFilmUnderPage({ createCore, film: below, page, size, intent, timeoutMs }, presentation)
+    } catch (error) {
+      await settleOwners([below.close, () => page?.close()]).catch((problem: unknown) =>
+        report(problem, { operation: 'rejected-entry-release' }),
+      )
+      throw error
+    }
+  }
+
+  return async (wish: PictureWish, intent: PreparationIntent): Promise<ProgramPicture> => {
+    const { presentation, size, frameRate, materialId } = wish
+    const sourceId = nativeSourceOf(presentation)
+    if (sourceId !== undefined) return takeNativePicture(options, sourceId, presentation, intent)
+    const background = frameRate === 60 ? filmBackgroundOf(presentation, size) : undefined
+    if (background) {
+      try {
+        return await drawOverFilm(background, wish, intent)
+      } catch (error) {
+        intent.assertWanted()
+        report(error, { operation: 'native-background-fallback', materialId })
+      }
+    }
+    return draw(wish, intent)
+  }
+}
+
+export type MakeProgramPicture = ReturnType<typeof createProgramPictures>
