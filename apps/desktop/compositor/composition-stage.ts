@@ -29,6 +29,8 @@ export function createCompositionStage({
 }: CompositionStageOptions) {
   const frame = document.createElement('div')
   frame.className = 'scene-frame composition-stage'
+  // A transparent page is painted only where something stands.
+  if (presentation) frame.dataset['paintedPiece'] = '0'
   // Drawing raises it by one: then it is the token, and pictures from outside find their stage by it.
   frame.dataset['visualGeneration'] = String(Number(token) - 1)
   /** Of live sources, by the layer that they are for. */
