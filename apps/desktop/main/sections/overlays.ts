@@ -12,8 +12,6 @@ import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
 import { overlayFilePath } from '#contracts/overlay/overlay-file-path.ts'
 import { definedOverlays, visibleOverlays } from '#domain/overlay/overlay-layers.ts'
 import { overlayFileScheme } from '../../adapters/media-schemes/media-file-scheme.ts'
-import type { LeasedFile } from '../../adapters/media-schemes/frame-file-scheme.ts'
-import type { Maybe } from '../../adapters/media-schemes/scheme-answers.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
@@ -21,8 +19,6 @@ declare module '../root.ts' {
     /** The four overlays over the picture of the stream. */
     streamOverlays: OverlayCoordinator
     overlayPreparation: OverlayPreparation
-    /** The rendered pages of documents. */
-    pdfFrames: { readonly getFrame: (materialId: string, page: number) => Maybe<LeasedFile> }
   }
   interface Registries {
     /** Knows files that overlays show: pages may have those and no others. */
@@ -58,7 +54,7 @@ async function singlePage(root: Root, materialId: string, page: number) {
       ),
     )
   if (!isSingle || page !== 1) throw codedError('OVERLAY_PDF_SINGLE_PAGE_REQUIRED', 'OVERLAY_PDF_SINGLE_PAGE_REQUIRED')
-  return root.find('pdfFrames')?.getFrame(materialId, page)
+  return root.find('pdfs')?.getFrame(materialId, page)
 }
 
 function publish(root: Root, overlays: OverlayCoordinator, eventChannel: string, place: number): void {

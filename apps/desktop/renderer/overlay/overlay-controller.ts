@@ -21,6 +21,7 @@ export interface OverlayControllerOptions {
   }
   /** Lets the operator choose a live source for a slot. */
   readonly chooseCaptureSource?: (slot: number) => unknown
+  readonly hasCaptureSources?: () => boolean
   readonly idFactory: () => string
   readonly now: () => string
 }
@@ -28,7 +29,14 @@ export interface OverlayControllerOptions {
 const PROGRAM = 'program'
 
 /** The studio's overlays on the operator's page: their pane, the quick buttons, and the Program frame where it needs them. */
-export function createOverlayController({ document, bridge, chooseCaptureSource, idFactory, now }: OverlayControllerOptions) {
+export function createOverlayController({
+  document,
+  bridge,
+  chooseCaptureSource,
+  hasCaptureSources,
+  idFactory,
+  now,
+}: OverlayControllerOptions) {
   const window = document.defaultView
   if (!window) throw new Error('The page has no window')
   const programFrame = pageElement(document, '#programFrame')
@@ -77,6 +85,7 @@ export function createOverlayController({ document, bridge, chooseCaptureSource,
     previewPane: document.getElementById('previewFrame'),
     openAsset: bridge.materialDialogs.openOverlay,
     ...(chooseCaptureSource && { chooseCaptureSource }),
+    ...(hasCaptureSources && { hasCaptureSources }),
     onError: report,
     prepareGallery() {
       if (navigation.snapshot().expanded) navigation.toggleExpanded()

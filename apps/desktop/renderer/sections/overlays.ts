@@ -11,13 +11,14 @@ declare module '../page-root.ts' {
 
 function buildOverlays(root: PageRoot): void {
   const { document, bridge, idFactory, now } = root
-  const chooseCaptureSource = root.find('overlaySourceChooser')
   const controller = createOverlayController({
     document,
     bridge,
     idFactory,
     now,
-    ...(chooseCaptureSource && { chooseCaptureSource }),
+    // Live sources join later than the editor.
+    chooseCaptureSource: (slot) => root.need('overlaySourceChooser')(slot),
+    hasCaptureSources: () => root.find('overlaySourceChooser') !== undefined,
   })
   root.provide('overlays', controller)
   root.contribute('projectEdits', 3, controller.flush)
