@@ -80,6 +80,7 @@ export function openProgram(
         },
       }
     },
+    openStill: async () => undefined,
     sharedTexture: textures,
     waitForConsumption: wait,
     onError: (error, details) => problems.push({ ...details, error }),

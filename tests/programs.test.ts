@@ -2,8 +2,9 @@ import { setTimeout } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { codedError, errorCode } from '#contracts/core/coded-error.ts'
 import { CUT, SCENE_SUPERSEDED } from '#contracts/scene/scene-event.ts'
+import { loadOutputView } from '#native/output-view/index.ts'
 import { loadProgramCompositor } from '#native/program-compositor/index.ts'
-import type { Colour } from '#native/tests/pictures.ts'
+import { type Colour, pngOf } from '#native/tests/pictures.ts'
 import { type FrameDesk, openFrameDesk } from './frame-desk.ts'
 import { openProgram } from './program-desk.ts'
 import { image, picture, type Shown } from './stage-page.ts'
@@ -15,6 +16,7 @@ afterAll(() => desk?.dispose())
 const RED: Colour = [255, 0, 0, 255]
 const GREEN: Colour = [0, 255, 0, 255]
 const BLUE: Colour = [0, 0, 255, 255]
+const BLACK: Colour = [0, 0, 0, 255]
 const superseded = codedError(SCENE_SUPERSEDED, 'Another command came.')
 
 const layer = (id: string, presentation: Shown, place: object = {}) => ({
@@ -179,10 +181,34 @@ test('a program outlives the page that draws it', async () => {
   // Only a page that lives can do this.
   const turnBlack = () => program.previewMaterial({ materialId: 'red', settings: { offsetX: 100 } }).catch(() => false)
   await expect.poll(turnBlack, { timeout: 60_000 }).toBe(true)
-  await expect.poll(() => air.at(-1)?.colours).toEqual([[0, 0, 0, 255]])
+  await expect.poll(() => air.at(-1)?.colours).toEqual([BLACK])
   expect(new Set(air.slice(0, -30).map(({ colours }) => String(colours)))).toEqual(new Set([String(RED)]))
   await take('blue', image(picture('#00f')))
   expect(air.at(-1)?.colours).toEqual([BLUE])
+  await program.dispose()
+}, 120_000)
+
+test('a still goes on air without a page, unless nobody else can read it', async () => {
+  const red = loadOutputView().createStaticImageFrameProvider(
+    pngOf(16, 9, () => RED),
+    160,
+    90,
+  )
+  let open = 0
+  const openStill = async ({ url = '' }) => {
+    if (url !== 'readable') throw new Error('An unknown kind of file.')
+    open++
+    return { provider: red, close: async () => void open-- }
+  }
+  const { program, air, take, pages } = openProgram(desk, { openStill, shares: [0.1, 0.5] })
+  await take('red', image('readable', { scale: 50 }))
+  expect(air.at(-1)?.colours).toEqual([BLACK, RED])
+  expect(await program.previewMaterial({ materialId: 'red', settings: { scale: 100 } })).toBe(true)
+  await expect.poll(() => air.at(-1)?.colours).toEqual([RED, RED])
+  expect([pages(), open]).toEqual([0, 1])
+  await take('blue', image(picture('#00f')))
+  expect(air.at(-1)?.colours).toEqual([BLUE, BLUE])
+  expect(open).toBe(0)
   await program.dispose()
 }, 120_000)
 
@@ -198,10 +224,7 @@ test('a film goes on air without a page, and under the layers of a composition a
   expect(leases()).toBe(1)
   expect(problems).toEqual([])
   await take('nothing', null)
-  expect(air.at(-1)?.colours).toEqual([
-    [0, 0, 0, 255],
-    [0, 0, 0, 255],
-  ])
+  expect(air.at(-1)?.colours).toEqual([BLACK, BLACK])
   expect(leases()).toBe(0)
   await program.dispose()
 })

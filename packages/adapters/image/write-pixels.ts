@@ -17,8 +17,10 @@ export interface PixelSize {
   readonly height: number
 }
 
-/** Turns a picture into raw pixels, four bytes each, as it is meant to be seen. */
+/** Turns a still picture into raw pixels, four bytes each, as it is meant to be seen. */
 export async function writePixels({ path, target, width, height, fills }: PixelOrder): Promise<PixelSize> {
+  const { pages = 1 } = await sharp(path).metadata()
+  if (pages > 1) throw new Error('The picture moves')
   const { data, info } = await sharp(path, { failOn: 'error', limitInputPixels: false })
     .autoOrient()
     .resize({ width, height, fit: fills ? 'outside' : 'inside', withoutEnlargement: true })

@@ -23,10 +23,11 @@ import { createProgramOverlays } from './program-overlays.ts'
 import { WHOLE_CANVAS } from './program-picture.ts'
 import { createProgramPictures } from './program-pictures.ts'
 import { createProgramStaging } from './program-staging.ts'
+import type { StillPictures } from './still-picture.ts'
 import { waitForCore } from './wait-for-core.ts'
 import { createWarmProgram } from './warm-program.ts'
 
-export interface NativeProgramCompositorOptions extends NativeSources {
+export interface NativeProgramCompositorOptions extends NativeSources, StillPictures {
   /** The first one mixes the program, further ones what needs more than one picture. */
   readonly createCore: () => ProgramCore
   readonly view: Pick<OutputView, 'acquireFrameProviderSharedTexture'>
@@ -64,6 +65,7 @@ export function createNativeProgramCompositor({
   createBlackProvider,
   getNativeProvider,
   retainNativeSource,
+  openStill,
   sharedTexture,
   waitForConsumption,
   onError = () => {},
@@ -130,6 +132,7 @@ export function createNativeProgramCompositor({
     createCore,
     getNativeProvider,
     retainNativeSource,
+    openStill,
     timeoutMs,
     report,
   })

@@ -11,8 +11,9 @@ import { nativeSourceOf, takeNativePicture, type NativeSources } from './native-
 import { drawOnPage } from './page-picture.ts'
 import type { PreparationIntent } from './preparation-intents.ts'
 import { WHOLE_CANVAS, type ProgramPicture } from './program-picture.ts'
+import { showStill, type StillPictures } from './still-picture.ts'
 
-export interface ProgramPicturesOptions extends NativeSources {
+export interface ProgramPicturesOptions extends NativeSources, StillPictures {
   readonly hosts: AssetHosts
   readonly createRelay: () => FrameRelay
   readonly createCore: () => ProgramCore
@@ -30,7 +31,7 @@ export interface PictureWish {
   readonly optional: boolean
 }
 
-/** Finds for every material the shortest way to the core: films have one of their own, the rest is drawn by hidden pages. */
+/** Finds for every material the shortest way to the core: films and stills need no page, the rest is drawn by hidden ones. */
 export function createProgramPictures(options: ProgramPicturesOptions) {
   const { createCore, timeoutMs, report } = options
 
@@ -59,6 +60,14 @@ export function createProgramPictures(options: ProgramPicturesOptions) {
     const { presentation, size, frameRate, materialId } = wish
     const sourceId = nativeSourceOf(presentation)
     if (sourceId !== undefined) return takeNativePicture(options, sourceId, presentation, intent)
+    try {
+      const still = await showStill(options, presentation, size, intent)
+      if (still) return still
+    } catch (error) {
+      // Pages read more kinds of files, and know what to say of those that nobody can read.
+      intent.assertWanted()
+      report(error, { operation: 'still-fallback', materialId })
+    }
     const background = frameRate === 60 ? filmBackgroundOf(presentation, size) : undefined
     if (background) {
       try {

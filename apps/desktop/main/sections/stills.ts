@@ -14,6 +14,9 @@ declare module '../root.ts' {
   }
 }
 
+/** Pages play what moves, and read what the reader doesn't know. */
+const FOR_PAGES: readonly string[] = ['gif', 'bmp']
+
 function buildStills(root: Root): void {
   if (!root.shell.capabilities.nativeFrames) return
   const script = fileURLToPath(new URL('./still-worker.js', import.meta.url))
@@ -24,8 +27,7 @@ function buildStills(root: Root): void {
   root.provide('stillPictures', stills)
   root.provide('stillFileOf', (presentation) => {
     const path = locate(root, presentation)
-    // Pages know how to play what moves.
-    return path === undefined || fileExtension(path) === 'gif' ? undefined : path
+    return path === undefined || FOR_PAGES.includes(fileExtension(path)) ? undefined : path
   })
   root.atShutdown('native-source-frames', 1, stills.dispose, { together: true })
 }
