@@ -198,7 +198,10 @@ test('a still goes on air without a page, unless nobody else can read it', async
   const openStill = async ({ url = '' }) => {
     if (url !== 'readable') throw new Error('An unknown kind of file.')
     open++
-    return { provider: red, close: async () => void open-- }
+    const close = async () => {
+      open--
+    }
+    return { provider: red, close }
   }
   const { program, air, take, pages } = openProgram(desk, { openStill, shares: [0.1, 0.5] })
   await take('red', image('readable', { scale: 50 }))
