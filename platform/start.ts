@@ -19,6 +19,7 @@ import { images } from './images.ts'
 import { hevcWorks } from './frames/hevc-works.ts'
 import { nativeFramesWork } from './frames/native-frames-work.ts'
 import { createAudienceWindows } from './frames/audience-windows.ts'
+import { hasComponent } from '#native/load-component.ts'
 import { openFrameRoads } from './frames/frame-roads.ts'
 import { createMessageChannel } from './link/message-port.ts'
 import { PAGE_HOST, PAGE_ORIGIN, startPageServer } from './link/page-server.ts'
@@ -170,7 +171,12 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       : undefined
   // One record for the main process and for every page: the two must never disagree.
   const nativeFrames = roads !== undefined && (await nativeFramesWork())
-  const capabilities: Capabilities = { ...NO_CAPABILITIES, nativeFrames, hevc: nativeFrames && (await hevcWorks()) }
+  const capabilities: Capabilities = {
+    ...NO_CAPABILITIES,
+    nativeFrames,
+    hevc: nativeFrames && (await hevcWorks()),
+    applicationAudio: nativeFrames && hasComponent('tq_process_audio'),
+  }
 
   function createWindow(wanted: WindowOptions): StudioWindow {
     const id = nextWindowId++

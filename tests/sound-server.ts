@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -31,18 +31,24 @@ export function sine(frequency: number, seconds: number, level = 0.5): Float32Ar
 export async function openSoundServer({ outputs = ['hall'] }: { readonly outputs?: readonly string[] } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'lyr-sound-'))
   const socket = join(folder, 'native')
+  // Browsers play at the server's rate, and believe that every device has as many channels as it says here.
+  const settingsFile = join(folder, 'daemon.conf')
+  writeFileSync(settingsFile, `default-sample-rate = ${SAMPLE_RATE}\ndefault-sample-channels = 8\n`)
   const environment = {
     ...process.env,
     PULSE_SERVER: `unix:${socket}`,
     PULSE_RUNTIME_PATH: folder,
     PULSE_STATE_PATH: folder,
+    PULSE_CONFIG: settingsFile,
     PULSE_COOKIE: join(folder, 'cookie'),
   }
   const before = process.env['PULSE_SERVER']
   process.env['PULSE_SERVER'] = environment.PULSE_SERVER
   const modules = [
     `module-native-protocol-unix socket=${socket} auth-anonymous=1`,
-    ...outputs.map((name) => `module-null-sink sink_name=${name} rate=${SAMPLE_RATE} sink_properties=device.description=${name}`),
+    ...outputs.map(
+      (name) => `module-null-sink sink_name=${name} rate=${SAMPLE_RATE} channels=2 sink_properties=device.description=${name}`,
+    ),
   ]
   const settings = ['-n', '--daemonize=no', '--exit-idle-time=60', '--log-level=error']
   const server = spawn('pulseaudio', [...settings, ...modules.flatMap((module) => ['-L', module])], {

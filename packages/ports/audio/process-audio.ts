@@ -63,3 +63,21 @@ export interface AudioOwnership {
   owner(pid: number, options?: { readonly identity?: string; readonly fresh?: boolean }): Promise<AudioOwner | null>
   annotate(rows: readonly AudioProcessRow[]): Promise<readonly AudioProcessRow[]>
 }
+
+/** The sound process, as the main process drives it. */
+export interface SoundProcess {
+  postMessage(message: unknown, ports?: readonly PcmPort[]): void
+  kill(): void
+  on(name: 'message', listener: (message: unknown) => void): () => void
+  on(name: 'exit', listener: (code: number | null) => void): () => void
+}
+
+/** Holds presentation applications silent from the main process, so that nothing that fails elsewhere lets them be heard. */
+export interface PresentationHolds {
+  hold(wish: { readonly sourceId: string; readonly processes: readonly AudioProcessRow[]; readonly prearmPowerPoint: boolean }): {
+    readonly held: boolean
+  }
+  release(sourceId: string): void
+  releaseOrphans(pid: number, keepIds: readonly string[]): void
+  dispose(): Promise<void>
+}

@@ -10,6 +10,7 @@ import { mediaAddressesSection } from './media-addresses.ts'
 import { outputsSection } from './outputs.ts'
 import { overlaysSection } from './overlays.ts'
 import { permissionsSection } from './permissions.ts'
+import { processAudioSection } from './process-audio.ts'
 import { programViewsSection } from './program-views.ts'
 import { programSection } from './program.ts'
 import { projectShellSection } from './project-shell.ts'
@@ -32,6 +33,7 @@ export const SECTIONS: readonly MainSection[] = [
   programViewsSection,
   materialSettingsSection,
   overlaysSection,
+  processAudioSection,
   videosSection,
   audioMaterialsSection,
   imagesSection,

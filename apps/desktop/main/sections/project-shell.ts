@@ -25,6 +25,8 @@ declare module '../root.ts' {
     initialState: () => { readonly channel: string; readonly payload: unknown }
     /** What a page that came back must hear of the open project's materials, as the events that it missed. */
     missedEvents: { readonly channel: string; readonly list: () => readonly unknown[] }
+    /** Called when a page has come back after its process ended. */
+    pageReturns: () => void
   }
 }
 
@@ -151,6 +153,7 @@ function installLifecycleChannels(root: Root): void {
     const sessionGeneration = coordinator.sessionToken()
     if (project) channels.send(CHANNEL.projectEvent, { type: 'project-shell.activated.v1', project, location, sessionGeneration })
     for (const { channel, list } of root.contributions('missedEvents')) for (const event of list()) channels.send(channel, event)
+    for (const follow of root.contributions('pageReturns')) follow()
     return answer
   }
 

@@ -11,6 +11,7 @@ import { overlaysSection } from './overlays.ts'
 import { permissionsSection } from './permissions.ts'
 import { materialsSection } from './materials.ts'
 import { preferencesSection } from './preferences.ts'
+import { processAudioSection } from './process-audio.ts'
 import { projectSection } from './project.ts'
 import { queueSection } from './queue.ts'
 import { scenesSection } from './scenes.ts'
@@ -31,6 +32,7 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   lifecycleSection,
   outputsSection,
   mixerSection,
+  processAudioSection,
   encoderSection,
   permissionsSection,
   overlaysSection,

@@ -1,0 +1,86 @@
+import { fileURLToPath } from 'node:url'
+import { createProcessAudioManager, type ProcessAudioManager } from '#application/audio/process-audio/process-audio-manager.ts'
+import { PROCESS_AUDIO_CHANNELS as CHANNEL } from '#contracts/audio/process-audio-state.ts'
+import type { DecoderSound, DecoderSounds } from '#ports/video/decoder-process.ts'
+import type { MainSection, Root } from '../root.ts'
+
+declare module '../root.ts' {
+  interface Services {
+    /** The sound of films, captures and other programs on its way into the mix. */
+    processAudio: ProcessAudioManager
+  }
+}
+
+function buildManager(root: Root): void {
+  const { shell } = root
+  const script = fileURLToPath(new URL('./process-audio-worker.js', import.meta.url))
+  const manager = createProcessAudioManager({
+    spawnWorker: () => shell.processes.fork(script, { displayName: 'ЛИР Darave 2 — звук приложений' }),
+    createMessageChannel: shell.createMessageChannel,
+    sendState(state, ports) {
+      const window = root.find('operatorWindow')
+      if (!window || window.isDestroyed()) throw new Error('Окно Студии недоступно для подключения звука.')
+      window.page.send(CHANNEL.state, state, ports)
+    },
+    onError: (error) => console.error('[LYR2 PROCESS AUDIO FAILED]', error),
+  })
+  root.provide('processAudio', manager)
+  root.provide('decoderSounds', decoderSounds(root, manager))
+  root.contribute('pageReturns', 1, manager.resume)
+  root.atShutdown('process-audio', 1, manager.dispose)
+}
+
+/** A film whose sound can't be had is shown without it, and the operator is told. */
+function decoderSounds(root: Root, manager: ProcessAudioManager): DecoderSounds {
+  async function claim({ pid = 0, ...sound }: DecoderSound & { readonly enabled: boolean }): Promise<void> {
+    try {
+      await manager.setMediaSource({ ...sound, pid })
+    } catch (error) {
+      const { sourceId, materialId } = sound
+      console.error('[LYR2 PROCESS AUDIO FAILED]', sourceId, error)
+      root.find('videos')?.observeNativeFailure(error, { sourceId, materialId, operation: 'sound' })
+    }
+  }
+  return {
+    prepare: (sound) => claim({ ...sound, enabled: false }),
+    set: claim,
+    release: manager.releaseMediaSource,
+  }
+}
+
+function installChannels(root: Root): void {
+  const manager = root.need('processAudio')
+  const channels = root.need('operatorChannels')
+  const denied = 'PROCESS_AUDIO_SENDER_DENIED'
+  const registrations = [
+    channels.on(CHANNEL.acknowledge, (message) => void manager.acknowledge(message)),
+    channels.handle(CHANNEL.configure, denied, manager.configureManual),
+    channels.handle(CHANNEL.snapshot, denied, manager.snapshot),
+    channels.handle(CHANNEL.recover, denied, manager.recover),
+  ]
+  root.atShutdown('subscriptions', 5, () => {
+    for (const end of registrations) end()
+  })
+}
+
+function installList(root: Root): void {
+  // Where no sound can be captured the operator's list is empty.
+  const list = async () => (await root.find('processAudio')?.list()) ?? []
+  const end = root.need('operatorChannels').handle(CHANNEL.list, 'PROCESS_AUDIO_SENDER_DENIED', list)
+  root.atShutdown('subscriptions', 5, end)
+}
+
+const withSound = (step: (root: Root) => void) => (root: Root) => {
+  if (root.shell.capabilities.applicationAudio) step(root)
+}
+
+export const processAudioSection: MainSection = {
+  name: 'process audio',
+  steps: {
+    23: withSound(buildManager),
+    67: (root) => {
+      installList(root)
+      withSound(installChannels)(root)
+    },
+  },
+}

@@ -1,0 +1,190 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { AudioProcessRow, ProcessAudioRequest } from '#contracts/audio/process-audio-protocol.ts'
+import type { ProcessAudioState } from '#contracts/audio/process-audio-state.ts'
+import type { PcmPort } from '#ports/audio/process-audio.ts'
+import { createProcessAudioManager } from './process-audio-manager.ts'
+
+type Request = ProcessAudioRequest & { readonly id: string }
+type Refusal = { readonly code: string; readonly message: string }
+
+const row = (pid: number, change: Partial<AudioProcessRow> = {}): AudioProcessRow => ({
+  pid,
+  startedAt: `start-${pid}`,
+  name: `program ${pid}`,
+  bundleId: `app.${pid}`,
+  executable: '',
+  parentPid: 1,
+  ancestors: [1],
+  ...change,
+})
+
+/** The manager between a sound process and a page that do at once what they are asked, and what both were asked, in order. */
+function openManager() {
+  let rows: readonly AudioProcessRow[] = [row(10), row(11, { parentPid: 10, ancestors: [10, 1], bundleId: '' }), row(20)]
+  const log: string[] = []
+  const states: ProcessAudioState[] = []
+  const answers = new Map<string, () => unknown>()
+  const workers: { end: (code: number) => void; notify: (message: object) => void }[] = []
+  const onError = vi.fn()
+  let refusal: string | undefined
+
+  function spawnWorker() {
+    const listeners = new Map<string, (value: never) => void>()
+    const tell = (message: unknown) => queueMicrotask(() => listeners.get('message')?.(message as never))
+    workers.push({ end: (code) => listeners.get('exit')?.(code as never), notify: tell })
+    tell({ type: 'ready' })
+    return {
+      postMessage(message: unknown) {
+        const { id, type, ...fields } = message as Request
+        if (type !== 'list')
+          log.push(type === 'set-suppressed' ? `${type} ${(fields as { suppressed: boolean }).suppressed}` : type)
+        try {
+          tell({ id, value: answers.get(type)?.() ?? (type === 'list' ? rows : { ok: true }), error: null })
+        } catch (error) {
+          tell({ id, value: null, error: error as Refusal })
+        }
+      },
+      kill: () => undefined,
+      on(name: string, listener: (value: never) => void) {
+        listeners.set(name, listener)
+        return () => undefined
+      },
+    }
+  }
+  const manager = createProcessAudioManager({
+    spawnWorker,
+    createMessageChannel: () => ({ port1: {} as PcmPort, port2: {} as PcmPort }),
+    sendState(state, ports) {
+      states.push(state)
+      log.push(state.remove ? 'page removes' : `page ${state.enabled ? 'plays' : 'is silent'}${ports.length > 0 ? ' anew' : ''}`)
+      const message = refusal
+      queueMicrotask(() => manager.acknowledge({ token: state.token, ok: message === undefined, message }))
+    },
+    onError,
+  })
+  onTestFinished(() => manager.dispose())
+  return {
+    manager,
+    log,
+    workers,
+    onError,
+    answers,
+    setRows: (next: readonly AudioProcessRow[]) => (rows = next),
+    setRefusal: (text: string | undefined) => (refusal = text),
+    state: () => states.at(-1) as ProcessAudioState,
+  }
+}
+
+const film = { sourceId: 'film', pid: 10, materialId: 'm', settings: { volume: 50 } }
+const manual = { pid: 10, startedAt: 'start-10', enabled: true, routes: { 'custom-3': true } }
+
+test('a film is ready before it is heard, and takes its place in the mixes by its settings', async () => {
+  const { manager, log, state } = openManager()
+  await manager.setMediaSource({ ...film, enabled: false })
+  expect(log.toSorted()).toEqual(['connect', 'page is silent anew', 'start'])
+  await manager.setMediaSource({ ...film, enabled: true })
+  expect(log.slice(3)).toEqual(['page plays'])
+  const entry = { group: 'air', level: 0.5 }
+  expect(state()).toMatchObject({
+    bus: 'material',
+    materialId: 'm',
+    originSurface: 'program',
+    externalApplication: false,
+    sourceReferences: ['media:film'],
+    routes: { air: true, monitor: true, record: true, stream: true },
+    routeMix: { air: [entry], record: [entry] },
+  })
+  await manager.setMediaSource({ ...film, enabled: true, surface: 'stream-program' })
+  expect(state().routes).toEqual({ air: false, monitor: false, record: true, stream: true })
+  await manager.setMediaSource({ ...film, enabled: true, settings: { compositionGainDb: -90 } })
+  expect(state().enabled).toBe(false)
+  await manager.releaseMediaSource('film')
+  expect(log.slice(-2).toSorted()).toEqual(['page removes', 'stop'])
+  expect(manager.snapshot()).toEqual([])
+})
+
+test('all who want one application share it, and its material goes before what the operator routed by hand', async () => {
+  const { manager, log, state } = openManager()
+  const { sourceId } = await manager.configureManual(manual)
+  expect(state()).toMatchObject({ bus: 'auxiliary', enabled: true, routes: { air: false, 'custom-3': true } })
+  expect(await manager.setMediaSource({ ...film, enabled: true })).toEqual({ ok: true, sourceId })
+  expect(log.filter((one) => one === 'start')).toHaveLength(1)
+  expect(state().routes).not.toHaveProperty('custom-3')
+  await manager.releaseMediaSource('film')
+  expect(state().routes).toMatchObject({ 'custom-3': true })
+  await manager.configureManual({ ...manual, routes: { air: false } })
+  expect(log).toContain('page removes')
+})
+
+test('who only listens leaves the application its own sound; who plays it takes it first and gives it back last', async () => {
+  const { manager, log } = openManager()
+  const observation = { materialId: 'm', pid: 20, originSurface: 'solo' } as const
+  const { resourceLease } = await manager.acquireObservation(observation)
+  const before = log.length
+  await manager.configureManual({ ...manual, pid: 20, startedAt: 'start-20' })
+  await manager.configureManual({ ...manual, pid: 20, startedAt: 'start-20', enabled: false })
+  expect(log.slice(before)).toEqual(['set-suppressed true', 'page plays', 'page is silent', 'set-suppressed false'])
+  resourceLease.release()
+  resourceLease.release()
+  await vi.waitFor(() => expect(log.filter((one) => one === 'page removes')).toHaveLength(1))
+})
+
+test('a change that the page refuses is taken back', async () => {
+  const { manager, setRefusal, state } = openManager()
+  await manager.setMediaSource({ ...film, enabled: false })
+  setRefusal('Нет места.')
+  const failure = expect.objectContaining({ code: 'PROCESS_AUDIO_ROLLBACK_FAILED' })
+  await expect(manager.setMediaSource({ ...film, enabled: true })).rejects.toEqual(failure)
+  setRefusal(undefined)
+  await manager.configureManual(manual)
+  expect(state().enabled).toBe(false)
+  await expect(manager.configureManual({ ...manual, startedAt: 'earlier' })).rejects.toMatchObject({
+    code: 'AUDIO_PROCESS_REPLACED',
+  })
+})
+
+test('the sound on air comes back by itself when the sound process ends', async () => {
+  const { manager, workers, onError, state } = openManager()
+  await manager.setMediaSource({ ...film, enabled: true })
+  const text = 'Системный адаптер звука завершился (9).'
+  workers[0]?.end(9)
+  expect(manager.snapshot()[0]).toMatchObject({ enabled: false, error: text })
+  expect(onError).toHaveBeenCalledWith(expect.objectContaining({ code: 'PROCESS_AUDIO_EXIT', message: text }))
+  await vi.waitFor(() => expect(state()).toMatchObject({ enabled: true, error: null }))
+  expect(workers).toHaveLength(2)
+})
+
+test('a source that lost its receiver says so, but not for a connection that is history', async () => {
+  const { manager, workers, state } = openManager()
+  await manager.setMediaSource({ ...film, enabled: true })
+  const { sourceId } = state()
+  const lost = { type: 'source-error', sourceId, message: 'Потерян.', retainedSuppression: false, reconnectable: false }
+  workers[0]?.notify({ ...lost, connectionId: 'earlier' })
+  await Promise.resolve()
+  expect(state().error).toBe(null)
+  workers[0]?.notify({ ...lost, connectionId: '' })
+  await vi.waitFor(() => expect(state()).toMatchObject({ enabled: false, error: 'Потерян.' }))
+  await manager.recover(sourceId)
+  expect(state()).toMatchObject({ enabled: true, error: null })
+})
+
+test('an application that quits is told, and one that grows is followed without a break', async () => {
+  const { manager, log, setRows, state } = openManager()
+  await manager.configureManual(manual)
+  setRows([row(10), row(12, { parentPid: 10 })])
+  await manager.list()
+  expect(log.at(-1)).toBe('update')
+  setRows([row(10, { startedAt: 'again' })])
+  await manager.list()
+  expect(state()).toMatchObject({ enabled: false, error: 'Приложение завершилось или перезапущено.' })
+})
+
+test('nothing begins once it ends', async () => {
+  const { manager, log } = openManager()
+  await manager.setMediaSource({ ...film, enabled: true })
+  const ended = manager.dispose()
+  expect(manager.dispose()).toBe(ended)
+  await expect(manager.configureManual(manual)).rejects.toThrow('Звуковой адаптер завершён.')
+  await ended
+  expect(log.slice(-2)).toEqual(['page removes', 'shutdown'])
+})

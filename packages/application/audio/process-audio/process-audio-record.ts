@@ -1,0 +1,94 @@
+import { AUDIO_DESTINATIONS, type AudioDestinationId } from '#contracts/audio/audio-destination.ts'
+import type { AudioRouteMixEntry } from '#contracts/audio/audio-route-mix.ts'
+import type { ProcessAudioRecord } from '#contracts/audio/process-audio-state.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import {
+  materialAudioRoutesForScene,
+  physicalMaterialAudioDestination,
+  streamAudioGroup,
+} from '#domain/audio/surface-audio-routes.ts'
+import { type ProcessAudioClaim, type ProcessAudioEntry, SCENE_DESTINATIONS } from './process-audio-claim.ts'
+
+export type LiveSceneMode = 'mirror' | 'custom'
+
+export interface RecordContext {
+  readonly entries: readonly ProcessAudioEntry[]
+  readonly liveSceneMode: LiveSceneMode
+  /** Somebody in the main process can hold presentation applications silent. */
+  readonly holdsPresentations: boolean
+}
+
+const routesTo = (claim: ProcessAudioClaim, destination: AudioDestinationId, streamMode: LiveSceneMode): boolean => {
+  const { bus, routes, originSurface } = claim
+  const effective =
+    bus === 'auxiliary' ? routes : materialAudioRoutesForScene(routes, { surface: originSurface || 'shared', streamMode })
+  return ownField(effective, destination) === true
+}
+
+const mixEntry = ({ originSurface, level, gainDb, compositionGroup }: ProcessAudioClaim): AudioRouteMixEntry => ({
+  group: streamAudioGroup(originSurface),
+  level: Math.min(1, Math.max(0, level)),
+  ...(gainDb !== undefined && { gainDb }),
+  ...(compositionGroup && { compositionGroup }),
+})
+
+/** While a material manages an application, what the operator routed by hand has no effect. */
+function consideredClaims(routed: readonly ProcessAudioClaim[]): readonly ProcessAudioClaim[] {
+  const automatic = routed.filter((claim) => claim.automatic)
+  return automatic.length > 0 ? [...automatic, ...routed.filter((claim) => !claim.automatic && claim.independent)] : routed
+}
+
+/** What the page's mixer has to do with a source, out of all that is wanted of it. */
+export function processAudioRecord(entry: ProcessAudioEntry, context: RecordContext): ProcessAudioRecord {
+  const { entries, liveSceneMode, holdsPresentations } = context
+  const claims = [...entry.claims]
+  const routed = claims.flatMap(([, claim]) => (claim.observation ? [] : [claim]))
+  const considered = consideredClaims(routed)
+  const heard = considered.filter(({ enabled }) => enabled)
+  const primary = heard[0] ?? considered[0]
+  const bus = primary?.bus ?? 'auxiliary'
+  const running = entry.started && entry.error === null
+
+  const isManaged = entry.screenCapture || routed.some(({ automatic }) => automatic)
+  const screens = isManaged ? [] : entries.filter((one) => one.screenCapture && one.started && one.error === null)
+  const screenClaims = screens.flatMap(({ claims: all }) => [...all.values()].filter(({ enabled }) => enabled))
+  const isCarried = (destination: AudioDestinationId) =>
+    SCENE_DESTINATIONS.some((one) => one === destination) &&
+    screenClaims.some((claim) => routesTo(claim, destination, liveSceneMode))
+  const wants = (destination: AudioDestinationId) => heard.filter((claim) => routesTo(claim, destination, liveSceneMode))
+  const managedByScreen = SCENE_DESTINATIONS.some((destination) => isCarried(destination) && wants(destination).length > 0)
+
+  const physical = heard.flatMap(({ originSurface }) => physicalMaterialAudioDestination(originSurface) ?? [])
+  const destinations: readonly AudioDestinationId[] =
+    bus === 'auxiliary' ? AUDIO_DESTINATIONS : [...new Set([...SCENE_DESTINATIONS, ...physical])]
+  const heardAt = destinations.map((destination) => [destination, isCarried(destination) ? [] : wants(destination)] as const)
+  const routes = Object.fromEntries(heardAt.map(([destination, at]) => [destination, at.length > 0]))
+
+  const observations = claims.flatMap(([id, { observation, enabled, materialId, originSurface }]) =>
+    observation && enabled && running ? [{ id, materialId, surface: originSurface }] : [],
+  )
+  return {
+    sourceId: entry.id,
+    name: entry.name,
+    ...(observations.length > 0 && { observations }),
+    ...(routed.length === 0 && { observeOnly: true }),
+    ...(entry.screenCapture ? { screenCapture: true } : { externalApplication: !claims.some(([id]) => id.startsWith('media:')) }),
+    ...(managedByScreen && { managedByScreen }),
+    ...(primary?.materialId && {
+      materialId: primary.materialId,
+      originSurface: primary.originSurface,
+      independent: primary.independent,
+    }),
+    sourceReferences: claims.flatMap(([id, { enabled }]) => (enabled ? [id] : [])),
+    bus,
+    level: 1,
+    ...(bus !== 'auxiliary' && {
+      routeMix: Object.fromEntries(heardAt.map(([destination, at]) => [destination, at.map(mixEntry)])),
+    }),
+    enabled: heard.length > 0 && running && (!managedByScreen || heardAt.some(([, at]) => at.length > 0)),
+    routes,
+    error: entry.error,
+    suppressionHeld: entry.mainSuppressionHeld || (entry.keepSuppression && (entry.started || entry.retainedSuppression)),
+    ...(holdsPresentations && { suppressionOwner: entry.mainSuppressionHeld ? 'studio-main' : null }),
+  }
+}

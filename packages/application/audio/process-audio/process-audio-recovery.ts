@@ -1,0 +1,117 @@
+import type { SourceError } from '#contracts/audio/process-audio-protocol.ts'
+import { errorCode } from '#contracts/core/coded-error.ts'
+import { ownerRootOf, type ProcessAudioEntry } from './process-audio-claim.ts'
+import { hasEnabledClaim, type ProcessAudioEntries } from './process-audio-entries.ts'
+
+export interface ProcessAudioRecoveryOptions {
+  readonly entries: ProcessAudioEntries
+  /** Runs a job after those that wait already. */
+  readonly enqueue: <Result>(job: () => Promise<Result>) => Promise<Result>
+  /** Whether the manager still works. */
+  readonly isOpen: () => boolean
+  readonly isWorkerRunning: () => boolean
+  readonly report: (error: unknown) => void
+}
+
+const MOST_RESTORES = 3
+const RESTORE_PAUSE = 300
+const MOST_RECONNECTIONS = 2
+
+/** Brings sound back after its receiver or the whole sound process was lost, without the operator. */
+export function createProcessAudioRecovery(options: ProcessAudioRecoveryOptions) {
+  const { entries, enqueue, isOpen, isWorkerRunning, report } = options
+  let restores = 0
+  let restoring = false
+  let timer: NodeJS.Timeout | undefined
+
+  /** Tells the page, which may be what was lost. */
+  const tell = (entry: ProcessAudioEntry) =>
+    entries.sendState(entry).catch((error: unknown) => {
+      if (isOpen()) report(error)
+    })
+
+  async function startAgain(entry: ProcessAudioEntry): Promise<void> {
+    try {
+      await entries.start(entry, ownerRootOf(entry))
+    } catch (error) {
+      await tell(entry)
+      report(error)
+    }
+  }
+
+  /** Presentations must stay silent on the system's own output, and what is on air must be heard. */
+  const isNeeded = (entry: ProcessAudioEntry) => entry.mainSuppressionHeld || hasEnabledClaim(entry)
+
+  async function restore(): Promise<void> {
+    if (!isOpen() || restoring || restores >= MOST_RESTORES || !entries.all().some(isNeeded)) return
+    restores++
+    restoring = true
+    try {
+      await enqueue(async () => {
+        for (const entry of entries.all()) if (isNeeded(entry) && !entry.started) await startAgain(entry)
+      })
+    } catch (error) {
+      if (isOpen()) report(error)
+    }
+    restoring = false
+    if (isWorkerRunning() || !isOpen()) return
+    timer = setTimeout(() => void restore(), RESTORE_PAUSE)
+    timer.unref()
+  }
+
+  async function reconnect(entry: ProcessAudioEntry): Promise<void> {
+    if (entry.recoveringReceiver) return
+    entry.recoveringReceiver = true
+    try {
+      await enqueue(async () => {
+        if (entries.get(entry.id) !== entry || entry.started) return
+        let failure: unknown
+        for (let attempt = 0; attempt < MOST_RECONNECTIONS && isOpen(); ++attempt) {
+          try {
+            await entries.start(entry, ownerRootOf(entry))
+            return
+          } catch (error) {
+            failure = error
+            if (errorCode(error) === 'PPTX_SUPPRESSION_REPREPARE_REQUIRED') break
+          }
+        }
+        if (!isOpen()) return
+        await entries.sendState(entry)
+        report(failure)
+      })
+    } catch (error) {
+      if (isOpen()) report(error)
+    }
+    entry.recoveringReceiver = false
+  }
+
+  return Object.freeze({
+    /** A source lost its receiver, or can't be read any more. */
+    sourceFailed({ sourceId, connectionId, message, retainedSuppression, reconnectable }: SourceError): void {
+      const entry = entries.get(sourceId)
+      if (!isOpen() || !entry || (connectionId && connectionId !== entry.connectionId)) return
+      const error = new Error(message)
+      entries.fail(entry, error)
+      entry.retainedSuppression = retainedSuppression
+      if (reconnectable && retainedSuppression) return void reconnect(entry)
+      void tell(entry)
+      report(error)
+    },
+    /** The sound process is gone, with all it captured. */
+    workerFailed(error: Error): void {
+      for (const entry of entries.all()) {
+        if (entry.screenCapture && !entry.started && !hasEnabledClaim(entry)) continue
+        entries.fail(entry, error)
+        entry.retainedSuppression = false
+        if (isOpen()) void tell(entry)
+      }
+      if (!isOpen()) return
+      report(error)
+      void restore()
+    },
+    /** The operator or a new page asks for it: it may be tried as often as at the beginning. */
+    beginAnew: () => void (restores = 0),
+    restore,
+    dispose: () => clearTimeout(timer),
+  })
+}
