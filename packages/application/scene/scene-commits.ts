@@ -5,7 +5,10 @@ import type { SceneActivationContext } from '#contracts/scene/scene-activation.t
 import type { PresentationChanges } from '#contracts/scene/scene-source.ts'
 import { visibleOverlays } from '#domain/overlay/overlay-layers.ts'
 import type { PreviewCommit, ProgramCommit } from '#ports/scene/scene-commits.ts'
+import { createOperationBoundary } from '../core/operation-boundary.ts'
 import type { MediaSceneCommit } from './media-scene-commit.ts'
+
+const LONGEST_OVERLAY_WAIT_MS = 500
 
 export interface SceneCommitsOptions {
   readonly directionId: DirectionId
@@ -27,6 +30,8 @@ export function createSceneCommits({
 }: SceneCommitsOptions) {
   const context: SceneActivationContext = directionId === MAIN_DIRECTION_ID ? {} : { directionId }
 
+  const overlayWaits = createOperationBoundary({ timeoutMs: LONGEST_OVERLAY_WAIT_MS })
+
   /** Media services know every surface of the studio by a name of its own. */
   const onOwnSurfaces = (changes: PresentationChanges): PresentationChanges =>
     Object.fromEntries(
@@ -39,7 +44,7 @@ export function createSceneCommits({
   const programCommit: ProgramCommit = async (request, commitState) => {
     const compositor = getCompositor()
     const overlays = getOverlays()
-    if (overlays) await compositor.paintOverlays(visibleOverlays(overlays), { revision: overlays.revision })
+    if (overlays) await paintOverlays(compositor, overlays, '[LYR2 FINAL OVERLAY FAILED]')
     const { presentation, materialId, transition, signal } = request
     signal.throwIfAborted()
     const metadata = { sceneRevision: request.revision, projectSession: sessionToken() ?? null, ...context }
@@ -51,15 +56,21 @@ export function createSceneCommits({
     return result
   }
 
+  /** A take never fails for an overlay, and doesn't wait for one that takes its time. */
+  async function paintOverlays(compositor: ProgramCompositor, overlays: OverlayState, complaint: string): Promise<void> {
+    const paint = () => compositor.paintOverlays(visibleOverlays(overlays), { revision: overlays.revision })
+    try {
+      await overlayWaits.run(paint, { code: 'OVERLAY_PAINT_LATE', message: 'Оверлеи ещё рисуются.' })
+    } catch (error) {
+      console.error(complaint, error)
+    }
+  }
+
   /** While a frame is staged the compositor holds overlays back: what was shown or hidden meanwhile follows now. */
   async function paintLateOverlays(compositor: ProgramCompositor): Promise<void> {
     const overlays = getOverlays()
     if (!overlays || overlays.revision === compositor.diagnostics().overlayRevision) return
-    try {
-      await compositor.paintOverlays(visibleOverlays(overlays), { revision: overlays.revision })
-    } catch (error) {
-      console.error('[LYR2 FINAL OVERLAY AFTER COMMIT FAILED]', error)
-    }
+    await paintOverlays(compositor, overlays, '[LYR2 FINAL OVERLAY AFTER COMMIT FAILED]')
   }
 
   return Object.freeze({ previewCommit, programCommit })
