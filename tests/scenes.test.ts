@@ -1,7 +1,9 @@
 import { execFileSync } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { createImageFolderSettingsCommand } from '#contracts/material/image-folder-command.ts'
 import { addAllOf } from './choose-file.ts'
 import { BLUE, coloursOf, RED } from './colours.ts'
 import { startStudio, type Studio, until } from './studio.ts'
@@ -53,6 +55,39 @@ test('a card goes to Preview and on to Program, its pages turn there, and a lost
   await press('lost.png')
   await page.locator('#previewMeta').getByText('Файл изображения недоступен.').waitFor()
   await page.locator('#previewFrame > img').waitFor()
+})
+
+test('a show that plays by itself says so at once, and goes on while cards are pressed', async () => {
+  const { page } = studio
+  const card = (name: string) => page.locator('.media-item.ready:visible').filter({ hasText: name })
+  const materialId = (await card('trip').getAttribute('data-material-id')) ?? ''
+  const change = (patch: Parameters<typeof createImageFolderSettingsCommand>[0]['patch']) =>
+    page.evaluate(
+      (command) => window.lyrStudio2?.imageFolderCommands.handle(command),
+      createImageFolderSettingsCommand({ commandId: randomUUID(), createdAt: 'now', materialId, patch }),
+    )
+  await card('still.png').locator('.media-preview').click()
+  await page.locator('#sceneTake').click()
+  await programShows(RED)
+  await change({ autoplay: true, intervalMs: 60_000 })
+  await page.locator('#sceneTake').click()
+  await programShows(BLUE)
+  const program = page.locator('.lyr-program-panel')
+  await program.locator('[data-transport-action=play].active').waitFor()
+
+  await change({ loop: true, intervalMs: 500 })
+  let presses = 0
+  await until(async () => {
+    await card(presses++ % 2 ? 'still.png' : 'lost.png')
+      .locator('.media-preview')
+      .click()
+    return program.getByText('1 / 2').isVisible()
+  })
+  await change({ autoplay: false, loop: false })
+  await program.locator('[data-transport-action=pause]').click()
+  await program.locator('#programProgress').press('End')
+  await program.getByText('2 / 2').waitFor()
+  await card('still.png').locator('.media-preview').click()
 })
 
 test('a page whose process ended shows again what is on Program', async () => {

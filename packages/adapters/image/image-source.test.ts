@@ -35,6 +35,8 @@ beforeAll(async () => {
   const withSegment = (segment: Buffer) => Buffer.concat([plain.subarray(0, 2), segment, plain.subarray(2)])
   vips('jpegsave', 'picture.png', 'passes.jpg', '--interlace')
   await writeFile(at('short.jpg'), plain.subarray(0, -40))
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=s=1280x720', '-frames:v', '1', at('flat.jpg')])
+  await writeFile(at('short flat.jpg'), readFileSync(at('flat.jpg')).subarray(0, -20))
   await writeFile(at('short passes.jpg'), readFileSync(at('passes.jpg')).subarray(0, -40))
   await writeFile(at('turned.jpeg'), withSegment(TURNED))
   await writeFile(
@@ -52,6 +54,7 @@ test.each([
   ['picture.png', 'png', [640, 360]],
   ['plain.jpg', 'jpg', [640, 360]],
   ['short.jpg', 'jpg', [640, 360]],
+  ['short flat.jpg', 'jpg', [1280, 720]],
   ['short passes.jpg', 'jpg', [640, 360]],
   ['turned.jpeg', 'jpeg', [360, 640]],
   ['odd colours.jpg', 'jpg', [640, 360]],

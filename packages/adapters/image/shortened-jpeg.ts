@@ -6,6 +6,8 @@ const BLOCK_ROWS = 16
 
 const COEFFICIENTS = 64
 const LOOK = { width: 64, height: 400 } as const
+/** Above the first missing row a look at the picture already differs, for it is smaller than the picture. */
+const BLURRED_ROWS = 3
 /** Holds no marker, and is short: decoders give up on a file with much of it. */
 const NOISE = Buffer.from(Array.from({ length: 48 }, (_, index) => (index * index * 31 + index * 7) % 251))
 
@@ -16,8 +18,7 @@ export async function isNearlyWhole(file: Buffer, height: number): Promise<boole
   const [one, other] = await Promise.all([look(file), look(Buffer.concat([file, NOISE]))])
   const difference = one.findIndex((value, index) => value !== other[index])
   const present = difference < 0 ? LOOK.height : Math.floor(difference / LOOK.width)
-  // The look is coarser than the picture: its last row and the one before it tell of the same place.
-  return present + 2 >= LOOK.height * (1 - Math.max(MAX_MISSING, BLOCK_ROWS / height))
+  return present + BLURRED_ROWS >= LOOK.height * (1 - Math.max(MAX_MISSING, BLOCK_ROWS / height))
 }
 
 function look(file: Buffer): Promise<Buffer> {

@@ -22,7 +22,7 @@ export function createPreviewAssignment(
 
   async function run(arrival: Arrival): Promise<PreviewChangedEvent> {
     const { materialId } = arrival
-    transactions.preempt({ lasting: false })
+    transactions.preempt({ sparesLasting: true })
     newest += 1
     const own = newest
     const session = transactions.sessionToken()
@@ -35,8 +35,6 @@ export function createPreviewAssignment(
     try {
       transactions.assertSession(session)
       assertNewest()
-      // What would run again anyway lets the operator's choice pass.
-      transactions.preempt({ lasting: true })
       // Whoever refreshes the material from here on does so after it has come.
       arriving.delete(arrival)
       const event = await transactions.change('Кандидат Preview устарел.', async (transaction) => {

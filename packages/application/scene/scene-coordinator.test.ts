@@ -62,16 +62,24 @@ test('a take that waits for its picture gives way to a newer one, and says so', 
   expect([screen.onAir(), screen.openStages()]).toStrictEqual(['a', 0])
 })
 
-test.each([0, 10, 150, 300, 450])('what is being shown anew outlives presses on cards %i ms apart', async (apart) => {
+test.each([
+  [0, 200],
+  [10, 200],
+  [150, 200],
+  [300, 200],
+  [450, 200],
+  [100, 900],
+])('presses on cards %i ms apart wait for little, and what is shown anew within %i ms comes nevertheless', async (apart, ms) => {
   const { scene, screen, events, leases } = createPlayedStudio()
   await scene.assignPreview('a')
   await scene.take()
-  screen.behaviour.prepare = screen.behaviour.stage = { ms: 200 }
+  screen.behaviour.prepare = { ms }
   const press = async (materialId: string) => {
     await vi.advanceTimersByTimeAsync(apart)
-    // The choice itself waits for nothing.
-    await scene.assignPreview(materialId)
+    const chosen = scene.assignPreview(materialId)
+    await vi.advanceTimersByTimeAsync(1000)
     expect(scene.snapshot().previewMaterialId).toBe(materialId)
+    await chosen
   }
 
   const turned = scene.refreshSurface('a', 'program', { transition: { type: 'dissolve', durationMs: 0 } })

@@ -56,19 +56,22 @@ export interface SceneChange<Event extends SceneEvent> {
 
 interface ChangeOptions {
   readonly signal?: AbortSignal
-  /** Whether it runs again after a newer command has ended it. */
-  readonly lasting?: boolean
+  /** Of a change that runs again after a command has ended it: how long it may keep the next one waiting. */
+  readonly patience?: { ms: number }
 }
 
 interface RunningChange {
-  readonly lasting: boolean
-  readonly end: (error: unknown) => void
+  readonly isLasting: boolean
+  /** Ends what it still waits for. */
+  readonly end: () => void
+  /** Somebody waits for it to be over. */
+  readonly hurry: () => void
 }
-const NOTHING_RUNNING: RunningChange = Object.freeze({ lasting: false, end() {} })
+const NOTHING_RUNNING: RunningChange = Object.freeze({ isLasting: false, end() {}, hurry() {} })
 
 interface OwnChange {
   readonly generation: number
-  readonly lasting: boolean
+  readonly isLasting: boolean
   /** Aborted by a newer command. What is ready by then still comes. */
   readonly ended: AbortSignal
   /** Aborted by whoever asked for the change. Then nothing comes any more. */
@@ -88,6 +91,10 @@ export interface SceneTransaction {
   /** Switches picture, sound, project and scene together, and answers the event that tells of it. */
   commit<Event extends SceneEvent>(change: SceneChange<Event>): Promise<Event>
 }
+
+/** Most changes take less. One that was ended gets twice the time: it has to come about at last. */
+const FIRST_PATIENCE_MS = 500
+const LONGEST_PATIENCE_MS = 8000
 
 const superseded = () => sceneError(SCENE_SUPERSEDED, 'Оператор выбрал другую команду.')
 
@@ -135,16 +142,10 @@ export function createSceneTransactions({
       throw sceneError('SCENE_PROJECT_REPLACED', 'Проект изменился во время подготовки сцены.')
   }
 
-  /**
-   * A newer command of the operator ends what still waits for a source or a picture. It may spare the changes that would
-   * run again afterwards, or end these alone.
-   */
-  function preempt({ lasting = running.lasting }: { readonly lasting?: boolean } = {}): void {
+  /** A newer command of the operator ends what still waits for a source or a picture. */
+  function preempt({ sparesLasting = false } = {}): void {
     assertOpen()
-    if (lasting !== running.lasting) return
-    const error = superseded()
-    running.end(error)
-    cancelPreparation(error)
+    if (!sparesLasting || !running.isLasting) running.end()
   }
 
   async function run<Result>(task: () => Promise<Result> | Result, isCommand = false): Promise<Result> {
@@ -162,25 +163,41 @@ export function createSceneTransactions({
   function change<Result>(
     staleMessage: string,
     work: (transaction: SceneTransaction) => Promise<Result>,
-    { signal, lasting = false }: ChangeOptions = {},
+    { signal, patience }: ChangeOptions = {},
   ): Promise<Result> {
+    const isLasting = patience !== undefined
+    if (!isLasting) running.hurry()
     return run(async () => {
-      if (lasting && waitingCommands > 0) throw superseded()
+      if (isLasting && waitingCommands > 0) throw superseded()
       signal?.throwIfAborted()
       newest += 1
       const generation = newest
       resources.begin(generation)
       const ending = new AbortController()
-      running = { lasting, end: (error) => ending.abort(error) }
+      let impatience: ReturnType<typeof setTimeout> | undefined
+      const end = () => {
+        const error = superseded()
+        ending.abort(error)
+        cancelPreparation(error)
+      }
+      const hurry = () => {
+        if (!patience) return
+        impatience ??= setTimeout(() => {
+          patience.ms = Math.min(2 * patience.ms, LONGEST_PATIENCE_MS)
+          end()
+        }, patience.ms)
+      }
+      running = { isLasting, end, hurry }
       try {
-        return await work(createTransaction({ generation, lasting, ended: ending.signal, signal }, staleMessage))
+        return await work(createTransaction({ generation, isLasting, ended: ending.signal, signal }, staleMessage))
       } catch (error) {
         await discard(generation, error)
         throw error
       } finally {
+        clearTimeout(impatience)
         running = NOTHING_RUNNING
       }
-    }, !lasting)
+    }, !isLasting)
   }
 
   /** The same for a change that no newer command makes pointless: it steps aside for them and runs again. */
@@ -190,9 +207,10 @@ export function createSceneTransactions({
     signal?: AbortSignal,
   ): Promise<Result> {
     const session = project.sessionToken()
+    const patience = { ms: FIRST_PATIENCE_MS }
     for (;;) {
       try {
-        return await change(staleMessage, work, { lasting: true, ...(signal && { signal }) })
+        return await change(staleMessage, work, { patience, ...(signal && { signal }) })
       } catch (error) {
         if (errorCode(error) !== SCENE_SUPERSEDED) throw error
         assertSession(session)
@@ -208,7 +226,7 @@ export function createSceneTransactions({
     if (errorCode(error) !== SCENE_SUPERSEDED) await released
   }
 
-  function createTransaction({ generation, lasting, ended, signal }: OwnChange, staleMessage: string): SceneTransaction {
+  function createTransaction({ generation, isLasting, ended, signal }: OwnChange, staleMessage: string): SceneTransaction {
     const session = project.sessionToken()
     // Between the opening of a project and its restoration the surfaces still show the one before it.
     const { scene } = state
@@ -278,7 +296,7 @@ export function createSceneTransactions({
         return await programCommit({ ...request, ...shown }, commitState)
       } catch (error) {
         await discard(generation, error)
-        if (!lasting || errorCode(error) !== SCENE_SUPERSEDED) publishFailure(error, 'SCENE_PROGRAM_COMMIT_FAILED')
+        if (!isLasting || errorCode(error) !== SCENE_SUPERSEDED) publishFailure(error, 'SCENE_PROGRAM_COMMIT_FAILED')
         throw error
       }
     }

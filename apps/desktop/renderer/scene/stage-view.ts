@@ -56,6 +56,8 @@ const WORDS: Readonly<Record<DirectionStage, Words>> = {
 }
 const ASSIGNED: Words = { ...WORDS.preview, emptyText: 'Выберите готовую карточку' }
 
+const READING_MS = 5000
+
 const CARD = '.media-item[data-material-id]'
 const CARD_LISTS = [
   '#imageMaterials',
@@ -81,6 +83,8 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     meta: pageElement(document, `#${surface}Meta`),
   })
   const stages = { preview: createStage('preview'), program: createStage('program') }
+  /** A show that turns its pages must not take the words away that the operator reads. */
+  const readUntil: Record<DirectionStage, number> = { preview: 0, program: 0 }
   const { showScene: showTransports, ...transports } = createStageTransports(document, signal)
 
   /** The effect controls write their choice onto the button before anybody else hears it. */
@@ -103,6 +107,7 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
   /** What stands beside a stage's name; a failure also where everything else there has no room. */
   function say(surface: DirectionStage, text: string, { isFailure = false } = {}): void {
     const { meta } = stages[surface]
+    readUntil[surface] = 0
     meta.textContent = text
     meta.title = isFailure ? text : ''
     meta.classList.toggle('is-error', isFailure)
@@ -123,9 +128,10 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     const { scene, materialId, presentation, alt, emptyText, emptyMeta, synchronizeClock } = update
     const { frame } = stages[surface]
     if (surface === 'program') frame.dataset['finalCompositionRevision'] = String(scene.revision)
+    const isRead = Date.now() < readUntil[surface] && (frame.dataset['materialId'] ?? '') === (materialId ?? '')
     const options = { materialId, alt, emptyText, transitionAdapter, synchronizeClock }
     const isFilled = renderPresentation(document, frame, presentation, options)
-    say(surface, isFilled && presentation ? metaText(presentation, materialId) : emptyMeta)
+    if (!isRead) say(surface, isFilled && presentation ? metaText(presentation, materialId) : emptyMeta)
     if (isFilled && materialId !== null) void reportMissingPicture(surface, cardName(materialId))
   }
 
@@ -182,7 +188,10 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
       drawStage(surface, { ...WORDS[surface], scene, materialId, presentation, synchronizeClock })
     },
     /** What the operator chose did not come: the stages stay, and the one he waits for says why. */
-    renderFailure: (surface: DirectionStage, message: string): void => say(surface, message, { isFailure: true }),
+    renderFailure(surface: DirectionStage, message: string): void {
+      say(surface, message, { isFailure: true })
+      readUntil[surface] = Date.now() + READING_MS
+    },
     applyVideoPlayback(surface: DirectionStage, state: VideoPlayback, transport: StageTransports<TimeTransport>): void {
       const { frame } = stages[surface]
       const video = frame.querySelector<HTMLVideoElement>(':scope > video')
