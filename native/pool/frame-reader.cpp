@@ -12,6 +12,14 @@
 #include "run.h"
 
 namespace lyr {
+namespace {
+
+/** The producer may overtake a reader between two looks; it takes milliseconds for a picture, so a second try nearly always does. */
+constexpr int kAttempts = 8;
+
+uint64_t kept(const Channel& channel) { return std::clamp<uint64_t>(channel.kept, 1, kMaxHistory); }
+
+}  // namespace
 
 std::string providerHandle(const std::string& provider, unsigned channel) {
   return channel == 0 ? provider : provider + '.' + std::to_string(channel);
@@ -41,33 +49,51 @@ bool FrameReader::attach() {
   return segment_ != nullptr;
 }
 
+FrameLease FrameReader::hold(Channel& channel, uint64_t number) {
+  const Publication& entry = channel.at(number);
+  const uint32_t slot = entry.slot.load();
+  const uint64_t generation = entry.generation.load(), tag = entry.tag.load();
+  const int64_t timestamp = entry.timestamp.load();
+  if (slot >= segment_->slotCount() || !segment_->pin(slot)) return {};
+  // The owner reuses a slot only after its publication has left the history. It has not yet, and now the pin holds it.
+  if (channel.published.load() - number < kept(channel)) {
+    FrameLease lease(segment_, slot, generation, tag, timestamp);
+    if (lease.sound()) return lease;
+  } else {
+    segment_->unpin(slot);
+  }
+  return {};
+}
+
 FrameLease FrameReader::acquire(uint64_t after, unsigned behind) {
   if (!attach()) return {};
   // What the new provider showed under other names before is nobody's business here.
   if (startsAnew_) after = behind = 0;
   Channel& channel = segment_->header().channels[channel_];
-  const uint64_t kept = std::clamp<uint64_t>(channel.kept, 1, kMaxHistory);
-  // The producer may overtake us between two looks; it takes milliseconds for a picture, so a second try nearly always does.
-  for (int attempt = 0; attempt < 8; ++attempt) {
+  for (int attempt = 0; attempt < kAttempts; ++attempt) {
     const uint64_t published = channel.published.load();
     if (published == 0) return {};
-    uint64_t number = published - std::min<uint64_t>({behind, kept - 1, published - 1});
+    uint64_t number = published - std::min<uint64_t>({behind, kept(channel) - 1, published - 1});
     while (number < published && channel.at(number).generation.load() <= after) ++number;
-    const Publication& entry = channel.at(number);
-    const uint64_t generation = entry.generation.load();
-    if (generation <= after) return {};
-    const uint32_t slot = entry.slot.load();
-    const uint64_t tag = entry.tag.load();
-    const int64_t timestamp = entry.timestamp.load();
-    if (slot >= segment_->slotCount()) return {};
-    if (!segment_->pin(slot)) continue;
-    // The owner reuses a slot only after its publication has left the history. It has not yet, and now the pin holds it.
-    if (channel.published.load() - number < kept) {
-      FrameLease lease(segment_, slot, generation, tag, timestamp);
+    if (channel.at(number).generation.load() <= after) return {};
+    if (FrameLease lease = hold(channel, number)) {
       startsAnew_ = false;
-      return lease.sound() ? std::move(lease) : FrameLease();
+      return lease;
     }
-    segment_->unpin(slot);
+  }
+  return {};
+}
+
+FrameLease FrameReader::at(int64_t time) {
+  if (!attach()) return {};
+  Channel& channel = segment_->header().channels[channel_];
+  for (int attempt = 0; attempt < kAttempts; ++attempt) {
+    const uint64_t published = channel.published.load();
+    const uint64_t oldest = published - std::min(published, kept(channel));
+    uint64_t number = published;
+    while (number > oldest && channel.at(number).timestamp.load() > time) --number;
+    if (number == oldest) return {};
+    if (FrameLease lease = hold(channel, number)) return lease;
   }
   return {};
 }

@@ -25,11 +25,15 @@ class FrameReader {
    * reads at the producer's rate with `behind` 1 sees every picture once although the two clocks jitter.
    */
   FrameLease acquire(uint64_t after, unsigned behind);
+  /** The newest kept picture that is stamped `time` or earlier: the one that was on air then. */
+  FrameLease at(int64_t time);
   /** Sleeps until there is something above `after`, at most that long; a dead producer never holds its readers. */
   bool wait(uint64_t after, int64_t microseconds);
 
  private:
   bool attach();
+  /** Holds one publication. Empty when its slot has been taken again. */
+  FrameLease hold(Channel& channel, uint64_t number);
 
   std::string name_;
   unsigned channel_ = 0;

@@ -44,6 +44,7 @@ class ProgramInstance : public Napi::ObjectWrap<ProgramInstance> {
     return DefineClass(env, "ProgramCore",
                        {
                            InstanceMethod<&ProgramInstance::start>("start"),
+                           InstanceMethod<&ProgramInstance::startLayers>("startLayers"),
                            InstanceMethod<&ProgramInstance::getFrame>("getFrame"),
                            InstanceMethod<&ProgramInstance::accept>("accept"),
                            InstanceMethod<&ProgramInstance::acceptTransition>("acceptTransition"),
@@ -82,6 +83,8 @@ class ProgramInstance : public Napi::ObjectWrap<ProgramInstance> {
       return result(info.Env(), false, error.what());
     }
   }
+
+  Napi::Value startLayers(const Napi::CallbackInfo& info) { return result(info.Env(), false, "PROGRAM_LAYERS_UNAVAILABLE"); }
 
   Napi::Value getFrame(const Napi::CallbackInfo& info) { return result(info.Env(), core_->hasFrame()); }
 
@@ -143,10 +146,15 @@ class ProgramInstance : public Napi::ObjectWrap<ProgramInstance> {
   std::shared_ptr<ProgramCore> core_;
 };
 
+Napi::Value commitTogether(const Napi::CallbackInfo& info) {
+  throw errorOf(info.Env(), CodedError("PROGRAM_COMMIT_REFUSED"));
+}
+
 Napi::Object init(Napi::Env env, Napi::Object exports) {
   auto* constructor = new Napi::FunctionReference(Napi::Persistent(ProgramInstance::define(env)));
   exports.Set("createInstance",
               Napi::Function::New(env, [constructor](const Napi::CallbackInfo&) { return constructor->New({}); }));
+  exports.Set("commitTogether", Napi::Function::New(env, commitTogether));
   return exports;
 }
 

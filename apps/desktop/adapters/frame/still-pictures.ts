@@ -65,7 +65,7 @@ export function createStillPictures({ startReader, view }: StillPicturesOptions)
         waiting.set(id, { resolve, reject })
         readerProcess().postMessage({ id, ...wish, target } satisfies PixelOrder & { id: number })
       })
-      return await view.createStill(target, width, height)
+      return await view.createStill({ path: target, width, height })
     } finally {
       await rm(target, { force: true })
     }
