@@ -194,14 +194,16 @@ test('unsaved work outlives a sudden end, still bound to its file, until it is s
   const evening = studio()
   createUnsavedWorkKeeper({ ...evening, file, pauseMs: 1 })
   await evening.service.create()
+  evening.service.addCatalogPage()
+  evening.disk.ms = 10
   await evening.service.saveAs({ location: '/show' })
-  expect(kept).toBeNull()
+  await vi.waitFor(() => expect(kept).toBeNull())
   evening.service.addCatalogPage()
   await vi.waitFor(() => expect(kept).not.toBeNull())
 
   const { service, coordinator, files } = studio()
   expect(await createUnsavedWorkKeeper({ service, coordinator, file }).resume()).toBe(true)
-  expect(coordinator.snapshot()?.workspace.catalog.pages).toHaveLength(6)
+  expect(coordinator.snapshot()?.workspace.catalog.pages).toHaveLength(7)
   expect(coordinator.hasUnsavedChanges()).toBe(true)
   expect(kept).not.toBeNull()
   await service.save()

@@ -3,7 +3,7 @@ import type { ProjectApplicationService, UnsavedWork } from './project-applicati
 import type { ProjectStateCoordinator } from './project-state-coordinator.ts'
 
 export interface UnsavedWorkKeeperOptions {
-  readonly service: Pick<ProjectApplicationService, 'unsavedWork' | 'resume'>
+  readonly service: Pick<ProjectApplicationService, 'unsavedWork' | 'resume' | 'subscribe'>
   readonly coordinator: Pick<ProjectStateCoordinator, 'snapshot' | 'subscribe'>
   readonly file: {
     load(): Promise<UnsavedWork | null>
@@ -38,11 +38,15 @@ export function createUnsavedWorkKeeper({ service, coordinator, file, pauseMs = 
     keep().catch((error: unknown) => console.warn('[LYR2 UNSAVED WORK]', error))
   }
 
-  const stopListening = coordinator.subscribe(({ type }) => {
-    if (type === 'project.updated.v1') timer ??= setTimeout(keepQuietly, pauseMs)
-    // Saved, or another project has taken its place.
-    else keepQuietly()
-  })
+  const subscriptions = [
+    coordinator.subscribe(({ type }) => {
+      if (type === 'project.updated.v1') timer ??= setTimeout(keepQuietly, pauseMs)
+      // Saved, or another project has taken its place.
+      else keepQuietly()
+    }),
+    // A new project has its file only from now on.
+    service.subscribe(({ type }) => type === 'project-shell.saved-as.v1' && keepQuietly()),
+  ]
 
   /** Opens what the last run had to leave. False when it left nothing. */
   async function resume(): Promise<boolean> {
@@ -53,7 +57,7 @@ export function createUnsavedWorkKeeper({ service, coordinator, file, pauseMs = 
 
   /** The last word of this run: what the operator has saved or given up does not come back. */
   async function finish({ decided }: { readonly decided: boolean }): Promise<void> {
-    stopListening()
+    for (const end of subscriptions) end()
     clearTimeout(timer)
     await (decided ? writes.run(forget) : keep())
   }
