@@ -95,6 +95,13 @@ test('thirty steps of a slider are one stored change, and what is on air follows
   expect(sent.filter((type) => type === 'slot.put')).toHaveLength(1)
   expect(sent.at(-1)).toBe('slot.put')
   expect(await page.locator('input[type="number"][data-overlay-field="x"]').inputValue()).toBe('80')
+
+  // The wheel scrolls the settings, and never moves what is on air.
+  await slider.hover()
+  await page.mouse.wheel(0, 90)
+  const scrolled = () => page.locator('.overlay-control-column').evaluate((column) => column.scrollTop)
+  await expect.poll(scrolled).toBeGreaterThan(0)
+  expect([await slider.inputValue(), await commands()]).toEqual(['80', []])
 })
 
 test('an overlay is moved by mouse from where it is held, but not while it is locked', async () => {

@@ -207,7 +207,7 @@ export function createOverlaySurfaceRenderer({
   function showVideo(box: OverlayBox, layer: OverlayLayer): void {
     const url = overlayPictureAddress(layer)
     let video = videoOf(box)
-    if (!video || box.confirmedUrl !== url) {
+    if (!video || video.error || box.confirmedUrl !== url) {
       pause(box)
       video = resolvePreparedVideo?.(url, layer) ?? createVideo(box, url)
       box.confirmedUrl = url
