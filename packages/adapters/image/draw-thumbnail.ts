@@ -8,6 +8,8 @@ import { THUMBNAIL } from './thumbnail-size.ts'
 export interface DrawnThumbnail extends ImageDimensions {
   /** As PNG. Absent when the picture is larger than allowed. */
   readonly thumbnail?: Uint8Array
+  /** Pages show the picture as the sensor lay: they need a copy that stands upright. */
+  readonly isTurned?: boolean
 }
 
 // One picture at a time, and nothing of it afterwards.
@@ -21,10 +23,12 @@ const CUT_OFF = 'VipsJpeg: premature end'
 /** Reads a picture that pages can read too: its size as shown, and a small copy. */
 export async function drawThumbnail(path: string, maxPixels: number): Promise<DrawnThumbnail> {
   const open = (failOn: 'error' | 'none') => sharp(path, { failOn, limitInputPixels: false })
-  const { autoOrient, height: storedHeight } = await open('error').metadata()
+  const { autoOrient, format, orientation = 1, height: storedHeight } = await open('error').metadata()
   // Cameras store a photo as the sensor lay and note how to turn it.
   const { width, height } = autoOrient
   if (width * height > maxPixels) return { width, height }
+  // Browsers follow that note in all formats but this one.
+  if (format === 'webp' && orientation > 1) return { width, height, isTurned: true }
   const draw = (picture: Sharp) =>
     picture
       .autoOrient()

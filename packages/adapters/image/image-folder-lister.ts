@@ -52,7 +52,8 @@ async function checkPictures(folder: string, itemPaths: readonly string[]): Prom
     const isOutside = within === '' || within === '..' || within.startsWith(`..${sep}`) || isAbsolute(within)
     if (isOutside || !isPicture(fileExtension(path)))
       throw codedError('IMAGE_FOLDER_ITEM_OUTSIDE_ROOT', 'Фотография находится за пределами папки проекта.')
-    if (!(await lstat(path)).isFile()) throw codedError('IMAGE_FOLDER_ITEM_UNAVAILABLE', 'Фотография проекта недоступна.')
+    const file = await lstat(path).catch(() => undefined)
+    if (!file?.isFile()) throw codedError('IMAGE_FOLDER_ITEM_UNAVAILABLE', 'Фотография проекта недоступна.')
   }
   return paths
 }

@@ -33,6 +33,9 @@ beforeAll(async () => {
   execFileSync('ffmpeg', ['-v', 'error', '-i', at('picture.png'), at('picture.bmp')])
   const plain = readFileSync(at('plain.jpg'))
   const withSegment = (segment: Buffer) => Buffer.concat([plain.subarray(0, 2), segment, plain.subarray(2)])
+  // In a process of its own: its library would lead the tools of the system astray.
+  const turn = "require('sharp')(process.argv[1]).withMetadata({ orientation: 6 }).toFile(process.argv[2])"
+  execFileSync(process.execPath, ['-e', turn, at('picture.png'), at('turned.webp')], { cwd: root })
   vips('jpegsave', 'picture.png', 'passes.jpg', '--interlace')
   await writeFile(at('short.jpg'), plain.subarray(0, -40))
   execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=s=1280x720', '-frames:v', '1', at('flat.jpg')])
@@ -69,8 +72,13 @@ test.each([
   expect(await readImageHeaderDimensions(at('thumbnail'))).toEqual({ width: width > height ? 320 : 101, height: 180 })
 })
 
-test('a picture that pages can not read is served as a PNG until it is disposed', async () => {
-  const { width, height, runtimeLocation, dispose } = await source.prepare(at('picture.heic'))
+test.each([
+  ['picture.heic', [640, 360]],
+  // Pages do not follow its note that it lies on its side.
+  ['turned.webp', [360, 640]],
+])('%s, which pages can not show, is served as a PNG until it is disposed', async (name, size) => {
+  const { width, height, runtimeLocation, dispose } = await source.prepare(at(name))
+  expect([width, height]).toEqual(size)
   expect(await readImageHeaderDimensions(runtimeLocation)).toEqual({ width, height })
   expect(await readdir(join(runtimeLocation, '..'))).toEqual(expect.not.arrayContaining(['thumbnail.png']))
   await dispose()

@@ -87,8 +87,9 @@ export function createImageThumbnailer({
       try {
         closing.signal.throwIfAborted()
         const signal = AbortSignal.any([closing.signal, AbortSignal.timeout(timeoutMs)])
-        const needsTool = normalize || fileExtension(path) === 'bmp'
-        return needsTool ? await render(path, maxDecodedBytes, normalize, signal) : await draw(path, maxDecodedBytes, signal)
+        const isPlain = !normalize && fileExtension(path) !== 'bmp'
+        const drawn = isPlain ? await draw(path, maxDecodedBytes, signal) : undefined
+        return drawn ?? (await render(path, maxDecodedBytes, normalize || isPlain, signal))
       } catch (error) {
         throw describe(error)
       }
@@ -98,8 +99,10 @@ export function createImageThumbnailer({
     return request
   }
 
-  async function draw(path: string, maxDecodedBytes: number, signal: AbortSignal): Promise<RenderedImage> {
-    const { width, height, thumbnail } = await processes.draw({ path, maxPixels: maxDecodedBytes / 4 }, signal)
+  /** Nothing when pages can't show the file as it is. */
+  async function draw(path: string, maxDecodedBytes: number, signal: AbortSignal): Promise<RenderedImage | undefined> {
+    const { width, height, thumbnail, isTurned } = await processes.draw({ path, maxPixels: maxDecodedBytes / 4 }, signal)
+    if (isTurned) return undefined
     if (!thumbnail) throw memoryLimit()
     return { width, height, thumbnailUrl: pngAddress(Buffer.from(thumbnail).toString('base64')) }
   }

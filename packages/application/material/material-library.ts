@@ -54,8 +54,10 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
       project?.workspace.materials.find((material) => material.id === materialId && material.kind === kind),
     )
 
-  const preparingEvent = (materialId: string, location = '') =>
+  const preparingEvent = (materialId: string, location: string) =>
     ({ type: `${domain}.preparing.v1`, materialId, location }) as const
+  /** A file that is gone has no place any more, but the operator knows it by its name. */
+  const restoringEvent = ({ id, name, source }: Material) => preparingEvent(id, source.lastKnownPath ?? name)
 
   const failedEvent = (materialId: string, error: Failure) => ({ type: `${domain}.failed.v1`, materialId, error }) as const
 
@@ -112,8 +114,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
       }
     }
 
-    const announce = ({ id, source }: Material) => publish(preparingEvent(id, source.lastKnownPath))
-    await restoreMaterials(project, { kind, isCurrent, announce, restore })
+    await restoreMaterials(project, { kind, isCurrent, announce: (material) => publish(restoringEvent(material)), restore })
   }
 
   /** Has the material taken out of the project, and then lets go of it. */
@@ -153,7 +154,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
       const one = loaded.get(material.id)
       const failure = failures.get(material.id)
       if (one !== undefined) return readyEvent(one, material)
-      return failure ? failedEvent(material.id, failure) : preparingEvent(material.id, material.source.lastKnownPath)
+      return failure ? failedEvent(material.id, failure) : restoringEvent(material)
     })
   }
 

@@ -14,6 +14,7 @@ export interface MaterialRemovedEvent<Domain extends string> extends DomainEvent
 
 interface MaterialPreparingEvent<Domain extends string> extends DomainEvent<`${Domain}.preparing.v1`> {
   readonly materialId: string
+  /** The path of its file, or its name where nobody knows the path. */
   readonly location: string
 }
 

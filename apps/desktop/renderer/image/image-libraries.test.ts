@@ -26,13 +26,16 @@ const shownNames = (render: { mock: { lastCall?: [readonly MaterialCardEntry[]] 
 
 const stamps = { idFactory: () => 'id', now: () => 'now' }
 
-test('the card of a picture that never came into the project can be closed', async () => {
+test.each([
+  ['[IMAGE_MATERIAL_NOT_FOUND] IMAGE_MATERIAL_NOT_FOUND', ['cat: ready']],
+  ['[SCENE_SOURCE_TIMEOUT] Источник не ответил вовремя.', ['cat: ready', 'Изображение недоступно: failed']],
+])('of a picture that failed, a removal that ends with "%s" leaves %j', async (message, left) => {
   const events = feed<ImageEvent>()
   const renderImages = vi.fn<(entries: readonly MaterialCardEntry[]) => void>()
   let remove: (materialId: string) => unknown = () => {}
   createImageLibraryController({
     view: { renderImages, bindImageActions: (actions) => void (remove = actions.remove) },
-    commandPort: { handle: () => Promise.reject(new Error('IMAGE_MATERIAL_NOT_FOUND')) },
+    commandPort: { handle: () => Promise.reject(new Error(message)) },
     events,
     ...stamps,
   })
@@ -40,9 +43,8 @@ test('the card of a picture that never came into the project can be closed', asy
   events.tell({ type: 'image.preparing.v1', materialId: 'bad' })
   events.tell({ type: 'image.failed.v1', materialId: 'bad', error: { code: 'X', message: 'Y' } })
   expect(shownNames(renderImages)).toEqual(['cat: ready', 'Изображение недоступно: failed'])
-  await remove('cat')
   await remove('bad')
-  expect(shownNames(renderImages)).toEqual(['cat: ready'])
+  expect(shownNames(renderImages)).toEqual(left)
 })
 
 function folderDesk() {

@@ -1,6 +1,7 @@
 import type { CommandStamp } from '#contracts/core/payload-commands.ts'
 import { createImageRemoveCommand } from '#contracts/material/image-command.ts'
 import type { ImageEvent } from '#contracts/material/image-event.ts'
+import { isUnknownMaterial } from '../material/is-unknown-material.ts'
 import type { MaterialCardEntry } from '../project/material-card.ts'
 
 export interface ImageLibraryView {
@@ -25,9 +26,8 @@ export function createImageLibraryController({ view, commandPort, events, idFact
   async function remove(materialId: string): Promise<void> {
     try {
       await commandPort.handle(createImageRemoveCommand({ ...stamp(), materialId }))
-    } catch {
-      // A picture that never came into the project can't leave it: only its card is there to go.
-      if (entries.get(materialId)?.status === 'failed' && entries.delete(materialId)) render()
+    } catch (error) {
+      if (isUnknownMaterial(error) && entries.delete(materialId)) render()
     }
   }
 
@@ -38,7 +38,7 @@ export function createImageLibraryController({ view, commandPort, events, idFact
         break
       case 'image.preparing.v1': {
         const material = { id: event.materialId, name: 'Подготовка изображения…' }
-        entries.set(material.id, { material, status: 'preparing' })
+        entries.set(material.id, { material, status: 'preparing', location: event.location })
         break
       }
       case 'image.ready.v1':
@@ -46,7 +46,8 @@ export function createImageLibraryController({ view, commandPort, events, idFact
         break
       case 'image.failed.v1': {
         const material = { id: event.materialId, name: 'Изображение недоступно' }
-        entries.set(material.id, { material, status: 'failed', error: event.error })
+        const { location } = entries.get(material.id) ?? {}
+        entries.set(material.id, { material, status: 'failed', error: event.error, location })
         break
       }
       case 'image.removed.v1':

@@ -7,6 +7,7 @@ import type { Material } from '#contracts/project/project-document.ts'
 import type { SceneEvent } from '#contracts/scene/scene-event.ts'
 import type { MaterialPresentation } from '#contracts/scene/scene-source.ts'
 import type { MaterialCardEntry } from '../project/material-card.ts'
+import { isUnknownMaterial } from './is-unknown-material.ts'
 
 export interface PagedActions {
   readonly remove: (materialId: string) => Promise<void>
@@ -65,6 +66,7 @@ export interface PagedEvent extends DomainEvent {
   readonly playing?: boolean
   readonly frame?: MaterialCardEntry['frame']
   readonly error?: Failure
+  readonly location?: string
 }
 
 type Place = Omit<PagedPlace, 'materialId'>
@@ -99,11 +101,7 @@ export function createPagedLibraryController({
   const stamp = (): CommandStamp => ({ commandId: idFactory(), createdAt: now() })
 
   /** What fails is told by the material's own events. */
-  const send = (command: object): Promise<boolean> =>
-    commandPort.handle(command).then(
-      () => true,
-      () => false,
-    )
+  const send = (command: object): Promise<unknown> => commandPort.handle(command).catch(() => undefined)
 
   function stepsOf(counted: object | null | undefined): Steps | undefined {
     const [page, pageCount] = fields.map((field) => ownField(counted, field))
@@ -151,10 +149,11 @@ export function createPagedLibraryController({
 
   const actions: PagedActions = {
     async remove(materialId) {
-      const isGone = await send(commands.remove(stamp(), materialId))
-      // What never came into the project can't leave it: only its card is there to go.
-      const entry = entries.get(materialId)
-      if (!isGone && entry?.status === 'failed' && !entry.material.kind && entries.delete(materialId)) draw()
+      try {
+        await commandPort.handle(commands.remove(stamp(), materialId))
+      } catch (error) {
+        if (isUnknownMaterial(error) && entries.delete(materialId)) draw()
+      }
     },
     playback: (materialId, action) => control(materialId, 'preview', action),
     transport,
@@ -172,13 +171,13 @@ export function createPagedLibraryController({
     if (place) places[stage].set(materialId, { page: place.page, pageCount: place.pageCount, playing })
   }
 
-  function follow({ type, materialId = '', material, surface, playing = false, frame, error }: PagedEvent): void {
+  function follow({ type, materialId = '', material, surface, playing = false, frame, error, location }: PagedEvent): void {
     const name = type.slice(domain.length + 1)
     if (surface !== undefined && !isDirectionStage(surface)) return
     if (name === 'library.reset.v1') for (const known of [entries, places.preview, places.program]) known.clear()
     else if (name === 'removed.v1') for (const known of [entries, places.preview, places.program]) known.delete(materialId)
     else if (name === 'preparing.v1')
-      entries.set(materialId, { material: { id: materialId, name: preparing }, status: 'preparing' })
+      entries.set(materialId, { material: { id: materialId, name: preparing }, status: 'preparing', location })
     else if (name === 'failed.v1') {
       const known = entries.get(materialId)
       const kept = known?.status === 'preparing' ? undefined : known?.material

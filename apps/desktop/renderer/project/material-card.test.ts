@@ -56,6 +56,8 @@ test('a card follows its material through failure and back, and a name is never 
 test.each([
   ['X', 'open failed: ENOENT', 'Файл не найден.'],
   ['X', 'ENOENTRY', 'Не удалось открыть файл.'],
+  ['IMAGE_FILE_UNAVAILABLE', 'Файл изображения недоступен.', 'Файл не найден.'],
+  ['IMAGE_FILE_UNAVAILABLE', 'Нет доступа к файлу изображения.', 'Нет доступа к файлу.'],
   ['PDF_PASSWORD_REQUIRED', '', 'Файл защищён паролем.'],
   ['EACCES_OTHER', '', 'Не удалось открыть файл.'],
   ['EPERM', '', 'Нет доступа к файлу.'],

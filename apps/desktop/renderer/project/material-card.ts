@@ -30,6 +30,8 @@ export interface MaterialCardEntry {
   readonly status: MaterialStatus
   readonly frame?: MaterialFrame | null | undefined
   readonly error?: { readonly code?: string | null | undefined; readonly message: string } | null | undefined
+  /** Where its file was looked for. */
+  readonly location?: string | undefined
 }
 
 export type CardKind = 'image' | 'pdf' | 'image-folder' | 'video' | 'audio'
@@ -42,6 +44,7 @@ interface CardLook {
   readonly name: string
   readonly detail: string | null
   readonly error: string | null
+  readonly location: string
   readonly footer: FooterState
 }
 
@@ -115,13 +118,14 @@ const KINDS: Readonly<Record<CardKind, KindLook>> = {
 /** What each card shows, so that an unchanged one is left alone. */
 const drawn = new WeakMap<HTMLElement, { readonly look: CardLook; readonly preview: HTMLElement | null }>()
 
-function lookOf({ material, status, frame, error }: MaterialCardEntry, kind: CardKind): CardLook {
+function lookOf({ material, status, frame, error, location = '' }: MaterialCardEntry, kind: CardKind): CardLook {
   const { detail, footer } = KINDS[kind]
   return {
     status,
     name: kind === 'video' && error ? 'Файл видео недоступен' : material.name,
     detail: frame ? detail(frame) : null,
     error: error ? materialErrorText(error) : null,
+    location,
     footer: footer(material),
   }
 }
@@ -155,6 +159,7 @@ export function drawMaterialCard(card: HTMLElement, entry: MaterialCardEntry, ki
       if (state && button) drawFooterControl(button, control, state)
     }
     drawLine(card, '[data-material-error]', { 'data-material-error': '' }, look.error)
+    part(card, '[data-material-error]')?.setAttribute('title', [look.error, look.location].join(' ').trim())
   }
   if (preview) paintMaterialThumbnail(preview, { ...entry, ...(kind === 'video' || kind === 'audio' ? { kind } : {}) })
 }

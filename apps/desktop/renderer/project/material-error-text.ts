@@ -10,9 +10,9 @@ interface Rule {
 }
 
 const RULES: readonly Rule[] = [
-  { code: /^ENOENT$/, message: /\bENOENT\b|no such file or directory/i, text: 'Файл не найден.' },
+  { code: /^(EACCES|EPERM)$/, message: /permission denied|^нет доступа/i, text: 'Нет доступа к файлу.' },
+  { code: /^ENOENT$|_(FILE|ITEM)_UNAVAILABLE$/, message: /\bENOENT\b|no such file or directory/i, text: 'Файл не найден.' },
   { code: /PASSWORD/, message: /password required/i, text: 'Файл защищён паролем.' },
-  { code: /^(EACCES|EPERM)$/, message: /permission denied/i, text: 'Нет доступа к файлу.' },
   {
     message: /invalid pdf|invalid data found|moov atom not found|corrupt/i,
     text: 'Файл повреждён или имеет неверный формат.',

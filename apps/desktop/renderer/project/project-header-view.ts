@@ -108,6 +108,7 @@ export function createProjectHeaderView(document: Document) {
       const { location, revision, recentProjects } = snapshot
       reportProblem(snapshot)
       title.textContent = shownTitle(snapshot.title, location)
+      meta.title = location ?? ''
       meta.textContent = location ? `${location} · ревизия ${revision}` : 'Проект ещё не сохранён'
       if (snapshot.status === 'busy') busyTimer ??= setTimeout(() => renderState(snapshot), BUSY_SHOWN_AFTER)
       else {

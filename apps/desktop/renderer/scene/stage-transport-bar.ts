@@ -8,12 +8,14 @@ interface Look {
   readonly kind: string
   readonly pages: string
   readonly time: string
+  /** Characters of the longest text that the counter in use will show. */
+  readonly longest: number
   readonly min: number
   readonly max: number
   readonly value: number
 }
 
-const IDLE: Look = { kind: '', pages: '0 / 0', time: '00:00 - 00:00', min: 0, max: 0, value: 0 }
+const IDLE: Look = { kind: '', pages: '0 / 0', time: '00:00 - 00:00', longest: 0, min: 0, max: 0, value: 0 }
 
 function timeText({ position, duration, min = 0, max = duration, pingPong, direction }: TimeTransport): string {
   if (!pingPong) return `${clockText(position)} - ${clockText(duration)}`
@@ -25,13 +27,15 @@ function lookOf(transport: StageTransport | null): Look {
   if (!transport) return IDLE
   if (isTimed(transport)) {
     const { position, duration, min = 0, max = duration } = transport
-    return { ...IDLE, time: timeText(transport), min, max, value: position }
+    const longest = timeText({ ...transport, position: Math.max(max, duration) }).length
+    return { ...IDLE, time: timeText(transport), longest, min, max, value: position }
   }
   const isPaged = 'page' in transport
   const value = isPaged ? transport.page : transport.index
   const max = isPaged ? transport.pageCount : transport.count
   const kind = isPaged ? (transport.kind ?? 'pdf') : 'image-folder'
-  return { ...IDLE, kind, pages: `${value} / ${max}`, min: 1, max, value }
+  const longest = `${max} / ${max}`.length
+  return { ...IDLE, kind, pages: `${value} / ${max}`, longest, min: 1, max, value }
 }
 
 /** Films are drawn several times a second: only what differs is written. */
@@ -92,6 +96,8 @@ export function createStageTransportBar(document: Document, surface: DirectionSt
       bar.classList.toggle('powerpoint-controlled', isLive(transport))
       if (pages) write(pages, { textContent: look.pages })
       if (time) write(time, { textContent: look.time })
+      // The bar beside them must not change its length under the operator's pointer.
+      bar.style.setProperty('--longest-count', `${look.longest}ch`)
       drawRange(transport, look, isHeld)
       for (const button of buttons) drawButton(button, transport, look)
     },

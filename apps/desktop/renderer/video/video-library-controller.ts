@@ -12,6 +12,7 @@ import {
 } from '#contracts/video/create-video-command.ts'
 import type { FootageDescriptor } from '#contracts/video/footage-descriptor.ts'
 import type { VideoEvent, VideoPlaybackEvent, VideoPositionEvent } from '#contracts/video/video-event.ts'
+import { isUnknownMaterial } from '../material/is-unknown-material.ts'
 import type { MaterialCardEntry } from '../project/material-card.ts'
 import type { VideoMaterialActions } from '../project/project-shell-view.ts'
 import type { StageTransports, TimeTransport } from '../scene/stage-transport-state.ts'
@@ -110,13 +111,18 @@ export function createVideoLibraryController({ view, commandPort, events, sceneE
         entries.delete(event.materialId)
         break
       case 'video.preparing.v1':
-        entries.set(event.materialId, { material: { id: event.materialId, name: PREPARING }, status: 'preparing' })
+        entries.set(event.materialId, {
+          material: { id: event.materialId, name: PREPARING },
+          status: 'preparing',
+          location: event.location,
+        })
         break
       case 'video.failed.v1':
         entries.set(event.materialId, {
           material: { id: event.materialId, name: FAILED },
           status: 'failed',
           error: event.error,
+          location: entries.get(event.materialId)?.location,
         })
         break
       case 'video.ready.v1':
@@ -190,9 +196,8 @@ export function createVideoLibraryController({ view, commandPort, events, sceneE
     async remove(materialId) {
       try {
         await send(createVideoRemoveCommand({ ...stamp(), materialId }))
-      } catch {
-        // A film that never came into the project can't leave it: only its card is there to go.
-        if (entries.get(materialId)?.status === 'failed' && entries.delete(materialId)) draw()
+      } catch (error) {
+        if (isUnknownMaterial(error) && entries.delete(materialId)) draw()
       }
     },
     toggleLoop: (materialId) => toggle(materialId, 'loop'),
