@@ -124,3 +124,25 @@ test('a moving picture runs only while its card can be seen', async () => {
   await page.evaluate(() => (document.documentElement.dataset['cardMotion'] = 'off'))
   await moving.waitFor({ state: 'detached' })
 })
+
+test('the Tab key goes from card to card as they stand, and out of them at both ends', async () => {
+  const { page } = desk
+  await page.evaluate(() => (globalThis as Probe).show([]))
+  await page.evaluate(() => document.querySelector('.materials-card-field')?.scrollTo(0, 0))
+  const focused = () =>
+    page.evaluate(() => document.activeElement?.getAttribute('data-material-id') ?? document.activeElement?.id)
+  /** Until the focus stands on a card, or on something outside of them. */
+  async function press(key: string): Promise<string | null | undefined> {
+    do await page.keyboard.press(key)
+    while (await page.evaluate(() => document.activeElement?.matches('.media-item *')))
+    return focused()
+  }
+  const first = page.locator('.media-item:visible[data-material-id="material-5"]')
+  await first.focus()
+  const seen = [await press('Tab'), await press('Tab'), await press('Tab'), await press('Shift+Tab')]
+  expect(seen).toEqual(['material-6', 'material-7', 'material-8', 'material-7'])
+  await first.focus()
+  const before = await press('Shift+Tab')
+  expect(before).not.toMatch(/^material-\d/)
+  expect(await press('Tab')).toBe('material-5')
+})

@@ -1,6 +1,7 @@
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { ALL_MATERIALS, type StoredScene } from '#contracts/project/project-document.ts'
 import { pageElement } from '../toolkit/page-element.ts'
+import { bindCardFocus } from './card-focus.ts'
 import { createCardWindow } from './card-window.ts'
 import type { ProjectShellSnapshot } from './project-shell-read-model.ts'
 
@@ -74,10 +75,12 @@ export function createCardTray(document: Document) {
   }
 
   /** The cards that can be scrolled to, as they follow one another. */
+  let flow: readonly HTMLElement[] = []
   function flowCards(): void {
     const cards = [...tray.querySelectorAll<HTMLElement>(CARD)].filter(({ hidden }) => !hidden)
     const placed = cards.map((card) => ({ card, order: Number(card.dataset['materialOrder']) }))
-    cardWindow.setFlow(placed.toSorted((a, b) => a.order - b.order).map(({ card }) => card))
+    flow = placed.toSorted((a, b) => a.order - b.order).map(({ card }) => card)
+    cardWindow.setFlow(flow)
   }
 
   /** Many cards may come between two frames. */
@@ -127,7 +130,10 @@ export function createCardTray(document: Document) {
     if (records.some(movesCards)) flowBeforeDrawing()
   })
   observer.observe(tray, { childList: true, subtree: true })
-  tray.addEventListener('keydown', pressCard)
+  const bindings = new AbortController()
+  const { signal } = bindings
+  tray.addEventListener('keydown', pressCard, { signal })
+  bindCardFocus(tray, () => flow, signal)
   placeAll()
 
   return {
@@ -150,7 +156,7 @@ export function createCardTray(document: Document) {
       observer.disconnect()
       if (flowing !== null) cancelAnimationFrame(flowing)
       cardWindow.dispose()
-      tray.removeEventListener('keydown', pressCard)
+      bindings.abort()
     },
   }
 }
