@@ -14,6 +14,8 @@ const film = (path: string, source: string, ...args: readonly string[]) =>
 const RED = 'f00'
 const BLUE = '00f'
 const LIME = '0f0'
+/** A bar of the test chart. */
+const MAGENTA = 'b0b'
 
 /** Films don't keep a colour to the last bit. */
 const roughly = (colour: string) =>
@@ -102,6 +104,21 @@ test('a title made in the editor stands on the program to the pixel, whatever is
   await quick(1).click()
   await shows([[100, 540, BLUE]])
 }, 120_000)
+
+test('black picture and test chart lie over everything, one in place of the other', async () => {
+  const { page } = studio
+  await quick(1).click()
+  await page.locator('.program-blackout-btn').click()
+  await shows([[100, 540, '000']])
+  await page.locator('.program-calibration-btn').click()
+  await shows([[1020, 352, MAGENTA]])
+  await page.locator('.program-calibration-btn').click()
+  await shows([
+    [100, 540, RED],
+    [1020, 352, BLUE],
+  ])
+  await quick(1).click()
+}, 90_000)
 
 test('the program shows through a clip, which leaves when it has ended', async () => {
   await put(2, { kind: 'video', source: file('square.webm') })
