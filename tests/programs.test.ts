@@ -173,16 +173,20 @@ test('a direction whose first start was too slow starts with the next take', asy
   await program.dispose()
 })
 
-test('a program outlives the page that draws it', async () => {
+test('a program outlives the pages that draw it, and so does a take in that moment', async () => {
   const others = new Set(desk.renderers())
-  const { program, air, take } = openProgram(desk)
+  const { program, air, take } = openProgram(desk, { prewarmAssetHosts: 2 })
+  await program.start()
   await take('red', image(picture('#f00')))
   for (const id of desk.renderers()) if (!others.has(id)) process.kill(id, 'SIGKILL')
+  await take('green', image(picture('#0f0')))
+  expect(new Set(air.map(({ colours }) => String(colours)))).toEqual(new Set([String(RED), String(GREEN)]))
+
+  for (const id of desk.renderers()) if (!others.has(id)) process.kill(id, 'SIGKILL')
   // Only a page that lives can do this.
-  const turnBlack = () => program.previewMaterial({ materialId: 'red', settings: { offsetX: 100 } }).catch(() => false)
+  const turnBlack = () => program.previewMaterial({ materialId: 'green', settings: { offsetX: 100 } }).catch(() => false)
   await expect.poll(turnBlack, { timeout: 60_000 }).toBe(true)
   await expect.poll(() => air.at(-1)?.colours).toEqual([BLACK])
-  expect(new Set(air.slice(0, -30).map(({ colours }) => String(colours)))).toEqual(new Set([String(RED)]))
   await take('blue', image(picture('#00f')))
   expect(air.at(-1)?.colours).toEqual([BLUE])
   await program.dispose()

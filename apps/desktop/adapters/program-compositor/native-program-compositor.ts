@@ -1,7 +1,6 @@
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
 import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
-import type { PreparedProgram, ProgramRequest } from '#contracts/scene/program-compositor.ts'
 import { CUT } from '#contracts/scene/scene-event.ts'
 import { createOperationBoundary } from '#application/core/operation-boundary.ts'
 import { settleOwners } from '#application/core/settle-owners.ts'
@@ -20,12 +19,12 @@ import { createPreparationIntents, type PreparationIntent } from './preparation-
 import { createEntry, type ProgramEntry } from './program-entry.ts'
 import { createProgramFrames } from './program-frames.ts'
 import { createProgramOverlays } from './program-overlays.ts'
-import { WHOLE_CANVAS } from './program-picture.ts'
+import { WHOLE_CANVAS, type ProgramPicture } from './program-picture.ts'
 import { createProgramPictures } from './program-pictures.ts'
+import { createProgramPreparation } from './program-preparation.ts'
 import { createProgramStaging } from './program-staging.ts'
 import type { StillPictures } from './still-picture.ts'
 import { waitForCore } from './wait-for-core.ts'
-import { createWarmProgram } from './warm-program.ts'
 
 export interface NativeProgramCompositorOptions extends NativeSources, StillPictures {
   /** The first one mixes the program, further ones what needs more than one picture. */
@@ -47,8 +46,6 @@ export interface NativeProgramCompositorOptions extends NativeSources, StillPict
   readonly overlaysEnabled?: boolean
 }
 
-/** Besides the one on air: the next picture, and one that is being prepared ahead. */
-const MOST_WAITING = 2
 const RENEWAL_PAUSE_MS = 1000
 
 const closedError = () => codedError('NATIVE_PROGRAM_CLOSED', 'NATIVE_PROGRAM_CLOSED')
@@ -86,9 +83,6 @@ export function createNativeProgramCompositor({
 
   let canvas: PictureSize = { width, height }
   let black: FrameProviderHandle | undefined
-  /** All but black. */
-  const entries = new Map<number, ProgramEntry>()
-  let lastEntry = 0
   let opening: Promise<void> | undefined
   let starting: Promise<true> | undefined
   let disposing: Promise<void> | undefined
@@ -141,23 +135,33 @@ export function createNativeProgramCompositor({
     configured,
     frames,
     black: createBlack,
-    close,
+    close: (entry) => preparation.close(entry),
     onTaken: (entry) => entry.picture.whenLost?.(() => void renew(entry)),
     isClosed: () => closed,
     timeoutMs,
     report,
   })
-  const warm = createWarmProgram({
-    prepare: (request, signal) => prepareEntry(request, intents.until(signal), { optional: true }),
-    close: (entry) => close(entry).catch(reportAs('warm-release')),
+  const preparation = createProgramPreparation({
+    core,
+    intents,
+    makePicture,
+    blackPicture,
+    open,
     canvas: () => canvas,
+    frameRate: configured.frameRate,
+    onAir: staging.active,
+    limited,
+    report,
   })
 
-  function createBlack(): ProgramEntry {
+  function blackPicture(): ProgramPicture {
     black ??= createBlackProvider(canvas.width, canvas.height)
-    const picture = { provider: black, transform: WHOLE_CANVAS, close: async () => {} }
+    return { provider: black, transform: WHOLE_CANVAS, close: async () => {} }
+  }
+
+  function createBlack(): ProgramEntry {
     const nothing = { presentation: null, materialId: null, metadata: { sceneRevision: 0 } }
-    return createEntry(nothing, { id: 0, size: canvas, picture, intent: intents.lasting, status: 'black' })
+    return createEntry(nothing, { id: 0, size: canvas, picture: blackPicture(), intent: intents.lasting, status: 'black' })
   }
 
   /** Paints what is on air with what has changed around it, after the take that may be on its way. */
@@ -169,8 +173,7 @@ export function createNativeProgramCompositor({
   }
 
   async function startCore(): Promise<void> {
-    const entry = createBlack()
-    configured.configure(entry)
+    configured.configure(createBlack())
     frames.start()
     const isShown = () => {
       if (closed) throw closedError()
@@ -201,68 +204,11 @@ export function createNativeProgramCompositor({
     return starting
   }
 
-  /* ------------------------------------------------------------ preparing */
-
-  function close(entry: ProgramEntry): Promise<void> {
-    entry.closing ??= (async () => {
-      entries.delete(entry.id)
-      if (entry.ready) core.releaseReservation(entry.ready.pixels)
-      delete entry.ready
-      entry.wake()
-      await limited('NATIVE_PROGRAM_RELEASE_TIMEOUT', async () => entry.picture.close())
-    })()
-    return entry.closing
-  }
-
-  async function prepareEntry(
-    request: ProgramRequest,
-    intent: PreparationIntent,
-    { size = canvas, optional = false } = {},
-  ): Promise<ProgramEntry> {
-    await intent.step('NATIVE_PROGRAM_START_TIMEOUT', open)
-    // What nobody wants any more is on its way out.
-    const waiting = [...entries.values()].filter((entry) => entry !== staging.active() && entry.intent.isWanted())
-    if (waiting.length >= MOST_WAITING) throw codedError('COMPOSITION_STAGE_LIMIT', 'COMPOSITION_STAGE_LIMIT')
-    const id = ++lastEntry
-    const { picture } = createBlack()
-    const entry = createEntry(request, { id, size, picture, intent, status: 'prepared' })
-    // Counted from now on.
-    entries.set(id, entry)
-    const { presentation, materialId } = entry
-    const frameRate = configured.frameRate()
-    try {
-      if (presentation)
-        entry.picture = await makePicture(
-          { materialId, presentation, assetToken: `asset-${id}`, size, frameRate, optional },
-          intent,
-        )
-      return entry
-    } catch (error) {
-      entries.delete(id)
-      throw error
-    }
-  }
-
-  async function prepare(request: ProgramRequest): Promise<PreparedProgram> {
-    const intent = intents.ofCommand()
-    const pending = warm.pending(request)
-    if (pending) await intent.step('NATIVE_PROGRAM_WARM_TIMEOUT', () => pending.catch(() => false))
-    const ahead = warm.take(request)
-    if (ahead) {
-      ahead.metadata = request.metadata
-      ahead.intent = intent
-    } else void warm.drop()
-    const { id, materialId } = ahead ?? (await prepareEntry(request, intent))
-    return Object.freeze({ token: String(id), materialId })
-  }
-
-  /* ------------------------------------------------------------ changes of what is on air */
-
   /** Shows the same thing from a picture made anew. */
   async function remake(intent: PreparationIntent, size: PictureSize, beforeCommit?: () => Promise<unknown>): Promise<void> {
-    const { presentation = null, materialId = null, metadata = { sceneRevision: 0 } } = staging.active() ?? {}
     const before = staging.active()
-    const entry = await prepareEntry({ presentation, materialId, metadata }, intent, { size })
+    const { presentation = null, materialId = null, metadata = { sceneRevision: 0 } } = before ?? {}
+    const entry = await preparation.prepareEntry({ presentation, materialId, metadata }, intent, { size })
     const commit = await staging.stage(() => entry, CUT)
     try {
       await beforeCommit?.()
@@ -292,7 +238,7 @@ export function createNativeProgramCompositor({
 
   async function resize(size: PictureSize, beforeCommit?: () => Promise<unknown>): Promise<void> {
     if (size.width === canvas.width && size.height === canvas.height) return
-    void warm.drop()
+    preparation.dropAhead()
     await remake(intents.lasting, size, beforeCommit)
     hosts.keepWarm({ ...size, transparent: false }, prewarmAssetHosts).catch(reportAs('asset-spare-prewarm'))
   }
@@ -320,14 +266,12 @@ export function createNativeProgramCompositor({
   async function dispose(): Promise<void> {
     closed = true
     intents.dispose(closedError())
-    void warm.drop()
     await opening?.catch(() => undefined)
     await staging.rollbackAll()
     await frames.dispose()
-    // Pages end at once, whatever they are doing; what waits for them ends with them.
-    const ends = [hosts.dispose, overlays.dispose, warm.whenIdle, ...[...entries.values()].map((entry) => () => close(entry))]
     try {
-      await settleOwners(ends)
+      // Pages end at once, whatever they are doing; what waits for them ends with them.
+      await settleOwners([hosts.dispose, overlays.dispose, preparation.dispose])
     } finally {
       await core.stopAsync()
     }
@@ -336,16 +280,16 @@ export function createNativeProgramCompositor({
   return Object.freeze({
     frameProvider: core.getCommittedHandle(),
     start,
-    prepare,
-    prewarm: warm.prepare,
+    prepare: preparation.prepare,
+    prewarm: preparation.prepareAhead,
     cancelPreparation: intents.cancel,
-    stageCommit: ({ token }, { transition = CUT } = {}) => staging.stage(() => entries.get(Number(token)), transition),
-    async discard({ token }) {
-      const entry = entries.get(Number(token))
+    stageCommit: (prepared, { transition = CUT } = {}) => staging.stage(() => preparation.find(prepared), transition),
+    async discard(prepared) {
+      const entry = preparation.find(prepared)
       if (!entry) return
       if (entry === staging.active() || entry.status === 'committing')
         throw codedError('NATIVE_PROGRAM_ACTIVE_DISCARD', 'NATIVE_PROGRAM_ACTIVE_DISCARD')
-      await close(entry)
+      await preparation.close(entry)
     },
     paintOverlays: async (layers: readonly OverlayLayer[], { revision }) =>
       revision === overlays.revision() || overlays.paint(layers, revision),
@@ -368,7 +312,7 @@ export function createNativeProgramCompositor({
       frameRate: configured.frameRate(),
       overlayRevision: overlays.revision(),
       activeToken: staging.active() ? String(staging.active()?.id) : null,
-      compositions: entries.size,
+      compositions: preparation.count(),
       assetHostsCreated: hosts.made(),
       assetHosts: hosts.diagnostics(),
       ...frames.diagnostics(),

@@ -21,11 +21,14 @@ export interface PagePictureWish extends AssetHostKind {
   readonly optional: boolean
 }
 
-/** Has a hidden page draw a picture, and answers once its first frame is there. */
+/** Has a hidden page draw a picture, and answers once its first frame is there. `mayRetry`: on another page if this one dies. */
 export async function drawOnPage(
-  { hosts, createRelay, intent }: PagePictureOptions,
-  { assetToken, materialId, presentation, optional, ...kind }: PagePictureWish,
+  options: PagePictureOptions,
+  wish: PagePictureWish,
+  { mayRetry = true } = {},
 ): Promise<ProgramPicture> {
+  const { hosts, createRelay, intent } = options
+  const { assetToken, materialId, presentation, optional, ...kind } = wish
   const host = await intent.step(
     'NATIVE_PROGRAM_ASSET_RESET_TIMEOUT',
     () => hosts.borrow(kind, { optional }),
@@ -69,6 +72,7 @@ export async function drawOnPage(
     // Nobody waits for what a replaced wish leaves behind.
     const closed = close().catch(() => undefined)
     if (intent.isWanted()) await closed
+    if (host.lost && mayRetry && intent.isWanted()) return drawOnPage(options, wish, { mayRetry: false })
     throw error
   }
   return Object.freeze({

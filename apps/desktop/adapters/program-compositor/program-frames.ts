@@ -36,6 +36,7 @@ export interface ProgramFramesOptions<Entry> {
 }
 
 const MOST_CONFIGURATIONS = 512
+/** Encoders want every frame, and several may have come between two looks. */
 const MOST_READS = 3
 const ORDERED_QUEUE = 3
 const TICK_MS = 4
@@ -125,19 +126,23 @@ export function createProgramFrames<Entry>({
     return true
   }
 
-  /** Encoders want every frame, and several may have come since the last look. */
+  /** Hands on what has come since the last look. Never fails: a take may be just in that moment. */
   function catchUp(): void {
-    for (let count = 0; count < MOST_READS && readCommitted(); count++);
+    try {
+      for (let count = 0; count < MOST_READS && readCommitted(); count++);
+    } catch (error) {
+      report(error, { operation: 'native-program-tick' })
+    }
   }
 
   function tick(): void {
     try {
       const entry = awaited()
       if (entry !== undefined) readStaged(entry)
-      catchUp()
     } catch (error) {
       report(error, { operation: 'native-program-tick' })
     }
+    catchUp()
   }
 
   function attachPixels(id: string, consume: ConsumeFrame<FinalFrameMetadata>, options: NativeConsumerOptions = {}): Detach {
@@ -156,7 +161,6 @@ export function createProgramFrames<Entry>({
       const [oldest] = configurations.keys()
       if (configurations.size > MOST_CONFIGURATIONS && oldest !== undefined) configurations.delete(oldest)
     },
-    /** Hands on at once what the next look would find. */
     catchUp,
     attach: pages.attach,
     attachNative: (

@@ -1,5 +1,4 @@
 import { codedError } from '#contracts/core/coded-error.ts'
-import { ownField } from '#contracts/core/shape.ts'
 import type { StagedFrameCommit } from '#contracts/scene/program-compositor.ts'
 import type { SceneTransition } from '#contracts/scene/scene-event.ts'
 import type { ProgramCore } from '#native/program-compositor/index.ts'
@@ -90,7 +89,7 @@ export function createProgramStaging(options: ProgramStagingOptions) {
       commit<Result>(commitState?: () => Result) {
         const { token, pixels } = readyFrame()
         const result = commitState?.() as Result
-        if (typeof ownField(result, 'then') === 'function' || result instanceof Promise)
+        if (typeof (result as { then?: unknown } | null | undefined)?.then === 'function')
           throw codedError('NATIVE_PROGRAM_ASYNC_COMMIT', 'NATIVE_PROGRAM_ASYNC_COMMIT')
         // The last frames of the old picture belong to the old picture.
         frames.catchUp()
