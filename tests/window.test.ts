@@ -198,6 +198,7 @@ describe('on a screen', () => {
 
   test('reloading keys do nothing', async () => {
     const { page } = studio
+    await page.evaluate(() => Reflect.set(window, 'untouched', true))
     for (const key of ['F5', 'ctrl+F5', 'ctrl+r', 'ctrl+shift+r', 'XF86Reload']) await screen.tool('key', key)
     await new Promise((resolve) => setTimeout(resolve, 500))
     expect(await page.evaluate(() => Reflect.get(window, 'untouched'))).toBe(true)
