@@ -50,6 +50,10 @@ Napi::Promise inBackground(Napi::Env env, std::function<Answer()> work) {
   return inBackground(env, std::move(work), [](std::function<void()> task) { Team::shared().post(std::move(task)); });
 }
 
+Napi::Promise patiently(Napi::Env env, std::function<Answer()> work) {
+  return inBackground(env, std::move(work), [](std::function<void()> task) { Team::patient().post(std::move(task)); });
+}
+
 Napi::Promise inBackground(Napi::Env env, std::function<Answer()> work, const std::function<void(std::function<void()>)>& post) {
   const std::shared_ptr<Task> task(
       new Task{Napi::Promise::Deferred::New(env), std::move(work), {env, Napi::Function(), "native picture task"}, {}, {}});

@@ -17,7 +17,10 @@ using Answer = std::function<Napi::Value(Napi::Env)>;
  */
 Napi::Promise inBackground(Napi::Env env, std::function<Answer()> work);
 
-/** The same on threads of the caller's choice, for work that takes long or waits. `post` has the work run once. */
+/** The same for what takes long or waits: it never holds up a picture. */
+Napi::Promise patiently(Napi::Env env, std::function<Answer()> work);
+
+/** The same on threads of the caller's choice, for long rows of such work. `post` has the work run once. */
 Napi::Promise inBackground(Napi::Env env, std::function<Answer()> work, const std::function<void(std::function<void()>)>& post);
 
 /** A promise of what `make` answers or throws, at once: for asynchronous operations that have nothing to wait for. */

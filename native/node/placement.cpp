@@ -21,9 +21,11 @@ double cropOf(const Napi::Object& settings, const char* name, const char* side) 
   return std::clamp(numberOf(value, 0), 0.0, 100.0);
 }
 
-/** #rgb, #rrggbb or #rrggbbaa; anything else is the black of the canvas. */
+}  // namespace
+
 uint32_t colourOf(const Napi::Value& value) {
   std::string text = value.IsString() ? std::string(value.As<Napi::String>()) : "";
+  if (text == "transparent") return 0;
   if (text.size() == 4) text = {'#', text[1], text[1], text[2], text[2], text[3], text[3]};
   if (text.size() == 7) text += "ff";
   if (text.size() != 9 || text[0] != '#' || text.find_first_not_of("0123456789abcdefABCDEF", 1) != std::string::npos)
@@ -31,10 +33,8 @@ uint32_t colourOf(const Napi::Value& value) {
   const auto colour = uint32_t(std::stoul(text.substr(1), nullptr, 16));
   const uint32_t alpha = colour & 255;
   const auto channel = [&](int shift) { return ((colour >> shift & 255) * alpha + 127) / 255; };
-  return 0xff000000 | channel(24) << 16 | channel(16) << 8 | channel(8);
+  return alpha << 24 | channel(24) << 16 | channel(16) << 8 | channel(8);
 }
-
-}  // namespace
 
 Placement placementOf(const Napi::Value& value) {
   Placement placement;
@@ -53,6 +53,9 @@ Placement placementOf(const Napi::Value& value) {
   placement.offsetY = numberOf(settings.Get("offsetY"), 0);
   placement.rotate = numberOf(settings.Get("rotate"), 0);
   placement.background = colourOf(settings.Get("background"));
+  if (settings.Has("compositionWindowScale"))
+    placement.window = {numberOf(settings.Get("compositionWindowScale"), 100), numberOf(settings.Get("compositionWindowPanX"), 0),
+                        numberOf(settings.Get("compositionWindowPanY"), 0)};
   return placement;
 }
 

@@ -25,6 +25,8 @@ using namespace lyr;
 namespace {
 
 constexpr uint32_t kLargestSide = 16384;
+/** JavaScript reads for everybody there, encoders and pages too: these are all the pictures that may be on their way. */
+constexpr unsigned kLimit = 11;
 
 /** Followed providers. One that nobody asks for any more is let go, since a reader keeps a closed provider's memory alive. */
 class Readers {
@@ -32,13 +34,16 @@ class Readers {
   FrameReader& of(const std::string& handle) {
     const int64_t now = nowMicroseconds();
     if (now > nextLook_) {
-      std::erase_if(readers_, [&](const auto& entry) { return now - entry.second.asked > 1'000'000; });
+      std::erase_if(readers_, [&](const auto& entry) {
+        // Whoever forgets to let go is remembered for it.
+        return now - entry.second.asked > 1'000'000 && !entry.second.reader.holdsAny();
+      });
       nextLook_ = now + 500'000;
     }
     auto [entry, added] = readers_.try_emplace(handle);
     if (added) {
       try {
-        entry->second.reader = FrameReader(handle);
+        entry->second.reader = FrameReader(handle, kLimit);
       } catch (...) {
         readers_.erase(entry);
         throw;
@@ -96,12 +101,13 @@ bool copyRow(const uint32_t* from, uint32_t* to, uint32_t width) {
   return opaque;
 }
 
-/** A provider of one picture, which `fill` writes and calls opaque or not. */
+/** A provider of one picture, which `fill` writes and calls opaque or not. It is halved here, once for all who show it smaller. */
 std::unique_ptr<FrameProvider> stillOf(uint32_t width, uint32_t height, const std::function<bool(FrameDraft&)>& fill) {
   auto provider = std::make_unique<FrameProvider>(2, History{1, 1});
-  FrameDraft draft = provider->begin(width, height);
+  FrameDraft draft = provider->begin(width, height, usefulHalves(width, height));
   if (!draft) throw CodedError("FRAME_POOL_MEMORY_FULL");
   const bool opaque = fill(draft);
+  writeHalves({draft.pixels(), draft.stride(), width, height, opaque, draft.halves()});
   provider->publish(std::move(draft), {.opaque = opaque});
   return provider;
 }
@@ -211,7 +217,7 @@ Napi::Value createStill(const Napi::CallbackInfo& info) {
       return stillOfPixels(reinterpret_cast<const uint8_t*>(pixels.data()), width, height);
     };
   }
-  return inBackground(info.Env(), [make = std::move(make)]() -> Answer {
+  return patiently(info.Env(), [make = std::move(make)]() -> Answer {
     return [provider = std::shared_ptr<FrameProvider>(make())](Napi::Env env) {
       const auto held = std::make_shared<std::shared_ptr<FrameProvider>>(provider);
       Napi::Object still = Napi::Object::New(env);

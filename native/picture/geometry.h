@@ -1,10 +1,16 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 namespace lyr {
 
 enum class Fit { contain, cover, stretch };
+
+/** How a picture covers a window of a composition. */
+struct WindowView {
+  double scale = 100, panX = 0, panY = 0;
+};
 
 /** How a material lies on the canvas. Percent throughout, as in its settings; the same drawing as on the pages. */
 struct Placement {
@@ -14,8 +20,10 @@ struct Placement {
   double offsetX = 0, offsetY = 0;
   /** Degrees, clockwise. */
   double rotate = 0;
-  /** What shows around the picture: premultiplied, laid over black. */
+  /** What shows around the picture, premultiplied. */
   uint32_t background = 0xff000000;
+  /** In a window of a composition: what is left after the crop covers it. */
+  std::optional<WindowView> window = {};
 };
 
 /** Where a picture's pixels land: u = xx x + xy y + x0 and v = yx x + yy y + y0 lead from the canvas into the picture. */
@@ -27,8 +35,10 @@ struct Projection {
   /** The part of the picture that shows, in its own pixels. */
   double left = 0, top = 0, right = 0, bottom = 0;
 
-  /** The canvas, shrunk or grown about its centre, with this picture on it. */
-  Projection zoomed(double factor, double canvasWidth, double canvasHeight) const;
+  /** The same for places that `first` leads to. */
+  Projection after(const Projection& first) const;
+  /** Neither turned nor mirrored. */
+  bool isUpright() const { return xy == 0 && yx == 0 && xx > 0 && yy > 0; }
 };
 
 Projection project(const Placement& placement, double width, double height, double canvasWidth, double canvasHeight);

@@ -38,6 +38,12 @@ void dim(uint32_t* target, const uint32_t* source, size_t count, unsigned weight
   }
 }
 
+void fade(uint32_t* pixels, size_t count, unsigned weight) {
+  auto* channels = reinterpret_cast<uint8_t*>(pixels);
+#pragma GCC ivdep
+  for (size_t i = 0; i < count * 4; ++i) channels[i] = uint8_t(uint16_t(channels[i] * uint16_t(weight) + 128) >> 8);
+}
+
 void over(uint32_t* target, const uint32_t* source, size_t count) {
 #pragma GCC ivdep
   for (size_t i = 0; i < count; ++i) {

@@ -10,6 +10,6 @@
 #ifdef __x86_64__
 namespace lyr::avx2 {
 #include "kernel-loops.h"
-const Kernels table = {mix, dim, over, sample, stretch, halve, premultiply, swap, luma, chroma, "AVX2"};
+const Kernels table = {mix, dim, fade, over, sample, stretch, halve, premultiply, swap, luma, chroma, "AVX2"};
 }  // namespace lyr::avx2
 #endif

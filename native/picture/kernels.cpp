@@ -10,7 +10,7 @@ namespace lyr {
 
 namespace plain {
 #include "kernel-loops.h"
-const Kernels table = {mix, dim, over, sample, stretch, halve, premultiply, swap, luma, chroma, "portable"};
+const Kernels table = {mix, dim, fade, over, sample, stretch, halve, premultiply, swap, luma, chroma, "portable"};
 }  // namespace plain
 
 const Kernels& kernels() {

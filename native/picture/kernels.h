@@ -18,6 +18,8 @@ struct Kernels {
   void (*mix)(uint32_t* target, const uint32_t* from, const uint32_t* to, size_t count, unsigned weight);
   /** Opaque pixels, dimmed towards black. */
   void (*dim)(uint32_t* target, const uint32_t* source, size_t count, unsigned weight);
+  /** Lets premultiplied pixels shine through, in place. */
+  void (*fade)(uint32_t* pixels, size_t count, unsigned weight);
   /** Lays premultiplied pixels over opaque ones. */
   void (*over)(uint32_t* target, const uint32_t* source, size_t count);
   /**

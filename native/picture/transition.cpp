@@ -35,10 +35,10 @@ struct Painter {
   const Scene& scene;
   uint32_t width, height;
 
-  const uint32_t* rowOf(const Painting* picture, uint32_t y, uint32_t* scratch) const {
+  const uint32_t* rowOf(const Canvas* picture, uint32_t y, uint32_t* scratch) const {
     if (const uint32_t* ready = picture ? picture->ready(y) : nullptr) return ready;
-    std::fill_n(scratch, width, kBlack);
     if (picture) picture->paint(y, scratch);
+    else std::fill_n(scratch, width, kBlack);
     return scratch;
   }
 
@@ -107,10 +107,10 @@ double zoomAt(Transition transition, double progress) {
   return transition == Transition::zoom && progress < 1 ? 0.18 + 0.82 * progress : 1;
 }
 
-void paintScene(const Scene& scene, uint8_t* target, size_t stride, uint32_t width, uint32_t height) {
+void paintScene(const Scene& scene, uint8_t* target, size_t stride, uint32_t width, uint32_t height, bool together) {
   const Painter painter{scene, width, height};
   // Bands of at least half a 1080p picture each: waking a thread for less costs more than it saves.
-  const unsigned bands = std::clamp(width * height / 1'000'000, 1u, 4u);
+  const unsigned bands = together ? std::clamp(width * height / 1'000'000, 1u, 4u) : 1;
   Team::shared().split(bands, [&](unsigned band) {
     thread_local std::vector<uint32_t> scratch;
     scratch.resize(size_t{width} * 2);

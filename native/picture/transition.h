@@ -4,7 +4,7 @@
 #include <optional>
 #include <string_view>
 
-#include "painting.h"
+#include "canvas.h"
 #include "plate.h"
 
 namespace lyr {
@@ -19,8 +19,8 @@ double zoomAt(Transition transition, double progress);
 
 /** What one frame shows. `before` is only looked at while a transition runs. */
 struct Scene {
-  const Painting* picture = nullptr;
-  const Painting* before = nullptr;
+  const Canvas* picture = nullptr;
+  const Canvas* before = nullptr;
   Transition transition = Transition::cut;
   /** 0 to 1 */
   double progress = 1;
@@ -29,7 +29,7 @@ struct Scene {
   const Plate* plate = nullptr;
 };
 
-/** Paints a frame on several threads. The target is opaque afterwards. */
-void paintScene(const Scene& scene, uint8_t* target, size_t stride, uint32_t width, uint32_t height);
+/** Paints a frame, if asked on several threads. The target is opaque afterwards. */
+void paintScene(const Scene& scene, uint8_t* target, size_t stride, uint32_t width, uint32_t height, bool together = true);
 
 }  // namespace lyr

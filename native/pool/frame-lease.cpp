@@ -11,9 +11,9 @@ FrameLease FrameLease::of(const Surface& surface) {
 
 FrameLease FrameLease::share() const {
   if (!segment_) return {};
-  // A slot that is held already can't be in writing.
-  segment_->pin(slot_);
-  return {segment_, slot_, generation_, tag_, timestamp_};
+  // A slot that is held already can't be in writing, nor is it one picture too many.
+  holder_ ? holder_->take(slot_) : segment_->pin(slot_);
+  return {segment_, slot_, generation_, tag_, timestamp_, holder_};
 }
 
 }  // namespace lyr

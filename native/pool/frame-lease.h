@@ -6,6 +6,7 @@
 #include <string>
 #include <utility>
 
+#include "holder.h"
 #include "segment.h"
 
 namespace lyr {
@@ -21,9 +22,15 @@ struct Surface {
 class FrameLease {
  public:
   FrameLease() = default;
-  /** Takes over one pin of the slot. */
-  FrameLease(std::shared_ptr<Segment> segment, unsigned slot, uint64_t generation, uint64_t tag, int64_t timestamp)
-      : segment_(std::move(segment)), slot_(slot), generation_(generation), tag_(tag), timestamp_(timestamp) {
+  /** Takes over one pin of the slot, which belongs to `holder` if there is one. */
+  FrameLease(std::shared_ptr<Segment> segment, unsigned slot, uint64_t generation, uint64_t tag, int64_t timestamp,
+             std::shared_ptr<Holder> holder = nullptr)
+      : segment_(std::move(segment)),
+        holder_(std::move(holder)),
+        slot_(slot),
+        generation_(generation),
+        tag_(tag),
+        timestamp_(timestamp) {
     picture_ = segment_->header().slots[slot].picture;
   }
   FrameLease(FrameLease&& other) noexcept { *this = std::move(other); }
@@ -31,6 +38,7 @@ class FrameLease {
     if (this == &other) return *this;
     release();
     segment_ = std::move(other.segment_);
+    holder_ = std::move(other.holder_);
     slot_ = other.slot_;
     picture_ = other.picture_;
     generation_ = other.generation_;
@@ -45,7 +53,9 @@ class FrameLease {
 
   explicit operator bool() const { return segment_ != nullptr; }
   void release() {
-    if (segment_) segment_->unpin(slot_);
+    if (holder_) holder_->giveBack(slot_);
+    else if (segment_) segment_->unpin(slot_);
+    holder_.reset();
     segment_.reset();
   }
   /** A second lease of the same picture. */
@@ -57,6 +67,8 @@ class FrameLease {
   uint32_t height() const { return picture_.height; }
   uint32_t stride() const { return picture_.stride; }
   bool opaque() const { return picture_.opaque != 0; }
+  /** Smaller copies behind it. */
+  uint32_t halves() const { return picture_.halves; }
   /** Equal provider and content mean equal pixels. */
   uint64_t content() const { return picture_.content; }
   /** The same for all providers together, for whoever keeps something made of the pixels. */
@@ -75,11 +87,12 @@ class FrameLease {
 
   /** False when the description of the picture does not fit its slot: it was written by another process. */
   bool sound() const {
-    return picture_.width > 0 && picture_.height > 0 && picture_.stride >= uint64_t{picture_.width} * 4 &&
-           uint64_t{picture_.stride} * picture_.height <= kSlotBytes;
+    return fitsSlot(picture_.width, picture_.height) && picture_.stride == strideOf(picture_.width) &&
+           picture_.halves <= kMaxHalves && bytesOf(picture_.width, picture_.height, picture_.halves) <= kSlotBytes;
   }
 
   std::shared_ptr<Segment> segment_;
+  std::shared_ptr<Holder> holder_;
   uint32_t slot_ = 0;
   Picture picture_;
   uint64_t generation_ = 0;

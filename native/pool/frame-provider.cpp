@@ -6,12 +6,23 @@
 
 #include <algorithm>
 #include <climits>
+#include <cstring>
 #include <stdexcept>
 
 #include "clock.h"
 #include "run.h"
+#include "team.h"
 
 namespace lyr {
+namespace {
+
+/** Once in so many pictures. */
+constexpr uint64_t kTidying = 60;
+/** For the next frame of each output, and one for a reader that holds its picture longer. */
+constexpr unsigned kSpares = 3;
+constexpr size_t kPage = 4096;
+
+}  // namespace
 
 FrameDraft& FrameDraft::operator=(FrameDraft&& other) noexcept {
   if (this == &other) return *this;
@@ -22,6 +33,8 @@ FrameDraft& FrameDraft::operator=(FrameDraft&& other) noexcept {
   width_ = other.width_;
   height_ = other.height_;
   stride_ = other.stride_;
+  halves_ = other.halves_;
+  isMemoryFull_ = other.isMemoryFull_;
   return *this;
 }
 
@@ -32,34 +45,64 @@ void FrameDraft::discard() {
 
 FrameProvider::FrameProvider(unsigned slots, const History& history) : segment_(Segment::create(slots, history)) {}
 
-FrameDraft FrameProvider::begin(uint32_t width, uint32_t height) {
-  if (!fitsSlot(width, height)) throw std::invalid_argument("FRAME_SIZE_INVALID");
-  const size_t stride = strideOf(width), bytes = stride * height;
-  int slot = claimFreeSlot(bytes);
-  if (slot < 0) {
-    slot = takeBackFromTheDead() ? claimFreeSlot(bytes) : -1;
-    if (slot < 0) return {};
-  }
-  // Outside the lock, because new memory takes milliseconds. The slot is ours alone by now.
-  if (reserved_[slot] > 2 * bytes) {
-    segment_->drop(slot);
-    reserved_[slot] = 0;
-  }
-  if (reserved_[slot] < bytes) {
-    if (!segment_->reserve(slot, bytes)) {
-      giveBack(slot);
-      return {};
-    }
-    reserved_[slot] = bytes;
-  }
+FrameDraft FrameProvider::begin(uint32_t width, uint32_t height, uint32_t halves) {
+  if (!fitsSlot(width, height) || halves > kMaxHalves) throw std::invalid_argument("FRAME_SIZE_INVALID");
+  const size_t bytes = bytesOf(width, height, halves);
   FrameDraft draft;
+  int slot = claimFreeSlot(bytes);
+  if (slot < 0 && takeBackFromTheDead()) slot = claimFreeSlot(bytes);
+  if (slot < 0) return draft;
+  if (!grow(slot, bytes)) {
+    giveBack(slot);
+    draft.isMemoryFull_ = true;
+    return draft;
+  }
   draft.provider_ = this;
   draft.pixels_ = segment_->pixels(slot);
   draft.slot_ = slot;
   draft.width_ = width;
   draft.height_ = height;
-  draft.stride_ = stride;
+  draft.stride_ = uint32_t(strideOf(width));
+  draft.halves_ = halves;
   return draft;
+}
+
+/** Gives a slot that is ours alone the memory for a picture. Not with the lock in hand: new memory takes milliseconds. */
+bool FrameProvider::grow(unsigned slot, size_t bytes) {
+  if (reserved_[slot] > 2 * bytes) {
+    segment_->drop(slot);
+    reserved_[slot] = 0;
+  }
+  if (reserved_[slot] >= bytes) return true;
+  if (!segment_->reserve(slot, bytes)) return false;
+  reserved_[slot] = bytes;
+  return true;
+}
+
+bool FrameProvider::hasSpares(uint32_t width, uint32_t height) {
+  const size_t bytes = bytesOf(width, height, 0);
+  std::lock_guard guard(lock_);
+  const std::array<bool, kMaxSlots> shown = shownSlots();
+  unsigned spares = 0;
+  for (unsigned slot = 0; slot < segment_->slotCount(); ++slot)
+    spares += !shown[slot] && reserved_[slot] >= bytes && segment_->header().slots[slot].state == 0;
+  return spares >= kSpares;
+}
+
+bool FrameProvider::keepSpares(uint32_t width, uint32_t height) {
+  const size_t bytes = bytesOf(width, height, 0);
+  keepsSpares_ = true;
+  if (!hasSpares(width, height)) takeBackFromTheDead();
+  while (!hasSpares(width, height)) {
+    const int slot = claimFreeSlot(bytes, /*growing=*/true);
+    if (slot < 0) return true;
+    const bool grown = grow(slot, bytes);
+    // The first touch of each page costs as much as painting it.
+    for (size_t at = 0; grown && at < bytes; at += kPage) segment_->pixels(slot)[at] = 0;
+    giveBack(slot);
+    if (!grown) return false;
+  }
+  return true;
 }
 
 /** A reader may have died with pictures in its hands. Looked at only now and then, since it costs system calls. */
@@ -72,15 +115,22 @@ bool FrameProvider::takeBackFromTheDead() {
   return Run::current().reclaim(holders & kAllMembers) != 0;
 }
 
-int FrameProvider::claimFreeSlot(size_t bytes) {
-  std::lock_guard guard(lock_);
-  Header& header = segment_->header();
+/** Those that readers may still come for. */
+std::array<bool, kMaxSlots> FrameProvider::shownSlots() {
   std::array<bool, kMaxSlots> shown{};
-  for (Channel& channel : header.channels) {
+  for (Channel& channel : segment_->header().channels) {
     const uint64_t published = channel.published.load();
     for (uint64_t back = 0; back < std::min<uint64_t>(published, channel.kept); ++back)
       shown[channel.at(published - back).slot.load()] = true;
   }
+  return shown;
+}
+
+/** Best one that needs no new memory; with `growing` one that does. */
+int FrameProvider::claimFreeSlot(size_t bytes, bool growing) {
+  std::lock_guard guard(lock_);
+  Header& header = segment_->header();
+  const std::array<bool, kMaxSlots> shown = shownSlots();
   // Read once: another draft may just be getting its memory.
   struct Candidate {
     bool fits;
@@ -90,7 +140,7 @@ int FrameProvider::claimFreeSlot(size_t bytes) {
   std::array<Candidate, kMaxSlots> candidates;
   auto end = candidates.begin();
   for (unsigned slot = 0; slot < segment_->slotCount(); ++slot)
-    if (!shown[slot]) *end++ = {reserved_[slot] >= bytes, lastContent_[slot], slot};
+    if (!shown[slot] && !(growing && reserved_[slot] >= bytes)) *end++ = {reserved_[slot] >= bytes, lastContent_[slot], slot};
   std::sort(candidates.begin(), end, [](const Candidate& a, const Candidate& b) {
     return a.fits != b.fits ? a.fits : a.lastContent > b.lastContent;
   });
@@ -101,18 +151,43 @@ int FrameProvider::claimFreeSlot(size_t bytes) {
   return -1;
 }
 
+/** What readers leave behind: pictures in the hands of dead ones, and memory of slots that were only needed for a while. */
+void FrameProvider::tidy() {
+  if (content_ % kTidying != 0) return;
+  const std::array<bool, kMaxSlots> shown = shownSlots();
+  uint64_t holders = 0;
+  unsigned spares = keepsSpares_ ? 0 : kSpares;
+  for (unsigned slot = 0; slot < segment_->slotCount(); ++slot) {
+    std::atomic<uint64_t>& state = segment_->header().slots[slot].state;
+    uint64_t free = state;
+    holders |= free & kAllMembers;
+    const bool isCold = content_ - lastContent_[slot] >= 2 * kTidying;
+    if (free != 0 || shown[slot] || reserved_[slot] == 0 || !isCold || ++spares <= kSpares) continue;
+    if (!state.compare_exchange_strong(free, Slot::kWriting)) continue;
+    reserved_[slot] = 0;
+    Team::patient().post([segment = segment_, slot] {
+      segment->drop(slot);
+      segment->header().slots[slot].state.fetch_and(~Slot::kWriting);
+    });
+  }
+  if (holders != 0) Team::patient().post([holders] { Run::current().reclaim(holders); });
+}
+
 void FrameProvider::giveBack(unsigned slot) { segment_->header().slots[slot].state.fetch_and(~Slot::kWriting); }
 
 uint64_t FrameProvider::publish(FrameDraft&& draft, const Publishing& how) {
   if (draft.provider_ != this) throw std::invalid_argument("FRAME_DRAFT_FOREIGN");
   std::lock_guard guard(lock_);
   const unsigned slot = draft.slot_;
-  segment_->header().slots[slot].picture = {draft.width_, draft.height_, draft.stride_, how.opaque, ++content_};
+  segment_->header().slots[slot].picture = {draft.width_, draft.height_, draft.stride_,
+                                                     how.opaque,   draft.halves_,  ++content_};
   lastContent_[slot] = content_;
   draft.provider_ = nullptr;
   // Free for readers first: whoever hears of the picture must be able to hold it. No other draft can start meanwhile.
   giveBack(slot);
-  return announce(slot, how);
+  const uint64_t generation = announce(slot, how);
+  tidy();
+  return generation;
 }
 
 uint64_t FrameProvider::publish(const FrameLease& picture, const Publishing& how) {
@@ -140,6 +215,43 @@ uint64_t FrameProvider::repeat(const Publishing& how) {
   Channel& channel = segment_->header().channels.at(how.channel);
   const uint64_t published = channel.published.load();
   return published ? announce(channel.at(published).slot.load(), how) : 0;
+}
+
+FrameLease FrameProvider::newest(unsigned channel) {
+  std::lock_guard guard(lock_);
+  Channel& shown = segment_->header().channels.at(channel);
+  return shown.published ? leaseOf(shown.at(shown.published)) : FrameLease();
+}
+
+FrameLease FrameProvider::find(uint64_t generation) {
+  std::lock_guard guard(lock_);
+  for (Channel& channel : segment_->header().channels) {
+    const uint64_t published = channel.published;
+    for (uint64_t back = 0; back < std::min<uint64_t>(published, channel.kept); ++back)
+      if (const Publication& entry = channel.at(published - back); entry.generation == generation) return leaseOf(entry);
+  }
+  return {};
+}
+
+/** Nobody can be writing into a slot that is shown, as long as we have the lock. */
+FrameLease FrameProvider::leaseOf(const Publication& entry) {
+  segment_->pin(entry.slot);
+  return {segment_, entry.slot, entry.generation, entry.tag, entry.timestamp};
+}
+
+std::vector<ReaderReport> FrameProvider::readers() const {
+  std::vector<ReaderReport> reports;
+  for (const Seat& seat : segment_->header().seats) {
+    const uint32_t process = seat.process;
+    if (process == 0) continue;
+    char name[17] = {};
+    for (size_t i = 0; i < seat.name.size(); ++i) {
+      const uint64_t letters = seat.name[i];
+      std::memcpy(name + i * sizeof letters, &letters, sizeof letters);
+    }
+    reports.push_back({name, process, seat.held, seat.limit, seat.refused, seat.takenAt});
+  }
+  return reports;
 }
 
 }  // namespace lyr

@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "frame-reader.h"
 
@@ -22,12 +23,16 @@ class FrameDraft {
   ~FrameDraft() { discard(); }
 
   explicit operator bool() const { return provider_ != nullptr; }
+  /** Why there is none: shared memory is full. Else readers hold every slot. */
+  bool isMemoryFull() const { return isMemoryFull_; }
   uint8_t* pixels() const { return pixels_; }
   uint8_t* row(uint32_t y) const { return pixels_ + size_t{y} * stride_; }
   uint32_t width() const { return width_; }
   uint32_t height() const { return height_; }
   /** Bytes from row to row: the width times 4, rounded up to 64. */
   uint32_t stride() const { return stride_; }
+  /** Smaller copies that its maker promised to write behind it. */
+  uint32_t halves() const { return halves_; }
   void discard();
 
  private:
@@ -39,6 +44,8 @@ class FrameDraft {
   uint32_t width_ = 0;
   uint32_t height_ = 0;
   uint32_t stride_ = 0;
+  uint32_t halves_ = 0;
+  bool isMemoryFull_ = false;
 };
 
 struct Publishing {
@@ -48,6 +55,18 @@ struct Publishing {
   uint64_t tag = 0;
   /** Microseconds; 0 is now. */
   int64_t timestamp = 0;
+};
+
+/** What a provider knows of one of its readers. */
+struct ReaderReport {
+  /** What its thread is called. */
+  std::string name;
+  uint32_t process = 0;
+  /** Different pictures that it holds and may hold, and how often it got none because of that. */
+  uint32_t held = 0, limit = 0;
+  uint64_t refused = 0;
+  /** When it took its last picture, in microseconds; 0: never. */
+  int64_t takenAt = 0;
 };
 
 /** The writing end. Every call may come from any thread; none ever waits for a reader. Outlives its drafts. */
@@ -67,9 +86,9 @@ class FrameProvider {
 
   /**
    * A free slot, or nothing when readers hold all of them or memory is short: then this picture is dropped. Throws when no slot
-   * could ever hold that size.
+   * could ever hold that size. `halves`: room for so many smaller copies, each half the size of the one before.
    */
-  FrameDraft begin(uint32_t width, uint32_t height);
+  FrameDraft begin(uint32_t width, uint32_t height, uint32_t halves = 0);
   /** Makes the draft the newest picture and answers its generation. */
   uint64_t publish(FrameDraft&& draft, const Publishing& how = {});
   /** Shows a picture of this provider again, under a new generation, without touching a pixel. */
@@ -78,11 +97,26 @@ class FrameProvider {
   /** The channel's newest picture once more. Answers 0 when it has none. */
   uint64_t repeat(const Publishing& how = {});
 
+  /**
+   * Takes memory for some pictures ahead and keeps it, so that none has to wait for it, whatever else fills it. Takes a while.
+   * False when there is none.
+   */
+  bool keepSpares(uint32_t width, uint32_t height);
+  bool hasSpares(uint32_t width, uint32_t height);
+  /** The producer's own look at the channel's newest picture, or at any kept one by its generation. */
+  FrameLease newest(unsigned channel);
+  FrameLease find(uint64_t generation);
+  std::vector<ReaderReport> readers() const;
+
  private:
   friend class FrameDraft;
 
-  int claimFreeSlot(size_t bytes);
+  std::array<bool, kMaxSlots> shownSlots();
+  int claimFreeSlot(size_t bytes, bool growing = false);
+  bool grow(unsigned slot, size_t bytes);
+  void tidy();
   bool takeBackFromTheDead();
+  FrameLease leaseOf(const Publication& entry);
   uint64_t announce(unsigned slot, const Publishing& how);
   void giveBack(unsigned slot);
 
@@ -93,6 +127,7 @@ class FrameProvider {
   /** Memory that each slot has, and when it was last written: a slot that is still warm is the cheapest to fill. */
   std::array<std::atomic<size_t>, kMaxSlots> reserved_{};
   std::array<uint64_t, kMaxSlots> lastContent_{};
+  std::atomic<bool> keepsSpares_{false};
   std::atomic<int64_t> nextReclaim_{0};
 };
 

@@ -25,7 +25,7 @@ std::string providerHandle(const std::string& provider, unsigned channel) {
   return channel == 0 ? provider : provider + '.' + std::to_string(channel);
 }
 
-FrameReader::FrameReader(const std::string& handle) : name_(handle.substr(0, 16)) {
+FrameReader::FrameReader(const std::string& handle, unsigned limit) : name_(handle.substr(0, 16)), limit_(limit) {
   if (handle.size() == 18 && handle[16] == '.' && handle[17] > '0' && handle[17] < char('0' + kChannels))
     channel_ = handle[17] - '0';
   else if (handle.size() != 16)
@@ -46,6 +46,7 @@ bool FrameReader::attach() {
   if (next == segment_ || (!next && ended)) return segment_ != nullptr;
   startsAnew_ = startsAnew_ || segment_;
   segment_ = std::move(next);
+  holder_ = segment_ ? std::make_shared<Holder>(segment_, limit_) : nullptr;
   return segment_ != nullptr;
 }
 
@@ -54,15 +55,11 @@ FrameLease FrameReader::hold(Channel& channel, uint64_t number) {
   const uint32_t slot = entry.slot.load();
   const uint64_t generation = entry.generation.load(), tag = entry.tag.load();
   const int64_t timestamp = entry.timestamp.load();
-  if (slot >= segment_->slotCount() || !segment_->pin(slot)) return {};
+  if (slot >= segment_->slotCount() || !holder_->take(slot)) return {};
+  FrameLease lease(segment_, slot, generation, tag, timestamp, holder_);
   // The owner reuses a slot only after its publication has left the history. It has not yet, and now the pin holds it.
-  if (channel.published.load() - number < kept(channel)) {
-    FrameLease lease(segment_, slot, generation, tag, timestamp);
-    if (lease.sound()) return lease;
-  } else {
-    segment_->unpin(slot);
-  }
-  return {};
+  const bool stillThere = channel.published.load() - number < kept(channel);
+  return stillThere && lease.sound() ? std::move(lease) : FrameLease();
 }
 
 FrameLease FrameReader::acquire(uint64_t after, unsigned behind) {
@@ -78,8 +75,10 @@ FrameLease FrameReader::acquire(uint64_t after, unsigned behind) {
     if (channel.at(number).generation.load() <= after) return {};
     if (FrameLease lease = hold(channel, number)) {
       startsAnew_ = false;
+      last_ = number;
       return lease;
     }
+    if (holder_->isFull()) return {};
   }
   return {};
 }
@@ -94,15 +93,18 @@ FrameLease FrameReader::at(int64_t time) {
     while (number > oldest && channel.at(number).timestamp.load() > time) --number;
     if (number == oldest) return {};
     if (FrameLease lease = hold(channel, number)) return lease;
+    if (holder_->isFull()) return {};
   }
   return {};
 }
+
+uint64_t FrameReader::lag() const { return segment_ ? segment_->header().channels[channel_].published - last_ : 0; }
 
 bool FrameReader::wait(uint64_t after, int64_t microseconds) {
   const int64_t deadline = nowMicroseconds() + microseconds;
   for (;;) {
     const int64_t left = deadline - nowMicroseconds();
-    if (!attach()) {
+    if (!attach() || holder_->isFull()) {
       if (left <= 0) return false;
       std::this_thread::sleep_for(std::chrono::microseconds(std::min<int64_t>(left, 5'000)));
       continue;

@@ -15,8 +15,11 @@ namespace lyr {
 class FrameReader {
  public:
   FrameReader() = default;
-  /** Throws when `handle` is none, or when shared memory is not to be had. */
-  explicit FrameReader(const std::string& handle);
+  /**
+   * Throws when `handle` is none, or when shared memory is not to be had. `limit`: how many different pictures it may hold at
+   * once; then it gets no new one until one of them is let go.
+   */
+  explicit FrameReader(const std::string& handle, unsigned limit = kUsualLimit);
 
   /** The newest picture above generation `after`. */
   FrameLease newest(uint64_t after = 0) { return acquire(after, 0); }
@@ -29,6 +32,12 @@ class FrameReader {
   FrameLease at(int64_t time);
   /** Sleeps until there is something above `after`, at most that long; a dead producer never holds its readers. */
   bool wait(uint64_t after, int64_t microseconds);
+  /** How many pictures have come after the one that it gave last. */
+  uint64_t lag() const;
+  /** The provider was there, and is no more. */
+  bool hasEnded() const { return segment_ ? segment_->ended() : startsAnew_; }
+  /** Whether pictures that it gave are still held somewhere. */
+  bool holdsAny() const { return holder_ && holder_->holdsAny(); }
 
  private:
   bool attach();
@@ -37,8 +46,12 @@ class FrameReader {
 
   std::string name_;
   unsigned channel_ = 0;
+  unsigned limit_ = kUsualLimit;
   uint32_t linkChanges_ = 0;
   std::shared_ptr<Segment> segment_;
+  std::shared_ptr<Holder> holder_;
+  /** Number of the last publication that it gave. */
+  uint64_t last_ = 0;
   /** Another provider has taken the name: its generations say nothing about those of the one before. */
   bool startsAnew_ = false;
 };

@@ -45,7 +45,7 @@ void remember(const std::shared_ptr<Segment>& segment) {
 
 /** Unmapping some hundred megabytes takes milliseconds, which whoever lets go last may not have. */
 void takeDown(Segment* segment) {
-  Team::shared().post([segment] { delete segment; });
+  Team::patient().post([segment] { delete segment; });
 }
 
 /** The header alone, or everything when `slotCount` is given. */
@@ -216,6 +216,12 @@ void releaseMembers(const std::string& path, uint64_t members) {
   if (inspect(file)) {
     if (Header* header = map(file, 0, PROT_READ | PROT_WRITE)) {
       for (Slot& slot : header->slots) slot.state.fetch_and(~members);
+      for (Seat& seat : header->seats) {
+        const uint32_t member = seat.member;
+        if (member == 0 || !(members >> (member - 1) & 1)) continue;
+        seat.process = 0;
+        seat.member = 0;
+      }
       if (members >> header->owner & 1) {
         unlink(path.c_str());
         markClosed(*header);

@@ -10,20 +10,29 @@
 
 namespace lyr {
 
-constexpr unsigned kMaxSlots = 24;
+constexpr unsigned kMaxSlots = 64;
 constexpr unsigned kMaxHistory = 8;
 /** A provider may show two sequences of pictures out of one set of slots: a core's committed and its staged output. */
 constexpr unsigned kChannels = 2;
 using History = std::array<unsigned, kChannels>;
-/** Address space only: memory is taken when a picture first needs it. Enough for 8192 x 4608. */
-constexpr size_t kSlotBytes = size_t{8192} * 4608 * 4;
+constexpr unsigned kMaxHalves = 8;
+constexpr size_t kMaxPictureBytes = size_t{8192} * 4608 * 4;
+/** Address space only: memory is taken when a picture first needs it. Enough for the largest picture and its smaller copies. */
+constexpr size_t kSlotBytes = kMaxPictureBytes / 2 * 3;
 
 /** Bytes from row to row. */
 constexpr size_t strideOf(uint32_t width) { return (size_t{width} * 4 + 63) / 64 * 64; }
 
 /** Whether there are pictures of that size at all. */
 constexpr bool fitsSlot(uint32_t width, uint32_t height) {
-  return width > 0 && height > 0 && strideOf(width) <= kSlotBytes / height;
+  return width > 0 && height > 0 && strideOf(width) <= kMaxPictureBytes / height;
+}
+
+/** Bytes of a picture with its smaller copies, which lie behind it one after another. */
+constexpr size_t bytesOf(uint32_t width, uint32_t height, uint32_t halves) {
+  size_t bytes = strideOf(width) * height;
+  for (; halves > 0; --halves) bytes += strideOf(width /= 2) * (height /= 2);
+  return bytes;
 }
 
 /** What lies in a slot. Written while the owner has the slot for itself, constant as long as anybody holds it. */
@@ -33,6 +42,8 @@ struct Picture {
   uint32_t stride = 0;
   /** Every alpha byte is 255, so that nobody needs to blend it. */
   uint32_t opaque = 0;
+  /** So many smaller copies lie behind it, each half the size of the one before. */
+  uint32_t halves = 0;
   /** Rises with every new picture of the provider; equal numbers mean equal pixels. */
   uint64_t content = 0;
 };
@@ -43,6 +54,23 @@ struct alignas(64) Slot {
   std::atomic<uint64_t> state;
   Picture picture;
 };
+
+/** A reader as its provider sees it, in whatever process it reads. */
+struct alignas(64) Seat {
+  /** The process's place in the run plus one; 0 while nobody sits here. */
+  std::atomic<uint32_t> member;
+  /** 0 until the rest is written. */
+  std::atomic<uint32_t> process;
+  std::atomic<uint32_t> limit;
+  std::atomic<uint32_t> held;
+  /** Pictures that it did not get because it held too many. */
+  std::atomic<uint64_t> refused;
+  /** When it took its last one. */
+  std::atomic<int64_t> takenAt;
+  /** What its thread is called. */
+  std::array<std::atomic<uint64_t>, 2> name;
+};
+constexpr unsigned kMaxSeats = 64;
 
 struct Publication {
   std::atomic<uint64_t> generation;
@@ -74,6 +102,7 @@ struct Header {
   std::atomic<uint32_t> closed;
   std::array<Channel, kChannels> channels;
   std::array<Slot, kMaxSlots> slots;
+  std::array<Seat, kMaxSeats> seats;
 };
 
 /** One provider's shared memory as this process sees it. All readers and the owner of a process share one mapping. */

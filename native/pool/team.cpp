@@ -26,17 +26,21 @@ struct Job {
 
 }  // namespace
 
+// Never destroyed: their threads run until the process ends.
 Team& Team::shared() {
-  // Never destroyed: its threads run until the process ends.
-  static Team* team = new Team();
+  static Team* team = new Team("pictures", std::clamp(std::thread::hardware_concurrency() / 2, 2u, 8u));
   return *team;
 }
 
-Team::Team() {
-  const unsigned threads = std::clamp(std::thread::hardware_concurrency() / 2, 2u, 8u);
+Team& Team::patient() {
+  static Team* team = new Team("picture tasks", 2);
+  return *team;
+}
+
+Team::Team(const char* name, unsigned threads) {
   for (unsigned i = 0; i < threads; ++i) {
     std::thread thread([this] { work(); });
-    pthread_setname_np(thread.native_handle(), "pictures");
+    pthread_setname_np(thread.native_handle(), name);
     thread.detach();
   }
 }

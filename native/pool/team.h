@@ -7,10 +7,13 @@
 
 namespace lyr {
 
-/** The threads that copy and mix pictures, one team for all components of a process. */
+/** Threads that share work, one team of each kind for all components of a process. */
 class Team {
  public:
+  /** They copy and mix pictures, and wait for nothing. */
   static Team& shared();
+  /** For what takes long or waits: memory taken and given back, stills made, threads joined. */
+  static Team& patient();
 
   /** Runs `task` on a thread of the team, after those posted before. It must not throw. */
   void post(std::function<void()> task);
@@ -19,7 +22,7 @@ class Team {
   void split(unsigned parts, const std::function<void(unsigned)>& part);
 
  private:
-  Team();
+  Team(const char* name, unsigned threads);
   [[noreturn]] void work();
 
   std::mutex lock_;

@@ -49,6 +49,57 @@ export type ProgramLayer = PictureLayer | CompositionLayer
 /** Pixels kept for `accept`. */
 export type PixelReservation = number
 
+export interface ProgramSourceState {
+  /** Of the layer, if it has one. */
+  readonly id?: string
+  readonly provider: FrameProviderHandle
+  /**
+   * "waiting": nothing shown yet. "live": one picture after another. "still": one picture, or one now and then. "silent": it
+   * moved and has brought nothing for a second; a film that was paused, or a source that hangs. "ended": its provider is gone.
+   */
+  readonly state: 'waiting' | 'live' | 'still' | 'silent' | 'ended'
+  /** Since its last picture. */
+  readonly ageMs: number
+}
+
+/** Whoever reads the program, in any process. */
+export interface ProgramReaderState {
+  /** What its thread is called. */
+  readonly name: string
+  readonly process: number
+  /** Different pictures that it holds. At the limit it gets no new one until it lets one go. */
+  readonly held: number
+  readonly limit: number
+  /** How often it got none because of that. */
+  readonly refused: number
+  /** Since it took its last picture. */
+  readonly idleMs?: number
+}
+
+/** How a program is. The counters only rise, so that a log can tell what happened between two lines. */
+export interface ProgramDiagnostics {
+  readonly transitionActive: boolean
+  readonly width: number
+  readonly height: number
+  readonly frameRate: number
+  readonly painted: number
+  /** Shown again because nothing had changed. */
+  readonly repeated: number
+  /** There was no slot or no memory for a new frame; the old one stayed. */
+  readonly dropped: number
+  /** The machine was too slow. */
+  readonly late: number
+  /** Shared memory has no room for new pictures. */
+  readonly memoryFull: boolean
+  /** Since the last frame, and the longest time without one in the last half minute. */
+  readonly frameAgeMs: number
+  readonly longestGapMs: number
+  readonly sources: readonly ProgramSourceState[]
+  /** Of the configuration that is being prepared: a take waits for all of them. */
+  readonly stagedSources: readonly ProgramSourceState[]
+  readonly readers: readonly ProgramReaderState[]
+}
+
 /** Mixes one direction's program picture on threads of its own. Every call returns at once. */
 export interface ProgramCore {
   /** Stages a configuration; what is on air goes on. */
@@ -87,18 +138,7 @@ export interface ProgramCore {
   /** Throws "PROGRAM_READY_PIXELS_UNAVAILABLE" when that frame is gone already. */
   reserve(token: number, generation: number): PixelReservation
   releaseReservation(pixels: PixelReservation | null | undefined): void
-  diagnostics(): {
-    readonly transitionActive: boolean
-    readonly width: number
-    readonly height: number
-    readonly frameRate: number
-    readonly painted: number
-    readonly repeated: number
-    /** No slot was free: readers held them all. */
-    readonly dropped: number
-    /** The machine was too slow. */
-    readonly late: number
-  }
+  diagnostics(): ProgramDiagnostics
   stopAsync(): Promise<void>
 }
 
@@ -114,9 +154,10 @@ export interface ProgramCompositorComponent {
   createInstance(): ProgramCore
   /**
    * Several programs change on one beat, all or none: the next one, or the first at or after `atTime` (microseconds of the
-   * media clock). Throws "PROGRAM_COMMIT_REFUSED" when one of them has nothing ready to show.
+   * media clock). Answers the time of that beat, which their first new frames are stamped with. Throws
+   * "PROGRAM_COMMIT_REFUSED" when one of them has nothing ready to show.
    */
-  commitTogether(changes: readonly ProgramChange[], atTime?: number): readonly (number | undefined)[]
+  commitTogether(changes: readonly ProgramChange[], atTime?: number): number
 }
 
 /** Throws when the component is not there. */

@@ -4,86 +4,30 @@
 
 #include <algorithm>
 #include <chrono>
+#include <utility>
 
 namespace lyr {
 namespace {
 
-/** An overlay that can't be read any more must not keep the program from changing. */
-constexpr int64_t kOverlayPatience = 500'000;
+constexpr int64_t kSecond = 1'000'000;
+constexpr int64_t kGapWindow = 15 * kSecond;
+/** How soon a source is asked again that has shown nothing yet. */
+constexpr int64_t kShortestPause = 4'000;
+/** The one that reads for everybody in JavaScript may hold eleven pictures, every other reader five. */
+constexpr unsigned kSlots = 60;
+constexpr History kHistory = {6, 1};
 
-Image imageOf(const FrameLease& frame) {
-  return {frame.pixels(), frame.stride(), frame.width(), frame.height(), frame.opaque()};
-}
+/** Every core beats on the same multiples of its period, so one that feeds another keeps its distance to it. */
+int64_t beatAt(int64_t time, int64_t rate) { return time * rate / kSecond; }
+int64_t timeOf(int64_t beat, int64_t rate) { return (beat * kSecond + rate - 1) / rate; }
+int64_t nextBeat(int64_t time, int64_t rate) { return timeOf(beatAt(time, rate) + 1, rate); }
 
 }  // namespace
 
-/** A configuration at work. Everything but `configuration` and `shown` belongs to the painting thread. */
-struct ProgramCore::Stage {
-  explicit Stage(const Configuration& given) : configuration(given), picture(given.picture) {
-    if (!given.overlay.empty()) overlay = FrameReader(given.overlay);
-  }
-
-  /** Takes what is new and tells whether there is everything to paint a frame. */
-  bool refresh(int64_t time) {
-    // Starts with the newest picture, then lets itself fall one behind, so that trembling clocks neither skip nor repeat.
-    const unsigned behind = !frame ? 0 : configuration.everyPicture ? kMaxHistory : 1;
-    if (FrameLease newer = picture.acquire(frame.generation(), behind)) frame = std::move(newer);
-    if (configuration.overlay.empty()) return bool(frame);
-    if (!overlayFrame || configuration.liveOverlay)
-      if (FrameLease newer = overlay.newest(overlayFrame.generation())) overlayFrame = std::move(newer);
-    if (!waitingSince) waitingSince = time;
-    return frame && (overlayFrame || time - waitingSince > kOverlayPatience);
-  }
-
-  Look look() const {
-    return {configuration.token, frame ? frame.identity() : 0, overlayFrame ? overlayFrame.identity() : 0};
-  }
-
-  Painting painting(const FrameDraft& canvas, double zoom = 1) {
-    const Placement& placement = configuration.placement;
-    return {imageOf(frame), frame.identity(), pictureCopies, placement, true, canvas.width(), canvas.height(), zoom};
-  }
-
-  /** `lastPlate`: the newest of the core, whose configurations mostly have the same overlay. */
-  void paint(FrameDraft& canvas, std::weak_ptr<Plate>& lastPlate, const Change* change = nullptr, double progress = 1) {
-    Scene scene;
-    std::optional<Painting> before, over;
-    const Painting after = painting(canvas, change ? zoomAt(change->transition, progress) : 1);
-    scene.picture = &after;
-    if (change) {
-      scene.transition = change->transition;
-      scene.progress = progress;
-      if (change->from && change->from->frame) scene.before = &before.emplace(change->from->painting(canvas));
-    }
-    if (overlayFrame && configuration.liveOverlay) {
-      scene.overlay = &over.emplace(imageOf(overlayFrame), overlayFrame.identity(), overlayCopies, Placement{.fit = Fit::stretch},
-                                    false, canvas.width(), canvas.height());
-    } else if (overlayFrame) {
-      const uint64_t content = overlayFrame.identity();
-      if (!plate) plate = lastPlate.lock();
-      if (!plate || !plate->fits(content, canvas.width(), canvas.height()))
-        plate = std::make_shared<Plate>(imageOf(overlayFrame), content, canvas.width(), canvas.height());
-      lastPlate = plate;
-      scene.plate = plate.get();
-    }
-    paintScene(scene, canvas.pixels(), canvas.stride(), canvas.width(), canvas.height());
-  }
-
-  const Configuration configuration;
-  FrameReader picture, overlay;
-  FrameLease frame, overlayFrame;
-  HalvedCopies pictureCopies, overlayCopies;
-  std::shared_ptr<Plate> plate;
-  int64_t waitingSince = 0;
-  /** What its last frame on the staged output shows. */
-  std::optional<Look> stagedLook;
-  /** Guarded by the core's lock. */
-  bool shown = false;
-};
-
-// Fourteen pictures: the history of both outputs, one being painted and whatever windows, pages and encoders hold.
-ProgramCore::ProgramCore() : output_(14, {4, 1}), thread_([this] { run(); }) {
-  pthread_setname_np(thread_.native_handle(), "program-core");
+ProgramCore::ProgramCore()
+    : output_(kSlots, kHistory), painter_([this] { run(); }), preparer_([this] { prepare(); }) {
+  pthread_setname_np(painter_.native_handle(), "program-core");
+  pthread_setname_np(preparer_.native_handle(), "program-stage");
 }
 
 void ProgramCore::start(const Configuration& configuration) {
@@ -91,6 +35,8 @@ void ProgramCore::start(const Configuration& configuration) {
   std::lock_guard guard(lock_);
   stages_.push_back(stage);
   latest_ = staged_ = std::move(stage);
+  memoryFull_[kStaged] = false;
+  work_.notify_one();
 }
 
 bool ProgramCore::hasFrame() const {
@@ -100,38 +46,112 @@ bool ProgramCore::hasFrame() const {
 
 std::optional<uint64_t> ProgramCore::accept(uint64_t token, uint64_t reservation) {
   std::lock_guard guard(lock_);
-  if (!staged_ || staged_->configuration.token != token) return std::nullopt;
-  std::shared_ptr<Stage> stage = std::exchange(staged_, nullptr);
-  FrameLease first;
-  // A change within what is on air comes with the next frame, so that a running transition shows no whole picture between.
-  if (!onAir_ || onAir_->configuration.transaction != stage->configuration.transaction) {
-    if (const auto reserved = reservations_.find(reservation); reserved != reservations_.end())
-      first = reserved->second.share();
-    else if (stage->shown)
-      first = FrameReader(output_.handle(kStaged)).newest();
+  const std::shared_ptr<Stage> stage = takeStaged(token);
+  if (!stage) return std::nullopt;
+  if (const FrameLease first = firstFrame(*stage, reservation)) {
+    const int64_t rate = stage->configuration.rate, now = nowMicroseconds();
+    putOnAir(stage, false);
+    // It comes between two beats, and takes the place of the one whose frame is not there yet.
+    return showFirst(first, std::max(timeOf(beatAt(now, rate), rate), nextBeat(lastTime_, rate)));
   }
-  if (!first) {
-    next_ = std::move(stage);
-    return std::nullopt;
+  if (stage->shown) {
+    ready_ = stage;
+  } else {
+    next_ = stage;
+    work_.notify_one();
   }
-  next_.reset();
-  change_.reset();
-  committedLook_.reset();
-  onAir_ = std::move(stage);
-  const uint64_t generation = output_.publish(first, {.channel = kCommitted, .tag = token});
-  remember(generation, token);
-  return generation;
+  return std::nullopt;
 }
 
 bool ProgramCore::acceptTransition(uint64_t token) {
   std::lock_guard guard(lock_);
-  if (!staged_ || staged_->configuration.token != token || !staged_->shown) return false;
-  const Configuration& configuration = staged_->configuration;
-  if (configuration.transition == Transition::cut || !(configuration.durationMs > 0)) return false;
-  next_.reset();
-  change_ = Change{onAir_, configuration.transition, int64_t(configuration.durationMs * 1000)};
-  onAir_ = std::exchange(staged_, nullptr);
-  return true;
+  if (!staged_ || !staged_->shown || !staged_->configuration.isTimed()) return false;
+  const std::shared_ptr<Stage> stage = takeStaged(token);
+  if (stage) putOnAir(stage, true);
+  return stage != nullptr;
+}
+
+std::optional<int64_t> ProgramCore::commitTogether(const std::vector<Commit>& commits, int64_t atTime) {
+  // Always in the same order, so that two callers can't wait for each other.
+  std::vector<ProgramCore*> cores;
+  for (const Commit& commit : commits) cores.push_back(commit.core);
+  std::ranges::sort(cores);
+  if (cores.empty() || std::ranges::adjacent_find(cores) != cores.end()) return std::nullopt;
+  std::vector<std::unique_lock<std::mutex>> guards;
+  for (ProgramCore* core : cores) guards.emplace_back(core->lock_);
+
+  const int64_t now = nowMicroseconds();
+  int64_t after = std::max(now, atTime - 1), rate = INT64_MAX;
+  for (const auto& [core, token, reservation, transition] : commits) {
+    const std::shared_ptr<Stage>& stage = core->staged_;
+    if (!stage || stage->configuration.token != token || !stage->shown) return std::nullopt;
+    rate = std::min<int64_t>(rate, stage->configuration.rate);
+    after = std::max({after, core->begunTime_, core->lastTime_});
+    // Its next staged frame is being painted: the beat after the next is early enough.
+    if (!std::unique_lock(stage->work, std::try_to_lock)) after = std::max(after, nextBeat(now, rate));
+  }
+  const int64_t time = nextBeat(after, rate);
+  for (const auto& [core, token, reservation, transition] : commits) {
+    const std::shared_ptr<Stage> stage = core->takeStaged(token);
+    const bool changes = transition && stage->configuration.isTimed();
+    core->due_ = Due{time, stage, changes, changes ? FrameLease() : core->firstFrame(*stage, reservation)};
+  }
+  return time;
+}
+
+std::shared_ptr<Stage> ProgramCore::takeStaged(uint64_t token) {
+  if (!staged_ || staged_->configuration.token != token) return nullptr;
+  staged_->order = ++lastOrder_;
+  return std::exchange(staged_, nullptr);
+}
+
+/** The picture that it can go on air with at once. */
+FrameLease ProgramCore::firstFrame(const Stage& stage, uint64_t reservation) {
+  if (onAir_) {
+    // A change within what is on air comes with the next frame, so that a running transition shows no whole picture between.
+    if (onAir_->configuration.transaction == stage.configuration.transaction) return {};
+    if (stage.shown && stage.wouldJump(stage.stagedLook, *onAir_, committedLook_)) return {};
+  }
+  if (const auto reserved = reservations_.find(reservation); reserved != reservations_.end()) return reserved->second.share();
+  return stage.shown ? output_.newest(kStaged) : FrameLease();
+}
+
+void ProgramCore::putOnAir(const std::shared_ptr<Stage>& stage, bool transition) {
+  if (transition) {
+    const Configuration& configuration = stage->configuration;
+    const Change change{onAir_, configuration.transition, int64_t(configuration.durationMs * 1000), change_};
+    change_ = std::make_shared<Change>(change);
+  } else if (!onAir_ || onAir_->configuration.transaction != stage->configuration.transaction) {
+    change_.reset();
+  }
+  if (!before_) before_ = onAir_;
+  onAir_ = stage;
+  isSettled_ = false;
+  // Whatever was accepted earlier comes too late now.
+  if (ready_ && ready_->order <= stage->order) ready_.reset();
+  if (next_ && next_->order <= stage->order) next_.reset();
+  if (due_ && due_->stage->order <= stage->order) due_.reset();
+}
+
+uint64_t ProgramCore::showFirst(const FrameLease& first, int64_t time) {
+  isSettled_ = first.content() == onAir_->stagedContent;
+  committedLook_ = isSettled_ ? onAir_->stagedLook : Look();
+  const uint64_t token = onAir_->configuration.token;
+  const Publishing how{.channel = kCommitted, .tag = token, .timestamp = time};
+  return announce(output_.publish(first, how), how);
+}
+
+uint64_t ProgramCore::announce(uint64_t generation, const Publishing& how) {
+  lastTime_ = how.timestamp;
+  remember(generation, how.tag);
+  const int64_t now = nowMicroseconds();
+  if (now - gapsSince_ > kGapWindow) {
+    gaps_ = {0, gaps_[0]};
+    gapsSince_ = now;
+  }
+  if (shownAt_) gaps_[0] = std::max(gaps_[0], now - shownAt_);
+  shownAt_ = now;
+  return generation;
 }
 
 std::optional<uint64_t> ProgramCore::tokenOf(uint64_t generation) const {
@@ -141,15 +161,11 @@ std::optional<uint64_t> ProgramCore::tokenOf(uint64_t generation) const {
 }
 
 std::optional<uint64_t> ProgramCore::reserve(uint64_t token, uint64_t generation) {
-  if (generation == 0) return std::nullopt;
-  for (const unsigned channel : {kStaged, kCommitted}) {
-    FrameLease frame = FrameReader(output_.handle(channel)).acquire(generation - 1, kMaxHistory);
-    if (!frame || frame.generation() != generation || frame.tag() != token) continue;
-    std::lock_guard guard(lock_);
-    reservations_.emplace(++lastReservation_, std::move(frame));
-    return lastReservation_;
-  }
-  return std::nullopt;
+  FrameLease frame = output_.find(generation);
+  if (!frame || frame.tag() != token) return std::nullopt;
+  std::lock_guard guard(lock_);
+  reservations_.emplace(++lastReservation_, std::move(frame));
+  return lastReservation_;
 }
 
 void ProgramCore::releaseReservation(uint64_t reservation) {
@@ -158,10 +174,26 @@ void ProgramCore::releaseReservation(uint64_t reservation) {
 }
 
 ProgramCore::Diagnostics ProgramCore::diagnostics() const {
+  Diagnostics state;
+  state.readers = output_.readers();
   std::lock_guard guard(lock_);
-  const Configuration configuration = latest_ ? latest_->configuration : Configuration{};
-  return {change_.has_value(), configuration.width, configuration.height, configuration.rate,
-          painted_,            repeated_,           dropped_,             late_};
+  const int64_t now = nowMicroseconds();
+  const Configuration none;
+  const Configuration& configuration = latest_ ? latest_->configuration : none;
+  state.width = configuration.width;
+  state.height = configuration.height;
+  state.rate = configuration.rate;
+  state.transitionActive = change_ != nullptr;
+  state.painted = painted_;
+  state.repeated = repeated_;
+  state.dropped = dropped_;
+  state.late = late_;
+  state.memoryFull = memoryFull_[kCommitted] || memoryFull_[kStaged];
+  state.age = shownAt_ ? now - shownAt_ : 0;
+  state.longestGap = std::max({gaps_[0], gaps_[1], state.age});
+  if (onAir_) state.onAir = onAir_->report(now);
+  if (const auto& waiting = next_ ? next_ : staged_) state.staged = waiting->report(now);
+  return state;
 }
 
 void ProgramCore::stop() {
@@ -171,101 +203,235 @@ void ProgramCore::stop() {
       stopping_ = true;
     }
     wake_.notify_all();
-    thread_.join();
+    work_.notify_all();
+    painter_.join();
+    preparer_.join();
     std::lock_guard guard(lock_);
-    latest_ = staged_ = next_ = onAir_ = nullptr;
-    stages_.clear();
+    latest_ = staged_ = next_ = ready_ = onAir_ = before_ = nullptr;
+    due_.reset();
     change_.reset();
+    stages_.clear();
     reservations_.clear();
   });
 }
+
+/* ---------------------------------------------------------------- the thread that paints what is on air */
 
 void ProgramCore::run() {
   int64_t beat = 0, lastRate = 0;
   std::unique_lock guard(lock_);
   while (!stopping_) {
-    // Every core beats on the same multiples of its period, so one that feeds another keeps its distance to it.
-    const int64_t rate = latest_ ? latest_->configuration.rate : 60;
-    const int64_t now = nowMicroseconds();
-    const int64_t reached = now * rate / 1'000'000;
-    if (onAir_ && rate == lastRate) late_ += std::max<int64_t>(0, reached - beat);
+    const std::shared_ptr<Stage>& pace = onAir_ ? onAir_ : latest_;
+    const int64_t rate = pace ? pace->configuration.rate : 60;
+    const int64_t now = nowMicroseconds(), reached = beatAt(now, rate);
+    if (onAir_ && rate == lastRate) late_ += uint64_t(std::max<int64_t>(0, reached - beat));
     lastRate = rate;
     beat = reached + 1;
-    const int64_t time = (beat * 1'000'000 + rate - 1) / rate;
+    const int64_t time = timeOf(beat, rate);
     if (wake_.wait_for(guard, std::chrono::microseconds(time - now), [this] { return stopping_; })) return;
-
-    const auto over = std::partition(stages_.begin(), stages_.end(), [](const auto& stage) { return stage.use_count() > 1; });
-    std::vector<std::shared_ptr<Stage>> finished(over, stages_.end());
-    stages_.erase(over, stages_.end());
     guard.unlock();
-    finished.clear();
     paintCommitted(time);
-    paintStaged(time);
     guard.lock();
   }
 }
 
 void ProgramCore::paintCommitted(int64_t time) {
   std::unique_lock guard(lock_);
-  if (const std::shared_ptr<Stage> next = next_) {
-    guard.unlock();
-    const bool ready = next->refresh(time);
-    guard.lock();
-    if (ready && next_ == next) {
-      if (!onAir_ || onAir_->configuration.transaction != next->configuration.transaction) change_.reset();
-      onAir_ = std::move(next_);
+  begunTime_ = time;
+  if (due_ && due_->time <= time) {
+    const Due due = std::move(*due_);
+    putOnAir(due.stage, due.transition);
+    if (due.first) {
+      showFirst(due.first, time);
+      return;
     }
   }
+  std::unique_lock<std::mutex> own;
+  if (const std::shared_ptr<Stage> ready = ready_) {
+    own = std::unique_lock(ready->work, std::try_to_lock);
+    if (own) putOnAir(ready, false);
+  }
+  // Accepted between two beats, it has taken this one's place.
+  if (!onAir_ || time <= lastTime_) return;
   const std::shared_ptr<Stage> stage = onAir_;
-  if (!stage) return;
-  std::optional<Change> change = change_;
-  const std::optional<Look> shown = committedLook_;
+  if (!own) own = std::unique_lock(stage->work, std::try_to_lock);
+  const Publishing how{.opaque = true, .channel = kCommitted, .tag = stage->configuration.token, .timestamp = time};
+  if (!own) {
+    // Its last staged frame is still being painted.
+    if (shownAt_) announce(output_.repeat(how), how);
+    ++repeated_;
+    return;
+  }
+  const std::shared_ptr<Stage> before = std::exchange(before_, nullptr);
+  const std::shared_ptr<Change> change = change_;
+  const Look shown = isSettled_ ? committedLook_ : Look();
+  const int64_t lastTime = lastTime_;
   guard.unlock();
 
+  if (before)
+    if (const std::unique_lock whole(before->work, std::try_to_lock); whole) stage->continueFrom(*before);
   stage->refresh(time);
   double progress = 1;
+  const std::shared_ptr<Stage> from = change ? change->from : nullptr;
+  std::unique_lock<std::mutex> ownFrom;
+  if (from) ownFrom = std::unique_lock(from->work);
   if (change) {
+    if (change->interrupted) keepStartPicture(*change, lastTime);
     if (change->from) change->from->refresh(time);
     if (!change->started) change->started = time;
-    progress = double(time - change->started) / double(change->duration);
+    progress = change->progressAt(time);
   }
   const bool changing = progress < 1;
-  const bool unchanged = !changing && shown == stage->look();
+  const Look look = stage->look();
+  const bool unchanged = !changing && shown == look;
   FrameDraft draft;
-  if (!unchanged) draft = output_.begin(stage->configuration.width, stage->configuration.height);
-  if (draft) stage->paint(draft, lastPlate_, changing ? &*change : nullptr, progress);
+  if (!unchanged) draft = beginFrame(*stage, kCommitted);
+  if (draft) paintFrame(*stage, changing ? change.get() : nullptr, progress, draft, true);
 
   guard.lock();
-  // Somebody else went on air meanwhile: this frame would be a step back.
-  if (onAir_ != stage) return;
-  if (change_) change_->started = change->started;
-  if (!changing) change_.reset();
+  // Something newer was shown meanwhile: this frame would be a step back.
+  if (time <= lastTime_) return;
+  if (!changing && change_ == change) change_.reset();
   if (!unchanged && !draft) {
     ++dropped_;
     return;
   }
-  const Publishing how{.opaque = true, .channel = kCommitted, .tag = stage->configuration.token, .timestamp = time};
   ++(unchanged ? repeated_ : painted_);
-  remember(unchanged ? output_.repeat(how) : output_.publish(std::move(draft), how), how.tag);
+  announce(unchanged ? output_.repeat(how) : output_.publish(std::move(draft), how), how);
   stage->shown = true;
-  committedLook_ = changing ? std::nullopt : std::optional(stage->look());
+  if (onAir_ == stage) {
+    committedLook_ = look;
+    isSettled_ = !changing;
+  }
+  if (unchanged || output_.hasSpares(stage->configuration.width, stage->configuration.height)) return;
+  lacksSpares_ = true;
+  work_.notify_one();
 }
 
-void ProgramCore::paintStaged(int64_t time) {
+FrameDraft ProgramCore::beginFrame(const Stage& stage, unsigned channel) {
+  FrameDraft draft = output_.begin(stage.configuration.width, stage.configuration.height);
+  memoryFull_[channel] = draft.isMemoryFull();
+  return draft;
+}
+
+void ProgramCore::paintFrame(Stage& stage, const Change* change, double progress, FrameDraft& draft, bool together) {
+  Scene scene;
+  std::optional<Painting> overlay;
+  stage.addOverlay(scene, overlay, plates_);
+  paint(stage, change, progress, scene, {draft.pixels(), draft.stride(), draft.width(), draft.height()}, together);
+}
+
+void ProgramCore::paint(Stage& stage, const Change* change, double progress, Scene& scene, const Target& target, bool together) {
+  const Canvas after = stage.canvas(target.width, target.height, change ? zoomAt(change->transition, progress) : 1);
+  std::optional<Canvas> before;
+  scene.picture = &after;
+  if (change) {
+    scene.transition = change->transition;
+    scene.progress = progress;
+    if (!change->startPicture.empty()) {
+      const auto* pixels = reinterpret_cast<const uint8_t*>(change->startPicture.data());
+      const Image image{pixels, size_t{change->startWidth} * 4, change->startWidth, change->startHeight, true};
+      HalvedCopies none;
+      before.emplace(target.width, target.height);
+      before->lay(Painting(image, 1, none, {.fit = Fit::stretch}, before->area()));
+    } else if (change->from) {
+      before.emplace(change->from->canvas(target.width, target.height));
+    }
+    if (before) scene.before = &*before;
+  }
+  paintScene(scene, target.pixels, target.stride, target.width, target.height, together);
+}
+
+/** Keeps what the interrupted change had come to. The overlay is no part of it, as in every transition. */
+void ProgramCore::keepStartPicture(Change& change, int64_t lastTime) {
+  const std::shared_ptr<Change> interrupted = std::exchange(change.interrupted, nullptr);
+  const std::shared_ptr<Stage> from = std::exchange(change.from, nullptr);
+  const double progress = interrupted->progressAt(lastTime);
+  change.startWidth = from->configuration.width;
+  change.startHeight = from->configuration.height;
+  change.startPicture.resize(size_t{change.startWidth} * change.startHeight);
+  const Target target{reinterpret_cast<uint8_t*>(change.startPicture.data()), size_t{change.startWidth} * 4, change.startWidth,
+                      change.startHeight};
+  Scene scene;
+  paint(*from, progress < 1 ? interrupted.get() : nullptr, progress, scene, target, true);
+}
+
+/* ---------------------------------------------------------------- the thread that prepares what comes next */
+
+void ProgramCore::prepare() {
   std::unique_lock guard(lock_);
-  const std::shared_ptr<Stage> stage = staged_;
+  while (!stopping_) {
+    dropFinished(guard);
+    const auto wanted = std::pair(next_, staged_);
+    if (std::exchange(lacksSpares_, false)) {
+      const Configuration& shown = onAir_->configuration;
+      const auto [width, height] = std::pair(shown.width, shown.height);
+      guard.unlock();
+      output_.keepSpares(width, height);
+      guard.lock();
+    }
+    bool isWaiting = false;
+    for (const auto& stage : {wanted.first, wanted.second})
+      if (stage) isWaiting = !prepareStage(guard, stage) || isWaiting;
+    const auto isOver = [&] { return stopping_ || lacksSpares_ || wanted != std::pair(next_, staged_); };
+    const int64_t now = nowMicroseconds();
+    if (isWaiting) work_.wait_for(guard, std::chrono::microseconds(kShortestPause), isOver);
+    else if (staged_) work_.wait_for(guard, std::chrono::microseconds(nextBeat(now, staged_->configuration.rate) - now), isOver);
+    // Nobody tells when the last one lets go of what was on air.
+    else if (stages_.size() > 1) work_.wait_for(guard, std::chrono::milliseconds(50), isOver);
+    else work_.wait(guard, isOver);
+  }
+}
+
+void ProgramCore::dropFinished(std::unique_lock<std::mutex>& guard) {
+  const auto over = std::partition(stages_.begin(), stages_.end(), [](const auto& stage) { return stage.use_count() > 1; });
+  std::vector<std::shared_ptr<Stage>> finished(over, stages_.end());
+  stages_.erase(over, stages_.end());
+  if (finished.empty()) return;
   guard.unlock();
-  // An unchanged picture needs no second frame here: it stays ready until it is accepted.
-  if (!stage || !stage->refresh(time) || stage->stagedLook == stage->look()) return;
-  FrameDraft draft = output_.begin(stage->configuration.width, stage->configuration.height);
-  if (!draft) return;
-  stage->paint(draft, lastPlate_);
+  finished.clear();
   guard.lock();
-  if (staged_ != stage) return;
+}
+
+/** False while something is missing. */
+bool ProgramCore::prepareStage(std::unique_lock<std::mutex>& guard, const std::shared_ptr<Stage>& stage) {
+  const int64_t rate = stage->configuration.rate;
+  std::unique_lock own(stage->work, std::try_to_lock);
+  if (!own) return false;
+  guard.unlock();
+  const bool isReady = paintStaged(stage, timeOf(beatAt(nowMicroseconds(), rate), rate));
+  own.unlock();
+  guard.lock();
+  if (!isReady || stage->order == 0) return isReady;
+  // Accepted while it was not there yet. A newer one may be on its way already; until then this one shows.
+  if (next_ == stage) next_.reset();
+  const auto isOlder = [&](const std::shared_ptr<Stage>& other) { return !other || other->order < stage->order; };
+  if (isOlder(onAir_) && isOlder(ready_)) ready_ = stage;
+  return true;
+}
+
+/** Paints its next frame unless it would look the same. False while something is missing. */
+bool ProgramCore::paintStaged(const std::shared_ptr<Stage>& stage, int64_t time) {
+  if (!stage->refresh(time)) return false;
+  stage->prepare(plates_);
+  const Look look = stage->look();
+  {
+    std::lock_guard guard(lock_);
+    // An unchanged picture needs no second frame here, and one that was accepted none at all.
+    if (stage->order != 0 || (stage->shown && stage->stagedLook == look)) return true;
+  }
+  output_.keepSpares(stage->configuration.width, stage->configuration.height);
+  FrameDraft draft = beginFrame(*stage, kStaged);
+  if (!draft) return false;
+  paintFrame(*stage, nullptr, 1, draft, false);
+  std::lock_guard guard(lock_);
+  if (staged_ != stage) return true;
   const Publishing how{.opaque = true, .channel = kStaged, .tag = stage->configuration.token, .timestamp = time};
   remember(output_.publish(std::move(draft), how), how.tag);
   stage->shown = true;
-  stage->stagedLook = stage->look();
+  stage->stagedLook = look;
+  stage->stagedContent = output_.newest(kStaged).content();
+  return true;
 }
 
 }  // namespace lyr

@@ -27,7 +27,7 @@ uint32_t colourOf(const FrameLease& picture) { return *reinterpret_cast<const ui
 
 Configuration showing(const FrameProvider& provider, uint64_t token) {
   Configuration configuration;
-  configuration.picture = provider.handle();
+  configuration.layers = {{.provider = provider.handle()}};
   configuration.width = kWidth;
   configuration.height = kHeight;
   configuration.token = configuration.transaction = token;

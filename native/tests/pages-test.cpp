@@ -63,7 +63,8 @@ void pagesComeAndGo() {
     PaintedPage page(painted.path(), 60, false);
     PageSurface surface(shown.path());
     Configuration configuration;
-    configuration.picture = configuration.overlay = page.handle();
+    configuration.layers = {{.provider = page.handle()}};
+    configuration.overlay = page.handle();
     configuration.liveOverlay = true;
     configuration.width = kWidth;
     configuration.height = kHeight;

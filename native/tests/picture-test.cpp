@@ -73,8 +73,9 @@ void noGeometryLeadsOutOfThePicture() {
     const Transition transition = Transition(random_() % 10);
     const double progress = between(0, 1);
     HalvedCopies copies, otherCopies;
-    const Painting after(image, 1, copies, placement, true, canvasWidth, canvasHeight, zoomAt(transition, progress));
-    const Painting before(image, 1, otherCopies, {}, true, canvasWidth, canvasHeight);
+    Canvas after(canvasWidth, canvasHeight, zoomAt(transition, progress)), before(canvasWidth, canvasHeight);
+    before.lay(Painting(image, 1, otherCopies, {}, before.area()));
+    after.lay(Painting(image, 1, copies, placement, after.area()));
     const Plate plate(image, 1, canvasWidth, canvasHeight);
     std::vector<uint32_t> canvas(size_t{canvasWidth} * canvasHeight);
     paintScene({&after, &before, transition, progress, nullptr, &plate}, reinterpret_cast<uint8_t*>(canvas.data()),

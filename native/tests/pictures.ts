@@ -36,7 +36,7 @@ export interface Picture {
 
 // How a provider's file is laid out: a header, then slots of equal size.
 const HEADER_BYTES = 16_384
-const SLOT_BYTES = 8192 * 4608 * 4
+const SLOT_BYTES = (8192 * 4608 * 4 * 3) / 2
 
 const strideOf = (width: number) => Math.ceil((width * 4) / 64) * 64
 
