@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { addAllOf } from './choose-file.ts'
+import { coloursOf } from './colours.ts'
 import { startMonitors } from './monitors.ts'
 import { processesOf, startStudio, type Studio, until } from './studio.ts'
 
@@ -115,4 +116,22 @@ test('the operator sees what the audience sees', async () => {
   const program = (await studio.page.locator('#programFrame').boundingBox())!
   const [color] = await monitors.colors([[Math.round(program.x + program.width / 2), Math.round(program.y + program.height / 2)]])
   expect(color).toBe(BLUE)
+})
+
+test('a menu stands above the program that it covers', async () => {
+  const { x, y, width, height } = (await studio.page.locator('#programFrame').boundingBox())!
+  await studio.page.evaluate(
+    ([left, top]) => {
+      const menu = document.createElement('div')
+      menu.role = 'menu'
+      menu.style.cssText = `position:fixed;left:${left}px;top:${top}px;height:40px;background:red`
+      document.body.append(menu)
+    },
+    [x + width * 0.2, y + height / 2 - 20] as const,
+  )
+  const places = [
+    [25, 50],
+    [75, 50],
+  ] as const
+  await expect.poll(() => coloursOf(studio.page, '#programFrame', places)).toEqual(['255,0,0', '0,0,255'])
 })

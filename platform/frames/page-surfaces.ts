@@ -7,11 +7,11 @@ interface Surface {
   readonly sizes: ResizeObserver
 }
 
-/** Everything but the holes: the outer edge one way round, the holes on top by the even-odd rule. */
-function shapeWithHoles({ bounds: { width, height }, occlusions }: SurfaceOrder): string {
+/** Everything but the holes, which lie in the page as the surface itself does: the outer edge first, the rest by the even-odd rule. */
+function shapeWithHoles({ bounds: { x, y, width, height }, occlusions }: SurfaceOrder): string {
   if (occlusions.length === 0) return ''
-  const outline = (x: number, y: number, w: number, h: number) => `M${x} ${y}h${w}v${h}h${-w}z`
-  const holes = occlusions.map((hole) => outline(hole.x, hole.y, hole.width, hole.height))
+  const outline = (left: number, top: number, w: number, h: number) => `M${left} ${top}h${w}v${h}h${-w}z`
+  const holes = occlusions.map((hole) => outline(hole.x - x, hole.y - y, hole.width, hole.height))
   return `path(evenodd, "${outline(0, 0, width, height)}${holes.join('')}")`
 }
 
