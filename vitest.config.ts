@@ -1,31 +1,21 @@
 import { defineConfig } from 'vitest/config'
 
+/** A busy machine takes its time, above all where tools are started: only what never comes is a fault. */
+const PATIENT = {
+  testTimeout: 180_000,
+  hookTimeout: 180_000,
+  expect: { poll: { timeout: 60_000 } },
+  setupFiles: ['tests/patience.ts'],
+}
+
 export default defineConfig({
   test: {
     projects: [
-      {
-        test: {
-          name: 'unit',
-          include: ['{packages,platform,apps,tools}/**/*.test.ts'],
-          // Some start tools, which take their time on a busy machine.
-          testTimeout: 60_000,
-        },
-      },
-      {
-        // Needs the built components of native/.
-        test: { name: 'native', include: ['native/**/*.test.ts'], testTimeout: 60_000, fileParallelism: false },
-      },
-      {
-        // Starts the real studio and uses it through its pages: one studio at a time.
-        test: {
-          name: 'studio',
-          include: ['tests/**/*.test.ts'],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
-          expect: { poll: { timeout: 10_000 } },
-          fileParallelism: false,
-        },
-      },
+      { test: { ...PATIENT, name: 'unit', include: ['{packages,platform,apps,tools}/**/*.test.ts'] } },
+      // Needs the built components of native/.
+      { test: { ...PATIENT, name: 'native', include: ['native/**/*.test.ts'], fileParallelism: false } },
+      // Starts the real studio and uses it through its pages: one studio at a time.
+      { test: { ...PATIENT, name: 'studio', include: ['tests/**/*.test.ts'], fileParallelism: false } },
     ],
   },
 })

@@ -21,7 +21,7 @@ test('pictures and folders of pictures become cards; what is no picture is refus
 
   await addAllOf(studio, folder)
   const cards = studio.page.locator('.media-item:visible')
-  await until(async () => (await cards.count()) === 4, { limit: 15_000, what: 'The import' })
+  await until(async () => (await cards.count()) === 4, { what: 'The import' })
   expect(await cards.locator('.media-title').allInnerTexts()).toEqual(
     expect.arrayContaining([expect.stringContaining('phone.heic'), expect.stringMatching(/trip · 2 фото\s+1 \/ 2/)]),
   )

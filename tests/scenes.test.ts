@@ -34,7 +34,7 @@ test('a card goes to Preview and on to Program, its pages turn there, and a lost
   }
   await addAllOf(studio, folder)
   const cards = page.locator('.media-item.ready:visible')
-  await until(async () => (await cards.count()) === 3, { limit: 15_000, what: 'The import' })
+  await until(async () => (await cards.count()) === 3, { what: 'The import' })
   const press = (name: string) => cards.filter({ hasText: name }).locator('.media-preview').click()
 
   await press('still.png')

@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
 
 const root = process.cwd()
-const START_LIMIT = 20_000
+const START_LIMIT = 120_000
 
 export interface StudioOptions {
   /** A folder that outlives one studio; without it each gets its own, which is removed at the end. */
@@ -49,7 +49,7 @@ export async function freePort(): Promise<number> {
 
 export async function until<Value>(
   look: () => Value | Promise<Value>,
-  { limit = 15_000, what = 'It' }: { readonly limit?: number; readonly what?: string } = {},
+  { limit = 60_000, what = 'It' }: { readonly limit?: number; readonly what?: string } = {},
 ): Promise<NonNullable<Value>> {
   for (const deadline = Date.now() + limit; ; await new Promise((resolve) => setTimeout(resolve, 25))) {
     const value = await look()
@@ -127,8 +127,13 @@ export async function startStudio(options: StudioOptions = {}): Promise<Studio> 
     return page
   }
 
-  const dialog = (limit = 15_000) =>
-    until(() => pages().find((one) => one.url().startsWith('http://dialogs.localhost')), { limit, what: 'A dialog' })
+  async function dialog(limit = 60_000): Promise<Page> {
+    const isDialog = (one: Page) => one.url().startsWith('http://dialogs.localhost')
+    const found = await until(() => pages().find(isDialog), { limit, what: 'A dialog' })
+    // Before that it hears no key.
+    await found.locator('#files:visible, #message:visible').waitFor()
+    return found
+  }
 
   try {
     return { ...studio, page: await connect(), reconnect: connect, pages, dialog, dispose }

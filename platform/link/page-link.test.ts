@@ -17,7 +17,7 @@ const { processes, dispose: endProcesses } = createProcesses()
 let pages: TestPages
 beforeAll(async () => {
   pages = await startTestPages()
-}, 30_000)
+})
 afterAll(async () => {
   endProcesses()
   await pages.dispose()
@@ -116,7 +116,7 @@ it('keeps one order over answers, notices and ports, and loses nothing under loa
         if ((await link.invoke('work', index)) !== index || !events.has(index)) swapped.push(index)
       }),
     )
-    await new Promise((resolve) => setTimeout(resolve, 300))
+    while (spoken < 800) await new Promise((resolve) => setTimeout(resolve, 20))
     return { swapped, events: events.size, spoken }
   })
   expect(result).toEqual({ swapped: [], events: 4000, spoken: 800 })
@@ -190,7 +190,7 @@ describe('ports', () => {
       await new Promise((resolve) => setTimeout(resolve, 100))
     }
     const arrived = () => heard.map((one) => (one instanceof Float32Array ? `samples ${one.join()}` : one))
-    await vi.waitFor(async () => expect(await page.run(arrived)).toEqual(['samples 1,2,3', ['back', 'early']]), 3000)
+    await vi.waitFor(async () => expect(await page.run(arrived)).toEqual(['samples 1,2,3', ['back', 'early']]))
 
     if (order === 'page first') {
       await page.run(() => port.close())
