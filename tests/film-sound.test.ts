@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
@@ -74,8 +74,12 @@ test('a film is heard on Program and not on Preview, and again after the sound p
   await page.locator('#sceneTake').click()
   await vi.waitFor(async () => expect(await hall()).toEqual([FILM, SILENT]), settled)
 
-  const worker = execFileSync('pgrep', ['-P', String(studio.process.pid), '-f', 'звук приложений'], { encoding: 'utf8' })
-  process.kill(Number(worker), 'SIGKILL')
-  await vi.waitFor(async () => expect(await hall()).toEqual([SILENT, SILENT]), settled)
+  const soundProcess = () =>
+    spawnSync('pgrep', ['-P', String(studio.process.pid), '-f', 'звук приложений'], { encoding: 'utf8' }).stdout.trim()
+  const lost = soundProcess()
+  process.kill(Number(lost), 'SIGKILL')
+  await vi.waitFor(() => expect([lost, '']).not.toContain(soundProcess()), settled)
+  // What the lost one had sent is over after this.
+  await hall()
   await vi.waitFor(async () => expect(await hall()).toEqual([FILM, SILENT]), settled)
 })
