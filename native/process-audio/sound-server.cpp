@@ -121,11 +121,15 @@ void SoundServer::arrive() {
   playbacks_.clear();
   modules_.clear();
   tell();
+  // One failure may be told twice.
+  if (returning_) return;
+  returning_ = true;
   pa_mainloop_api* api = pa_threaded_mainloop_get_api(loop_);
   timeval later;
   pa_timeval_add(pa_gettimeofday(&later), kPatience);
   const auto again = [](pa_mainloop_api* api, pa_time_event* event, const timeval*, void* self) {
     api->time_free(event);
+    static_cast<SoundServer*>(self)->returning_ = false;
     static_cast<SoundServer*>(self)->connect();
   };
   api->time_new(api, &later, again, this);

@@ -67,6 +67,8 @@ class SoundServer {
   pa_threaded_mainloop* loop_;
   pa_context* context_ = nullptr;
   bool known_ = false;
+  /** It will look again in a moment. */
+  bool returning_ = false;
   std::map<uint32_t, Playback> playbacks_;
   std::map<std::string, uint32_t> modules_;
   std::map<const void*, std::function<void()>> listeners_;
