@@ -6,7 +6,7 @@ export const COMPOSITION_COPY = 'composition.copy.v1'
 export const COMPOSITION_REMOVE = 'composition.remove.v1'
 
 /** The composition as the editor holds it. `materialId` is null as long as it was never saved. */
-export interface CompositionDraft {
+export interface CompositionPayload {
   readonly projectId: string
   readonly materialId: string | null
   readonly label: string
@@ -14,5 +14,5 @@ export interface CompositionDraft {
 }
 
 export type CompositionCommand =
-  | CommandEnvelope<typeof COMPOSITION_SAVE | typeof COMPOSITION_COPY, CompositionDraft>
-  | CommandEnvelope<typeof COMPOSITION_REMOVE, Pick<CompositionDraft, 'projectId' | 'materialId'>>
+  | CommandEnvelope<typeof COMPOSITION_SAVE | typeof COMPOSITION_COPY, CompositionPayload>
+  | CommandEnvelope<typeof COMPOSITION_REMOVE, Pick<CompositionPayload, 'projectId' | 'materialId'>>

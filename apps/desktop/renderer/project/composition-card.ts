@@ -1,9 +1,7 @@
 import { editableCompositionLayers, type CompositionLayer } from '#contracts/composition/composition-layers.ts'
-import { COMPOSITION_SIZE } from '#contracts/composition/composition.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import { compositionAudioParts } from '#domain/audio/composition-audio-parts.ts'
-import { layoutCompositionWindow } from '#domain/composition/composition-window-layout.ts'
-import { composeVisualCrop, readVisualCrop, visualCropInsetPath } from '#domain/presentation/visual-crop.ts'
+import { placeLayerPicture } from '../composition/place-layer-picture.ts'
 import { element, setControlTitle } from '../toolkit/element.ts'
 import { appendMaterialKindLabel, createMaterialCard } from './material-card.ts'
 import { drawFooterControl } from './material-footer.ts'
@@ -14,43 +12,9 @@ type Materials = ReadonlyMap<string, Material>
 /** Background and frame fill the canvas until the operator has moved them; then they carry a scale as windows do. */
 const isPlaced = ({ role, scale }: CompositionLayer): boolean => role === 'window' || scale !== undefined
 
-/** Puts a loaded picture where the composition shows it. False when nothing of it remains. */
-function placePicture(picture: HTMLImageElement, layer: CompositionLayer, material: Material): boolean {
-  if (!isPlaced(layer)) return true
-  const width = (COMPOSITION_SIZE.width * layer.width) / 100
-  const height = (COMPOSITION_SIZE.height * layer.height) / 100
-  const crop = readVisualCrop(composeVisualCrop(material.settings, { crop: layer.crop }))
-  const { scale = 100, panX = 0, panY = 0, rotationDeg = 0 } = layer
-  const place = layoutCompositionWindow({
-    width,
-    height,
-    sourceWidth: picture.naturalWidth,
-    sourceHeight: picture.naturalHeight,
-    crop,
-    scale,
-    panX,
-    panY,
-    fit: layer.role === 'window' ? 'cover' : 'stretch',
-  })
-  if (!place) return false
-  Object.assign(picture.style, {
-    left: `${(place.left / width) * 100}%`,
-    top: `${(place.top / height) * 100}%`,
-    width: `${(place.width / width) * 100}%`,
-    height: `${(place.height / height) * 100}%`,
-    objectFit: 'fill',
-    clipPath: visualCropInsetPath(crop),
-  })
-  if (rotationDeg) {
-    picture.style.transformOrigin = `${50 + (crop.left - crop.right) / 2}% ${50 + (crop.top - crop.bottom) / 2}%`
-    picture.style.transform = `rotate(${rotationDeg}deg)`
-  }
-  return true
-}
-
 function createLayerPicture(document: Document, layer: CompositionLayer, material: Material, thumbnails: ThumbnailWatchers) {
   const picture = element(document, 'img', { alt: '', draggable: 'false', loading: 'lazy', hidden: true })
-  picture.addEventListener('load', () => (picture.hidden = !placePicture(picture, layer, material)))
+  picture.addEventListener('load', () => (picture.hidden = isPlaced(layer) && !placeLayerPicture(picture, layer, material)))
   picture.addEventListener('error', () => (picture.hidden = true))
   thumbnails.watch(material.id, (url) => {
     if (url === (picture.getAttribute('src') ?? '')) return

@@ -37,7 +37,7 @@ export interface ShowQueueActions {
   readonly stop: () => void
   readonly selectQueue: (queueId: string) => void
   readonly addQueue: () => void
-  readonly openMenu: (event: MouseEvent, queue: ShowQueue, tab: HTMLElement) => void
+  readonly openMenu: (event: MouseEvent, queue: ShowQueue) => void
   readonly rename: (name: string) => void
   readonly endRename: () => void
   readonly selectStep: (stepId: string) => void
@@ -141,7 +141,7 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
     created.addEventListener('click', () => actions.selectQueue(queue.id))
     created.addEventListener('contextmenu', (event) => {
       event.preventDefault()
-      actions.openMenu(event, queue, created)
+      actions.openMenu(event, queue)
     })
     return created
   }

@@ -13,12 +13,11 @@ import {
 import { copyShowQueue, removeShowQueue } from '#domain/queue/show-queue-edits.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
 import { openContextMenu } from '../toolkit/context-menu.ts'
-import { element } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { confirmStudioAction } from '../toolkit/studio-dialog.ts'
 import type { StudioWorkspaceNavigation } from '../toolkit/studio-workspace-navigation.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
-import { createWorkspaceColorPalette } from '../toolkit/workspace-color-palette.ts'
+import { openColorMenu } from '../toolkit/workspace-color-palette.ts'
 import { bindListReorder } from './bind-list-reorder.ts'
 import { createShowQueueStepPlayer, type QueueOverlays } from './play-show-queue-step.ts'
 import { freeQueueNumber, queueName } from './show-queue-names.ts'
@@ -190,31 +189,20 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
     }
   }
 
-  function openColours(queue: ShowQueue, at: MouseEvent, tab: HTMLElement): void {
-    const palette = createWorkspaceColorPalette(document, queue.color ?? null, 'queueColor')
-    const reset = element(document, 'button', { type: 'button' }, 'Сбросить цвет')
-    const popover = element(document, 'div', { popover: 'auto', role: 'menu' }, palette, reset)
-    const choose = (color: string | undefined) => {
-      popover.hidePopover()
-      if (canEdit() && color !== queue.color) save(withQueue(queue.id, { color }))
-    }
-    palette.addEventListener('click', ({ target }) => {
-      const color = target instanceof HTMLElement ? target.dataset['queueColor'] : undefined
-      if (color) choose(color.toLowerCase())
+  function openColours(queue: ShowQueue, at: MouseEvent): void {
+    openColorMenu(document, {
+      selected: queue.color ?? null,
+      dataKey: 'queueColor',
+      at,
+      onChoose(chosen) {
+        const color = chosen ?? undefined
+        if (canEdit() && color !== queue.color) save(withQueue(queue.id, { color }))
+      },
+      onClose: () => view.focus(queue.id),
     })
-    reset.addEventListener('click', () => choose(undefined))
-    popover.addEventListener('toggle', (event) => {
-      if ((event as ToggleEvent).newState !== 'closed') return
-      popover.remove()
-      tab.focus()
-    })
-    document.body.append(popover)
-    popover.showPopover()
-    popover.style.inset = `${Math.min(at.clientY, innerHeight - popover.offsetHeight - 6)}px auto auto ${at.clientX}px`
-    palette.querySelector('button')?.focus()
   }
 
-  function openMenu(event: MouseEvent, queue: ShowQueue, tab: HTMLElement): void {
+  function openMenu(event: MouseEvent, queue: ShowQueue): void {
     if (!canEdit()) return
     const inEdit = (act: () => unknown) => () => {
       if (canEdit()) act()
@@ -222,7 +210,7 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
     openContextMenu(document, {
       at: event,
       items: [
-        { label: 'Присвоить цвет', act: inEdit(() => openColours(queue, event, tab)) },
+        { label: 'Присвоить цвет', act: inEdit(() => openColours(queue, event)) },
         {
           label: 'Переименовать очередь',
           act: inEdit(() => {

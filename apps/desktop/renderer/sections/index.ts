@@ -1,6 +1,7 @@
 import type { PageSection } from '../page-root.ts'
 import { bundlesSection } from './bundles.ts'
 import { chromeSection } from './chrome.ts'
+import { compositionsSection } from './compositions.ts'
 import { documentsSection } from './documents.ts'
 import { encoderSection } from './encoder.ts'
 import { imagesSection } from './images.ts'
@@ -28,6 +29,7 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   videosSection,
   scenesSection,
   queueSection,
+  compositionsSection,
   bundlesSection,
   lifecycleSection,
   outputsSection,

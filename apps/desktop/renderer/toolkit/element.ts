@@ -28,3 +28,15 @@ export function setControlActive(control: HTMLElement, active: boolean): void {
   control.classList.toggle('active', active)
   control.setAttribute('aria-pressed', String(active))
 }
+
+/** Gives an element these children in this order. Whoever stays keeps his focus and what is being typed into him. */
+export function arrangeChildren(parent: Element, children: readonly Element[]): void {
+  const staying = new Set(children)
+  for (const child of [...parent.children]) if (!staying.has(child)) child.remove()
+  for (const [index, child] of children.entries()) {
+    const present = parent.children[index] ?? null
+    if (present === child) continue
+    if (child.parentNode === parent) parent.moveBefore(child, present)
+    else parent.insertBefore(child, present)
+  }
+}

@@ -13,7 +13,7 @@ export const WORKSPACE_COLORS = Object.freeze([
 ])
 
 /** A button per colour, each carrying its colour in the data attribute that `dataKey` names. The caller hears the clicks. */
-export function createWorkspaceColorPalette(document: Document, selected: string | null, dataKey: string): HTMLDivElement {
+function createWorkspaceColorPalette(document: Document, selected: string | null, dataKey: string): HTMLDivElement {
   const buttons = WORKSPACE_COLORS.map(({ color, name }) => {
     const button = element(document, 'button', {
       type: 'button',
@@ -26,4 +26,46 @@ export function createWorkspaceColorPalette(document: Document, selected: string
     return button
   })
   return element(document, 'div', { class: 'show-queue-palette' }, ...buttons)
+}
+
+export interface ColorMenuOptions {
+  readonly selected: string | null
+  /** Data attribute under which the buttons carry their colours. */
+  readonly dataKey: string
+  /** Where it opens; it moves as far as the window needs. */
+  readonly at: { readonly clientX: number; readonly clientY: number }
+  /** Null takes the colour away. */
+  readonly onChoose: (color: string | null) => void
+  /** Gives the focus back: what the colour belongs to may have been drawn anew. */
+  readonly onClose: () => void
+}
+
+const MARGIN = 6
+
+/** Lets the operator give something a colour or take it away. Every way out closes it. */
+export function openColorMenu(document: Document, { selected, dataKey, at, onChoose, onClose }: ColorMenuOptions): void {
+  const palette = createWorkspaceColorPalette(document, selected, dataKey)
+  const reset = element(document, 'button', { type: 'button' }, 'Сбросить цвет')
+  const popover = element(document, 'div', { popover: 'auto', role: 'menu' }, palette, reset)
+  const choose = (color: string | null) => {
+    popover.hidePopover()
+    onChoose(color)
+  }
+  palette.addEventListener('click', ({ target }) => {
+    const color = target instanceof HTMLElement ? target.dataset[dataKey] : undefined
+    if (color) choose(color)
+  })
+  reset.addEventListener('click', () => choose(null))
+  popover.addEventListener('toggle', ({ newState }) => {
+    if (newState !== 'closed') return
+    popover.remove()
+    onClose()
+  })
+  document.body.append(popover)
+  popover.showPopover()
+  const { clientWidth, clientHeight } = document.documentElement
+  const left = Math.max(MARGIN, Math.min(at.clientX, clientWidth - popover.offsetWidth - MARGIN))
+  const top = Math.max(MARGIN, Math.min(at.clientY, clientHeight - popover.offsetHeight - MARGIN))
+  popover.style.inset = `${top}px auto auto ${left}px`
+  palette.querySelector('button')?.focus()
 }
