@@ -2,6 +2,7 @@ import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import type { DirectionStage } from '#contracts/output/directions.ts'
 import type { QueueVideoLoop } from '#contracts/scene/scene-command.ts'
 import type { ScenePresentation, SceneSource, SceneSourceRequest } from '#contracts/scene/scene-source.ts'
+import type { StreamSurface } from '#contracts/stream/stream-views.ts'
 import { assertPreviewSurfacePort, assertSceneSourceResolver } from '#ports/core/port-checks.ts'
 import type { PreviewSurfacePort, SceneSourceResolver } from '#ports/scene/scene-sources.ts'
 import { createOperationBoundary } from '../core/operation-boundary.ts'
@@ -9,19 +10,28 @@ import type { PreparedSceneResources } from './prepared-scene-resources.ts'
 import { sceneError } from './scene-failure.ts'
 import { isCancelledSceneSource, unavailableSceneSource, type UnavailableSceneSource } from './source-availability.ts'
 
-export interface StagePreparationOptions {
-  readonly sourceResolver: SceneSourceResolver
-  readonly previewSurface: PreviewSurfacePort
-  readonly resources: PreparedSceneResources<DirectionStage>
-  /** Limit of each source and of each surface. */
-  readonly timeoutMs: number
+/** What the operator reads when a material takes too long. */
+export interface LatenessTexts {
+  readonly source: (materialId: string) => string
+  readonly surface: (materialId: string) => string
 }
 
-export interface StageRequest {
+export interface StagePreparationOptions<Stage extends DirectionStage | StreamSurface> {
+  readonly sourceResolver: SceneSourceResolver
+  readonly previewSurface: PreviewSurfacePort
+  readonly resources: PreparedSceneResources<Stage>
+  /** Limit of each source and of each surface. */
+  readonly timeoutMs: number
+  readonly lateness?: LatenessTexts
+  /** Begins the report of a late source that could not be released. */
+  readonly lateReleaseTag?: string
+}
+
+export interface StageRequest<Stage extends DirectionStage | StreamSurface = DirectionStage> {
   readonly materialId: string | null
-  readonly stage: DirectionStage
+  readonly stage: Stage
   /** Where the material stands now, when that is another surface. */
-  readonly from?: DirectionStage
+  readonly from?: Stage
   /** An unavailable source then leaves the surface empty; a cancelled one still ends the change. */
   readonly tolerant?: boolean
   /** Absent keeps the loop that runs on Program; null ends it. */
@@ -42,19 +52,31 @@ export interface PreparedFor {
 
 const EMPTY_STAGE: PreparedStage = Object.freeze({ materialId: null, presentation: null })
 
-/** Makes materials ready for the surfaces of a direction, each step within a time limit. What comes too late is released. */
-export function createStagePreparation({ sourceResolver, previewSurface, resources, timeoutMs }: StagePreparationOptions) {
+const STUDIO_LATENESS: LatenessTexts = {
+  source: (materialId) => `Источник материала «${materialId}» не ответил вовремя.`,
+  surface: (materialId) => `Не удалось подготовить кадр материала «${materialId}» вовремя.`,
+}
+
+/** Makes materials ready for the surfaces of a scene, each step within a time limit. What comes too late is released. */
+export function createStagePreparation<Stage extends DirectionStage | StreamSurface = DirectionStage>({
+  sourceResolver,
+  previewSurface,
+  resources,
+  timeoutMs,
+  lateness = STUDIO_LATENESS,
+  lateReleaseTag = '[LYR2 LATE SCENE SOURCE RELEASE FAILED]',
+}: StagePreparationOptions<Stage>) {
   assertSceneSourceResolver(sourceResolver)
   assertPreviewSurfacePort(previewSurface)
   const boundary = createOperationBoundary({
     timeoutMs,
-    onError: (error) => console.error('[LYR2 LATE SCENE SOURCE RELEASE FAILED]', error),
+    onError: (error) => console.error(lateReleaseTag, error),
   })
 
   function resolve(materialId: string, request: SceneSourceRequest): Promise<SceneSource> {
     return boundary.run<SceneSource>(({ signal }) => sourceResolver.resolve(materialId, { ...request, signal }), {
       code: 'SCENE_SOURCE_TIMEOUT',
-      message: `Источник материала «${materialId}» не ответил вовремя.`,
+      message: lateness.source(materialId),
       onLateValue: (source) => source?.resourceLease?.release(),
       ...(request.signal && { signal: request.signal }),
     })
@@ -62,20 +84,20 @@ export function createStagePreparation({ sourceResolver, previewSurface, resourc
 
   async function show(
     source: SceneSource,
-    stage: DirectionStage,
+    stage: Stage,
     { generation, revision, signal }: PreparedFor,
   ): Promise<ScenePresentation> {
     await resources.track(generation, stage, source)
     const surface = await boundary.run(() => previewSurface.prepare(source, revision, stage), {
       code: 'SCENE_SURFACE_TIMEOUT',
-      message: `Не удалось подготовить кадр материала «${source.materialId}» вовремя.`,
+      message: lateness.surface(source.materialId),
       signal,
     })
     return surface.presentation
   }
 
   async function prepare(
-    { materialId, stage, from = stage, tolerant = false, queueVideoLoop, programVideoClock }: StageRequest,
+    { materialId, stage, from = stage, tolerant = false, queueVideoLoop, programVideoClock }: StageRequest<Stage>,
     change: PreparedFor,
   ): Promise<PreparedStage> {
     if (materialId === null) return EMPTY_STAGE

@@ -3,17 +3,11 @@ import { createPeerVideoProfile, type OutputInUse } from '#application/media/pee
 import type { EncoderProfile } from '#contracts/media/encoded-packets.ts'
 import { loadOutputClock } from '#native/output-clock/index.ts'
 import { loadVideoEncoder } from '#native/video-encoder/index.ts'
-import {
-  createMediaSourceFactory,
-  type MediaSourceFactory,
-  type StreamProgramComposition,
-} from '../../adapters/encoder/media-source-factory.ts'
+import { createMediaSourceFactory, type MediaSourceFactory } from '../../adapters/encoder/media-source-factory.ts'
 import type { MainSection } from '../root.ts'
 
 declare module '../root.ts' {
   interface Services {
-    /** What the stream's Live stage shows. */
-    streamProgram: StreamProgramComposition
     streamOutput: { snapshot(): OutputInUse }
     recordOutput: { snapshot(): { readonly state: string; readonly configuration: { readonly profile: EncoderProfile } | null } }
     recordSettings: { read(): { readonly profile: EncoderProfile } }

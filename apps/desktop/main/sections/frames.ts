@@ -2,7 +2,11 @@ import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import { loadFrameTagReader } from '#native/frame-tag/index.ts'
 import { loadOutputView } from '#native/output-view/index.ts'
-import { createCompositionSourceRouter, type RequestCaptureFrames } from '../../adapters/compositor/composition-source-router.ts'
+import {
+  createCompositionSourceRouter,
+  type CompositionSourceRouter,
+  type RequestCaptureFrames,
+} from '../../adapters/compositor/composition-source-router.ts'
 import { createGpuProgramCompositor, type GpuProgramCompositorOptions } from '../../adapters/compositor/gpu-program-compositor.ts'
 import {
   createLiveOverlaySourceOwner,
@@ -17,10 +21,28 @@ import type { MainSection, Root } from '../root.ts'
 /** How a page for program pictures has to be. */
 export type AssetCompositorWish = Pick<GpuProgramCompositorOptions, 'transparent' | 'width' | 'height'>
 
+/** Brings a page what it can't draw by itself. */
+export interface PageSourceRouter extends Pick<CompositionSourceRouter, 'prepare' | 'release'> {
+  /** Whether anybody needs the page's pictures now. */
+  readonly setActive?: (active: boolean) => void
+  readonly dispose: () => Promise<unknown>
+}
+
+export interface PageCompositorWish extends AssetCompositorWish, Pick<GpuProgramCompositorOptions, 'fps'> {
+  readonly consumerId: string
+  /** Names its failures in the log. */
+  readonly reports: string
+  /** Whether its overlays may show captures. */
+  readonly hasLiveOverlays: boolean
+  /** Adds sources to the usual ones. */
+  readonly routeSources?: (others: CompositionSourceRouter) => PageSourceRouter
+}
+
 declare module '../root.ts' {
   interface Services {
     frameAcknowledgements: GpuConsumptionAcks
     nativeSourceFrames: NativeSourceFramePump
+    createPageCompositor: (wish: PageCompositorWish) => PageCompositor
     /** Makes a hidden page that draws the pictures of a program. */
     createAssetCompositor: (wish?: AssetCompositorWish) => PageCompositor
     /** Asks the operator's page for the pictures of a live capture. */
@@ -83,54 +105,68 @@ function registerAssetProtocols(root: Root, partition: string) {
   }
 }
 
-function buildAssetCompositors(root: Root): void {
+function buildPageCompositors(root: Root): void {
   const { shell } = root
   const { retainForComposition } = joinNativeSourceOwners(() => root.contributions('nativeSourceOwners'))
   const requestFrames: RequestCaptureFrames = async (request) => root.need('captureFrames').request(request)
-  let made = 0
 
-  root.provide('createAssetCompositor', (wish = {}) => {
-    const consumerId = `program-asset-${++made}`
-    const onError = (error: unknown, context: unknown) => console.error('[LYR2 PROGRAM ASSET FAILED]', context, error)
-    const router = createCompositionSourceRouter({
-      nativeFrames: root.need('nativeSourceFrames'),
-      retainNativeSource: retainForComposition,
-      requestCaptureFrames: requestFrames,
-      onError: (error) => console.error('[LYR2 PROGRAM ASSET SOURCE FAILED]', error),
-      consumerId,
-    })
-    const compositor = createGpuProgramCompositor({
-      ...wish,
-      fps: 60,
-      createWindow: shell.createWindow,
-      channels: shell.channels,
-      sharedTexture: shell.textures,
-      reader: loadFrameTagReader(),
-      waitForConsumption: root.need('frameAcknowledgements').wait,
-      registerAssetProtocols: (partition) => registerAssetProtocols(root, partition),
-      onSourceRequired: router.prepare,
-      onStageReleased: router.release,
-      ...(wish.transparent && {
-        liveOverlaySources: createLiveOverlaySourceOwner({
-          prepareSource: async (materialId, options) => root.need('overlayCaptures').prepare(materialId, options),
-          requestFrames,
+  const createPageCompositor = root.provide(
+    'createPageCompositor',
+    ({ consumerId, reports, hasLiveOverlays, routeSources = (sources) => sources, ...size }) => {
+      const onError = (error: unknown, context: unknown) => console.error(`[LYR2 ${reports} FAILED]`, consumerId, context, error)
+      const router: PageSourceRouter = routeSources(
+        createCompositionSourceRouter({
+          nativeFrames: root.need('nativeSourceFrames'),
+          retainNativeSource: retainForComposition,
+          requestCaptureFrames: requestFrames,
+          onError: (error) => console.error(`[LYR2 ${reports} SOURCE FAILED]`, consumerId, error),
           consumerId,
-          onError,
         }),
-      }),
-      onError,
-    })
-    return Object.freeze({
-      ...compositor,
-      async dispose() {
-        try {
-          await compositor.dispose()
-        } finally {
-          await router.dispose()
-        }
-      },
-    })
-  })
+      )
+      const compositor = createGpuProgramCompositor({
+        ...size,
+        createWindow: shell.createWindow,
+        channels: shell.channels,
+        sharedTexture: shell.textures,
+        reader: loadFrameTagReader(),
+        waitForConsumption: root.need('frameAcknowledgements').wait,
+        registerAssetProtocols: (partition) => registerAssetProtocols(root, partition),
+        onSourceRequired: router.prepare,
+        onStageReleased: router.release,
+        ...(router.setActive && { setInputActive: router.setActive }),
+        ...(hasLiveOverlays && {
+          liveOverlaySources: createLiveOverlaySourceOwner({
+            prepareSource: async (materialId, options) => root.need('overlayCaptures').prepare(materialId, options),
+            requestFrames,
+            consumerId,
+            onError,
+          }),
+        }),
+        onError,
+      })
+      return Object.freeze({
+        ...compositor,
+        async dispose() {
+          try {
+            await compositor.dispose()
+          } finally {
+            await router.dispose()
+          }
+        },
+      })
+    },
+  )
+
+  let made = 0
+  root.provide('createAssetCompositor', (wish = {}) =>
+    createPageCompositor({
+      ...wish,
+      consumerId: `program-asset-${++made}`,
+      reports: 'PROGRAM ASSET',
+      fps: 60,
+      hasLiveOverlays: wish.transparent === true,
+    }),
+  )
 }
 
 /** Without native pictures there is nobody to draw for. */
@@ -141,7 +177,7 @@ const withFrames = (step: (root: Root) => void) => (root: Root) => {
 export const framesSection: MainSection = {
   name: 'frames',
   steps: {
-    53: withFrames(buildAssetCompositors),
+    53: withFrames(buildPageCompositors),
     54: withFrames(buildAcknowledgements),
     55: withFrames(buildNativeSourceFrames),
   },

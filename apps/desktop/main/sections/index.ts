@@ -17,6 +17,7 @@ import { projectShellSection } from './project-shell.ts'
 import { projectSection } from './project.ts'
 import { scenesSection } from './scenes.ts'
 import { stillsSection } from './stills.ts'
+import { streamSceneSection } from './stream-scene.ts'
 import { streamsSection } from './streams.ts'
 import { videosSection } from './videos.ts'
 import { windowSection } from './window.ts'
@@ -40,6 +41,7 @@ export const SECTIONS: readonly MainSection[] = [
   documentsSection,
   framesSection,
   mediaAddressesSection,
+  streamSceneSection,
   streamsSection,
   encodersSection,
   bundlesSection,

@@ -20,13 +20,17 @@ import {
 import { STORED_OUTPUTS_VERSION } from '#application/output/stored-outputs.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
 import { ownField } from '#contracts/core/shape.ts'
-import { ADDITIONAL_DIRECTION_IDS, isAdditionalDirection, type AdditionalDirectionId } from '#contracts/output/directions.ts'
+import {
+  ADDITIONAL_DIRECTION_IDS,
+  isAdditionalDirection,
+  type AdditionalDirectionId,
+  type DirectionId,
+} from '#contracts/output/directions.ts'
 import type { OutputEvent } from '#contracts/output/output-event.ts'
 import type { OutputCover } from '#contracts/output/output-snapshot.ts'
 import { normalizeOverlayDefinition } from '#contracts/overlay/overlay-definition.ts'
 import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
-import { CUT, type SceneEvent, type SceneTransition } from '#contracts/scene/scene-event.ts'
-import type { ScenePresentation } from '#contracts/scene/scene-source.ts'
+import { shownProgram } from '#domain/scene/shown-program.ts'
 import type { Unsubscribe } from '#platform/shell.ts'
 import { listDisplayRecords } from '../../adapters/output/display-records.ts'
 import { watchDisplayInventory } from '../../adapters/output/display-inventory.ts'
@@ -182,31 +186,12 @@ function buildPhysicalAudio(root: Root): void {
   root.atShutdown('physical-output', 1, audio.forget)
 }
 
-interface ShownProgram {
-  readonly revision: number
-  readonly presentation: ScenePresentation | null
-  readonly transition: SceneTransition
-}
-
-/** What an event says of the program that a direction shows from now on. */
-function programOf(event: SceneEvent): ShownProgram | undefined {
-  if (event.type === 'scene.program.committed.v1')
-    return {
-      revision: event.scene.revision,
-      presentation: event.programPresentation,
-      transition: event.transition ?? CUT,
-    }
-  if (event.type === 'scene.surface.refreshed.v1' && event.surface === 'program')
-    return { revision: event.scene.revision, presentation: event.presentation, transition: event.transition ?? CUT }
-  return undefined
-}
-
 function followScenes(root: Root): void {
   const outputs = root.need('outputs')
   let published = 0
 
   root.contribute('sceneFollowers', 5, (event) => {
-    const shown = programOf(event)
+    const shown = shownProgram(event)
     if (!shown) return
     const { revision, presentation, transition } = shown
     outputs.primaryFacade
@@ -220,7 +205,7 @@ function followScenes(root: Root): void {
       .catch((error: unknown) => console.error('[LYR2 OUTPUT PRESENT FAILED]', error))
   })
   root.contribute('directionFollowers', 9, (directionId, event, shown) => {
-    const program = programOf(event)
+    const program = shownProgram(event)
     if (!program || !isAdditionalDirection(directionId)) return
     const { revision, transition } = program
     outputs
@@ -247,10 +232,10 @@ function publishOutputs(root: Root): void {
 
   const refreshRates = (): void => {
     const summaries = outputs.snapshot()
-    root.find('mainCompositor')?.setFrameRate(outputCompositorRate('main', summaries))
+    const rateOf = (id: DirectionId) => outputCompositorRate(id, summaries, root.find('encodingRate')?.(id))
+    root.find('mainCompositor')?.setFrameRate(rateOf('main'))
     const further = root.find('directionCompositors')
-    for (const id of ADDITIONAL_DIRECTION_IDS)
-      if (further?.has(id)) further.get(id).setFrameRate(outputCompositorRate(id, summaries))
+    for (const id of ADDITIONAL_DIRECTION_IDS) if (further?.has(id)) further.get(id).setFrameRate(rateOf(id))
   }
   root.provide('refreshCompositorRates', refreshRates)
 

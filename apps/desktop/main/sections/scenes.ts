@@ -43,12 +43,6 @@ import {
 } from '../../adapters/scene/renderer-scene-audio-bridge.ts'
 import type { MainSection, Root } from '../root.ts'
 
-/** The scene of the stream, as far as the studio's own scenes deal with it. */
-interface StreamSceneOwner extends StreamSceneRemovalPort<{ readonly revision: number }> {
-  refreshMaterial(materialId: string): Promise<unknown>
-  refreshSurface(materialId: string, surface: string, options?: SurfaceRefreshOptions): Promise<unknown>
-}
-
 declare module '../root.ts' {
   interface Services {
     /** How material services reach what shows their materials. There from the start, for closures that run later. */
@@ -62,7 +56,6 @@ declare module '../root.ts' {
     sceneSources: SceneSourceResolver
     compositions: CompositionService
     mainScene: SceneCoordinator
-    streamScene: StreamSceneOwner
     sceneCommandHandler: SceneCommandHandler
     directionScenes: DirectionSceneRouter
     /** Gives a material command of the page the surface name that material services know. */

@@ -1,0 +1,394 @@
+import { codedError, errorCode } from '#contracts/core/coded-error.ts'
+import { deepCopy } from '#contracts/core/deep-copy.ts'
+import type { AdditionalDirectionId } from '#contracts/output/directions.ts'
+import type { StreamScene, StreamStageMode } from '#contracts/project/project-document.ts'
+import { SCENE_SUPERSEDED, type SceneTransition } from '#contracts/scene/scene-event.ts'
+import type { MaterialPresentation } from '#contracts/scene/scene-source.ts'
+import type { StreamSceneEvent, StreamStagesEvent, UnavailableStreamSource } from '#contracts/scene/stream-scene-event.ts'
+import type { StreamSceneOutput, StreamSceneState } from '#contracts/stream/stream-scene-state.ts'
+import type { StreamStageRecord, StreamSurface, StreamViewsChange } from '#contracts/stream/stream-views.ts'
+import {
+  streamSceneOf,
+  streamStage,
+  streamStagesOf,
+  STREAM_SURFACES,
+  withStreamStages,
+  type StreamStage,
+  type StreamStages,
+} from '#domain/stream/stream-stages.ts'
+import type { PreviewSurfacePort, SceneSourceResolver } from '#ports/scene/scene-sources.ts'
+import { createPublisher } from '../core/publisher.ts'
+import { createSerialQueue } from '../core/serial-queue.ts'
+import { createPreparedSceneResources } from '../scene/prepared-scene-resources.ts'
+import type { SceneProject } from '../scene/scene-project.ts'
+import type { UnavailableSceneSource } from '../scene/source-availability.ts'
+import { createStagePreparation } from '../scene/stage-preparation.ts'
+
+export interface StreamSceneCoordinatorOptions {
+  readonly sourceResolver: SceneSourceResolver
+  readonly surfaceManager: PreviewSurfacePort
+  readonly projectCoordinator: SceneProject
+  /** Shows the changed stages and runs `commitState` once in that very moment. Without it only the state changes. */
+  readonly commitViews?: ((change: StreamViewsChange, commitState: () => void) => Promise<unknown>) | undefined
+  /** Gives the picture of a physical direction's program. */
+  readonly resolveMix?: (directionId: AdditionalDirectionId) => Promise<MaterialPresentation> | MaterialPresentation
+  /** Limit of each source and of each surface. */
+  readonly sourceTimeoutMs?: number
+}
+
+/** What the operator wants on Preview. */
+export interface StreamStageWish {
+  readonly mode?: StreamStageMode
+  readonly materialId?: string | null
+  readonly mixId?: string | null
+}
+
+export interface RestoreStreamSceneOptions {
+  readonly signal?: AbortSignal
+  /** The project no longer names this scene and is to name it again. */
+  readonly store?: boolean
+}
+
+interface OwnChange {
+  readonly generation: number
+  readonly revision: number
+  /** Aborted when the operator chooses something else. Only what is still being prepared ends then. */
+  readonly signal: AbortSignal
+  readonly assertCurrent: () => void
+}
+
+type Shown = Readonly<Record<StreamSurface, MaterialPresentation | null>>
+type StagesEventFields = Pick<
+  StreamStagesEvent,
+  'type' | 'unavailableSources' | 'unavailablePreviewMaterialId' | 'outgoingSourceError'
+>
+
+interface StageChange {
+  readonly stages?: Partial<StreamStages>
+  readonly shown: Partial<Shown>
+  readonly event: StagesEventFields
+  /** Whether the project is to name the new stages. */
+  readonly store?: boolean
+  readonly transition?: SceneTransition | null | undefined
+}
+
+const MIRROR = streamStage('mirror', null, null, 'mirror')
+
+const isUnavailable = (prepared: object): prepared is UnavailableSceneSource => 'sourceError' in prepared
+
+/**
+ * The stream has a Preview and a Live stage of its own. Each mirrors the main program, shows the program of a physical
+ * output, or shows a material. Picture, sound, project and state change in one moment.
+ */
+export function createStreamSceneCoordinator({
+  sourceResolver,
+  surfaceManager,
+  projectCoordinator: project,
+  commitViews,
+  resolveMix,
+  sourceTimeoutMs = 20_000,
+}: StreamSceneCoordinatorOptions) {
+  if (typeof sourceResolver?.resolve !== 'function') throw new TypeError('STREAM_SCENE_SOURCE_RESOLVER_REQUIRED')
+  if (typeof surfaceManager?.prepare !== 'function') throw new TypeError('STREAM_SCENE_SURFACE_REQUIRED')
+  if (typeof project?.updateActive !== 'function') throw new TypeError('STREAM_SCENE_PROJECT_COORDINATOR_REQUIRED')
+
+  let revision = 0
+  let stages = streamStagesOf({})
+  let shown: Shown = { 'stream-preview': null, 'stream-program': null }
+  let mirror: { readonly revision: number; readonly presentation: MaterialPresentation | null } = {
+    revision: 0,
+    presentation: null,
+  }
+  let lastGeneration = 0
+  let preparing: AbortController | undefined
+  let disposing: Promise<void> | undefined
+
+  const changes = createSerialQueue()
+  const events = createPublisher<StreamSceneEvent>()
+  const resources = createPreparedSceneResources<StreamSurface>({
+    onError: (error) => console.error('[LYR2 STREAM SOURCE RELEASE FAILED]', error),
+  })
+  const preparation = createStagePreparation<StreamSurface>({
+    sourceResolver,
+    previewSurface: surfaceManager,
+    resources,
+    timeoutMs: sourceTimeoutMs,
+    lateness: {
+      source: (materialId) => `Источник трансляции «${materialId}» не ответил вовремя.`,
+      surface: (materialId) => `Кадр трансляции «${materialId}» не подготовлен вовремя.`,
+    },
+    lateReleaseTag: '[LYR2 LATE STREAM SOURCE RELEASE FAILED]',
+  })
+
+  const scene = (): StreamSceneState => ({ revision, ...streamSceneOf(stages) })
+
+  function assertOpen(): void {
+    if (disposing) throw new Error('STREAM_SCENE_DISPOSED')
+  }
+
+  /** Runs one change when its turn comes. If it fails, everything it prepared is released. */
+  async function run<Result>(work: (own: OwnChange) => Promise<Result>, given?: AbortSignal): Promise<Result> {
+    assertOpen()
+    const session = project.sessionToken()
+    return changes.run(async () => {
+      assertOpen()
+      const assertCurrent = () => {
+        if (disposing || session !== project.sessionToken()) throw new Error('STREAM_SCENE_PROJECT_REPLACED')
+        given?.throwIfAborted()
+      }
+      assertCurrent()
+      const generation = ++lastGeneration
+      resources.begin(generation)
+      preparing = new AbortController()
+      const signal = given ? AbortSignal.any([given, preparing.signal]) : preparing.signal
+      try {
+        return await work({ generation, revision: revision + 1, signal, assertCurrent })
+      } catch (error) {
+        const released = resources.discard(generation)
+        // The command that superseded this one is waiting for its turn.
+        if (errorCode(error) !== SCENE_SUPERSEDED) await released
+        throw error
+      } finally {
+        preparing = undefined
+      }
+    })
+  }
+
+  /** A command of the operator ends what the one before it still prepares. */
+  function command<Result>(work: (own: OwnChange) => Promise<Result>, given?: AbortSignal): Promise<Result> {
+    preparing?.abort(codedError(SCENE_SUPERSEDED, 'Оператор выбрал другую команду трансляции.'))
+    return run(work, given)
+  }
+
+  async function prepare(
+    own: OwnChange,
+    { mode, materialId, mixId }: StreamStage,
+    { stage, from, tolerant }: { readonly stage: StreamSurface; readonly from?: StreamSurface; readonly tolerant?: boolean },
+  ): Promise<{ readonly presentation: MaterialPresentation | null } | UnavailableSceneSource> {
+    if (mode === 'mirror') return { presentation: mirror.presentation }
+    if (mode === 'custom')
+      return preparation.prepare({ materialId, stage, ...(from && { from }), ...(tolerant && { tolerant }) }, own)
+    if (!resolveMix || !mixId) throw new Error('Неверный микс трансляции.')
+    return { presentation: await resolveMix(mixId) }
+  }
+
+  async function commit(own: OwnChange, change: StageChange): Promise<StreamStagesEvent> {
+    const { event, store = true, transition = null } = change
+    const targets = STREAM_SURFACES.filter((surface) => change.shown[surface] !== undefined)
+    const nextStages: StreamStages = { ...stages, ...change.stages }
+    const nextShown: Shown = { ...shown, ...change.shown }
+    let isCommitted = false
+
+    const commitState = (): void => {
+      own.assertCurrent()
+      if (isCommitted) throw new Error('STREAM_SCENE_DOUBLE_COMMIT')
+      if (store)
+        project.updateActive(({ workspace }) => {
+          workspace.streamScene = withStreamStages(workspace.streamScene, nextStages)
+        })
+      revision = own.revision
+      stages = nextStages
+      shown = nextShown
+      isCommitted = true
+    }
+    const recordOf = (surface: StreamSurface): StreamStageRecord => ({
+      mode: nextStages[surface].mode,
+      mixId: nextStages[surface].mixId ?? null,
+      materialId: nextStages[surface].materialId,
+      presentation: nextShown[surface],
+      revision: own.revision,
+      transition,
+    })
+
+    own.assertCurrent()
+    let failure: { readonly error: unknown } | undefined
+    try {
+      const views = { revision: own.revision, targets, preview: recordOf('stream-preview'), live: recordOf('stream-program') }
+      if (commitViews) await commitViews(views, commitState)
+      else commitState()
+      if (!isCommitted) throw new Error('STREAM_SCENE_COMMIT_MISSING')
+    } catch (error) {
+      if (!isCommitted) throw error
+      // The new scene stands, and its sources have to stay, whatever became of its first picture.
+      failure = { error }
+    }
+    resources.commit(own.generation, targets)
+    const hasPreview = targets.includes('stream-preview')
+    const { type, ...details } = event
+    const published: StreamStagesEvent = {
+      type,
+      surfaces: targets,
+      scene: scene(),
+      ...details,
+      ...(hasPreview && { previewPresentation: shown['stream-preview'], presentation: shown['stream-preview'] }),
+      ...(targets.includes('stream-program') && { livePresentation: shown['stream-program'] }),
+    }
+    events.publish(published)
+    if (failure) throw failure.error
+    return deepCopy(published)
+  }
+
+  async function assignPreview({ mode = 'custom', materialId, mixId }: StreamStageWish): Promise<StreamStagesEvent> {
+    return command(async (own) => {
+      const next = streamStage(mode, materialId, mixId, 'custom')
+      const { presentation } = await prepare(own, next, { stage: 'stream-preview' })
+      return commit(own, {
+        stages: { 'stream-preview': next },
+        shown: { 'stream-preview': presentation },
+        event: { type: 'stream.scene.preview.changed.v1' },
+      })
+    })
+  }
+
+  async function take(): Promise<StreamStagesEvent> {
+    return command(async (own) => {
+      const { 'stream-preview': incoming, 'stream-program': outgoing } = stages
+      const [live, preview] = await Promise.all([
+        prepare(own, incoming, { stage: 'stream-program', from: 'stream-preview' }),
+        prepare(own, outgoing, { stage: 'stream-preview', from: 'stream-program', tolerant: true }),
+      ])
+      return commit(own, {
+        stages: {
+          'stream-preview': isUnavailable(preview) ? { ...outgoing, materialId: null } : outgoing,
+          'stream-program': incoming,
+        },
+        shown: { 'stream-preview': preview.presentation, 'stream-program': live.presentation },
+        event: {
+          type: 'stream.scene.live.committed.v1',
+          ...(isUnavailable(preview) && {
+            unavailablePreviewMaterialId: preview.unavailableMaterialId,
+            outgoingSourceError: preview.sourceError,
+          }),
+        },
+      })
+    })
+  }
+
+  async function returnToMirror(): Promise<StreamStagesEvent> {
+    return command((own) =>
+      commit(own, {
+        stages: { 'stream-program': MIRROR },
+        shown: { 'stream-program': mirror.presentation },
+        event: { type: 'stream.scene.live.committed.v1' },
+      }),
+    )
+  }
+
+  /** Shows a project's stored scene. What can't be shown now leaves its stage empty. */
+  async function restore(
+    document: Partial<StreamScene> = {},
+    { signal, store = false }: RestoreStreamSceneOptions = {},
+  ): Promise<StreamSceneState> {
+    return command(async (own) => {
+      const next = streamStagesOf(document)
+      const stored = { 'stream-preview': document.previewMaterialId ?? null, 'stream-program': document.liveMaterialId ?? null }
+      const unavailableSources: UnavailableStreamSource[] = []
+      const prepared = await Promise.all(
+        STREAM_SURFACES.map(async (stage) => {
+          const { materialId } = next[stage]
+          const canReturn = materialId === null || (sourceResolver.canRestore?.(materialId) ?? true)
+          const wanted = canReturn ? next[stage] : { ...next[stage], materialId: null }
+          const made = await prepare(own, wanted, { stage, tolerant: true })
+          if (!isUnavailable(made)) return [stage, wanted, made.presentation] as const
+          unavailableSources.push({ surface: stage, materialId: made.unavailableMaterialId, error: made.sourceError })
+          return [stage, { ...wanted, materialId: null }, null] as const
+        }),
+      )
+      const restored = Object.fromEntries(prepared.map(([stage, wanted]) => [stage, wanted])) as StreamStages
+      await commit(own, {
+        stages: restored,
+        shown: Object.fromEntries(prepared.map(([stage, , presentation]) => [stage, presentation])),
+        event: { type: 'stream.scene.restored.v1', ...(unavailableSources.length > 0 && { unavailableSources }) },
+        store: store || STREAM_SURFACES.some((surface) => restored[surface].materialId !== stored[surface]),
+      })
+      return scene()
+    }, signal)
+  }
+
+  async function removeMaterials(materialIds: readonly string[]): Promise<StreamStagesEvent | StreamSceneState> {
+    return command(async (own) => {
+      const cleared = STREAM_SURFACES.filter((surface) => materialIds.includes(stages[surface].materialId ?? ''))
+      if (cleared.length === 0) return scene()
+      const isLive = cleared.includes('stream-program')
+      return commit(own, {
+        stages: Object.fromEntries(cleared.map((surface) => [surface, { ...stages[surface], materialId: null }])),
+        shown: Object.fromEntries(cleared.map((surface) => [surface, null])),
+        event: { type: isLive ? 'stream.scene.live.committed.v1' : 'stream.scene.preview.changed.v1' },
+      })
+    })
+  }
+
+  /** A material looks different now, where the stream shows it. */
+  async function refreshSurface(
+    materialId: string,
+    surface: string,
+    { transition }: { readonly transition?: SceneTransition | null | undefined } = {},
+  ): Promise<StreamStagesEvent | StreamSceneState> {
+    return run(async (own) => {
+      const stage = STREAM_SURFACES.find((name) => name === surface)
+      if (!stage) throw new Error('STREAM_SCENE_SURFACE_INVALID')
+      if (stages[stage].materialId !== materialId) return scene()
+      const { presentation } = await prepare(own, stages[stage], { stage })
+      return commit(own, {
+        shown: { [stage]: presentation },
+        event: { type: 'stream.scene.surface.refreshed.v1' },
+        store: false,
+        transition,
+      })
+    })
+  }
+
+  function updateProgramMirror(program: typeof mirror): StreamSceneState {
+    if (disposing || program.revision <= mirror.revision) return scene()
+    mirror = deepCopy({ revision: program.revision, presentation: program.presentation })
+    if (STREAM_SURFACES.some((surface) => stages[surface].mode === 'mirror'))
+      events.publish({ type: 'stream.scene.mirror.updated.v1', scene: scene(), programMirror: mirror })
+    return scene()
+  }
+
+  function outputSnapshot(): StreamSceneOutput {
+    const shownOn = (surface: StreamSurface) => (stages[surface].mode === 'mirror' ? mirror.presentation : shown[surface])
+    return deepCopy({
+      revision,
+      programRevision: mirror.revision,
+      previewMode: stages['stream-preview'].mode,
+      liveMode: stages['stream-program'].mode,
+      previewPresentation: shownOn('stream-preview'),
+      livePresentation: shownOn('stream-program'),
+    })
+  }
+
+  async function dispose(): Promise<void> {
+    preparation.dispose()
+    resources.discardStaged()
+    await changes.whenEmpty()
+    try {
+      await resources.dispose()
+    } finally {
+      events.dispose()
+    }
+  }
+
+  return Object.freeze({
+    assignPreview,
+    take,
+    returnToMirror,
+    restore,
+    removeMaterials,
+    refreshSurface,
+    async refreshMaterial(materialId: string): Promise<StreamSceneState> {
+      for (const surface of STREAM_SURFACES) await refreshSurface(materialId, surface)
+      return scene()
+    },
+    /** Tells what the main program shows now. The pictures themselves follow it anyway. */
+    updateProgramMirror,
+    snapshot: scene,
+    outputSnapshot,
+    subscribe: events.subscribe,
+    /** Leases of sources: prepared, shown, being released, not released. */
+    diagnostics: resources.diagnostics,
+    dispose: () => (disposing ??= dispose()),
+  })
+}
+
+export type StreamSceneCoordinator = ReturnType<typeof createStreamSceneCoordinator>
