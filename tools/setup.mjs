@@ -52,6 +52,8 @@ const TEST_PACKAGES = {
   pulseaudio: ['pulseaudio'],
   'gnome-keyring': ['gnome-keyring-daemon'],
   dbus: ['dbus-run-session'],
+  // Certificates of servers that are not what they claim to be.
+  openssl: ['openssl'],
 }
 
 function there(probe) {

@@ -1,39 +1,13 @@
 import { settleOwners } from '#application/core/settle-owners.ts'
 import type { AudioSourceEnd } from '#contracts/media/audio-source-protocol.ts'
-import type { EncodedDestination } from '#contracts/media/encoded-destination.ts'
-import type { EncodedAudioPacket, EncodedVideoPacket, EncoderProfile } from '#contracts/media/encoded-packets.ts'
+import type { EncoderProfile } from '#contracts/media/encoded-packets.ts'
+import type { MediaSource, MediaSourceRequest } from '#ports/media/media-source.ts'
 import { createEncodedAudioSource, type EncodedAudioSourceOptions } from './encoded-audio-source.ts'
 import { createFinalVideoEncoderHost, type FinalVideoEncoderHostOptions } from './final-video-encoder-host.ts'
 import type { VideoEncoderSummary } from './video-encoder-host.ts'
 
-/** What an output asks for. */
-export interface MediaSourceRequest {
-  readonly destination: EncodedDestination
-  readonly profile: EncoderProfile
-  /**
-   * Gets one packet after the other, each when the answer to the last has settled. An output that is busy answers with a
-   * promise: the encoder holds the next ones back, up to a quarter of a minute. Exactly false, or a rejection, refuses the
-   * packet and fails the source.
-   */
-  readonly onVideo: (packet: EncodedVideoPacket) => unknown
-  /** The same for sound, except that up to eight packets come before the first is answered. */
-  readonly onAudio: (packet: EncodedAudioPacket) => unknown
-  /** Picture and sound each report their first failure, and nothing once the source is aborted. */
-  readonly onError: (error: Error) => void
-}
-
-export interface EncodedMediaSource {
-  /** Resolves when both sound and frames are on their way. */
-  start(): Promise<{ readonly ready: true }>
-  /** Resolves after the last packets. Whoever holds packets back has to let them go first. */
+export interface EncodedMediaSource extends MediaSource {
   stop(): Promise<{ readonly video: VideoEncoderSummary; readonly audio: AudioSourceEnd | undefined }>
-  /** Ends without the last packets; never fails. */
-  abort(reason?: unknown): Promise<void>
-  /** The next frame becomes a key frame. */
-  requestKeyframe(): void
-  /** False when only a new source could have this rate. */
-  setVideoBitrateKbps(kbps: number): boolean
-  diagnostics(): Readonly<Record<string, unknown>>
 }
 
 export type EncodedMediaSourceOptions = Omit<MediaSourceRequest, 'profile'> &

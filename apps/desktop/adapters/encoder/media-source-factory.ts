@@ -2,12 +2,8 @@ import { codedError } from '#contracts/core/coded-error.ts'
 import type { EncodedDestination } from '#contracts/media/encoded-destination.ts'
 import type { EncoderProfile } from '#contracts/media/encoded-packets.ts'
 import { macVideoEncoderProfile } from '#domain/media/mac-video-encoder-profile.ts'
-import {
-  createEncodedMediaSource,
-  type EncodedMediaSource,
-  type EncodedMediaSourceOptions,
-  type MediaSourceRequest,
-} from './encoded-media-source.ts'
+import type { MediaSourceRequest } from '#ports/media/media-source.ts'
+import { createEncodedMediaSource, type EncodedMediaSource, type EncodedMediaSourceOptions } from './encoded-media-source.ts'
 import type { EncodedComposition } from './video-encoder-host.ts'
 
 /** The composition whose frames leave the studio. */

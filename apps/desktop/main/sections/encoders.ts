@@ -1,5 +1,5 @@
 import { createOutputMediaClock } from '#adapters/media/output-media-clock.ts'
-import { createPeerVideoProfile, type OutputInUse } from '#application/media/peer-video-profile.ts'
+import { createPeerVideoProfile } from '#application/media/peer-video-profile.ts'
 import type { EncoderProfile } from '#contracts/media/encoded-packets.ts'
 import { loadOutputClock } from '#native/output-clock/index.ts'
 import { loadVideoEncoder } from '#native/video-encoder/index.ts'
@@ -8,7 +8,6 @@ import type { MainSection } from '../root.ts'
 
 declare module '../root.ts' {
   interface Services {
-    streamOutput: { snapshot(): OutputInUse }
     recordOutput: { snapshot(): { readonly state: string; readonly configuration: { readonly profile: EncoderProfile } | null } }
     recordSettings: { read(): { readonly profile: EncoderProfile } }
     /** Makes the encoded picture and sound of an output. Throws while there is no picture to encode. */
