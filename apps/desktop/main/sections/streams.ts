@@ -12,6 +12,7 @@ import {
   type StreamOutputCoordinator,
 } from '#application/stream/stream-output-coordinator.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
+import { isCompositionFrameReference } from '#contracts/frame/composition-frame-reference.ts'
 import type { OutputScene } from '#ports/media/output-scene.ts'
 import { activeCloseOutputs } from '../../adapters/lifecycle/active-close-outputs.ts'
 import type { MainSection, Root } from '../root.ts'
@@ -35,8 +36,19 @@ function buildSettings(root: Root): void {
   root.contribute('bundledStores', 1, { broadcast: store })
 }
 
+/** Before the stream's own scene has changed, the main program counts. */
+function readOutputScene(root: Root): OutputScene {
+  const { revision, programRevision, livePresentation } = root.need('streamScene').outputSnapshot()
+  const frameReference = root.find('streamProgram')?.frameReference()
+  return {
+    programRevision: revision || programRevision,
+    programPresentation: livePresentation,
+    frameReference: isCompositionFrameReference(frameReference) ? frameReference : null,
+  }
+}
+
 function buildOutput(root: Root): void {
-  const getScene = root.provide('outputScene', () => ({}))
+  const getScene = root.provide('outputScene', () => readOutputScene(root))
   const adapter = createTimestampedStreamOutputAdapter({
     ffmpegPath: () => root.need('runtimeTools').resolve('ffmpeg', { required: false }),
     secretStore: root.need('streamSettings'),
