@@ -28,6 +28,12 @@ export interface AirFrame {
 export type Films = Readonly<Record<string, Colour>>
 
 const view = loadOutputView()
+/** However busy the machine is. */
+const PATIENCE_MS = 60_000
+const PNG_ADDRESS = 'data:image/png;base64,'
+
+/** The address of a picture that needs no page. */
+export const pngAddress = (png: Buffer): string => PNG_ADDRESS + png.toString('base64')
 
 function coloursOf(textureInfo: TextureInfo, shares: readonly number[]): readonly Colour[] {
   const { width, height } = textureInfo.codedSize
@@ -36,6 +42,17 @@ function coloursOf(textureInfo: TextureInfo, shares: readonly number[]): readonl
     const [blue = 0, green = 0, red = 0, alpha = 0] = row.subarray(Math.floor(width * share) * 4)
     return [red, green, blue, alpha]
   })
+}
+
+/** Pictures in PNG addresses are files that the program reads by itself; pages draw all others. */
+const PNG_STILLS: Pick<NativeProgramCompositorOptions, 'stillFileOf' | 'openStill'> = {
+  stillFileOf: ({ url }) => (url?.startsWith(PNG_ADDRESS) ? url : undefined),
+  async openStill(path) {
+    const png = Buffer.from(path.slice(PNG_ADDRESS.length), 'base64')
+    // Its size stands at the head of the file.
+    const provider = view.createStaticImageFrameProvider(png, png.readUInt32BE(16), png.readUInt32BE(20))
+    return { provider, close: async () => {} }
+  },
 }
 
 /** A direction's real program: its core, the studio's pages behind it, and films of one colour each. */
@@ -58,7 +75,7 @@ export function openProgram(
     createAssetCompositor(kind) {
       pages++
       const own = { createWindow, channels, sharedTexture: textures, reader: loadFrameTagReader(), waitForConsumption: wait }
-      return createGpuProgramCompositor({ ...kind, ...own, fps: 60 })
+      return createGpuProgramCompositor({ ...kind, ...own, fps: 60, timeoutMs: PATIENCE_MS })
     },
     createBlackProvider: (width, height) => createBlackProvider(view, width, height),
     async getNativeProvider(sourceId): Promise<FrameProviderHandle | undefined> {
@@ -80,11 +97,12 @@ export function openProgram(
         },
       }
     },
-    openStill: async () => undefined,
+    ...PNG_STILLS,
     sharedTexture: textures,
     waitForConsumption: wait,
     onError: (error, details) => problems.push({ ...details, error }),
     overlaysEnabled: false,
+    timeoutMs: PATIENCE_MS,
     ...size,
     ...options,
   })

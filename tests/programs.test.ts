@@ -6,7 +6,7 @@ import { loadOutputView } from '#native/output-view/index.ts'
 import { loadProgramCompositor } from '#native/program-compositor/index.ts'
 import { type Colour, pngOf } from '#native/tests/pictures.ts'
 import { type FrameDesk, openFrameDesk } from './frame-desk.ts'
-import { openProgram } from './program-desk.ts'
+import { openProgram, pngAddress } from './program-desk.ts'
 import { image, picture, type Shown } from './stage-page.ts'
 
 let desk: FrameDesk
@@ -38,8 +38,17 @@ function* pictures(channel: number) {
     const level = 60 + (number % 4) * 60
     const colour = [0, 1, 2].map((one) => (one === channel ? level : 0))
     const css = `rgb(${colour.join()})`
-    const kinds = [image(picture(css)), film(String(level)), { ...image(picture(css)), kind: 'image-folder' }]
-    const presentation = kinds[number % 4] ?? composition(layer('background', image(picture(css))))
+    const drawn = image(picture(css))
+    const window = { role: 'window', x: 25, y: 25, width: 50, height: 50, scale: 100 }
+    const read = image(pngAddress(pngOf(16, 9, () => [colour[0]!, colour[1]!, colour[2]!, 255])))
+    const kinds = [
+      drawn,
+      film(String(level)),
+      { ...drawn, kind: 'image-folder' },
+      composition(layer('background', drawn)),
+      composition(layer('background', film(String(level))), layer('window:1', read, window)),
+    ]
+    const presentation = kinds[number % kinds.length]!
     yield { materialId: `${number}`, level, presentation }
   }
 }
@@ -60,7 +69,7 @@ test('takes on three directions at once, some cancelled, show no foreign frame a
     let taken = 0
     for (const { materialId, level, presentation } of pictures(channel)) {
       if (Number(materialId) === takes) break
-      const isCancelled = Number(materialId) % 5 === 3
+      const isCancelled = Number(materialId) % 6 === 3
       if (isCancelled) void setTimeout(Number(materialId) * 9).then(() => program.cancelPreparation?.(superseded))
       try {
         const transition = Number(materialId) % 3 === 0 ? { type: 'dissolve', durationMs: 250 } : CUT
@@ -199,15 +208,15 @@ test('a still goes on air without a page, unless nobody else can read it', async
     90,
   )
   let open = 0
-  const openStill = async ({ url = '' }) => {
-    if (url !== 'readable') throw new Error('An unknown kind of file.')
+  const openStill = async (path: string) => {
+    if (path !== 'readable') throw new Error('An unknown kind of file.')
     open++
     const close = async () => {
       open--
     }
     return { provider: red, close }
   }
-  const { program, air, take, pages } = openProgram(desk, { openStill, shares: [0.1, 0.5] })
+  const { program, air, take, pages } = openProgram(desk, { stillFileOf: ({ url }) => url, openStill, shares: [0.1, 0.5] })
   await take('red', image('readable', { scale: 50 }))
   expect(air.at(-1)?.colours).toEqual([BLACK, RED])
   expect(await program.previewMaterial({ materialId: 'red', settings: { scale: 100 } })).toBe(true)

@@ -99,16 +99,24 @@ Area Area::window(const Box& box) const {
   return window;
 }
 
+/** The composition takes the shape of its place; what lies in it keeps its own. */
+std::pair<double, double> Area::stretched(const Placement& placement) const {
+  if (!placement.window) return {width_, height_};
+  const auto seen = [](double before, double after) { return std::max(0.01, (100 - before - after) / 100); };
+  return {width_ / seen(placement.cropLeft, placement.cropRight), height_ / seen(placement.cropTop, placement.cropBottom)};
+}
+
 Area Area::composition(const Placement& placement) const {
   Area composition = *this;
-  const Projection map = picture(placement, kCompositionWidth, kCompositionHeight);
+  const auto [width, height] = placement.fit == Fit::stretch ? stretched(placement) : std::pair(kCompositionWidth, kCompositionHeight);
+  const Projection map = picture(placement, width, height);
   if (!map.visible) {
     composition.opening_.right = composition.opening_.left;
     return composition;
   }
   composition.map_ = map;
-  composition.width_ = kCompositionWidth;
-  composition.height_ = kCompositionHeight;
+  composition.width_ = width;
+  composition.height_ = height;
   composition.narrow(map.left, map.top, map.right, map.bottom);
   return composition;
 }

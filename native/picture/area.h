@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 #include "geometry.h"
@@ -36,12 +37,13 @@ class Area {
   Area(uint32_t canvasWidth, uint32_t canvasHeight, double zoom = 1);
 
   Area window(const Box& box) const;
-  /** A composition of 16:9 that lies here like a picture. */
+  /** A composition that lies here like a picture of 16:9, or takes the shape of this space when it is stretched. */
   Area composition(const Placement& placement) const;
   Projection picture(const Placement& placement, double width, double height) const;
   const Opening& opening() const { return opening_; }
 
  private:
+  std::pair<double, double> stretched(const Placement& placement) const;
   void narrow(double left, double top, double right, double bottom);
 
   /** Leads from the canvas into this space. */

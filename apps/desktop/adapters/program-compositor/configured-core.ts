@@ -30,7 +30,8 @@ export function createConfiguredCore({ core, frames, overlays, frameRate: firstR
       overlayRevision: overlays.revision(),
       frameSize: size,
     })
-    const { ok, message } = core.start(picture.provider, overlays.handle(), size.width, size.height, frameRate, {
+    const canvas = [overlays.handle(), size.width, size.height, frameRate] as const
+    const options = {
       transform: { ...picture.transform, ...entry.look },
       frameToken: token,
       transactionId: entry.id,
@@ -38,8 +39,14 @@ export function createConfiguredCore({ core, frames, overlays, frameRate: firstR
       durationMs: isStaged ? entry.transition.durationMs : 0,
       deferTransition: isStaged,
       liveOverlay: overlays.isLive(),
-      strictBaseCadence: picture.isEveryPictureShown === true && frameRate === 60,
-    })
+    }
+    const { ok, message } =
+      'layersAt' in picture
+        ? core.startLayers(picture.layersAt(frameRate), ...canvas, options)
+        : core.start(picture.provider, ...canvas, {
+            ...options,
+            strictBaseCadence: picture.isEveryPictureShown === true && frameRate === 60,
+          })
     if (!ok) throw codedError('NATIVE_COMPOSITION_FAILED', message ?? 'NATIVE_COMPOSITION_FAILED')
     entry.frameToken = token
     configured = entry

@@ -5,7 +5,7 @@ import type { ProgramCore } from '#native/program-compositor/index.ts'
 import type { PictureSize } from './direction-program.ts'
 import { transformOf } from './native-picture.ts'
 import type { PreparationIntent } from './preparation-intents.ts'
-import { WHOLE_CANVAS, type ProgramPicture } from './program-picture.ts'
+import { WHOLE_CANVAS, type SinglePicture } from './program-picture.ts'
 import { waitForCore } from './wait-for-core.ts'
 
 /** Of the films that are shown this way, and of the program that shows them. */
@@ -13,9 +13,9 @@ const RATE = 60
 
 export interface FilmUnderPageOptions {
   readonly createCore: () => ProgramCore
-  readonly film: ProgramPicture
+  readonly film: SinglePicture
   /** Clear where the film shows through. */
-  readonly page: ProgramPicture
+  readonly page: SinglePicture
   readonly size: PictureSize
   readonly intent: PreparationIntent
   readonly timeoutMs: number
@@ -25,7 +25,7 @@ export interface FilmUnderPageOptions {
 export async function layFilmUnderPage(
   { createCore, film, page, size, intent, timeoutMs }: FilmUnderPageOptions,
   composition: MaterialPresentation,
-): Promise<ProgramPicture> {
+): Promise<SinglePicture> {
   const core = createCore()
   try {
     const { ok, message } = core.start(film.provider, page.provider, size.width, size.height, RATE, {

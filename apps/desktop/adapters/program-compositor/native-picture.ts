@@ -4,7 +4,7 @@ import { ownField } from '#contracts/core/shape.ts'
 import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
 import type { MaterialPresentation } from '#contracts/scene/scene-source.ts'
 import type { PreparationIntent } from './preparation-intents.ts'
-import type { ProgramPicture } from './program-picture.ts'
+import type { SinglePicture } from './program-picture.ts'
 
 /** Films and live slide shows: they have their pictures where the core can read them. */
 export interface NativeSources {
@@ -30,7 +30,7 @@ export async function takeNativePicture(
   sourceId: string,
   presentation: MaterialPresentation,
   { step }: PreparationIntent,
-): Promise<ProgramPicture> {
+): Promise<SinglePicture> {
   const lease = await step(
     'NATIVE_PROGRAM_RETAIN_TIMEOUT',
     () => retainNativeSource(sourceId),

@@ -3,7 +3,7 @@ import type { FrameRelay } from '#native/frame-relay/index.ts'
 import { createSignal } from '../compositor/signal.ts'
 import type { AssetHostKind, AssetHosts } from './asset-hosts.ts'
 import type { PreparationIntent } from './preparation-intents.ts'
-import { WHOLE_CANVAS, type ProgramPicture } from './program-picture.ts'
+import { WHOLE_CANVAS, type SinglePicture } from './program-picture.ts'
 import { createPictureRelay } from './relay-pictures.ts'
 
 export interface PagePictureOptions {
@@ -26,7 +26,7 @@ export async function drawOnPage(
   options: PagePictureOptions,
   wish: PagePictureWish,
   { mayRetry = true } = {},
-): Promise<ProgramPicture> {
+): Promise<SinglePicture> {
   const { hosts, createRelay, intent } = options
   const { assetToken, materialId, presentation, optional, ...kind } = wish
   const host = await intent.step(
@@ -86,5 +86,5 @@ export async function drawOnPage(
     },
     previewMaterial: page.previewMaterial,
     close,
-  } satisfies ProgramPicture)
+  } satisfies SinglePicture)
 }

@@ -7,10 +7,11 @@ import type { AssetHosts } from './asset-hosts.ts'
 import type { PictureSize } from './direction-program.ts'
 import { filmBackgroundOf, type FilmBackground } from './film-background.ts'
 import { layFilmUnderPage } from './film-under-page.ts'
-import { nativeSourceOf, takeNativePicture, type NativeSources } from './native-picture.ts'
+import { nativeSourceOf, takeNativePicture, transformOf, type NativeSources } from './native-picture.ts'
+import { layOutComposition } from './layered-picture.ts'
 import { drawOnPage } from './page-picture.ts'
 import type { PreparationIntent } from './preparation-intents.ts'
-import { WHOLE_CANVAS, type ProgramPicture } from './program-picture.ts'
+import { WHOLE_CANVAS, type ProgramPicture, type SinglePicture } from './program-picture.ts'
 import { showStill, type StillPictures } from './still-picture.ts'
 
 export interface ProgramPicturesOptions extends NativeSources, StillPictures {
@@ -35,7 +36,7 @@ export interface PictureWish {
 export function createProgramPictures(options: ProgramPicturesOptions) {
   const { createCore, timeoutMs, report } = options
 
-  function draw(wish: PictureWish, intent: PreparationIntent, transparent = false): Promise<ProgramPicture> {
+  function draw(wish: PictureWish, intent: PreparationIntent, transparent = false): Promise<SinglePicture> {
     const { size, assetToken, materialId, presentation, optional } = wish
     return drawOnPage({ ...options, intent }, { ...size, transparent, assetToken, materialId, presentation, optional })
   }
@@ -43,7 +44,7 @@ export function createProgramPictures(options: ProgramPicturesOptions) {
   async function drawOverFilm({ film, foreground }: FilmBackground, wish: PictureWish, intent: PreparationIntent) {
     const below = await takeNativePicture(options, film.nativeSourceId, film, intent)
     if (!foreground) return Object.freeze({ ...below, transform: WHOLE_CANVAS })
-    let page: ProgramPicture | undefined
+    let page: SinglePicture | undefined
     try {
       page = await draw({ ...wish, presentation: foreground }, intent, true)
       const { size, presentation } = wish
@@ -60,13 +61,18 @@ export function createProgramPictures(options: ProgramPicturesOptions) {
     const { presentation, size, frameRate, materialId } = wish
     const sourceId = nativeSourceOf(presentation)
     if (sourceId !== undefined) return takeNativePicture(options, sourceId, presentation, intent)
+    const path = options.stillFileOf(presentation)
     try {
-      const still = await showStill(options, presentation, size, intent)
-      if (still) return still
+      const read =
+        path === undefined
+          ? await layOutComposition(options, presentation, size, intent)
+          : await showStill(options, path, transformOf(presentation), size, intent)
+      if (read) return read
     } catch (error) {
       // Pages read more kinds of files, and know what to say of those that nobody can read.
       intent.assertWanted()
-      report(error, { operation: 'still-fallback', materialId })
+      report(error, { operation: 'page-fallback', materialId })
+      return draw(wish, intent)
     }
     const background = frameRate === 60 ? filmBackgroundOf(presentation, size) : undefined
     if (background) {

@@ -1,10 +1,10 @@
 import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
 import type { MaterialPresentation } from '#contracts/scene/scene-source.ts'
 import { finiteOr } from '#domain/presentation/picture-transform.ts'
+import { readVisualCrop } from '#domain/presentation/visual-crop.ts'
 import type { PictureSize } from './direction-program.ts'
-import { transformOf } from './native-picture.ts'
 import type { PreparationIntent } from './preparation-intents.ts'
-import type { ProgramPicture } from './program-picture.ts'
+import type { SinglePicture } from './program-picture.ts'
 
 /** How much of a picture the program has use for. */
 export interface StillBox extends PictureSize {
@@ -13,38 +13,51 @@ export interface StillBox extends PictureSize {
 }
 
 export interface StillPictures {
-  /** Reads the file behind a presentation that is one still picture; nothing where somebody else has to draw it. */
+  /** The file behind a presentation that is one still picture; nothing where somebody else has to draw it. */
+  readonly stillFileOf: (presentation: MaterialPresentation & { readonly materialId?: string }) => string | undefined
   readonly openStill: (
-    presentation: MaterialPresentation,
+    path: string,
     box: StillBox,
-  ) => Promise<{ readonly provider: FrameProviderHandle; close(): Promise<unknown> } | undefined>
+  ) => Promise<{ readonly provider: FrameProviderHandle; close(): Promise<unknown> }>
 }
+
+type Transform = Readonly<Record<string, unknown>>
 
 /** What the frame pool can hold. */
 const LARGEST = { width: 8192, height: 4608 }
+/** More than this is cut away only by mistake. */
+const LEAST_SHARE = 0.05
 
-/** A picture that is shown larger than it fits keeps the pixels for that. */
-export function stillBoxOf(presentation: MaterialPresentation, { width, height }: PictureSize): StillBox {
-  const transform = transformOf(presentation)
-  const percent = (name: string) => finiteOr(transform[name], 100) / 100
-  const zoom = Math.max(1, percent('scale') * Math.max(percent('stretchX'), percent('stretchY')))
-  return {
-    width: Math.min(LARGEST.width, Math.ceil(width * zoom)),
-    height: Math.min(LARGEST.height, Math.ceil(height * zoom)),
-    fills: transform['fit'] !== 'contain',
+/** A picture that is shown larger than its place keeps the pixels for that. */
+export function enlarge({ width, height }: PictureSize, transform: Transform): PictureSize {
+  const share = (name: string) => finiteOr(transform[name], 100) / 100
+  let zoom = share('scale') * Math.max(share('stretchX'), share('stretchY'))
+  if ('compositionWindowScale' in transform) {
+    const { top, right, bottom, left } = readVisualCrop(transform)
+    const seen = Math.min(100 - left - right, 100 - top - bottom) / 100
+    zoom *= share('compositionWindowScale') / Math.max(LEAST_SHARE, seen)
   }
+  return { width: width * Math.max(1, zoom), height: height * Math.max(1, zoom) }
 }
 
+/** Reads a still as large as it is seen in a place of this size. */
 export async function showStill(
   { openStill }: StillPictures,
-  presentation: MaterialPresentation,
-  size: PictureSize,
+  path: string,
+  transform: Transform,
+  place: PictureSize,
   { step }: PreparationIntent,
-): Promise<ProgramPicture | undefined> {
-  const still = await step(
+): Promise<SinglePicture> {
+  const { width, height } = enlarge(place, transform)
+  const box = {
+    width: Math.min(LARGEST.width, Math.ceil(width)),
+    height: Math.min(LARGEST.height, Math.ceil(height)),
+    fills: transform['fit'] !== 'contain',
+  }
+  const { provider, close } = await step(
     'NATIVE_PROGRAM_STILL_TIMEOUT',
-    () => openStill(presentation, stillBoxOf(presentation, size)),
-    (late) => late?.close(),
+    () => openStill(path, box),
+    (late) => late.close(),
   )
-  return still && Object.freeze({ provider: still.provider, transform: transformOf(presentation), close: still.close })
+  return Object.freeze({ provider, transform, close })
 }

@@ -43,10 +43,8 @@ function createProgram(root: Root, directionId: DirectionId): DirectionProgram {
       return sources.getFrameProviderHandle(sourceId) ?? undefined
     },
     retainNativeSource: sources.retainForComposition,
-    async openStill(presentation, box) {
-      const path = root.need('stillFileOf')(presentation)
-      return path === undefined ? undefined : root.need('stillPictures').open({ path, ...box })
-    },
+    stillFileOf: root.need('stillFileOf'),
+    openStill: (path, box) => root.need('stillPictures').open({ path, ...box }),
     sharedTexture: root.shell.textures,
     waitForConsumption: root.need('frameAcknowledgements').wait,
     onError: (error, details) => console.error('[LYR2 FINAL COMPOSITION FAILED]', directionId, details, error),

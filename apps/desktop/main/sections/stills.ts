@@ -3,14 +3,14 @@ import { ownField } from '#contracts/core/shape.ts'
 import { fileExtension } from '#contracts/material/file-extensions.ts'
 import type { MaterialPresentation } from '#contracts/scene/scene-source.ts'
 import { createStillPictures, type StillPictures } from '../../adapters/frame/still-pictures.ts'
+import type { StillPictures as StillFiles } from '../../adapters/program-compositor/still-picture.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
   interface Services {
     /** Pictures out of files, where the mixers of the programs can read them. */
     stillPictures: StillPictures
-    /** The file behind a presentation that is one still picture; nothing where somebody else has to draw it. */
-    stillFileOf: (presentation: MaterialPresentation) => string | undefined
+    stillFileOf: StillFiles['stillFileOf']
   }
 }
 

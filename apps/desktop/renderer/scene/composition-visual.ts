@@ -1,8 +1,9 @@
 import type { CompositionPresentationLayer } from '#contracts/composition/composition-presentation.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import { compositionPresentationLeaves } from '#domain/composition/composition-presentation-leaves.ts'
-import { finiteOr, pictureTransformStyle } from '#domain/presentation/picture-transform.ts'
-import { composeVisualCrop, readVisualCrop, visualCropInsetPath } from '#domain/presentation/visual-crop.ts'
+import { hasLayerGeometry, layerLook } from '#domain/composition/layer-look.ts'
+import { pictureTransformStyle } from '#domain/presentation/picture-transform.ts'
+import { readVisualCrop, visualCropInsetPath } from '#domain/presentation/visual-crop.ts'
 import { applyCompositionWindowGeometry, backgroundOf, fitOf } from './material-presentation-style.ts'
 import { sceneFrameHooks } from './scene-frame.ts'
 import type { StagePresentation } from './stage-presentation.ts'
@@ -27,9 +28,6 @@ interface LayerFrame {
 
 const isPagePlayed = ({ kind, nativeSourceId }: StagePresentation) => kind === 'video' && !nativeSourceId
 
-/** Windows place their picture themselves, and so do a background and a frame that the operator has moved. */
-const hasGeometry = ({ role, scale }: CompositionPresentationLayer) => role === 'window' || scale !== undefined
-
 function createLayerFrame(
   document: Document,
   layer: CompositionPresentationLayer,
@@ -50,35 +48,11 @@ function createLayerFrame(
     overflow: 'hidden',
     zIndex: String(place),
   })
-  if (hasGeometry(layer)) {
+  if (hasLayerGeometry(layer)) {
     frame.dataset['compositionLayerGeometry'] = 'true'
     frame.style.containerType = 'size'
   }
   return frame
-}
-
-/** The material as it looks in this layer: cropped once more, turned once more, and clear where it must not cover others. */
-function layerPresentation(layer: CompositionPresentationLayer, isOrdered: boolean, deferred: boolean): StagePresentation {
-  const { role, crop, rotationDeg = 0, scale, panX, panY, presentation } = layer
-  const { settings } = presentation
-  const fit = role === 'window' ? 'cover' : 'stretch'
-  return {
-    ...presentation,
-    fit,
-    settings: {
-      ...settings,
-      ...composeVisualCrop(settings, { crop }),
-      ...((isOrdered || role === 'frame') && { background: 'transparent' }),
-      ...(rotationDeg !== 0 && { rotate: finiteOr(ownField(settings, 'rotate'), 0) + rotationDeg }),
-      fit,
-    },
-    ...(hasGeometry(layer) && {
-      compositionWindowScale: scale,
-      compositionWindowPanX: panX,
-      compositionWindowPanY: panY,
-    }),
-    ...(deferred && isPagePlayed(presentation) && { playing: false }),
-  }
 }
 
 /** A composition drawn with the page's own elements, one frame for each layer that can be seen. */
@@ -99,16 +73,16 @@ export function createCompositionVisual({
   viewport.append(canvas)
 
   const { layers = [] } = presentation
-  const isOrdered = ownField(presentation, 'layerOrder') !== undefined
   // Drawing a layer raises its generation by one: then it is that of the whole.
   const generation = String(Number(token) - 1)
   const frames = layers.flatMap((layer, index): LayerFrame[] => {
     if (layer.presentation.kind === 'audio') return []
     const frame = createLayerFrame(document, layer, index + 1, generation)
     canvas.append(frame)
-    renderLayer(frame, layerPresentation(layer, isOrdered, deferPlayback), layer.materialId)
-    const waits = deferPlayback && isPagePlayed(layer.presentation) && layer.presentation.playing === true
-    return [{ frame, waits }]
+    const isHeld = deferPlayback && isPagePlayed(layer.presentation)
+    const shown = { ...layer.presentation, ...layerLook(presentation, layer), ...(isHeld && { playing: false }) }
+    renderLayer(frame, shown, layer.materialId)
+    return [{ frame, waits: isHeld && layer.presentation.playing === true }]
   })
 
   return Object.freeze({
