@@ -5,6 +5,8 @@ import { chromium } from 'playwright-core'
 import { findChromium } from '#platform/browser/chromium.ts'
 
 const ADDRESS = 'http://operator.localhost/'
+/** As the studio sends them: without them the page's threads can't share memory. */
+const headers = { 'Cross-Origin-Opener-Policy': 'same-origin', 'Cross-Origin-Embedder-Policy': 'require-corp' }
 const TYPES: Readonly<Record<string, string>> = { html: 'text/html', css: 'text/css', js: 'text/javascript' }
 
 /** The studio's own page in a real browser, run by the given script in place of its main one, with no studio behind it. */
@@ -22,10 +24,10 @@ export async function openOperatorPage(script: string) {
   await page.route(`${ADDRESS}**`, async (route) => {
     const name = new URL(route.request().url()).pathname.slice(1) || 'index.html'
     const contentType = TYPES[name.split('.').at(-1) ?? ''] ?? 'application/octet-stream'
-    if (name === 'bridge.js') return route.fulfill({ body: '', contentType })
-    if (name === 'main.js') return route.fulfill({ body: bundle.outputFiles[0]?.text ?? '', contentType })
+    if (name === 'bridge.js') return route.fulfill({ body: '', contentType, headers })
+    if (name === 'main.js') return route.fulfill({ body: bundle.outputFiles[0]?.text ?? '', contentType, headers })
     const body = await readFile(join(root, 'build/pages/operator', name)).catch(() => null)
-    return body ? route.fulfill({ body, contentType }) : route.fulfill({ status: 404 })
+    return body ? route.fulfill({ body, contentType, headers }) : route.fulfill({ status: 404 })
   })
   await page.goto(ADDRESS)
   return { page, dispose: () => browser.close() }

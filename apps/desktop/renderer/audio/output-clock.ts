@@ -20,10 +20,10 @@ export function followOutputClock({ context, memory, delayBehind, pictureDelay }
     clocks[CLOCK.Picture] = pictureDelay()
     const { contextTime = 0, performanceTime = 0 } = context.getOutputTimestamp()
     if (contextTime === 0 || context.state !== 'running') return
-    values.push(performance.timeOrigin + performanceTime - contextTime * 1000)
+    values.push(performance.timeOrigin + performanceTime - contextTime * 1000 + delayBehind())
     if (values.length > VALUES) values.shift()
     const middle = values.toSorted((a, b) => a - b)[values.length >> 1]
-    if (values.length === VALUES && middle !== undefined) clocks[CLOCK.Heard] = middle + delayBehind()
+    if (values.length === VALUES && middle !== undefined) clocks[CLOCK.Heard] = middle
   }
 
   const timer = setInterval(look, BEAT)

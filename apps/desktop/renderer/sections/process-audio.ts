@@ -17,6 +17,7 @@ function buildReceivers(root: PageRoot): SoundReceivers {
     'soundReceivers',
     createSoundReceivers({
       context: runtime.getProcessingContext(),
+      delayBehind: runtime.readAirDelay,
       openSound: root.window.lyrSound.open,
       onError: report,
     }),

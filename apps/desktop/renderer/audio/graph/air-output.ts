@@ -1,8 +1,10 @@
 import { canChooseDevice, canChooseGraphDevice, closeGraph, isOnDevice, openDeviceGraph, runOn } from './device-context.ts'
+import type { Mix } from './mixes.ts'
+import { openMixLine, type MixLine } from './open-mix-line.ts'
 
 export interface AirOutputOptions {
   readonly window: Window & typeof globalThis
-  readonly mix: MediaStream
+  readonly mix: Mix
   /** Plays the mix where a graph can't choose its device. */
   readonly element: HTMLMediaElement
 }
@@ -11,24 +13,26 @@ const play = (element: HTMLMediaElement) => element.play().catch(() => undefined
 
 /** The sound in the hall. The old device goes on until the new one plays. */
 export function createAirOutput({ window, mix, element }: AirOutputOptions) {
-  let current:
-    { readonly context: AudioContext; readonly source: MediaStreamAudioSourceNode; readonly deviceId: string } | undefined
+  let current: { readonly context: AudioContext; readonly line: MixLine; readonly deviceId: string } | undefined
+  let lastDelay = 0
 
   function close(): void {
-    current?.source.disconnect()
+    current?.line.close()
     closeGraph(current?.context)
     current = undefined
   }
 
   async function open(deviceId: string, sinkId: string) {
     const context = await openDeviceGraph(window, sinkId)
+    let line: MixLine | undefined
     try {
-      const source = context.createMediaStreamSource(mix)
-      source.connect(context.destination)
+      line = await openMixLine(mix.gain, context)
+      line.node.connect(context.destination)
       await runOn(context)
       if (context.state !== 'running' || !isOnDevice(context, sinkId)) throw new Error('AUDIO_OUTPUT_SELECTION_UNAVAILABLE')
-      return { context, source, deviceId }
+      return { context, line, deviceId }
     } catch (error) {
+      line?.close()
       closeGraph(context)
       throw error
     }
@@ -61,7 +65,9 @@ export function createAirOutput({ window, mix, element }: AirOutputOptions) {
     configure,
     close,
     /** Where the sound can be measured on its way to the device. */
-    carrier: () => current && { context: current.context, node: current.source as AudioNode },
+    carrier: () => current && { context: current.context, node: current.line.node },
+    /** Milliseconds from the mixer to the hall. While it hears nothing, those that it was last. */
+    delay: (): number => (lastDelay = current?.line.delay() ?? lastDelay),
   }
 }
 

@@ -147,6 +147,7 @@ export function createAudioGraphRuntime({
     registerProcessAudioNode: sources.registerProcessAudioNode,
     readProcessAudioNode: sources.readProcessAudioNode,
     getProcessingContext: () => mixer,
+    readAirDelay: outputs.readAirDelay,
     activateProcessing,
     activatePlayback,
     getDestinationStream: (id: AudioDestinationId): MediaStream | undefined =>

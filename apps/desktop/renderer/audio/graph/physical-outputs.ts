@@ -10,7 +10,7 @@ import { createOperationBoundary } from '#application/core/operation-boundary.ts
 import { createSerialQueue } from '#application/core/serial-queue.ts'
 import { createAirOutput } from './air-output.ts'
 import { openCustomOutput, signatureOf, type CustomOutput } from './custom-output.ts'
-import { canChooseDevice, closeGraph, runOn } from './device-context.ts'
+import { canChooseDevice, runOn } from './device-context.ts'
 import { audioOutputs, mediaDevices } from './listed-outputs.ts'
 import type { Mixes } from './mixes.ts'
 
@@ -78,7 +78,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     return element
   }
   const [airElement, monitor, conference] = [elementFor('air'), elementFor('monitor'), elementFor('conference')]
-  const air = createAirOutput({ window, mix: mixes.air.output.stream, element: airElement })
+  const air = createAirOutput({ window, mix: mixes.air, element: airElement })
 
   const onChain = <Result>(step: () => Promise<Result>): Promise<Result> =>
     chain.run(async () => {
@@ -124,7 +124,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
   }
 
   function closeCustom(id: PhysicalId): void {
-    closeGraph(customs.get(id)?.context)
+    customs.get(id)?.close()
     customs.delete(id)
   }
 
@@ -146,8 +146,8 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     try {
       if (known?.signature === signature) await runOn(known.context)
       else {
-        customs.set(id, await openCustomOutput(window, route, mixes[id].output.stream))
-        closeGraph(known?.context)
+        customs.set(id, await openCustomOutput(window, route, mixes[id]))
+        known?.close()
       }
       statuses.set(id, { status: 'ready', requestedDeviceId: deviceId, actualDeviceId: deviceId })
     } catch (error) {
@@ -348,6 +348,8 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
       const custom = isCustomAudioDestination(id) ? customs.get(id) : undefined
       return custom && { context: custom.context, node: custom.merger }
     },
+    /** Milliseconds from the mixer to what the hall hears. */
+    readAirDelay: air.delay,
     activatePhysicalOutputs(): Promise<void> {
       activation ??= onChain(activate).finally(() => (activation = undefined))
       return activation

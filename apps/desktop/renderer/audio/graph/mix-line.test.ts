@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest'
+import { createLinePlayer, createLineWriter, LINE_BYTES, readLineDelay } from './mix-line.ts'
+
+const QUANTUM = 128
+const RATE = 48_000
+const TONE = 9000
+
+/** A mixer that works in bursts, and a device whose clock is off by so many millionths. */
+function open(millionths: number) {
+  const memory = new SharedArrayBuffer(LINE_BYTES)
+  const writer = createLineWriter(memory)
+  const player = createLinePlayer(memory, RATE)
+  const input = new Float32Array(QUANTUM)
+  const output = [new Float32Array(QUANTUM), new Float32Array(QUANTUM)]
+  const pace = 1 + millionths / 1e6
+  let [written, played, now] = [0, 0, 0]
+
+  function mix(): void {
+    for (let frame = 0; frame < QUANTUM; ++frame)
+      input[frame] = 0.5 * Math.sin((2 * Math.PI * TONE * ((written + frame) % RATE)) / RATE)
+    writer.write([input], QUANTUM)
+    written += QUANTUM
+  }
+
+  return {
+    delay: () => readLineDelay(memory),
+    /** Plays for so long, and gives each quantum of sound to whoever listens. */
+    run(seconds: number, listen: (samples: Float32Array) => void = () => undefined, { mixes = true } = {}): void {
+      for (const until = now + seconds; now < until; now += 4 * (QUANTUM / RATE)) {
+        while (mixes && written < now * RATE) mix()
+        if (!mixes) written = Math.max(written, Math.floor((now * RATE) / QUANTUM) * QUANTUM)
+        while (played < now * RATE * pace) {
+          player.render(output)
+          played += QUANTUM
+          if (output[1]) listen(output[1])
+        }
+      }
+    },
+  }
+}
+
+/** How far the loudness of a steady tone sways, and whether it ever stopped. */
+function createEar() {
+  let [low, high] = [Infinity, 0]
+  return {
+    hear(samples: Float32Array): void {
+      const loudness = Math.sqrt((2 * samples.reduce((sum, sample) => sum + sample * sample, 0)) / samples.length)
+      low = Math.min(low, loudness)
+      high = Math.max(high, loudness)
+    },
+    range: () => [low, high],
+  }
+}
+
+test.each([700, -700])(
+  'a device whose clock is off by %i millionths is followed without a gap or a change of the sound',
+  (off) => {
+    const line = open(off)
+    line.run(60)
+    const ear = createEar()
+    const delays: number[] = []
+    for (let part = 0; part < 4; ++part) {
+      line.run(20, ear.hear)
+      delays.push(line.delay())
+    }
+    expect(ear.range()).toEqual([expect.closeTo(0.5, 2), expect.closeTo(0.5, 2)])
+    expect(Math.max(...delays)).toBeLessThan(40)
+  },
+)
+
+test('after a gap there is more in store, and what was missed is not made up for by a delay', () => {
+  const line = open(0)
+  line.run(30)
+  const before = line.delay()
+  line.run(0.5, undefined, { mixes: false })
+  line.run(5)
+  const ear = createEar()
+  line.run(10, ear.hear)
+  expect(ear.range()).toEqual([expect.closeTo(0.5, 2), expect.closeTo(0.5, 2)])
+  expect(line.delay()).toBeGreaterThan(before + 5)
+  expect(line.delay()).toBeLessThan(before + 60)
+})

@@ -1,0 +1,157 @@
+import { createWeights, REACH } from './between-samples.ts'
+
+/*
+ * A mix on its way from the mixer to one device. Both have clocks of their own, and over an evening they drift apart by
+ * seconds. The sound lies in memory that both audio threads share, and whoever plays it reads a little faster or slower, so
+ * that there is always the same amount in store.
+ */
+
+/** 0.7 seconds. */
+const FRAMES = 1 << 15
+const CHANNELS = 2
+const SAMPLES_AT = 64
+export const LINE_BYTES = SAMPLES_AT + CHANNELS * FRAMES * 4
+
+/** How many frames were written, in 32 bits; how long they lie in store, in milliseconds. */
+const writtenOf = (memory: SharedArrayBuffer) => new Int32Array(memory, 0, 1)
+const delayOf = (memory: SharedArrayBuffer) => new Float64Array(memory, 8, 1)
+const channelsOf = (memory: SharedArrayBuffer) =>
+  Array.from({ length: CHANNELS }, (_, channel) => new Float32Array(memory, SAMPLES_AT + channel * FRAMES * 4, FRAMES))
+
+/** Milliseconds that sound spends in a line. */
+export const readLineDelay = (memory: SharedArrayBuffer): number => delayOf(memory)[0] ?? 0
+
+/** The end at the mixer. */
+export function createLineWriter(memory: SharedArrayBuffer) {
+  const written = writtenOf(memory)
+  const rings = channelsOf(memory)
+  let at = 0
+
+  return {
+    /** Nothing in a channel is silence; one channel goes to both sides. */
+    write([left, right = left]: readonly (Float32Array | undefined)[], length: number): void {
+      const place = at % FRAMES
+      for (const [channel, samples] of [left, right].entries()) {
+        if (samples) rings[channel]?.set(samples, place)
+        else rings[channel]?.fill(0, place, place + length)
+      }
+      at += length
+      Atomics.store(written, 0, at | 0)
+    },
+  }
+}
+
+/** Seconds between two corrections, and in which an error is half gone. */
+const LOOK = 0.5
+const PATIENCE = 15
+/** No ear notices such a change of pitch, nor one that comes in steps so small. */
+const MOST_CORRECTION = 0.002
+const MOST_STEP = 0.00005
+/** Milliseconds: in store when it begins; left in store at the worst moment; by which it grows after a gap; its limit. */
+const FIRST_STORE = 30
+const RESERVE = 5
+const GROWTH = 10
+const MOST_STORE = 250
+/** By which the store shrinks in a minute without need. */
+const SHRINKING = 1
+/** Further off than that, nobody waits for corrections. */
+const MOST_ERROR = 80
+const FADE = 3
+
+const within = (value: number, most: number) => Math.min(most, Math.max(-most, value))
+
+/** The end at the device. `rate`: that of both graphs. */
+export function createLinePlayer(memory: SharedArrayBuffer, rate: number) {
+  const written = writtenOf(memory)
+  const delay = delayOf(memory)
+  const rings = channelsOf(memory)
+  const weightsAt = createWeights()
+  const frames = (milliseconds: number) => (rate * milliseconds) / 1000
+  const last = new Float32Array(CHANNELS)
+  const fading = 1 / frames(FADE)
+
+  let end = 0
+  let at = 0
+  let gain = 0
+  let isPlaying = false
+  let step = 1
+  /** What is known of the difference between the clocks. */
+  let drift = 0
+  /** By how much the store falls below its usual size at times. */
+  let sway = frames(FIRST_STORE - RESERVE)
+  let [seconds, sum, looks, least] = [0, 0, 0, Infinity]
+
+  const usualStore = () => frames(RESERVE) + sway
+
+  function lookAnew(): void {
+    ;[seconds, sum, looks, least] = [0, 0, 0, Infinity]
+  }
+
+  /** Silence does not begin with a click. */
+  function fadeAway(output: readonly Float32Array[], length: number): void {
+    for (let channel = 0; channel < output.length; ++channel) {
+      const samples = output[channel]
+      let value = last[channel] ?? 0
+      for (let frame = 0; samples && frame < length; ++frame) samples[frame] = value *= 1 - 6 * fading
+      last[channel] = value
+    }
+    gain = 0
+  }
+
+  function steer(store: number, length: number): void {
+    sum += store
+    looks += 1
+    least = Math.min(least, store - length - REACH)
+    seconds += length / rate
+    if (seconds < LOOK) return
+    const mean = sum / looks
+    sway = Math.min(frames(MOST_STORE), Math.max(mean - least, sway - (frames(SHRINKING) * seconds) / 60))
+    delay[0] = (mean * 1000) / rate
+    const error = mean - usualStore()
+    if (Math.abs(error) > frames(MOST_ERROR)) isPlaying = false
+    const wanted = drift + error / rate / PATIENCE
+    // An error that has to be waited for anyway says nothing of the clocks.
+    if (Math.abs(wanted) < MOST_CORRECTION) drift += ((error / rate) * seconds) / PATIENCE ** 2 / 2
+    step += within(1 + within(wanted, MOST_CORRECTION) - step, MOST_STEP)
+    lookAnew()
+  }
+
+  function play(output: readonly Float32Array[], length: number): void {
+    for (let frame = 0; frame < length; ++frame) {
+      gain = Math.min(1, gain + fading)
+      const whole = Math.floor(at)
+      const weights = weightsAt(at - whole)
+      const from = whole - REACH + 1
+      for (let channel = 0; channel < output.length; ++channel) {
+        const ring = rings[channel]
+        const samples = output[channel]
+        if (!ring || !samples) continue
+        let value = 0
+        for (let tap = 0; tap < weights.length; ++tap) value += (ring[(from + tap) & (FRAMES - 1)] ?? 0) * (weights[tap] ?? 0)
+        samples[frame] = last[channel] = value * gain
+      }
+      at += step
+    }
+  }
+
+  return {
+    render(output: readonly Float32Array[]): void {
+      const [{ length } = { length: 0 }] = output
+      end += (Atomics.load(written, 0) - end) | 0
+      if (!isPlaying) {
+        if (gain > 0 || end - at < usualStore()) return fadeAway(output, length)
+        at = Math.max(at, end - usualStore())
+        isPlaying = true
+        lookAnew()
+      }
+      const store = end - at
+      if (store < length * step + REACH + 1) {
+        isPlaying = false
+        sway = Math.min(frames(MOST_STORE), sway + frames(GROWTH))
+        return fadeAway(output, length)
+      }
+      steer(store, length)
+      play(output, length)
+    },
+  }
+}
