@@ -6,7 +6,7 @@ import { loadFrameTransport } from '#native/frame-transport/index.ts'
 import { openDecoder } from './decoder.ts'
 import { dropFiles } from './drop-files.ts'
 import { openSoundDesk } from './sound-desk.ts'
-import { levelOf, openSoundServer, SAMPLE_RATE, type SoundServer } from './sound-server.ts'
+import { openSoundServer, SAMPLE_RATE, type SoundServer } from './sound-server.ts'
 import { startStudio, temporaryFolder } from './studio.ts'
 
 const SILENT = expect.toSatisfy((level: number) => level < -35)
@@ -35,12 +35,8 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true })
 })
 
-/** What the hall hears of both tones. The loudest moments count: a busy machine may tear holes into the rest. */
-async function hall(): Promise<readonly number[]> {
-  const samples = await server.record('hall', 0.5)
-  const moments = Array.from({ length: 10 }, (_, part) => samples.subarray(part * 2400, part * 2400 + 2400))
-  return [440, 880].map((frequency) => Math.max(...moments.map((moment) => levelOf(moment, frequency))))
-}
+/** What the hall hears of both tones. */
+const hall = () => server.listen('hall', 440, 880)
 
 test('a film and another program reach the hall by way of the page, and only so', async () => {
   const desk = await openSoundDesk()

@@ -100,6 +100,15 @@ export async function openSoundServer({ outputs = ['hall'] }: { readonly outputs
     return new Float32Array(all.buffer.slice(all.byteOffset, all.byteOffset + seconds * SAMPLE_RATE * 4))
   }
 
+  /**
+   * How loud an output plays each frequency, in dB. The loudest moments count: a busy machine may tear holes into the rest.
+   */
+  async function listen(output: string, ...frequencies: readonly number[]): Promise<readonly number[]> {
+    const samples = await record(output, 0.5)
+    const moments = Array.from({ length: 10 }, (_, part) => samples.subarray(part * 2400, part * 2400 + 2400))
+    return frequencies.map((frequency) => Math.max(...moments.map((moment) => levelOf(moment, frequency))))
+  }
+
   async function close(): Promise<void> {
     if (before === undefined) delete process.env['PULSE_SERVER']
     else process.env['PULSE_SERVER'] = before
@@ -109,7 +118,7 @@ export async function openSoundServer({ outputs = ['hall'] }: { readonly outputs
     rmSync(folder, { recursive: true, force: true })
   }
 
-  return { environment, control, play, record, close }
+  return { environment, control, play, record, listen, close }
 }
 
 export type SoundServer = Awaited<ReturnType<typeof openSoundServer>>

@@ -66,6 +66,8 @@ interface AudioFile {
 const STILL: AudioPlaybackState = Object.freeze({ position: 0, duration: 0, playing: false })
 const DEFAULTS = Object.freeze({ loop: false, muted: false, volume: 100, autoplay: true })
 const SILENCE_DB = -90
+/** The page follows these by itself. Showing the material anew for each step of a fader would take far too long. */
+const HEARD_AT_ONCE = ['volume', 'muted']
 
 const isPreview = (surface: MaterialSurface) => surface.endsWith('preview')
 const amount = (value: unknown): number => (Number(value) > 0 ? Number(value) : 0)
@@ -121,7 +123,8 @@ export function createAudioMaterialService({
     projectCoordinator,
     materialKind: 'audio',
     eventType: 'audio-material.settings.changed.v1',
-    onMaterialChanged,
+    onMaterialChanged: (materialId, change) =>
+      Object.keys(change.patch).every((name) => HEARD_AT_ONCE.includes(name)) ? undefined : onMaterialChanged(materialId, change),
     normalizePatch(patch) {
       const stamp = { version: 1, commandId: 'patch', createdAt: 'patch' }
       const command = { type: 'audio-material.settings.v1', ...stamp, payload: { materialId: 'patch', patch } }

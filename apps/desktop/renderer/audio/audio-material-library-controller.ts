@@ -64,6 +64,10 @@ export function createAudioMaterialLibraryController(options: AudioMaterialLibra
   const surfaces = createAudioSurfaces({
     createPlayer,
     preparations: (): AudioPreparations => preparations,
+    loudnessOf(materialId) {
+      const { volume, muted } = entries.get(materialId)?.material.settings ?? {}
+      return { ...(volume !== undefined && { volume }), ...(muted !== undefined && { muted }) }
+    },
     changed: drawTransport,
     observe,
   })
@@ -138,6 +142,7 @@ export function createAudioMaterialLibraryController(options: AudioMaterialLibra
       case 'audio-material.ready.v1':
       case 'audio-material.settings.changed.v1':
         entries.set(event.material.id, { material: event.material, status: 'ready' })
+        surfaces.setLoudness(event.material.id).catch((error: unknown) => report('program', error))
         break
       case 'audio-material.removed.v1':
         entries.delete(event.materialId)

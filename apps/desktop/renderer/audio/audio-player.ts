@@ -29,6 +29,7 @@ export function createAudioPlayer(document: Document, surface: MaterialSurface, 
   element.dataset['materialId'] = materialId
   const loads = createOperationBoundary(METADATA_LIMIT)
   const released = new AbortController()
+  let isHeard = false
   const { signal } = released
 
   const event = (name: string, failure: string, limit: typeof METADATA_LIMIT) =>
@@ -52,6 +53,8 @@ export function createAudioPlayer(document: Document, surface: MaterialSurface, 
     element,
     metadata,
     isReleased: () => signal.aborted,
+    /** Not while it waits for its take, nor after it made room for another. */
+    isHeard: () => isHeard && !signal.aborted,
     async playable(): Promise<void> {
       await metadata
       if (element.readyState < element.HAVE_CURRENT_DATA) await event('loadeddata', 'Звуковой кадр не загрузился.', PICTURE_LIMIT)
@@ -64,6 +67,7 @@ export function createAudioPlayer(document: Document, surface: MaterialSurface, 
     },
     /** Makes it a source of the mixer, or gives the source it is new settings. What sounded there before is kept. */
     async bind(settings: SoundSettings, { sourceId, staged = false }: GraphBindingOptions = {}): Promise<void> {
+      isHeard = !staged
       const detail: { ready?: Promise<unknown>; [field: string]: unknown } = {
         surface,
         materialId,

@@ -3,6 +3,7 @@ import { ownField } from '#contracts/core/shape.ts'
 import {
   createMaterialSurfaceStates,
   isMaterialSurface,
+  MATERIAL_SURFACES,
   type MaterialSurface,
 } from '#contracts/presentation/material-surfaces.ts'
 import type { SceneActivationPlan } from '#contracts/scene/scene-activation.ts'
@@ -11,6 +12,7 @@ import { compositionPresentationLeaves } from '#domain/composition/composition-p
 import type { AudioPresentation } from '#application/audio/audio-material-service.ts'
 import type { AudioPlayer } from './audio-player.ts'
 import type { AudioPreparations, PreparedSound } from './audio-preparations.ts'
+import type { SoundSettings } from './graph-sources.ts'
 
 export interface AudioTransport {
   readonly materialId: string
@@ -22,6 +24,8 @@ export interface AudioTransport {
 export interface AudioSurfacesOptions {
   readonly createPlayer: (surface: MaterialSurface, materialId: string, location: string) => AudioPlayer
   readonly preparations: () => AudioPreparations
+  /** How loud a material is now. What a surface was given to show may be older. */
+  readonly loudnessOf: (materialId: string) => SoundSettings
   /** Something may have to be drawn. */
   readonly changed: () => void
   /** The surface's player has something to say about itself. */
@@ -50,21 +54,24 @@ const transportOf = (materialId: string, { position, duration, playing }: AudioP
 })
 
 /** The sound files that each surface plays, and how they change places in a take without a gap. */
-export function createAudioSurfaces({ createPlayer, preparations, changed, observe }: AudioSurfacesOptions) {
+export function createAudioSurfaces({ createPlayer, preparations, loudnessOf, changed, observe }: AudioSurfacesOptions) {
   const places = createMaterialSurfaceStates<Place>(() => ({}))
   const tracks = createMaterialSurfaceStates<Tracks>(() => new Map())
   const generations = createMaterialSurfaceStates(() => 0)
   const holding = new Set<SceneActivationPlan>()
   let disposed = false
 
-  const settingsOf = ({ presentation }: Place) => presentation?.settings ?? {}
+  const soundOf = (player: AudioPlayer, presentation: AudioPresentation | undefined): SoundSettings => ({
+    ...presentation?.settings,
+    ...loudnessOf(player.materialId),
+  })
 
   async function clear(surface: MaterialSurface): Promise<void> {
     const before = places[surface]
     generations[surface]++
     places[surface] = {}
     changed()
-    await before.player?.silence(settingsOf(before))
+    await before.player?.silence(soundOf(before.player, before.presentation))
   }
 
   async function show(surface: MaterialSurface, materialId: string, presentation: AudioPresentation): Promise<void> {
@@ -77,7 +84,8 @@ export function createAudioSurfaces({ createPlayer, preparations, changed, obser
     const isNew = player !== before.player
     const own = ++generations[surface]
     const { element } = player
-    const { settings, position, playing } = presentation
+    const { position, playing } = presentation
+    const settings = soundOf(player, presentation)
 
     element.loop = settings['loop'] === true
     places[surface] = { player, presentation: deepCopy(presentation), transport: transportOf(materialId, presentation) }
@@ -92,8 +100,8 @@ export function createAudioSurfaces({ createPlayer, preparations, changed, obser
     else element.pause()
     if (!isNew) return
     // First the old one falls silent, then the new one is heard.
-    await before.player?.silence(settingsOf(before))
-    await player.bind(settings)
+    await before.player?.silence(soundOf(before.player, before.presentation))
+    await player.bind(soundOf(player, presentation))
   }
 
   const bind = (surface: MaterialSurface, shown: ScenePresentation | null | undefined): Promise<void> =>
@@ -101,12 +109,12 @@ export function createAudioSurfaces({ createPlayer, preparations, changed, obser
 
   async function putBack(surface: MaterialSurface, before: Place, wasPlaying: boolean): Promise<void> {
     const { player: newer, ...now } = places[surface]
-    if (newer && newer !== before.player) await newer.silence(settingsOf(now))
+    if (newer && newer !== before.player) await newer.silence(soundOf(newer, now.presentation))
     generations[surface]++
     places[surface] = before
     const { player } = before
     if (player) {
-      const settings = settingsOf(before)
+      const settings = soundOf(player, before.presentation)
       player.element.loop = settings['loop'] === true
       await player.bind(settings)
       if (wasPlaying) await player.element.play()
@@ -133,14 +141,14 @@ export function createAudioSurfaces({ createPlayer, preparations, changed, obser
 
   async function switchTracks(from: Tracks, to: Tracks, playedBefore?: ReadonlySet<string>): Promise<void> {
     for (const [token, { sound, presentation }] of from)
-      if (!to.has(token) && !sound.player.isReleased()) await sound.player.silence(presentation.settings)
+      if (!to.has(token) && !sound.player.isReleased()) await sound.player.silence(soundOf(sound.player, presentation))
     for (const [token, { sound, presentation }] of to) {
       if (from.has(token)) continue
       const { player } = sound
       if (player.isReleased()) throw new Error(MISSING)
       player.element.loop = presentation.settings['loop'] === true
       if (!playedBefore) player.moveTo(presentation.position)
-      await player.bind(presentation.settings)
+      await player.bind(soundOf(player, presentation))
       if (playedBefore ? playedBefore.has(token) : presentation.playing) await player.element.play()
       else player.element.pause()
     }
@@ -226,6 +234,15 @@ export function createAudioSurfaces({ createPlayer, preparations, changed, obser
     isHolding: (): boolean => holding.size > 0,
     prepareSceneActivation,
     release,
+    /** Makes a material as loud as it is meant to be now, wherever it plays. */
+    async setLoudness(materialId: string): Promise<void> {
+      for (const surface of MATERIAL_SURFACES) {
+        const { player, presentation } = places[surface]
+        const layers = [...tracks[surface].values()].map(({ sound, presentation: own }) => [sound.player, own] as const)
+        for (const [one, own] of [[player, presentation] as const, ...layers])
+          if (one?.materialId === materialId && one.isHeard()) await one.bind(soundOf(one, own))
+      }
+    },
     setTransport(surface: MaterialSurface, transport: AudioTransport): void {
       places[surface] = { ...places[surface], transport }
     },

@@ -14,6 +14,8 @@ import { createAudioGraphRuntime, type AudioGraphRuntime } from '../audio/graph/
 import type { OutputLabel } from '../audio/graph/listed-outputs.ts'
 import { prepareMacMixerClock, type MixerClock } from '../audio/graph/mixer-clock.ts'
 import { createSceneAudioActivationController } from '../audio/scene-audio-activation-controller.ts'
+import type { MaterialSoloPort } from '../audio/strips/material-solo.ts'
+import { createMaterialAudioStripController } from '../audio/strips/material-audio-strip-controller.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
 
 declare module '../page-root.ts' {
@@ -26,6 +28,8 @@ declare module '../page-root.ts' {
     /** The page's mixer. */
     audioGraph: AudioGraphController
     audioMaterials: AudioMaterialLibraryController
+    /** Listening to one material alone. */
+    materialSolo: MaterialSoloPort
   }
 }
 
@@ -152,6 +156,25 @@ function joinTakes(root: PageRoot): void {
         message: error instanceof Error ? error.message : String(error),
       }),
   })
+  root.atShutdown('interface', 4, controller.dispose)
+}
+
+function buildStrips(root: PageRoot): void {
+  const { document, window, bridge, idFactory, now } = root
+  const controller = createMaterialAudioStripController({
+    document,
+    window,
+    bridge,
+    runtime: root.need('audioRuntime'),
+    graph: root.need('audioCoordinator'),
+    solo: root.find('materialSolo'),
+    // Live sources join later than the mixer.
+    readCaptureAudioStream: () => null,
+    readCompositionTrackSource: root.need('audioMaterials').readCompositionTrackSource,
+    readCompositionCaptureSource: root.need('audioGraph').readCompositionCaptureSource,
+    idFactory,
+    now,
+  })
   root.atShutdown('interface', 44, controller.dispose)
 }
 
@@ -166,5 +189,6 @@ export const mixerSection: PageSection = {
     31: buildGraph,
     49: tellMissingOutputs,
     68: joinTakes,
+    74: buildStrips,
   },
 }
