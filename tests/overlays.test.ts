@@ -71,11 +71,12 @@ async function shows(places: readonly (readonly [x: number, y: number, colour: s
 }
 
 const quick = (slot: number) => studio.page.locator(`[data-overlay-quick-slot="${slot}"]`)
-const put = (slot: number, overlay: object) =>
+const send = (type: string, slot: number, fields: object = {}) =>
   studio.page.evaluate(
     (command) => window.lyrStudio2!.overlayCommands.handle({ ...command, commandId: crypto.randomUUID(), createdAt: 'now' }),
-    { type: 'overlay.slot.put.v1', slot, overlay },
+    { type: `overlay.slot.${type}.v1`, slot, ...fields },
   )
+const put = (slot: number, overlay: object) => send('put', slot, { overlay })
 
 test('a title made in the editor stands on the program to the pixel, whatever is taken under it', async () => {
   const { page } = studio
@@ -104,6 +105,22 @@ test('a title made in the editor stands on the program to the pixel, whatever is
   await quick(1).click()
   await shows([[100, 540, BLUE]])
 }, 120_000)
+
+test('an overlay comes and goes little by little', async () => {
+  const { x: left } = monitors.places[1]!
+  const colour = async () => (await monitors.colors([[left + 100, 540]])).map(roughly)[0] ?? ''
+  const between = expect.not.stringMatching(`^(${BLUE}|${RED})$`)
+  await put(4, { kind: 'text', text: ' ', background: '#ff0000', backgroundOpacity: 100, x: 25, transitionDuration: 3 })
+  for (const [type, end] of [
+    ['show', RED],
+    ['hide', BLUE],
+  ] as const) {
+    await send(type, 4)
+    await expect.poll(colour, { interval: 20 }).toEqual(between)
+    await shows([[100, 540, end]])
+  }
+  await send('remove', 4)
+}, 90_000)
 
 test('black picture and test chart lie over everything, one in place of the other', async () => {
   const { page } = studio

@@ -288,7 +288,10 @@ export function createOverlaySurfaceRenderer({
     Object.assign(box.element.style, { transition: 'none', filter: INVISIBLE })
     const frame = window.requestAnimationFrame(() => {
       frames.delete(frame)
-      if (box.isEntering) appear(box, fadeSeconds(box.layer))
+      if (!box.isEntering) return
+      // A box that was never laid out has nothing to fade from.
+      box.element.getBoundingClientRect()
+      appear(box, fadeSeconds(box.layer))
     })
     frames.add(frame)
   }
