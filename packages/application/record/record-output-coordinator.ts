@@ -1,0 +1,166 @@
+import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { deepCopy } from '#contracts/core/deep-copy.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import { validateRecordCommand, type RecordCommand } from '#contracts/record/record-command.ts'
+import {
+  isRecording,
+  type CompletedRecording,
+  type RecordConfiguration,
+  type RecordEvent,
+  type RecordingResult,
+  type RecordOutputSnapshot,
+  type RecordState,
+} from '#contracts/record/record-output-snapshot.ts'
+import { assertRecordOutputPort } from '#ports/core/port-checks.ts'
+import type { RecordCandidate, RecordingRemains, RecordOutputPort } from '#ports/record/record-output.ts'
+import { createPublisher } from '../core/publisher.ts'
+import { createSerialQueue } from '../core/serial-queue.ts'
+
+export interface RecordOutputCoordinatorOptions {
+  readonly adapter: RecordOutputPort
+  readonly now?: () => number
+}
+
+type CommandOf<Type extends RecordCommand['type']> = Extract<RecordCommand, { readonly type: Type }>
+type EventNews = RecordEvent extends infer Event ? (Event extends RecordEvent ? Omit<Event, 'snapshot'> : never) : never
+
+/** Knows what the recording is doing. Failures of a recording are part of that; only a command that makes no sense is refused. */
+export function createRecordOutputCoordinator({ adapter, now = Date.now }: RecordOutputCoordinatorOptions) {
+  assertRecordOutputPort(adapter)
+  const commands = createSerialQueue()
+  const events = createPublisher<RecordEvent>()
+  let state: RecordState = 'idle'
+  let configuration: RecordConfiguration | null = null
+  let candidate: RecordCandidate | undefined
+  let lastResult: CompletedRecording | null = null
+  let lastError = ''
+  let starts = 0
+
+  const snapshot = (): RecordOutputSnapshot =>
+    Object.freeze(deepCopy({ state, configuration, lastResult, lastError, updatedAt: now(), diagnostics: adapter.diagnostics() }))
+
+  function tell(news: EventNews): void {
+    events.publish({ ...news, snapshot: snapshot() } as RecordEvent)
+  }
+
+  /** What was finished of a failed recording stays its result. */
+  function fail(error: unknown): void {
+    const completed = (ownField(error, 'completed') as RecordingRemains['completed'] | undefined)?.at(-1)
+    state = 'failed'
+    if (completed) lastResult = completed
+    lastError = errorMessage(error)
+    tell({ type: 'record.failed.v1', reason: lastError })
+  }
+
+  function configure({ directory, profile }: CommandOf<'record.configure.v1'>): void {
+    if (isRecording(state)) throw new Error('RECORD_CONFIGURE_WHILE_ACTIVE')
+    adapter.configure({ directory, profile })
+    configuration = { directory, profile }
+    state = 'configured'
+    lastError = ''
+    tell({ type: 'record.configured.v1' })
+  }
+
+  async function start({ programRevision, programPresentation, frameReference }: CommandOf<'record.start.v1'>): Promise<void> {
+    if (state === 'recording') return
+    if (!configuration) throw new Error('RECORD_NOT_CONFIGURED')
+    starts += 1
+    state = 'preparing'
+    lastResult = null
+    tell({ type: 'record.preparing.v1' })
+    try {
+      const scene = { programRevision, programPresentation, frameReference } as Parameters<RecordOutputPort['prepare']>[0]
+      candidate = await adapter.prepare({ ...configuration, ...scene })
+      await adapter.commit(candidate)
+      state = 'recording'
+      tell({ type: 'record.started.v1' })
+    } catch (error) {
+      candidate = undefined
+      if (errorCode(error) !== 'RECORD_PREPARATION_CANCELLED') return fail(error)
+      state = 'configured'
+      lastError = ''
+      tell({ type: 'record.cancelled.v1' })
+    }
+  }
+
+  async function segment(): Promise<void> {
+    if (state !== 'recording' || !candidate) throw new Error('RECORD_NOT_ACTIVE')
+    const cut = await adapter.segment(candidate)
+    candidate = cut.candidate
+    tell({ type: 'record.segmented.v1', finalizing: true })
+    void followPart(cut.completion, starts)
+  }
+
+  /** A part is finished while the next one is being written, or even later. */
+  async function followPart(completion: Promise<RecordingResult>, start: number): Promise<void> {
+    try {
+      const result = await completion
+      if (start !== starts) return
+      const isOver = state === 'completed' || state === 'failed'
+      if (!isOver && !(lastResult && lastResult.generation > result.generation)) lastResult = result
+      tell({ type: 'record.segment.completed.v1', result })
+    } catch (error) {
+      if (start !== starts) return
+      lastError = errorMessage(error)
+      const recoveryPath = String(ownField(error, 'recoveryPath') ?? '')
+      tell({ type: 'record.segment.failed.v1', reason: lastError, recoveryPath })
+    }
+  }
+
+  async function stop(): Promise<void> {
+    if (state === 'failed') return
+    if (isRecording(state)) {
+      state = 'finalizing'
+      tell({ type: 'record.finalizing.v1' })
+      const ended = candidate
+      candidate = undefined
+      try {
+        lastResult = await adapter.stop(ended)
+      } catch (error) {
+        return fail(error)
+      }
+    }
+    state = 'completed'
+    tell({ type: 'record.completed.v1', result: lastResult })
+  }
+
+  async function run(command: RecordCommand): Promise<void> {
+    switch (command.type) {
+      case 'record.configure.v1':
+        return configure(command)
+      case 'record.start.v1':
+        return start(command)
+      case 'record.segment.v1':
+        return segment()
+      case 'record.stop.v1':
+        return stop()
+    }
+  }
+
+  function handle(command: unknown): Promise<RecordOutputSnapshot> {
+    return commands.run(async () => {
+      await run(validateRecordCommand(command))
+      return snapshot()
+    })
+  }
+
+  const ignoreFailures = adapter.subscribeFailures(({ sessionId }) => {
+    if (state !== 'recording' || candidate?.sessionId !== sessionId) return
+    handle({ type: 'record.stop.v1' }).catch((error: unknown) =>
+      console.error('[LYR2 RECORD FAILURE CLEANUP FAILED]', errorMessage(error)),
+    )
+  })
+
+  return Object.freeze({
+    handle,
+    snapshot,
+    subscribe: events.subscribe,
+    async dispose(): Promise<void> {
+      ignoreFailures()
+      await commands.whenEmpty()
+      events.dispose()
+    },
+  })
+}
+
+export type RecordOutputCoordinator = ReturnType<typeof createRecordOutputCoordinator>
