@@ -8,7 +8,7 @@ const peerOf = (options: Partial<PeerVideoProfileOptions>) =>
   createPeerVideoProfile({
     recording: () => undefined,
     stream: () => undefined,
-    savedRecording: () => profile(1),
+    savedRecording: async () => profile(1),
     savedStream: async () => ({ profile: profile(2), destinations: [{ ...row, enabled: false }, row] }),
     ...options,
   })

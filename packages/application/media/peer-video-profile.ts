@@ -20,7 +20,7 @@ export interface SavedStream {
 export interface PeerVideoProfileOptions {
   readonly recording: () => OutputInUse | undefined
   readonly stream: () => OutputInUse | undefined
-  readonly savedRecording: () => EncoderProfile | undefined
+  readonly savedRecording: () => Promise<EncoderProfile | undefined>
   readonly savedStream: () => Promise<SavedStream>
 }
 

@@ -25,7 +25,7 @@ export interface BundledStores {
     publicState(): Awaitable<{ readonly profile: unknown; readonly destinations: readonly StoredDestination[] }>
     save(change: { readonly profile?: object; readonly destinations: readonly DestinationChange[] }): unknown
   }
-  readonly recording: { read(): unknown; save(settings: unknown): unknown }
+  readonly recording: { read(): Awaitable<unknown>; save(settings: unknown): unknown }
 }
 
 type Awaitable<Value> = Value | Promise<Value>
@@ -76,7 +76,7 @@ export function registerStudioBundleBridge({
     const { broadcast, recording } = stores()
     return {
       ...(broadcast && { broadcast: await broadcast.publicState() }),
-      ...(recording && { recording: recording.read() as NonNullable<StudioSettings['recording']> }),
+      ...(recording && { recording: (await recording.read()) as NonNullable<StudioSettings['recording']> }),
     }
   }
 

@@ -1,6 +1,5 @@
 import { createOutputMediaClock } from '#adapters/media/output-media-clock.ts'
 import { createPeerVideoProfile } from '#application/media/peer-video-profile.ts'
-import type { EncoderProfile } from '#contracts/media/encoded-packets.ts'
 import { loadOutputClock } from '#native/output-clock/index.ts'
 import { loadVideoEncoder } from '#native/video-encoder/index.ts'
 import { createMediaSourceFactory, type MediaSourceFactory } from '../../adapters/encoder/media-source-factory.ts'
@@ -8,8 +7,6 @@ import type { MainSection } from '../root.ts'
 
 declare module '../root.ts' {
   interface Services {
-    recordOutput: { snapshot(): { readonly state: string; readonly configuration: { readonly profile: EncoderProfile } | null } }
-    recordSettings: { read(): { readonly profile: EncoderProfile } }
     /** Makes the encoded picture and sound of an output. Throws while there is no picture to encode. */
     mediaSourceFactory: MediaSourceFactory
   }
@@ -28,7 +25,7 @@ export const encodersSection: MainSection = {
           return state === undefined ? undefined : { state, profile: configuration?.profile }
         },
         stream: () => root.find('streamOutput')?.snapshot(),
-        savedRecording: () => root.find('recordSettings')?.read().profile,
+        savedRecording: async () => (await root.find('recordSettings')?.read())?.profile,
         savedStream: root.need('streamSettings').publicState,
       })
       const factory = createMediaSourceFactory({

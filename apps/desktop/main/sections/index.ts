@@ -15,6 +15,7 @@ import { programViewsSection } from './program-views.ts'
 import { programSection } from './program.ts'
 import { projectShellSection } from './project-shell.ts'
 import { projectSection } from './project.ts'
+import { recordingsSection } from './recordings.ts'
 import { scenesSection } from './scenes.ts'
 import { stillsSection } from './stills.ts'
 import { streamSceneSection } from './stream-scene.ts'
@@ -43,6 +44,7 @@ export const SECTIONS: readonly MainSection[] = [
   mediaAddressesSection,
   streamSceneSection,
   streamsSection,
+  recordingsSection,
   encodersSection,
   bundlesSection,
   windowSection,

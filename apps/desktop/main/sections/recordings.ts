@@ -1,0 +1,109 @@
+import { join } from 'node:path'
+import { createRecordSettingsStore, type RecordSettingsStore } from '#adapters/record/record-settings-store.ts'
+import { createRecordingRecovery, type RecordingRecovery } from '#adapters/record/recording-recovery.ts'
+import {
+  createTimestampedRecordOutputAdapter,
+  type RecordOutputAdapter,
+} from '#adapters/record/timestamped-record-output-adapter.ts'
+import type { RuntimeTool } from '#adapters/tools/runtime-tool-paths.ts'
+import { settleOwners } from '#application/core/settle-owners.ts'
+import { createOutputCommandRouter } from '#application/media/output-command-router.ts'
+import { createRecordOutputCoordinator, type RecordOutputCoordinator } from '#application/record/record-output-coordinator.ts'
+import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
+import { isRecording } from '#contracts/record/record-output-snapshot.ts'
+import type { RecordingRecoveryRequest } from '#contracts/record/recording-recovery.ts'
+import { activeCloseOutputs } from '../../adapters/lifecycle/active-close-outputs.ts'
+import type { MainSection, Root } from '../root.ts'
+
+declare module '../root.ts' {
+  interface Services {
+    recordSettings: RecordSettingsStore
+    recordAdapter: RecordOutputAdapter
+    recordOutput: RecordOutputCoordinator
+    recordingRecovery: RecordingRecovery
+  }
+}
+
+const toolPath = (root: Root, tool: RuntimeTool) => () => root.need('runtimeTools').resolve(tool, { required: false })
+
+function buildOutput(root: Root): void {
+  const { application } = root.shell
+  const settings = createRecordSettingsStore({
+    filePath: join(application.folder('userData'), 'record-settings.v1.json'),
+    defaultDirectory: application.folder('videos'),
+  })
+  const adapter = createTimestampedRecordOutputAdapter({
+    ffmpegPath: toolPath(root, 'ffmpeg'),
+    mediaSourceFactory: root.need('mediaSourceFactory'),
+  })
+  const coordinator = createRecordOutputCoordinator({ adapter })
+  root.provide('recordSettings', settings)
+  root.provide('recordAdapter', adapter)
+  root.provide('recordOutput', coordinator)
+  root.contribute('bundledStores', 1, { recording: settings })
+  root.contribute('runningOutputs', 3, () => activeCloseOutputs({ physical: [], record: coordinator.snapshot() }))
+  root.contribute('shellRequests', 14, { channel: CHANNEL.recordSettingsRead, run: settings.read })
+  root.contribute('shellRequests', 14, { channel: CHANNEL.recordSettingsSave, run: settings.save })
+  root.contribute('shellRequests', 14, {
+    channel: CHANNEL.recordDirectoryPick,
+    run: () => root.need('fileDialogs').openRecordFolder(),
+  })
+  root.contribute('shellEvents', 14, { channel: CHANNEL.recordEvent, source: coordinator })
+  root.contribute('initialState', 7, () => ({
+    channel: CHANNEL.recordEvent,
+    payload: { type: 'record.snapshot.v1', snapshot: coordinator.snapshot() },
+  }))
+  const dispose = () => settleOwners([adapter.dispose, coordinator.dispose])
+  root.atShutdown('outputs', 3, dispose, { together: true, always: true })
+}
+
+/** What an earlier studio could not finish is offered again; nobody touches such files while a recording runs. */
+function buildRecovery(root: Root): void {
+  const settings = root.need('recordSettings')
+  const recovery = createRecordingRecovery({
+    ffmpegPath: toolPath(root, 'ffmpeg'),
+    ffprobePath: toolPath(root, 'ffprobe'),
+    getDefaults: async () => (await settings.read()).profile,
+  })
+  root.provide('recordingRecovery', recovery)
+  root.atShutdown('media', 1, recovery.dispose, { together: true })
+
+  function assertIdle(): void {
+    if (isRecording(root.need('recordOutput').snapshot().state))
+      throw new Error('Завершите текущую запись, чтобы восстановить прерванные записи.')
+  }
+  root.contribute('shellRequests', 14, {
+    channel: CHANNEL.recordRecoveryList,
+    async run() {
+      assertIdle()
+      const found = await recovery.list(await settings.recoveryDirectories())
+      assertIdle()
+      return found
+    },
+  })
+  root.contribute('shellRequests', 14, {
+    channel: CHANNEL.recordRecoveryRestore,
+    async run(request: RecordingRecoveryRequest) {
+      assertIdle()
+      return recovery.recover(request)
+    },
+  })
+}
+
+function buildCommands(root: Root): void {
+  const run = createOutputCommandRouter({
+    output: 'record',
+    coordinator: root.need('recordOutput'),
+    isRunning: ({ state }) => state === 'recording',
+    interrupt: root.need('recordAdapter').cancelPending,
+    readSettings: root.need('recordSettings').read,
+    getScene: root.need('outputScene'),
+  })
+  root.contribute('shellRequests', 14, { channel: CHANNEL.recordCommand, run })
+  root.atShutdown('outputs', 2, () => run({ type: 'record.stop.v1' }), { together: true, always: true })
+}
+
+export const recordingsSection: MainSection = {
+  name: 'recordings',
+  steps: { 48: buildOutput, 49: buildRecovery, 60: buildCommands },
+}
