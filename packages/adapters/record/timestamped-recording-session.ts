@@ -173,7 +173,10 @@ export function createTimestampedRecordingSession({
       if (pendingCut === cut) dropCut(error)
       return undefined
     }
-    if (isClosed || pendingCut !== cut) return void (await dropFile(next))
+    if (isClosed || pendingCut !== cut) {
+      await dropFile(next)
+      return undefined
+    }
     clearTimeout(cut.timer)
     pendingCut = undefined
     retiring = { file: before, boundaryUs, cut }

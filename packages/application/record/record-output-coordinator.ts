@@ -1,6 +1,7 @@
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { deepCopy } from '#contracts/core/deep-copy.ts'
 import { ownField } from '#contracts/core/shape.ts'
+import { toText } from '#contracts/core/to-text.ts'
 import { validateRecordCommand, type RecordCommand } from '#contracts/record/record-command.ts'
 import {
   isRecording,
@@ -102,7 +103,7 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
     } catch (error) {
       if (start !== starts) return
       lastError = errorMessage(error)
-      const recoveryPath = String(ownField(error, 'recoveryPath') ?? '')
+      const recoveryPath = toText(ownField(error, 'recoveryPath'))
       tell({ type: 'record.segment.failed.v1', reason: lastError, recoveryPath })
     }
   }
