@@ -1,8 +1,9 @@
-import { execFileSync, spawn } from 'node:child_process'
+import { execFileSync } from 'node:child_process'
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, it, vi } from 'vitest'
+import { openKeyring } from '../tests/keyring.ts'
 import { openSecretStorage } from './secrets.ts'
 
 const has = (program: string) => {
@@ -19,23 +20,10 @@ afterEach(() => {
   for (const close of closers.splice(0)) close()
 })
 
-/** A desktop session of its own with an unlocked keyring. */
-async function startKeyring(): Promise<void> {
-  const home = mkdtempSync(join(tmpdir(), 'lyr-keyring-'))
-  const script = 'printf pw | gnome-keyring-daemon --unlock --components=secrets >/dev/null; echo $DBUS_SESSION_BUS_ADDRESS; cat'
-  const environment = { ...process.env, HOME: home, XDG_DATA_HOME: home, XDG_RUNTIME_DIR: home }
-  const session = spawn('dbus-run-session', ['--', 'sh', '-c', script], { env: environment, stdio: ['pipe', 'pipe', 'ignore'] })
-  const ended = new Promise((resolve) => session.once('exit', resolve))
-  closers.push(() => {
-    session.stdin.end()
-    void ended.then(() => rmSync(home, { recursive: true, force: true }))
-  })
-  const address = await new Promise<Buffer>((resolve) => session.stdout.once('data', resolve))
-  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', address.toString().trim())
-}
-
 it.runIf(has('secret-tool') && has('gnome-keyring-daemon'))('opens after a restart what it sealed', async () => {
-  await startKeyring()
+  const { environment, close } = await openKeyring()
+  closers.push(close)
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', environment.DBUS_SESSION_BUS_ADDRESS)
   const first = openSecretStorage().secrets
   expect(await first.available()).toBe(true)
   const sealed = await first.encrypt('live_ключ')

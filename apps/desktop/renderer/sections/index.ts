@@ -16,6 +16,7 @@ import { processAudioSection } from './process-audio.ts'
 import { projectSection } from './project.ts'
 import { queueSection } from './queue.ts'
 import { scenesSection } from './scenes.ts'
+import { streamsSection } from './streams.ts'
 import { videosSection } from './videos.ts'
 
 /** Every domain's share of the page. A new domain is a new file and a line here. */
@@ -38,4 +39,5 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   encoderSection,
   permissionsSection,
   overlaysSection,
+  streamsSection,
 ]

@@ -5,6 +5,15 @@ const UNKNOWN = 'Не удалось выполнить действие. Под
 /** What an operator can do something about, by what the error's code or message says. The first match counts. */
 const KNOWN: readonly (readonly [RegExp, string])[] = [
   [/STREAM_DESTINATION_REQUIRED/, 'Выберите и настройте хотя бы одну площадку трансляции.'],
+  [/STREAM_DESTINATION_CREDENTIALS_REQUIRED/, 'Укажите адрес и ключ каждой включённой площадки.'],
+  [/STREAM_DESTINATION_ENDPOINT_INVALID/, 'Адрес площадки должен начинаться с rtmp:// или rtmps://.'],
+  [/STREAM_DESTINATION_LIMIT/, 'Трансляция идёт не более чем на 16 площадок сразу.'],
+  [/STREAM_PROGRAM_REQUIRED/, 'Сначала выведите материал на основной экран.'],
+  [/STREAM_FFMPEG_UNAVAILABLE/, 'Для трансляции нужна программа ffmpeg. Установите её и начните снова.'],
+  [
+    /STREAM_SECURE_STORAGE_UNAVAILABLE/,
+    'Системное хранилище ключей недоступно: ключ трансляции нельзя ни сохранить, ни прочитать.',
+  ],
   [
     /Requested device not found|NotFoundError|DEVICE_(?:NOT_FOUND|UNAVAILABLE)/i,
     'Выбранное устройство не подключено. Подключите его или выберите другое.',

@@ -1,0 +1,168 @@
+// @vitest-environment happy-dom
+import { readFileSync } from 'node:fs'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { defaultStreamAudioMix, type StreamAudioMix } from '#contracts/audio/stream-audio-mix.ts'
+import { createStreamWorkspaceController } from './stream-workspace-controller.ts'
+
+const PAGE = ['stream-button', 'stream-panel'].map((name) => readFileSync(`apps/desktop/renderer/stream/${name}.html`, 'utf8'))
+beforeEach(() => void (document.body.innerHTML = PAGE.join('')))
+
+const settled = () => new Promise((resolve) => setTimeout(resolve))
+
+/** An answer that the test gives when it likes. */
+function heldAnswers() {
+  const waiting: { readonly give: (value?: unknown) => void; readonly refuse: (error: Error) => void }[] = []
+  const call = vi.fn(
+    (_asked: unknown) => new Promise<never>((give, refuse) => void waiting.push({ give: give as never, refuse })),
+  )
+  return { call, next: () => waiting.shift()! }
+}
+
+function openWorkspace() {
+  const listeners: Record<string, (event: unknown) => void> = {}
+  const subscribe = (name: string) => (listener: (event: never) => void) => {
+    listeners[name] = listener as (event: unknown) => void
+    return () => {}
+  }
+  const commands = heldAnswers()
+  const output = (name: string) => ({ command: commands.call, subscribe: subscribe(name) })
+  const mixes = heldAnswers()
+  let mix: StreamAudioMix = { ...defaultStreamAudioMix(), air: 0.5 }
+  let session = 1
+  const onError = vi.fn()
+  const storeMix = vi.fn(async () => {})
+  const workspace = createStreamWorkspaceController({
+    document,
+    bridge: {
+      stream: output('stream'),
+      record: output('record'),
+      projectEvents: { subscribe: subscribe('project') },
+      streamScene: {
+        command: async () => ({ liveMode: 'mix', liveMixId: 'physical-2' }) as never,
+        subscribe: subscribe('scene'),
+      },
+    },
+    audioGraph: { snapshot: () => ({ streamMix: mix }), subscribe: subscribe('mixer'), setStreamMix: mixes.call },
+    getSession: () => session,
+    storeMix,
+    onError,
+  })
+  const find = <Type extends HTMLElement>(selector: string) => document.querySelector<Type>(selector)!
+  return {
+    workspace,
+    commands,
+    mixes,
+    onError,
+    storeMix,
+    stream: find<HTMLButtonElement>('#streamWorkspaceStatus'),
+    record: find<HTMLButtonElement>('#streamWorkspaceRecordBtn'),
+    line: () => find('#streamModeLine').textContent,
+    tell: (name: string, state: string, lastError = '') =>
+      listeners[name]?.({ type: `${name}.${state}.v1`, snapshot: { state, lastError } }),
+    openProject(audioMix: object) {
+      session += 1
+      listeners['project']?.({ type: 'project-shell.opened.v1', project: { workspace: { streamScene: { audioMix } } } })
+    },
+    setMix: (next: Partial<StreamAudioMix>) => void (mix = { ...mix, ...next }),
+    slider(key: string) {
+      const input = find<HTMLInputElement>(`[data-stream-audio="${key}"]`)
+      return {
+        move(percent: number) {
+          input.value = String(percent)
+          input.dispatchEvent(new Event('input'))
+        },
+        text: () => input.parentElement?.querySelector('strong')?.textContent,
+      }
+    },
+  }
+}
+
+test.each([
+  ['stream', 'idle', 'Начать трансляцию', ''],
+  ['stream', 'connecting', 'Отменить подключение', 'active busy'],
+  ['stream', 'reconnecting', 'Отменить подключение', 'active busy'],
+  ['stream', 'live', 'Остановить трансляцию', 'active'],
+  ['stream', 'stopping', 'Остановить трансляцию', 'active disabled'],
+  ['stream', 'degraded', 'Начать трансляцию', ''],
+  ['record', 'preparing', 'Отменить подготовку', 'active busy'],
+  ['record', 'recording', 'Остановить запись', 'active'],
+  ['record', 'finalizing', 'Остановить запись', 'active disabled'],
+  ['record', 'failed', 'Начать запись', ''],
+] as const)('the button of a %s that is %s says "%s"', (output, state, text, marks) => {
+  const desk = openWorkspace()
+  const button = desk[output]
+  expect(button.hidden).toBe(true)
+  desk.tell(output, state)
+  const seen = {
+    active: button.classList.contains('active') && button.getAttribute('aria-pressed') === 'true',
+    busy: button.getAttribute('aria-busy') === 'true',
+    disabled: button.disabled,
+  }
+  expect([button.textContent, button.getAttribute('aria-label'), button.title, button.hidden]).toEqual([text, text, text, false])
+  expect(Object.entries(seen).flatMap(([name, is]) => (is ? [name] : []))).toEqual(marks.split(' ').filter(Boolean))
+})
+
+test('a second press while the stream starts is no second start, and later news win over its answer', async () => {
+  const { stream, commands, tell, line } = openWorkspace()
+  await settled()
+  tell('stream', 'idle')
+  stream.click()
+  stream.click()
+  expect(commands.call.mock.calls).toEqual([[{ type: 'stream.start.v1' }]])
+  tell('stream', 'connecting')
+  stream.click()
+  expect(commands.call.mock.lastCall).toEqual([{ type: 'stream.stop.v1' }])
+  tell('stream', 'live')
+  commands.next().give({ state: 'connecting' })
+  commands.next().give({ state: 'connecting' })
+  await settled()
+  expect([stream.textContent, line()]).toEqual(['Остановить трансляцию', 'Трансляция без записи · микс физического выхода 2'])
+  stream.click()
+  commands.next().give({ state: 'stopped' })
+  await settled()
+  expect([stream.textContent, line()]).toEqual(['Начать трансляцию', 'Трансляция и запись выключены · микс физического выхода 2'])
+})
+
+test('trouble stands in words in the bar until the stream is live', async () => {
+  const { stream, commands, tell, line, onError } = openWorkspace()
+  tell('stream', 'idle')
+  stream.click()
+  commands.next().refuse(new Error("Error invoking remote method 'x': Error: STREAM_PROGRAM_REQUIRED"))
+  await settled()
+  expect(line()).toBe('Сначала выведите материал на основной экран.')
+  expect(onError).toHaveBeenCalledOnce()
+  tell('stream', 'live', 'Соединение с площадкой завершилось.')
+  expect([line(), stream.title]).toEqual(Array(2).fill('Соединение с площадкой завершилось.'))
+  tell('stream', 'live')
+  expect(line()).toMatch(/^Трансляция без записи/)
+})
+
+test('a slider that is dragged sends one change at a time, and the last one wins', async () => {
+  const { slider, mixes, setMix, workspace, storeMix } = openWorkspace()
+  const [master, air] = [slider('master'), slider('air')]
+  expect([master.text(), air.text()]).toEqual(['100%', '50%'])
+  for (let percent = 90; percent > 60; percent -= 10) master.move(percent)
+  await settled()
+  expect(mixes.call.mock.calls).toEqual([[{ master: 0.7 }]])
+  master.move(40)
+  air.move(20)
+  const saved = workspace.flush()
+  mixes.next().give()
+  await settled()
+  expect(mixes.call.mock.calls.slice(1)).toEqual([[{ master: 0.4, air: 0.2 }]])
+  expect(storeMix).not.toHaveBeenCalled()
+  setMix({ master: 0.4, air: 0.2 })
+  mixes.next().give()
+  await saved
+  expect([master.text(), air.text()]).toEqual(['40%', '20%'])
+  expect(storeMix).toHaveBeenCalledWith({ air: 0.2, custom: 1, master: 0.4 })
+})
+
+test('the levels of a project come with it, and a slider of the one before moves nothing', async () => {
+  const { slider, mixes, openProject } = openWorkspace()
+  slider('master').move(10)
+  openProject({ custom: 0.3 })
+  await settled()
+  expect(mixes.call.mock.calls).toEqual([[{ air: 1, custom: 0.3, master: 1 }]])
+  expect(slider('master').text()).toBe('100%')
+})
