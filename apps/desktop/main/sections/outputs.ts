@@ -31,6 +31,7 @@ import type { OutputCover } from '#contracts/output/output-snapshot.ts'
 import { normalizeOverlayDefinition } from '#contracts/overlay/overlay-definition.ts'
 import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
 import { shownProgram } from '#domain/scene/shown-program.ts'
+import type { DisplayRecord } from '#ports/output/display-output.ts'
 import type { Unsubscribe } from '#platform/shell.ts'
 import { listDisplayRecords } from '../../adapters/output/display-records.ts'
 import { watchDisplayInventory } from '../../adapters/output/display-inventory.ts'
@@ -43,6 +44,9 @@ import type { MainSection, Root } from '../root.ts'
 declare module '../root.ts' {
   interface Services {
     mainOutputResolution: MainOutputResolutionService
+    /** What lies over the whole program while it is covered; null for no cover. */
+    programCover: (mode: OutputCover) => OverlayLayer | null
+    listDisplays: () => readonly DisplayRecord[]
     outputs: MultiPhysicalOutputCoordinator
     physicalAudio: PhysicalAudioNotices
     /** Sets how often every direction paints, after something about its viewers changed. */
@@ -64,16 +68,19 @@ const COVER_SLOT = 9
 const BLACK = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="1920" height="1080"><rect width="100%" height="100%"/></svg>')}`
 const TEST_CHART = 'calibration/morvane-test-pattern-1920x1080.png'
 
-const testChart = (root: Root) => join(root.shell.application.folder('application'), 'assets', TEST_CHART)
-
-/** Fills the program above every overlay. */
-function coverLayer(root: Root, mode: OutputCover): OverlayLayer | null {
-  if (mode === 'none') return null
-  const sourceUrl = mode === 'calibration' ? pathToFileURL(testChart(root)).href : BLACK
-  const place = { x: 50, y: 50, width: 100, height: 100, scale: 100, opacity: 100, imageFit: 'fill' }
-  const still = { effect: 'none', effectDuration: 0, transitionDuration: 0 }
-  const definition = normalizeOverlayDefinition({ kind: 'image', ...place, ...still }, COVER_SLOT)
-  return { ...definition, slot: COVER_SLOT, sourceUrl, visible: true, startedAt: 0, effectRevision: 0 } as OverlayLayer
+function buildCoverAndDisplays(root: Root): void {
+  const { application, displays } = root.shell
+  const testChart = join(application.folder('application'), 'assets', TEST_CHART)
+  root.contribute('overlayFiles', 1, (path) => path === testChart)
+  root.provide('programCover', (mode) => {
+    if (mode === 'none') return null
+    const sourceUrl = mode === 'calibration' ? pathToFileURL(testChart).href : BLACK
+    const place = { x: 50, y: 50, width: 100, height: 100, scale: 100, opacity: 100, imageFit: 'fill' }
+    const still = { effect: 'none', effectDuration: 0, transitionDuration: 0 }
+    const definition = normalizeOverlayDefinition({ kind: 'image', ...place, ...still }, COVER_SLOT)
+    return { ...definition, slot: COVER_SLOT, sourceUrl, visible: true, startedAt: 0, effectRevision: 0 } as OverlayLayer
+  })
+  root.provide('listDisplays', () => listDisplayRecords(displays))
 }
 
 async function buildResolution(root: Root): Promise<void> {
@@ -118,12 +125,12 @@ async function buildOutputs(root: Root): Promise<void> {
       if (directionId === 'main') return root.find('mainCompositor')
       return root.find('directionCompositors')?.get(directionId)
     },
-    listDisplays: async () => listDisplayRecords(shell.displays),
+    listDisplays: async () => root.need('listDisplays')(),
     persist: (list) => preferences.write('physicalOutputs', { version: STORED_OUTPUTS_VERSION, outputs: list }),
     async setProgramCover(mode) {
       const program = root.find('mainCompositor')
       if (!program) throw new Error('Микс этого выхода ещё не готов.')
-      await program.setCover(coverLayer(root, mode))
+      await program.setCover(root.need('programCover')(mode))
     },
     onError: (error) => console.error('[LYR2 PHYSICAL OUTPUT FAILED]', error),
     createAdapter(outputId, program, _mode, ticket) {
@@ -151,7 +158,6 @@ async function buildOutputs(root: Root): Promise<void> {
     },
   })
   root.provide('outputs', outputs)
-  root.contribute('overlayFiles', 1, (path) => path === testChart(root))
   root.provide('outputSources', { sourceDirection: outputs.sourceDirection })
   root.contribute('runningOutputs', 1, () =>
     outputs
@@ -285,7 +291,7 @@ function publishOutputs(root: Root): void {
     scenes: root.need('directionScenes'),
     project: root.need('projectService'),
     catalog: () => project.snapshot()?.workspace.catalog,
-    displays: () => listDisplayRecords(shell.displays),
+    displays: root.need('listDisplays'),
     refreshRates,
   })
   root.contribute('shellRequests', 4, { channel: CHANNEL.outputCommand, run })
@@ -299,6 +305,7 @@ export const outputsSection: MainSection = {
   name: 'outputs',
   steps: {
     29: buildResolution,
+    50: withFrames(buildCoverAndDisplays),
     51: withFrames(async (root) => {
       await buildOutputs(root)
       buildPhysicalAudio(root)
@@ -307,7 +314,7 @@ export const outputsSection: MainSection = {
     61: withFrames(publishOutputs),
     /** The test chart is called for when nobody has time to wait for it. */
     79: withFrames((root) => {
-      const chart = coverLayer(root, 'calibration')
+      const chart = root.need('programCover')('calibration')
       if (chart)
         root
           .need('mainCompositor')

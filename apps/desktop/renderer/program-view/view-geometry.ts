@@ -31,7 +31,7 @@ export const OCCLUSION_SELECTOR = [
   '.direction-workspace-panel',
 ].join(', ')
 
-const MOST_OCCLUSIONS = 64
+export const MOST_OCCLUSIONS = 64
 
 export interface ViewPlace {
   readonly window: Window
@@ -51,7 +51,7 @@ function isDisplayed(element: Element, { getComputedStyle }: Window & typeof glo
   return display !== 'none' && visibility !== 'hidden' && opacity !== '0'
 }
 
-const areaOf = (element: Element): PageRectangle => {
+export const areaOf = (element: Element): PageRectangle => {
   const { x, y, width, height } = element.getBoundingClientRect()
   return { x, y, width, height }
 }
@@ -62,7 +62,7 @@ const contains = (outer: PageRectangle, inner: PageRectangle) =>
   outer.x + outer.width >= inner.x + inner.width &&
   outer.y + outer.height >= inner.y + inner.height
 
-function intersection(a: PageRectangle, b: PageRectangle): PageRectangle {
+export function intersection(a: PageRectangle, b: PageRectangle): PageRectangle {
   const x = Math.max(a.x, b.x)
   const y = Math.max(a.y, b.y)
   return { x, y, width: Math.min(a.x + a.width, b.x + b.width) - x, height: Math.min(a.y + a.height, b.y + b.height) - y }

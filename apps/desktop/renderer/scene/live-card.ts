@@ -1,5 +1,6 @@
 import type { DirectionStage } from '#contracts/output/directions.ts'
 import { publishMaterialThumbnail } from '../material/material-thumbnails.ts'
+import { createCardCanvas } from './card-canvas.ts'
 import { SCENE_FRAME_READY } from './scene-frame.ts'
 
 /** A material whose picture moves by itself, as it stands on a stage. */
@@ -22,8 +23,6 @@ export interface LiveCardOptions {
 
 type Picture = HTMLVideoElement | HTMLCanvasElement
 
-const WIDTH = 256
-const HEIGHT = 144
 const INTERVAL = 1000 / 60
 /** Display frames come a little early or late. */
 const TOLERANCE = 2
@@ -54,22 +53,9 @@ function generationOf(picture: Picture): string | undefined {
 export function createLiveCard({ stage, frame, card, material, isWatched, onError }: LiveCardOptions) {
   const { ownerDocument: document } = card
   const window = document.defaultView ?? globalThis.window
-  const area = card.querySelector<HTMLElement>(':scope > .media-preview')
-  const canvas = document.createElement('canvas')
-  canvas.width = WIDTH
-  canvas.height = HEIGHT
-  canvas.dataset['liveVideoCard'] = stage
-  canvas.ariaHidden = 'true'
+  const { canvas, mount, remove } = createCardCanvas(card, stage)
   let painted: { readonly picture: Picture; readonly generation: string | undefined } | undefined
   let stopMotion: (() => void) | undefined
-
-  function mount(): void {
-    if (!area || canvas.parentElement === area) return
-    area.append(canvas)
-    area.dataset['liveCardMounted'] = ''
-    // The slide that was seen last stays the card's picture afterwards.
-    if (material.kind === 'pptx') publishMaterialThumbnail(document, material.id, canvas.toDataURL('image/jpeg', 0.82))
-  }
 
   function draw(picture: Picture): void {
     const isVideo = picture instanceof HTMLVideoElement
@@ -77,11 +63,13 @@ export function createLiveCard({ stage, frame, card, material, isWatched, onErro
     const height = isVideo ? picture.videoHeight : picture.height
     const context = canvas.getContext('2d', { alpha: false })
     if (!context || !(width > 0 && height > 0)) return
-    const scale = Math.min(WIDTH / width, HEIGHT / height)
+    const scale = Math.min(canvas.width / width, canvas.height / height)
+    const [drawnWidth, drawnHeight] = [width * scale, height * scale]
     context.fillStyle = '#02060b'
-    context.fillRect(0, 0, WIDTH, HEIGHT)
-    context.drawImage(picture, (WIDTH - width * scale) / 2, (HEIGHT - height * scale) / 2, width * scale, height * scale)
-    mount()
+    context.fillRect(0, 0, canvas.width, canvas.height)
+    context.drawImage(picture, (canvas.width - drawnWidth) / 2, (canvas.height - drawnHeight) / 2, drawnWidth, drawnHeight)
+    // The slide that was seen last stays the card's picture afterwards.
+    if (mount() && material.kind === 'pptx') publishMaterialThumbnail(document, material.id, canvas.toDataURL('image/jpeg', 0.82))
     painted = { picture, generation: generationOf(picture) }
   }
 
@@ -159,9 +147,7 @@ export function createLiveCard({ stage, frame, card, material, isWatched, onErro
     dispose(): void {
       stopMotion?.()
       stopMotion = undefined
-      canvas.remove()
-      // The other stage may show its own live picture on the same card.
-      if (!area?.querySelector('[data-live-video-card]')) delete area?.dataset['liveCardMounted']
+      remove()
     },
   }
 }

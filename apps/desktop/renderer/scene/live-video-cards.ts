@@ -4,10 +4,13 @@ import type { MaterialPresentation } from '#contracts/scene/scene-source.ts'
 import { cardMotionEnabled } from '../material/card-visibility.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { createLiveCard, type LiveCard, type LiveMaterial } from './live-card.ts'
+import { createProgramCard, type ProgramCardOptions } from './program-card.ts'
 
 export interface LiveVideoCardsOptions {
   readonly document: Document
   readonly sceneEvents: { subscribe(listener: (event: SceneEvent) => void): () => void }
+  /** Absent where this page draws the program itself. */
+  readonly requestProgram?: ProgramCardOptions['request'] | null
   readonly onError: (error: unknown) => void
 }
 
@@ -30,13 +33,14 @@ function liveMaterial(
 }
 
 /** Shows on the cards of films, captures and slide shows what the stages show of them. */
-export function createLiveVideoCards({ document, sceneEvents, onError }: LiveVideoCardsOptions) {
+export function createLiveVideoCards({ document, sceneEvents, requestProgram, onError }: LiveVideoCardsOptions) {
   const field = pageElement(document, '.materials-card-field')
   const pane = pageElement(document, '#materialsWorkspacePane')
   const shown: Record<DirectionStage, LiveMaterial | null> = { preview: null, program: null }
   const cards = new Map<DirectionStage, LiveCard>()
   /** The material that the operator put on a stage last. */
   let selected: string | null = null
+  let lastRequest = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
   const canMove = () => !document.hidden && cardMotionEnabled(document)
@@ -59,6 +63,14 @@ export function createLiveVideoCards({ document, sceneEvents, onError }: LiveVid
     return card && hasRoom(card) ? card : null
   }
 
+  function createCard(stage: DirectionStage, card: HTMLElement, material: LiveMaterial): LiveCard {
+    if (stage === 'program' && requestProgram)
+      return createProgramCard({ card, material, requestId: ++lastRequest, request: requestProgram, onError })
+    const frame = pageElement(document, `#${stage}Frame`)
+    const isWatched = () => card.isConnected && !card.hidden && !pane.hidden && canMove()
+    return createLiveCard({ stage, frame, card, material, isWatched, onError })
+  }
+
   function updateCard(stage: DirectionStage): void {
     const material = shown[stage]
     const card = cardOf(stage)
@@ -70,9 +82,7 @@ export function createLiveVideoCards({ document, sceneEvents, onError }: LiveVid
       before.dispose()
     }
     if (!card || !material) return
-    const frame = pageElement(document, `#${stage}Frame`)
-    const isWatched = () => card.isConnected && !card.hidden && !pane.hidden && canMove()
-    const live = cards.get(stage) ?? createLiveCard({ stage, frame, card, material, isWatched, onError })
+    const live = cards.get(stage) ?? createCard(stage, card, material)
     cards.set(stage, live)
     live.setMotion(material.id === selected && material.kind !== 'pptx')
     live.paint()

@@ -20,6 +20,7 @@ function buildLiveCards(root: PageRoot): void {
   const cards = createLiveVideoCards({
     document: root.document,
     sceneEvents: root.bridge.sceneEvents,
+    requestProgram: root.bridge.programCardPreview,
     onError: (error) => console.error('[LYR2 LIVE VIDEO CARD FAILED]', error),
   })
   root.atShutdown('interface', 49, cards.dispose)
