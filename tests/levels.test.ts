@@ -66,3 +66,22 @@ test.each([
   await vi.waitFor(async () => expect(await hall(frequency)).toEqual(SILENT), settled)
   await vi.waitFor(async () => expect(await bar(card(name))).toBe(-60), settled)
 })
+
+test('the clip of an overlay is heard while it is seen', async () => {
+  const overlay = (fields: object) =>
+    studio.page.evaluate(
+      (command) => window.lyrStudio2!.overlayCommands.handle({ ...command, commandId: crypto.randomUUID(), createdAt: 'now' }),
+      { ...fields, slot: 1 },
+    )
+  const clip = join(studio.folder, 'clip.mp4')
+  const inputs = ['-f', 'lavfi', '-i', 'color=s=320x180:d=60', '-f', 'lavfi', '-i', `sine=660:r=${SAMPLE_RATE}:d=60`]
+  execFileSync('ffmpeg', ['-v', 'error', ...inputs, '-preset', 'ultrafast', clip])
+  const source = { uri: 'file:clip', lastKnownPath: clip }
+  await overlay({ type: 'overlay.slot.put.v1', overlay: { kind: 'video', source, hasAudio: true, loop: true } })
+  expect(await hall(660)).toEqual(SILENT)
+  // Its file has to be loaded first.
+  await vi.waitFor(() => overlay({ type: 'overlay.slot.show.v1' }))
+  await vi.waitFor(async () => expect(await hall(660)).toBeCloseTo(-18, -0.5))
+  await overlay({ type: 'overlay.slot.hide.v1' })
+  await vi.waitFor(async () => expect(await hall(660)).toEqual(SILENT))
+})

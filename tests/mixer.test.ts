@@ -1,10 +1,12 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 import type { AudioGraphRuntime } from '../apps/desktop/renderer/audio/graph/audio-graph-runtime.ts'
+import type { PhysicalFileAudioLoop } from '../apps/desktop/renderer/audio/loops/physical-file-audio-loop.ts'
 import { openOperatorPage } from './operator-page.ts'
 
 const SCRIPT = `
 import { createAudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
+import { createPhysicalFileAudioLoop } from './apps/desktop/renderer/audio/loops/physical-file-audio-loop.ts'
 import { createAudioGraphRuntime } from './apps/desktop/renderer/audio/graph/audio-graph-runtime.ts'
 
 // The page's files are played to it, and the audio thread doesn't see that.
@@ -46,7 +48,20 @@ async function measure(destination, tones) {
     return level < -60 ? null : Math.round(level) + 0
   })
 }
-globalThis.probe = { runtime, graph, send, record, measure, tone(frequency) {
+/** A loop of whole periods, so that its seam can be heard only where there is one. */
+function loop(frequency, seconds) {
+  const frames = seconds * 48000
+  const at = (frame) => 0.5 * Math.sin((2 * Math.PI * frequency * frame) / 48000)
+  return createPhysicalFileAudioLoop({
+    context: mixer,
+    window,
+    descriptor: { id: 'loop', frames, sampleRate: 48000 },
+    read: async (_, start, count) =>
+      new Uint8Array(Float32Array.from({ length: count * 2 }, (_, index) => at(start + (index >> 1))).buffer),
+    onError: console.error,
+  })
+}
+globalThis.probe = { runtime, graph, send, record, measure, loop, tone(frequency) {
   const node = new OscillatorNode(mixer, { frequency })
   node.start()
   return node
@@ -61,6 +76,7 @@ interface Probe {
   record(destination: string, seconds: number): Promise<readonly number[]>
   measure(destination: string, tones: readonly number[]): Promise<readonly (number | null)[]>
   tone(frequency: number): AudioNode
+  loop(frequency: number, seconds: number): PhysicalFileAudioLoop
 }
 declare const probe: Probe
 
@@ -129,3 +145,42 @@ test('a fade is a straight line, and an output that can not be opened changes no
   expect(levels.at(-1)).toBeLessThan(0.001)
   expect([refusal, state.status, state.routes['custom-1'].enabled]).toEqual(['refused', 'running', false])
 })
+
+test.each([0.25, 1.5])(
+  'a loop of %d seconds has no seam, and another player takes over from it without a gap',
+  async (seconds) => {
+    const { steady, handover, paired } = await desk.page.evaluate(async (length) => {
+      const range = { start: 0, end: length, position: 0 }
+      const loops = { first: probe.loop(400, length), second: probe.loop(400, length) }
+      for (const [sourceId, player] of Object.entries(loops)) {
+        await probe.send('audio.source.attach.v1', { sourceId, sourceKind: 'video', bus: 'auxiliary' })
+        probe.runtime.bindAudioNode(sourceId, player.output)
+      }
+      for (const bus of ['player', 'material', 'microphone'])
+        await probe.send('audio.mute.set.v1', { sourceId: `source-${bus}`, muted: true })
+      await loops.first.play(range)
+      await new Promise((settled) => setTimeout(settled, 300))
+      const alone = await probe.record('record', 4)
+      await loops.second.prepare(range)
+      const recording = probe.record('record', 1)
+      await new Promise((settled) => setTimeout(settled, 300))
+      const answer = await loops.second.play({ ...range, handoverFrom: loops.first })
+      const both = await recording
+      for (const [sourceId, player] of Object.entries(loops)) {
+        await player.dispose()
+        await probe.send('audio.source.detach.v1', { sourceId })
+      }
+      return { steady: alone, handover: both, paired: answer?.paired }
+    }, seconds)
+    // Of a steady tone, two samples tell the third.
+    const turn = 2 * Math.cos((2 * Math.PI * 400) / 48_000)
+    const off = steady.slice(2).map((sample, index) => Math.abs(sample + steady[index]! - turn * steady[index + 1]!))
+    expect(off.reduce((most, one) => Math.max(most, one), 0)).toBeLessThan(0.001)
+
+    expect(paired).toBe(true)
+    // The loudest sample of each two milliseconds: neither silence nor both at once.
+    const peaks = Array.from({ length: 500 }, (_, part) => Math.max(...handover.slice(part * 96, part * 96 + 96).map(Math.abs)))
+    expect(peaks.filter((peak) => peak < 0.2).length).toBeLessThanOrEqual(1)
+    expect(Math.max(...peaks)).toBeLessThan(0.51)
+  },
+)

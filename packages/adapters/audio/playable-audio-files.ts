@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process'
 import { createHash, randomUUID } from 'node:crypto'
-import { mkdir, rename, rm, stat, statfs } from 'node:fs/promises'
+import { mkdir, rename, rm, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { ownField } from '#contracts/core/shape.ts'
 import { fileExtension } from '#contracts/material/file-extensions.ts'
+import { freeBytes } from '../files/free-bytes.ts'
 import { createBoundedVideoProcessRunner } from '../media/bounded-video-process-runner.ts'
 
 export interface PlayableAudioFilesOptions {
@@ -44,8 +45,7 @@ export function createPlayableAudioFiles({ directory, resolveBinary }: PlayableA
     if (known && known.size > 0) return cached
     if (await isDirect(path)) return path
     await mkdir(directory, { recursive: true })
-    const { bavail, bsize } = await statfs(directory)
-    if (bavail * bsize < SPARE_BYTES) throw new Error('Недостаточно места для подготовки звуковой дорожки.')
+    if ((await freeBytes(directory)) < SPARE_BYTES) throw new Error('Недостаточно места для подготовки звуковой дорожки.')
     const temporary = `${cached}.${randomUUID()}.${ending}`
     try {
       const input = ['-hide_banner', '-loglevel', 'error', '-nostdin', '-i', path, '-map', '0:a:0', '-vn']

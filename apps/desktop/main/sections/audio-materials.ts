@@ -1,11 +1,13 @@
 import { join } from 'node:path'
 import { locateAudioFile } from '#adapters/audio/locate-audio-file.ts'
+import { createPhysicalLoopPcmCache, type PhysicalLoopPcmCache } from '#adapters/audio/physical-loop-pcm-cache.ts'
 import { createPlayableAudioFiles, type PlayableAudioFiles } from '#adapters/audio/playable-audio-files.ts'
 import type { RuntimeTool } from '#adapters/tools/runtime-tool-paths.ts'
 import { createAudioMaterialCommandHandler } from '#application/audio/audio-material-command-handler.ts'
 import { createAudioMaterialService, type AudioMaterialService } from '#application/audio/audio-material-service.ts'
 import { followPhysicalSurfaces } from '#application/scene/follow-physical-surfaces.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
+import type { LoopPcm, LoopPcmRequest } from '#contracts/audio/loop-pcm.ts'
 import type { CommandEnvelope } from '#contracts/core/envelopes.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import { createAudioPreparationBridge } from '../../adapters/audio/audio-preparation-bridge.ts'
@@ -15,6 +17,8 @@ import type { MainSection, Root } from '../root.ts'
 declare module '../root.ts' {
   interface Services {
     playableAudio: PlayableAudioFiles
+    /** The sound of loops, as samples. */
+    loopPcm: PhysicalLoopPcmCache
     audioMaterials: AudioMaterialService
   }
 }
@@ -32,6 +36,43 @@ function buildPlayableAudio(root: Root): void {
   root.provide('playableAudio', playable)
   root.atShutdown('overlay-video-cache', 1, playable.dispose, { together: true })
   root.contribute('mediaAddresses', 6, { scheme: 'lyr-player', handler: playerScheme({ prepareAiff: playable.prepare }) })
+}
+
+function buildLoopPcm(root: Root): void {
+  const tools = root.need('runtimeTools')
+  const cache = createPhysicalLoopPcmCache({
+    directory: join(root.shell.application.folder('userData'), 'physical-loop-pcm'),
+    resolveBinary: (tool) => tools.resolve(tool as RuntimeTool),
+  })
+  root.provide('loopPcm', cache)
+  root.atShutdown('overlay-video-cache', 2, cache.dispose)
+}
+
+/** What the page opened itself has such an id; the loops of films on Program it may only read. */
+const isOwnLease = (id: unknown): id is string => typeof id === 'string' && /^[\da-f-]{36}$/i.test(id)
+
+function offerLoops(root: Root): void {
+  const cache = root.need('loopPcm')
+  const project = root.need('projectCoordinator')
+
+  function open({ materialId, requestId }: Extract<LoopPcmRequest, { action: 'open' }>): Promise<LoopPcm> {
+    const material = project.snapshot()?.workspace.materials.find(({ id }) => id === materialId)
+    const path =
+      material && isSounding(material) && material.settings['loop'] === true ? material.source.lastKnownPath : undefined
+    if (!path) throw new Error('Аудиоматериал недоступен.')
+    return cache.open(path, Number(material?.metadata?.['duration']), requestId)
+  }
+
+  const end = root
+    .need('operatorChannels')
+    .handle('lyr2:material-audio:physical-loop', 'AUDIO_FILE_SENDER_DENIED', (request: LoopPcmRequest) => {
+      const { action } = request
+      if (action === 'read') return cache.read(request.id, request.start, request.frames)
+      if (action === 'close' && isOwnLease(request.id)) return cache.close(request.id)
+      if (action === 'open' && isOwnLease(request.requestId)) return open(request)
+      throw new Error('PCM_ACTION_INVALID')
+    })
+  root.atShutdown('overlay-video-cache', 1, end, { together: true })
 }
 
 function offerMaterialFiles(root: Root): void {
@@ -84,5 +125,15 @@ function buildAudioMaterials(root: Root): void {
 
 export const audioMaterialsSection: MainSection = {
   name: 'audio materials',
-  steps: { 30: buildPlayableAudio, 34: buildAudioMaterials, 67: offerMaterialFiles },
+  steps: {
+    30: (root) => {
+      buildPlayableAudio(root)
+      buildLoopPcm(root)
+    },
+    34: buildAudioMaterials,
+    67: (root) => {
+      offerMaterialFiles(root)
+      offerLoops(root)
+    },
+  },
 }

@@ -1,8 +1,8 @@
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import { createOperationBoundary } from '#application/core/operation-boundary.ts'
-import { pageAddress } from '#platform/page/media-address.ts'
 import type { SoundSettings } from './graph-sources.ts'
+import { playableAddress } from './playable-address.ts'
 
 const METADATA_LIMIT = { timeoutMs: 30_000, code: 'AUDIO_MATERIAL_TIMEOUT', message: 'Аудиофайл не подготовлен за 30 секунд.' }
 const PICTURE_LIMIT = { timeoutMs: 10_000, code: 'AUDIO_MATERIAL_TIMEOUT', message: 'Звуковой кадр не подготовлен.' }
@@ -12,11 +12,6 @@ const NEAR = 0.01
 export interface GraphBindingOptions {
   readonly sourceId?: string
   readonly staged?: boolean
-}
-
-function base64url(text: string): string {
-  const bytes = String.fromCharCode(...new TextEncoder().encode(text))
-  return btoa(bytes).replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '')
 }
 
 /** A player for one sound file. It is heard through the mixer alone. */
@@ -44,7 +39,7 @@ export function createAudioPlayer(document: Document, surface: MaterialSurface, 
 
   const metadata = event('loadedmetadata', 'Аудиофайл не загрузился.', METADATA_LIMIT)
   metadata.catch(() => undefined)
-  element.src = pageAddress(`lyr-player://media/${base64url(location)}`)
+  element.src = playableAddress(location)
   document.body.append(element)
 
   return {

@@ -1,4 +1,5 @@
 import type { AudioDestinationId } from '#contracts/audio/audio-destination.ts'
+import { errorMessage } from '#contracts/core/coded-error.ts'
 import { isFilledText, ownField } from '#contracts/core/shape.ts'
 import { createAudioGraphCoordinator, type AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 import { conferenceDevices } from '#application/audio/conference-devices.ts'
@@ -13,6 +14,15 @@ import {
 import { createAudioGraphRuntime, type AudioGraphRuntime } from '../audio/graph/audio-graph-runtime.ts'
 import type { OutputLabel } from '../audio/graph/listed-outputs.ts'
 import { prepareMacMixerClock, type MixerClock } from '../audio/graph/mixer-clock.ts'
+import {
+  createIndependentMediaAudioController,
+  type IndependentMediaAudioController,
+} from '../audio/independent/independent-media-audio-controller.ts'
+import { createMaterialAudioInputController } from '../audio/independent/material-audio-input-controller.ts'
+import {
+  createProgramFileAudioLoopController,
+  type ProgramFileAudioLoopController,
+} from '../audio/loops/program-file-audio-loop-controller.ts'
 import { createSceneAudioActivationController } from '../audio/scene-audio-activation-controller.ts'
 import type { MaterialSoloPort } from '../audio/strips/material-solo.ts'
 import { createMaterialAudioStripController } from '../audio/strips/material-audio-strip-controller.ts'
@@ -28,6 +38,9 @@ declare module '../page-root.ts' {
     /** The page's mixer. */
     audioGraph: AudioGraphController
     audioMaterials: AudioMaterialLibraryController
+    /** What is heard apart from Preview and Program. */
+    independentAudio: IndependentMediaAudioController
+    programFileLoop: ProgramFileAudioLoopController
     /** Listening to one material alone. */
     materialSolo: MaterialSoloPort
   }
@@ -112,6 +125,46 @@ function buildAudioMaterials(root: PageRoot): void {
   root.atShutdown('interface', 43, library.dispose)
 }
 
+function linkInputs(root: PageRoot): void {
+  const controller = createMaterialAudioInputController({
+    graph: root.need('audioCoordinator'),
+    runtime: root.need('audioRuntime'),
+    bridge: root.bridge,
+    onError: (error) => console.error('[LYR2 MATERIAL AUDIO INPUT]', error),
+  })
+  root.atShutdown('independent-media-audio', 2, controller.dispose)
+}
+
+function buildIndependentSound(root: PageRoot): void {
+  const { document, window, bridge } = root
+  const controller = createIndependentMediaAudioController({
+    document,
+    window,
+    graph: root.need('audioCoordinator'),
+    runtime: root.need('audioRuntime'),
+    bridge,
+  })
+  root.provide('independentAudio', controller)
+  root.atShutdown('independent-media-audio', 1, controller.dispose)
+}
+
+/** Without a way to say that it failed a film would fall silent: then its decoder goes on playing the sound. */
+function buildProgramLoops(root: PageRoot): void {
+  const { window, bridge } = root
+  const { programFileLoopFailed } = bridge.sceneAudio
+  if (!programFileLoopFailed) return
+  const controller = createProgramFileAudioLoopController({
+    window,
+    runtime: root.need('audioRuntime'),
+    graph: root.need('audioGraph'),
+    read: (id, start, frames) => bridge.processAudio.physicalFileLoop<Uint8Array>({ action: 'read', id, start, frames }),
+    onFailure: (sourceId, error) => programFileLoopFailed({ sourceId, message: errorMessage(error) }),
+    onStarted: (sourceId, materialId) => console.info('[LYR2 PROGRAM LOOP PCM]', sourceId, materialId),
+    onHandover: (from, to, startAt) => console.info('[LYR2 PROGRAM LOOP HANDOVER]', from, to, startAt),
+  })
+  root.provide('programFileLoop', controller)
+}
+
 const OUTPUTS = [
   ['air', 'Выход в зал'],
   ['monitor', 'Выход мониторинга'],
@@ -148,6 +201,7 @@ function joinTakes(root: PageRoot): void {
   const controller = createSceneAudioActivationController({
     bridge: sceneAudio,
     owners: [root.need('audioGraph'), root.need('audioMaterials')],
+    programFileLoop: root.find('programFileLoop'),
     onError: (error) =>
       root.need('journal').push({
         level: 'error',
@@ -187,7 +241,10 @@ export const mixerSection: PageSection = {
     29: readProfile,
     30: buildCoordinator,
     31: buildGraph,
+    32: linkInputs,
     49: tellMissingOutputs,
+    60: buildIndependentSound,
+    67: buildProgramLoops,
     68: joinTakes,
     74: buildStrips,
   },

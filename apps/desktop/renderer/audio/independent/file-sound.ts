@@ -1,0 +1,110 @@
+import { createOperationBoundary } from '#application/core/operation-boundary.ts'
+import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
+import { playableAddress } from '../playable-address.ts'
+
+/** What of a file is played, in seconds. */
+export interface FileRange {
+  readonly start: number
+  /** Infinite for the end of the file. */
+  readonly end: number
+  readonly loop: boolean
+}
+
+const REFUSED = 'Файл звука недоступен или его формат не поддерживается.'
+const LOAD_MS = 15_000
+/** It turns back somewhat before the end: a player may be past it at the next look. */
+const BEFORE_END = 0.015
+const LAST_SOUND = 0.02
+const LONGEST_LOOK_MS = 1000
+
+/** A file that sounds by itself, apart from every scene. */
+export function createFileSound(
+  document: Document,
+  path: string,
+  runtime: Pick<AudioGraphRuntime, 'setMediaPlaybackEnd' | 'pauseMediaElement' | 'seekMediaElement'>,
+) {
+  const element = document.createElement('audio')
+  element.preload = 'auto'
+  element.crossOrigin = 'anonymous'
+  element.muted = true
+  const released = new AbortController()
+  const { signal } = released
+  let range: FileRange | undefined
+  let onEnd = () => {}
+  let isWanted = false
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  const boundary = createOperationBoundary({ timeoutMs: LOAD_MS })
+  const ready = boundary.run(
+    () =>
+      new Promise<void>((resolve, reject) => {
+        element.addEventListener('loadedmetadata', () => resolve(), { once: true, signal })
+        element.addEventListener('error', () => reject(new Error(REFUSED)), { once: true, signal })
+      }),
+    { signal, message: REFUSED },
+  )
+  ready.catch(() => undefined)
+  element.src = playableAddress(path)
+
+  /** Players tell the time only a few times a second: the end is waited for. */
+  function watch(): void {
+    clearTimeout(timer)
+    if (!range || element.paused) return
+    const rest = range.end - BEFORE_END - element.currentTime
+    if (rest > 0) {
+      timer = setTimeout(watch, Math.min(LONGEST_LOOK_MS, (rest * 1000) / element.playbackRate))
+      return
+    }
+    if (range.loop) {
+      element.currentTime = range.start
+      timer = setTimeout(watch, BEFORE_END * 1000)
+    } else {
+      element.pause()
+      onEnd()
+    }
+  }
+  for (const name of ['playing', 'seeked', 'timeupdate']) element.addEventListener(name, watch, { signal })
+
+  return {
+    element,
+    path,
+    ready,
+    async play(): Promise<void> {
+      isWanted = true
+      await element.play()
+    },
+    async pause(): Promise<void> {
+      isWanted = false
+      clearTimeout(timer)
+      await runtime.pauseMediaElement(element, () => !isWanted)
+    },
+    setRange(next: FileRange, ended: () => void): void {
+      range = { ...next, end: Math.min(next.end, element.duration || Infinity) }
+      onEnd = ended
+      const isWhole = next.start === 0 && next.end === Infinity
+      element.loop = next.loop && isWhole
+      runtime.setMediaPlaybackEnd(element, next.loop || isWhole ? null : range.end)
+      if (element.loop) range = undefined
+    },
+    /** Goes to where it would be now, had it played from `position` for so long. */
+    async align({ start, end: wanted, loop }: FileRange, position: number, elapsed: number): Promise<void> {
+      const end = Math.min(wanted, element.duration || Infinity)
+      const span = end - start
+      const isRepeated = loop && span > 0 && span < Infinity
+      const target = position + (isRepeated ? elapsed % span : Math.min(elapsed, Math.max(0, span - LAST_SOUND)))
+      const wrapped = isRepeated && target >= end ? target - span : target
+      await runtime.seekMediaElement(element, () => (element.currentTime = Math.max(start, Math.min(wrapped, end - BEFORE_END))))
+    },
+    dispose(): void {
+      clearTimeout(timer)
+      released.abort(new Error(REFUSED))
+      boundary.dispose()
+      element.pause()
+      element.muted = true
+      element.removeAttribute('src')
+      element.load()
+    },
+  }
+}
+
+export type FileSound = ReturnType<typeof createFileSound>

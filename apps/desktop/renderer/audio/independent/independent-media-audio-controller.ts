@@ -1,0 +1,433 @@
+import { AUDIO_COMMAND_TYPES as TYPES, type AudioCommand } from '#contracts/audio/audio-command.ts'
+import type { LoopPcm, LoopPcmRequest } from '#contracts/audio/loop-pcm.ts'
+import { materialAudioRoutes } from '#contracts/audio/material-audio-routes.ts'
+import { errorMessage } from '#contracts/core/coded-error.ts'
+import { isFilledText, ownField } from '#contracts/core/shape.ts'
+import type { OverlayEvent } from '#contracts/overlay/overlay-event.ts'
+import { overlayFilePath } from '#contracts/overlay/overlay-file-path.ts'
+import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
+import type { VideoEvent } from '#contracts/video/video-event.ts'
+import { physicalMaterialAudioRoutes } from '#domain/audio/surface-audio-routes.ts'
+import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
+import { createSerialQueue, type SerialQueue } from '#application/core/serial-queue.ts'
+import type { PhysicalAudioNotice } from '#application/output/physical-audio-notices.ts'
+import type { StudioBridge } from '../../../preload/studio-bridge.ts'
+import { reportRuntimeError } from '../../toolkit/runtime-error.ts'
+import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
+import { levelOf } from '../graph-sources.ts'
+import { createPhysicalFileAudioLoop, type PhysicalFileAudioLoop } from '../loops/physical-file-audio-loop.ts'
+import { createFileSound, type FileSound } from './file-sound.ts'
+
+export interface IndependentMediaAudioOptions {
+  readonly document: Document
+  readonly window: Window
+  readonly graph: Pick<AudioGraphCoordinator, 'handle'>
+  readonly runtime: Pick<
+    AudioGraphRuntime,
+    | 'bindMediaElement'
+    | 'unbindMediaElement'
+    | 'bindAudioNode'
+    | 'getProcessingContext'
+    | 'activateProcessing'
+    | 'setMaterialSuppressed'
+    | 'setMediaPlaybackEnd'
+    | 'pauseMediaElement'
+    | 'seekMediaElement'
+  >
+  readonly bridge: Pick<StudioBridge, 'overlayEvents' | 'output' | 'videoEvents' | 'projectEvents' | 'processAudio'>
+}
+
+/** An overlay, or a material with how it stands: both are read alike. */
+type Sounding = Readonly<Record<string, unknown>>
+
+interface FileEntry {
+  readonly sound: FileSound
+  readonly loop?: undefined
+  startedAt?: number | undefined
+  /** Switched on by the operator; the material's own sound is held back meanwhile. */
+  independent: boolean
+}
+
+interface LoopEntry {
+  readonly loop: PhysicalFileAudioLoop
+  readonly sound?: undefined
+  readonly descriptor: LoopPcm
+  readonly materialId: string
+  startedAt?: number | undefined
+}
+
+type Entry = FileEntry | LoopEntry
+
+const OVERLAY = 'overlay:'
+const PHYSICAL = 'physical-audio:'
+const INDEPENDENT = 'independent:'
+const SOUNDING: readonly unknown[] = ['video', 'audio']
+
+/** Materials keep it among their settings, overlays do not. */
+const fieldOf = (record: Sounding, name: string): unknown => ownField(record, name) ?? ownField(record['settings'], name)
+const secondsOf = (record: Sounding, name: string): number => Math.max(0, Number(fieldOf(record, name) ?? 0) || 0)
+const isMuted = (record: Sounding) => fieldOf(record, 'pingPong') === true || fieldOf(record, 'muted') === true
+const materialIdOf = (key: string) => key.slice(INDEPENDENT.length)
+
+/**
+ * Plays what is heard apart from Preview and Program: clips of overlays, the programs of further outputs, and materials whose
+ * sound the operator lets run by itself.
+ */
+export function createIndependentMediaAudioController(options: IndependentMediaAudioOptions) {
+  const { document, window, graph, runtime, bridge } = options
+  const { prepareMaterialFile, physicalFileLoop, independent } = bridge.processAudio
+  const entries = new Map<string, Entry>()
+  const queues = new Map<string, SerialQueue>()
+  /** The newest order for each key. */
+  const orders = new Map<string, number>()
+  const openings = new Map<string, { readonly materialId: string; readonly requestId: string }>()
+  const captures = new Set<string>()
+  let materials: ReadonlyMap<string, Material> = new Map()
+  let overlayRevision = -1
+  let disposed = false
+
+  const send = (type: AudioCommand['type'], sourceId: string, fields: object = {}) =>
+    graph.handle({ type, commandId: crypto.randomUUID(), createdAt: new Date().toISOString(), sourceId, ...fields })
+  const mute = (key: string, muted: boolean) => send(TYPES.mute, key, { muted })
+  const loopPcm = <Answer>(request: LoopPcmRequest) => physicalFileLoop<Answer>(request)
+
+  function report(error: unknown): void {
+    if (disposed) return
+    reportRuntimeError(document, {
+      source: 'audio',
+      code: 'INDEPENDENT_AUDIO_FAILED',
+      message: 'Не удалось подготовить независимый звук.',
+      ...{ details: { message: errorMessage(error) } },
+    })
+  }
+
+  function inTurn<Result>(key: string, job: () => Promise<Result>): Promise<Result | undefined> {
+    const queue = queues.get(key) ?? createSerialQueue()
+    queues.set(key, queue)
+    const outcome = queue.run(() => (disposed ? undefined : job()))
+    outcome.catch(report)
+    return outcome
+  }
+
+  /** A new order for a key; answers whether it is still the newest. */
+  function order(key: string): () => boolean {
+    const own = (orders.get(key) ?? 0) + 1
+    orders.set(key, own)
+    return () => !disposed && orders.get(key) === own
+  }
+
+  const orderly = (key: string, isCurrent: () => boolean, job: () => Promise<unknown>) =>
+    void inTurn(key, async () => (isCurrent() ? job() : undefined)).catch(() => undefined)
+
+  function hush(key: string): void {
+    const entry = entries.get(key)
+    entry?.sound?.pause().catch(report)
+    entry?.loop?.pause()
+  }
+
+  /* ------------------------------------------------------------ sources of the mixer */
+
+  async function attach(key: string, record: Sounding): Promise<void> {
+    const name = fieldOf(record, 'name')
+    await send(TYPES.attach, key, {
+      sourceKind: record['kind'] === 'video' ? 'video' : 'audio-material',
+      bus: 'material',
+      name: (isFilledText(name) ? name : 'Звук видеооверлея').slice(0, 256),
+      routeKey: key,
+    })
+    await mute(key, true)
+  }
+
+  async function route(key: string, record: Sounding): Promise<void> {
+    const wanted = ownField(record, 'audioRoutes') ?? ownField(record['settings'], 'audioRoutes')
+    const own = { air: true, record: true, stream: true, monitor: false, conference: false, ...(wanted as object | null) }
+    const routes = key.startsWith(PHYSICAL) ? physicalMaterialAudioRoutes(key, wanted) : materialAudioRoutes(own)
+    await send(TYPES.sourceRoutes, key, { routes })
+    await send(TYPES.level, key, { level: levelOf({ volume: fieldOf(record, 'volume') ?? 100 }) })
+  }
+
+  async function remove(key: string): Promise<void> {
+    const entry = entries.get(key)
+    if (!entry) return
+    entries.delete(key)
+    if (entry.loop) {
+      await entry.loop.dispose()
+      runtime.unbindMediaElement(key, { node: entry.loop.output })
+      try {
+        await send(TYPES.detach, key)
+      } finally {
+        await loopPcm({ action: 'close', id: entry.descriptor.id })
+      }
+      return
+    }
+    if (entry.independent) runtime.setMaterialSuppressed(materialIdOf(key), false)
+    await entry.sound.pause()
+    runtime.unbindMediaElement(key, { element: entry.sound.element })
+    await send(TYPES.detach, key)
+    entry.sound.dispose()
+  }
+
+  /* ------------------------------------------------------------ files */
+
+  async function fileOf(key: string, record: Sounding): Promise<string> {
+    const id = record['id']
+    const path =
+      !key.startsWith(OVERLAY) && isFilledText(id)
+        ? await prepareMaterialFile<string>(id)
+        : overlayFilePath(record) || ownField(record, 'sourcePath') || ownField(record, 'location')
+    if (!isFilledText(path)) throw new Error('Файл звука не назначен.')
+    return path
+  }
+
+  async function prepareFile(key: string, record: Sounding): Promise<FileEntry> {
+    const path = await fileOf(key, record)
+    const known = entries.get(key)
+    if (known?.sound && known.sound.path === path) {
+      await known.sound.ready
+      return known
+    }
+    await remove(key)
+    const entry: FileEntry = { sound: createFileSound(document, path, runtime), independent: false }
+    entries.set(key, entry)
+    try {
+      await entry.sound.ready
+      await attach(key, record)
+      runtime.bindMediaElement(key, entry.sound.element)
+      return entry
+    } catch (error) {
+      if (entries.get(key) === entry) await remove(key)
+      throw error
+    }
+  }
+
+  async function updateFile(key: string, record: Sounding, playing: boolean, isCurrent = () => true): Promise<void> {
+    const entry = await prepareFile(key, record)
+    if (!isCurrent()) return
+    await route(key, record)
+    const { sound } = entry
+    if (!playing) {
+      await sound.pause()
+      entry.startedAt = undefined
+      await mute(key, true)
+      return
+    }
+    const range = {
+      start: secondsOf(record, 'trimStart'),
+      end: secondsOf(record, 'trimEnd') || Infinity,
+      loop: fieldOf(record, 'loop') === true,
+    }
+    const startedAt = Number(record['startedAt']) || undefined
+    if (startedAt === undefined || startedAt !== entry.startedAt) {
+      entry.startedAt = startedAt
+      const elapsed = startedAt === undefined ? 0 : Math.max(0, Date.now() - startedAt) / 1000
+      await sound.align(range, Number(record['position'] ?? range.start), elapsed)
+    }
+    sound.setRange(range, () => void mute(key, true).catch(report))
+    await runtime.activateProcessing()
+    if (!isCurrent()) return
+    try {
+      await sound.play()
+      await mute(key, isMuted(record))
+    } catch (error) {
+      await mute(key, true)
+      // Whoever paused it meanwhile wanted it so.
+      if (isCurrent()) throw error
+    }
+  }
+
+  /* ------------------------------------------------------------ loops of further outputs */
+
+  async function openLoop(key: string, material: Material, isCurrent: () => boolean): Promise<LoopEntry | undefined> {
+    const opening = { materialId: material.id, requestId: crypto.randomUUID() }
+    openings.set(key, opening)
+    let descriptor: LoopPcm
+    try {
+      descriptor = await loopPcm<LoopPcm>({ action: 'open', ...opening })
+    } catch (error) {
+      if (isCurrent()) throw error
+      return undefined
+    } finally {
+      if (openings.get(key) === opening) openings.delete(key)
+    }
+    if (!isCurrent()) {
+      await loopPcm({ action: 'close', id: descriptor.id })
+      return undefined
+    }
+    const loop = createPhysicalFileAudioLoop({
+      context: runtime.getProcessingContext(),
+      window,
+      descriptor,
+      read: (id, start, frames) => loopPcm<Uint8Array>({ action: 'read', id, start, frames }),
+      onError: report,
+    })
+    const entry: LoopEntry = { loop, descriptor, materialId: material.id }
+    entries.set(key, entry)
+    try {
+      await attach(key, { ...material })
+      runtime.bindAudioNode(key, loop.output)
+      return entry
+    } catch (error) {
+      await remove(key)
+      throw error
+    }
+  }
+
+  async function updateLoop(
+    key: string,
+    material: Material,
+    { playing, position, startedAt }: Pick<PhysicalAudioNotice, 'playing' | 'position' | 'startedAt'>,
+    isCurrent: () => boolean,
+  ): Promise<void> {
+    const before = entries.get(key)
+    if (before && before.loop === undefined) await remove(key)
+    else if (before?.loop && before.materialId !== material.id) await remove(key)
+    const known = entries.get(key)
+    const entry = known?.loop ? known : playing ? await openLoop(key, material, isCurrent) : undefined
+    if (!entry) return
+    await route(key, { ...material })
+    if (!isCurrent()) return
+    const { loop, descriptor } = entry
+    if (!playing) {
+      loop.pause()
+      entry.startedAt = undefined
+      await mute(key, true)
+      return
+    }
+    await mute(key, material.settings['muted'] === true)
+    if (entry.startedAt === startedAt && loop.isPlaying()) return
+    const length = descriptor.frames / descriptor.sampleRate
+    const start = secondsOf(material.settings, 'trimStart')
+    const end = Math.min(length, secondsOf(material.settings, 'trimEnd') || length)
+    await runtime.activateProcessing()
+    if (!isCurrent()) return
+    const elapsed = Math.max(0, position - start + (Date.now() - startedAt) / 1000)
+    await loop.play({ start, end, position: start + (elapsed % (end - start)) })
+    if (isCurrent()) entry.startedAt = startedAt
+    else loop.pause()
+  }
+
+  /* ------------------------------------------------------------ who asks for sound */
+
+  function followOverlays({ state }: OverlayEvent): void {
+    if (state.revision < overlayRevision) return
+    overlayRevision = state.revision
+    const wanted = new Set<string>()
+    for (const layer of state.slots) {
+      if (layer?.kind !== 'video' || !layer.hasAudio) continue
+      const key = `${OVERLAY}${layer.slot}`
+      const { visible } = layer
+      wanted.add(key)
+      const isCurrent = order(key)
+      if (!visible) hush(key)
+      orderly(key, isCurrent, () => updateFile(key, { ...layer }, visible, isCurrent))
+    }
+    for (const key of entries.keys()) {
+      if (!key.startsWith(OVERLAY) || wanted.has(key)) continue
+      orders.delete(key)
+      hush(key)
+      inTurn(key, () => remove(key)).catch(() => undefined)
+    }
+  }
+
+  function cancelOpening(key: string, { material, playing }: PhysicalAudioNotice): void {
+    const opening = openings.get(key)
+    if (!opening || (playing && material?.id === opening.materialId)) return
+    loopPcm({ action: 'close', id: opening.requestId }).catch(report)
+  }
+
+  function followPhysical(notice: PhysicalAudioNotice): void {
+    const { id, material, playing, position, startedAt } = notice
+    const key = `${PHYSICAL}${id}`
+    const isCurrent = order(key)
+    cancelOpening(key, notice)
+    const isSilent =
+      !material ||
+      !SOUNDING.includes(material.kind) ||
+      (material.kind === 'video' && (material.metadata?.['hasAudio'] !== true || material.settings['pingPong'] === true))
+    if (isSilent) {
+      hush(key)
+      orderly(key, isCurrent, () => remove(key))
+    } else if (material.settings['loop'] === true)
+      orderly(key, isCurrent, () => updateLoop(key, material, { playing, position, startedAt }, isCurrent))
+    else orderly(key, isCurrent, () => updateFile(key, { ...material, position, startedAt }, playing, isCurrent))
+  }
+
+  async function toggleFile(key: string, material: Material): Promise<void> {
+    const { id, settings } = material
+    const known = entries.get(key)
+    if (known?.sound && known.independent) {
+      await updateFile(key, { ...material }, false)
+      runtime.setMaterialSuppressed(id, false)
+      known.independent = false
+      return
+    }
+    const entry = await prepareFile(key, { ...material })
+    try {
+      runtime.setMaterialSuppressed(id, true)
+      await updateFile(key, { ...material, startedAt: Date.now(), muted: settings['muted'] === true }, true)
+      entry.independent = true
+    } catch (error) {
+      runtime.setMaterialSuppressed(id, false)
+      await remove(key)
+      throw error
+    }
+  }
+
+  function isIndependent(key: string): boolean {
+    const entry = entries.get(key)
+    return entry?.sound !== undefined && entry.independent
+  }
+
+  function followVideo(event: VideoEvent): void {
+    if (event.type !== 'video.settings.changed.v1') return
+    const key = `${INDEPENDENT}${event.material.id}`
+    if (!isIndependent(key)) return
+    inTurn(key, async () => {
+      if (isIndependent(key)) await mute(key, isMuted({ ...event.material }))
+    }).catch(() => undefined)
+  }
+
+  function followProject({ project }: { readonly project?: ProjectDocument }): void {
+    if (!project) return
+    materials = new Map(project.workspace.materials.map((material) => [material.id, material]))
+    for (const id of captures) if (!materials.has(id)) captures.delete(id)
+    for (const key of entries.keys())
+      if (key.startsWith(INDEPENDENT) && !materials.has(materialIdOf(key))) inTurn(key, () => remove(key)).catch(() => undefined)
+  }
+
+  const unsubscribe = [
+    bridge.overlayEvents.subscribe(followOverlays),
+    bridge.output.subscribeAudio(followPhysical),
+    bridge.videoEvents.subscribe(followVideo),
+    bridge.projectEvents.subscribe(followProject),
+  ]
+
+  return Object.freeze({
+    /** Lets a material sound by itself, or ends it. */
+    async toggleMaterial(material: Material): Promise<void> {
+      const { id, kind } = material
+      const key = `${INDEPENDENT}${id}`
+      if (SOUNDING.includes(kind)) await inTurn(key, () => toggleFile(key, material))
+      else if (kind === 'capture')
+        await inTurn(key, async () => {
+          const enabled = !captures.has(id)
+          await independent({ materialId: id, enabled })
+          if (enabled) captures.add(id)
+          else captures.delete(id)
+        })
+    },
+    isEnabled: (materialId: string): boolean => captures.has(materialId) || isIndependent(`${INDEPENDENT}${materialId}`),
+    snapshot: () =>
+      [...entries].map(([id, { sound, loop }]) => ({ id, playing: sound ? !sound.element.paused : loop?.isPlaying() === true })),
+    async dispose(): Promise<void> {
+      disposed = true
+      for (const end of unsubscribe) end()
+      for (const key of entries.keys()) hush(key)
+      for (const { requestId } of openings.values()) loopPcm({ action: 'close', id: requestId }).catch(() => undefined)
+      for (const queue of queues.values()) await queue.whenIdle()
+      for (const key of [...entries.keys()]) await remove(key)
+    },
+  })
+}
+
+export type IndependentMediaAudioController = ReturnType<typeof createIndependentMediaAudioController>

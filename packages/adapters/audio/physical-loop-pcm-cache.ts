@@ -1,0 +1,177 @@
+import { spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { mkdir, mkdtemp, open as openFile, readdir, rm, stat } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { LOOP_PCM_CHANNELS, LOOP_PCM_MOST_FRAMES, LOOP_PCM_RATE, type LoopPcm } from '#contracts/audio/loop-pcm.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import { freeBytes } from '../files/free-bytes.ts'
+import { createBoundedVideoProcessRunner } from '../media/bounded-video-process-runner.ts'
+
+export interface PhysicalLoopPcmCacheOptions {
+  readonly directory: string
+  readonly resolveBinary: (tool: string) => string
+}
+
+/** One version of a file, decoded once for all who play it. */
+interface Entry {
+  readonly key: string
+  readonly frames: number
+  readonly ending: AbortController
+  references: number
+  file: string | undefined
+  ready: Promise<void>
+}
+
+const RUN = 'loop-'
+const FRAME_BYTES = LOOP_PCM_CHANNELS * 4
+const SPARE_BYTES = 64 * 1024 * 1024
+const DECODE_MS = 30 * 60 * 1000
+
+/** Decodes the sound of loops into samples that can be played without a seam, as long as somebody plays them. */
+export function createPhysicalLoopPcmCache({ directory, resolveBinary }: PhysicalLoopPcmCacheOptions) {
+  const runner = createBoundedVideoProcessRunner({
+    spawnProcess: (command, args, options) => spawn(resolveBinary(command), args, options),
+  })
+  const entries = new Map<string, Entry>()
+  const leases = new Map<string, Entry>()
+  const openings = new Map<string, AbortController>()
+  let reserved = 0
+  let folder: Promise<string> | undefined
+  let closed = false
+
+  function assertOpen(): void {
+    if (closed) throw new Error('PCM_CACHE_CLOSED')
+  }
+
+  async function makeFolder(): Promise<string> {
+    await mkdir(directory, { recursive: true, mode: 0o700 })
+    // A studio that was killed could not tidy up, and there is only one for each folder.
+    for (const name of await readdir(directory))
+      if (name.startsWith(RUN)) await rm(join(directory, name), { recursive: true, force: true })
+    return mkdtemp(join(directory, RUN))
+  }
+
+  async function decode(entry: Entry, path: string): Promise<void> {
+    const { frames, ending } = entry
+    const run = await (folder ??= makeFolder())
+    assertOpen()
+    if ((await freeBytes(run)) < SPARE_BYTES + reserved) throw new Error('Недостаточно места для непрерывного повтора аудио.')
+    entry.file = join(run, `${randomUUID()}.pcm`)
+    // What is missing at the end is silence; what is too much is cut.
+    const filter = `aresample=${LOOP_PCM_RATE}:async=1:first_pts=0,apad=whole_len=${frames},atrim=end_sample=${frames}`
+    const input = ['-hide_banner', '-loglevel', 'error', '-nostdin', '-threads', '1', '-i', path, '-map', '0:a:0', '-vn']
+    const output = ['-af', filter, '-ac', String(LOOP_PCM_CHANNELS), '-c:a', 'pcm_f32le', '-f', 'f32le', entry.file]
+    await runner.run('ffmpeg', [...input, ...output], { signal: ending.signal, timeoutMs: DECODE_MS })
+    if ((await stat(entry.file)).size !== frames * FRAME_BYTES) throw new Error('PCM_FILE_TRUNCATED')
+  }
+
+  async function probeDuration(path: string, signal: AbortSignal): Promise<number> {
+    const look = ['-v', 'error', '-show_entries', 'format=duration', '-of', 'json', path]
+    const { stdout } = await runner.run('ffprobe', look, { capture: true, signal })
+    return Number(ownField(ownField(JSON.parse(stdout) as unknown, 'format'), 'duration'))
+  }
+
+  function entryFor(key: string, frames: number, path: string): Entry {
+    const known = entries.get(key)
+    if (known) return known
+    const ending = new AbortController()
+    const entry: Entry = { key, frames, ending, references: 0, file: undefined, ready: Promise.resolve() }
+    entries.set(key, entry)
+    reserved += frames * FRAME_BYTES
+    entry.ready = decode(entry, path)
+    entry.ready.catch(() => undefined)
+    return entry
+  }
+
+  async function release(entry: Entry): Promise<void> {
+    if (--entry.references > 0) return
+    entries.delete(entry.key)
+    entry.ending.abort()
+    try {
+      await entry.ready.catch(() => undefined)
+      if (entry.file) await rm(entry.file, { force: true })
+    } finally {
+      reserved -= entry.frames * FRAME_BYTES
+    }
+  }
+
+  async function prepare(path: string, duration: number | undefined, { signal }: AbortController): Promise<Entry> {
+    const cancelled = new Promise<never>((_, reject) =>
+      signal.addEventListener('abort', () => reject(signal.reason as Error), { once: true }),
+    )
+    cancelled.catch(() => undefined)
+    const orCancelled = <Result>(work: Promise<Result>): Promise<Result> => Promise.race([work, cancelled])
+
+    const status = await orCancelled(stat(path).catch(() => undefined))
+    assertOpen()
+    if (!status?.isFile()) throw new Error('Аудиоматериал недоступен.')
+    const isKnown = duration !== undefined && duration > 0 && Number.isFinite(duration)
+    const seconds = isKnown ? duration : await orCancelled(probeDuration(path, signal))
+    const frames = Math.round(seconds * LOOP_PCM_RATE)
+    if (!(frames >= 1) || !Number.isSafeInteger(frames * FRAME_BYTES)) throw new Error('PCM_DURATION_INVALID')
+
+    const entry = entryFor(JSON.stringify([path, status.size, status.mtimeMs, frames]), frames, path)
+    entry.references++
+    try {
+      await orCancelled(entry.ready)
+      assertOpen()
+      return entry
+    } catch (error) {
+      await release(entry)
+      throw error
+    }
+  }
+
+  async function close(id: string): Promise<void> {
+    openings.get(id)?.abort(new Error('PCM_OPEN_CANCELLED'))
+    const entry = leases.get(id)
+    if (!leases.delete(id) || !entry) return
+    await release(entry)
+  }
+
+  return Object.freeze({
+    /** The duration in seconds is asked of the file where nobody knows it. */
+    async open(path: string, duration?: number, id: string = randomUUID()): Promise<LoopPcm> {
+      assertOpen()
+      if (leases.has(id) || openings.has(id)) throw new Error('PCM_LEASE_EXISTS')
+      const opening = new AbortController()
+      openings.set(id, opening)
+      try {
+        const entry = await prepare(resolve(path), duration, opening)
+        leases.set(id, entry)
+        return { id, frames: entry.frames, sampleRate: LOOP_PCM_RATE }
+      } finally {
+        openings.delete(id)
+      }
+    },
+    /** Interleaved samples, 32-bit floats. */
+    async read(id: string, start: number, frames: number): Promise<Uint8Array> {
+      const entry = leases.get(id)
+      if (!entry?.file) throw new Error('PCM_LEASE_MISSING')
+      const isInside = Number.isInteger(start) && Number.isInteger(frames) && start >= 0 && start + frames <= entry.frames
+      if (!isInside || frames < 1 || frames > LOOP_PCM_MOST_FRAMES) throw new Error('PCM_RANGE_INVALID')
+      const file = await openFile(entry.file)
+      try {
+        const bytes = new Uint8Array(frames * FRAME_BYTES)
+        const { bytesRead } = await file.read(bytes, 0, bytes.length, start * FRAME_BYTES)
+        if (bytesRead < bytes.length) throw new Error('PCM_READ_INCOMPLETE')
+        return bytes
+      } finally {
+        await file.close()
+      }
+    },
+    close,
+    async dispose(): Promise<void> {
+      if (closed) return
+      closed = true
+      for (const opening of openings.values()) opening.abort(new Error('PCM_CACHE_CLOSED'))
+      await runner.dispose()
+      await Promise.allSettled([...entries.values()].map(({ ready }) => ready))
+      await Promise.all([...leases.keys()].map(close))
+      const run = await folder?.catch(() => undefined)
+      if (run) await rm(run, { recursive: true, force: true })
+    },
+  })
+}
+
+export type PhysicalLoopPcmCache = ReturnType<typeof createPhysicalLoopPcmCache>

@@ -1,0 +1,18 @@
+/** The sound of a file as plain samples, exactly as long as its picture. */
+export interface LoopPcm {
+  /** The lease, to be named at every reading. */
+  readonly id: string
+  readonly frames: number
+  readonly sampleRate: number
+}
+
+export const LOOP_PCM_RATE = 48_000
+export const LOOP_PCM_CHANNELS = 2
+/** One second: no answer holds up the way between the processes for longer. */
+export const LOOP_PCM_MOST_FRAMES = LOOP_PCM_RATE
+
+/** What the page asks for on its channel. */
+export type LoopPcmRequest =
+  | { readonly action: 'open'; readonly materialId: string; readonly requestId: string }
+  | { readonly action: 'read'; readonly id: string; readonly start: number; readonly frames: number }
+  | { readonly action: 'close'; readonly id: string }
