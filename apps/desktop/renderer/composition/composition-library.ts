@@ -1,3 +1,4 @@
+import type { MenuPlace } from '../toolkit/context-menu.ts'
 import { arrangeChildren, element, setControlActive } from '../toolkit/element.ts'
 
 /** The id of a composition; null stands for the one that was never saved. */
@@ -11,7 +12,7 @@ export interface LibraryEntry {
 
 export interface CompositionLibraryActions {
   readonly open: (key: CompositionKey) => void
-  readonly openMenu: (key: CompositionKey, at: { readonly clientX: number; readonly clientY: number }) => void
+  readonly openMenu: (key: CompositionKey, at: MenuPlace) => void
   readonly rename: (key: CompositionKey, name: string) => void
 }
 

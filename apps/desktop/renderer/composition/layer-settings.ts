@@ -259,8 +259,8 @@ export function createLayerSettings(
       material.focus({ preventScroll: true })
     },
     forgetWithGain: () => (withGain.checked = false),
-    /** The first number that can't be stored as it stands. */
-    invalidField: () => [...fields.values()].find(({ input }) => !input.validity.valid)?.input,
+    /** The first number that can't be stored as it stands. Settings that were never opened hold none at all. */
+    invalidField: () => (shown ? [...fields.values()].find(({ input }) => !input.validity.valid)?.input : undefined),
   }
 }
 

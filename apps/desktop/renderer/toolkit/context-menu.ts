@@ -10,11 +10,23 @@ export interface ContextMenuItem {
 
 export interface ContextMenuOptions {
   readonly items: readonly ContextMenuItem[]
-  /** Where it opens; it moves as far as the window needs. */
-  readonly at: { readonly clientX: number; readonly clientY: number }
+  readonly at: MenuPlace
 }
 
-const MARGIN = 8
+/** Where a menu is asked for; it moves as far as the window needs. */
+export interface MenuPlace {
+  readonly clientX: number
+  readonly clientY: number
+}
+
+const MARGIN = 6
+
+export function placeMenu(menu: HTMLElement, { clientX, clientY }: MenuPlace): void {
+  const { clientWidth, clientHeight } = menu.ownerDocument.documentElement
+  const left = Math.max(MARGIN, Math.min(clientX, clientWidth - menu.offsetWidth - MARGIN))
+  const top = Math.max(MARGIN, Math.min(clientY, clientHeight - menu.offsetHeight - MARGIN))
+  menu.style.inset = `${top}px auto auto ${left}px`
+}
 
 /** The open menu of each page: there is one at most. */
 const openMenus = new WeakMap<Document, () => void>()
@@ -70,9 +82,6 @@ export function openContextMenu(document: Document, { items, at }: ContextMenuOp
   openMenus.set(document, close)
   document.body.append(menu)
   menu.showPopover()
-  const { clientWidth, clientHeight } = document.documentElement
-  const left = Math.max(MARGIN, Math.min(at.clientX, clientWidth - menu.offsetWidth - MARGIN))
-  const top = Math.max(MARGIN, Math.min(at.clientY, clientHeight - menu.offsetHeight - MARGIN))
-  menu.style.inset = `${top}px auto auto ${left}px`
+  placeMenu(menu, at)
   buttons.find(({ disabled }) => !disabled)?.focus({ preventScroll: true })
 }

@@ -1,3 +1,4 @@
+import { placeMenu, type MenuPlace } from './context-menu.ts'
 import { element } from './element.ts'
 
 /** The colours an operator can give to queues and compositions. */
@@ -32,15 +33,12 @@ export interface ColorMenuOptions {
   readonly selected: string | null
   /** Data attribute under which the buttons carry their colours. */
   readonly dataKey: string
-  /** Where it opens; it moves as far as the window needs. */
-  readonly at: { readonly clientX: number; readonly clientY: number }
+  readonly at: MenuPlace
   /** Null takes the colour away. */
   readonly onChoose: (color: string | null) => void
   /** Gives the focus back: what the colour belongs to may have been drawn anew. */
   readonly onClose: () => void
 }
-
-const MARGIN = 6
 
 /** Lets the operator give something a colour or take it away. Every way out closes it. */
 export function openColorMenu(document: Document, { selected, dataKey, at, onChoose, onClose }: ColorMenuOptions): void {
@@ -63,9 +61,6 @@ export function openColorMenu(document: Document, { selected, dataKey, at, onCho
   })
   document.body.append(popover)
   popover.showPopover()
-  const { clientWidth, clientHeight } = document.documentElement
-  const left = Math.max(MARGIN, Math.min(at.clientX, clientWidth - popover.offsetWidth - MARGIN))
-  const top = Math.max(MARGIN, Math.min(at.clientY, clientHeight - popover.offsetHeight - MARGIN))
-  popover.style.inset = `${top}px auto auto ${left}px`
+  placeMenu(popover, at)
   palette.querySelector('button')?.focus()
 }
