@@ -24,6 +24,7 @@ export async function takeControl(server: ChildProcess) {
 
   return {
     display,
+    serverId: server.pid ?? 0,
     /** Runs a command of xdotool and gives what it says. */
     async tool(...args: readonly string[]): Promise<string> {
       return (await run('xdotool', args, { env })).stdout.trim()

@@ -39,6 +39,7 @@ const BUILD_PACKAGES = {
   'libx264-dev': ['/usr/include/x264.h'],
   'libx265-dev': ['/usr/include/x265.h'],
   'libxcb-shm0-dev': ['/usr/include/xcb/shm.h'],
+  'libxcb-present-dev': ['/usr/include/xcb/present.h'],
   'libxcb-shape0-dev': ['/usr/include/xcb/shape.h'],
 }
 const TEST_PACKAGES = {

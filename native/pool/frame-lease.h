@@ -79,6 +79,8 @@ class FrameLease {
   uint64_t tag() const { return tag_; }
   /** Microseconds of the clock in clock.h. */
   int64_t timestamp() const { return timestamp_; }
+  /** The memory that holds it, with all others of its provider. */
+  const std::shared_ptr<Segment>& segment() const { return segment_; }
   Surface surface() const { return {segment_->name(), slot_, picture_.content}; }
 
  private:

@@ -142,7 +142,9 @@ int FrameProvider::claimFreeSlot(size_t bytes, bool growing) {
   for (unsigned slot = 0; slot < segment_->slotCount(); ++slot)
     if (!shown[slot] && !(growing && reserved_[slot] >= bytes)) *end++ = {reserved_[slot] >= bytes, lastContent_[slot], slot};
   std::sort(candidates.begin(), end, [](const Candidate& a, const Candidate& b) {
-    return a.fits != b.fits ? a.fits : a.lastContent > b.lastContent;
+    if (a.fits != b.fits) return a.fits;
+    // Of those that were never used the first: what a screen can reach lies at the beginning.
+    return a.lastContent != b.lastContent ? a.lastContent > b.lastContent : a.slot < b.slot;
   });
   for (auto candidate = candidates.begin(); candidate != end; ++candidate) {
     uint64_t free = 0;

@@ -154,6 +154,10 @@ uint8_t* Segment::pixels(unsigned slot) const {
   return reinterpret_cast<uint8_t*>(header_) + kHeaderBytes + slot * kSlotBytes;
 }
 
+int Segment::openForReading() const {
+  return ::open(("/proc/self/fd/" + std::to_string(file_)).c_str(), O_RDONLY | O_CLOEXEC);
+}
+
 bool Segment::reserve(unsigned slot, size_t bytes) {
   return fallocate(file_, 0, kHeaderBytes + slot * kSlotBytes, bytes) == 0;
 }

@@ -119,6 +119,10 @@ class Segment {
   unsigned slotCount() const { return slotCount_; }
   Header& header() const { return *header_; }
   uint8_t* pixels(unsigned slot) const;
+  /** A handle of its file that can only read, or a negative number: for a program outside the run that shows its pictures. */
+  int openForReading() const;
+  /** Where in that file something lies that this mapping points to. */
+  size_t offsetOf(const void* place) const { return size_t(static_cast<const uint8_t*>(place) - reinterpret_cast<uint8_t*>(header_)); }
   /** Takes memory for a picture. False when shared memory is full. */
   bool reserve(unsigned slot, size_t bytes);
   /** Gives the memory of a slot back to the system. */

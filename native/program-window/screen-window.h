@@ -5,14 +5,9 @@
 #include <string>
 
 #include "picture/geometry.h"
+#include "screen-place.h"
 
 namespace lyr {
-
-/** In pixels of the whole screen. */
-struct ScreenPlace {
-  int32_t x = 0, y = 0;
-  uint32_t width = 0, height = 0;
-};
 
 /**
  * A window of our own on an X screen that shows one provider, above everything else and without taking a click. It is black

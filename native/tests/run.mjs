@@ -20,7 +20,7 @@ async function testUnder(sanitizers) {
   await run('cmake', '-S', native, '-B', folder, `-DLYR_SANITIZE=${sanitizers}`)
   await run('cmake', '--build', folder, '--parallel', '4')
   let report = `Sanitizers: ${sanitizers}\n`
-  for (const test of ['pool_test', 'picture_test', 'core_test', 'encoder_test', 'pages_test'])
+  for (const test of ['pool_test', 'picture_test', 'core_test', 'encoder_test', 'pages_test', 'window_test'])
     report += await run(join(folder, test))
   return report
 }

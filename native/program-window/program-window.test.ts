@@ -1,0 +1,57 @@
+import { spawn } from 'node:child_process'
+import { expect, test } from 'vitest'
+import { takeControl } from '../../tests/screen.ts'
+import { loadOutputView } from '../output-view/index.ts'
+import { loadProgramWindow } from './index.ts'
+
+const view = loadOutputView()
+const { openScreenWindow } = loadProgramWindow()
+
+const SIZE = { width: 640, height: 360 }
+const whole = (bytes: readonly number[], { width, height } = SIZE) =>
+  view.createStill({ pixels: Buffer.from(Array.from({ length: width * height }, () => bytes).flat()), width, height })
+
+test.each([
+  ['without a monitor', []],
+  ['with a rhythm of its own', ['-fakescreenfps', '50']],
+])('shows what a provider shows on a screen %s, as it is and scaled', async (_what, rhythm) => {
+  const screen = await takeControl(
+    spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1280x720x24', '-nolisten', 'tcp', ...rhythm], {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+    }),
+  )
+  const window = openScreenWindow(screen.display)
+  const at = (x: number, y: number) => screen.colors([[x, y]]).then(([colour]) => colour)
+  const show = (handle: string | null) => window.show(handle, { transform: { fit: 'stretch' }, framesPerSecond: 60 })
+  try {
+    const [red, green, blue] = await Promise.all([
+      whole([255, 0, 0, 255]),
+      whole([0, 255, 0, 255]),
+      whole([0, 0, 255, 255], { width: 320, height: 180 }),
+    ])
+    window.place({ x: 600, y: 300, ...SIZE })
+    for (const [still, colour] of [
+      [red, 'ff0000'],
+      [blue, '0000ff'],
+      [green, '00ff00'],
+    ] as const) {
+      show(still.handle)
+      await expect.poll(() => at(601, 301)).toBe(colour)
+      await expect.poll(() => at(1239, 659)).toBe(colour)
+    }
+    window.place({ x: 0, y: 0, width: 1280, height: 720 })
+    await expect.poll(() => at(1279, 719)).toBe('00ff00')
+    const { shown, shownAt } = window.figures()
+    expect(shown).toBeGreaterThanOrEqual(4)
+    expect(Number(process.hrtime.bigint() / 1000n) - shownAt).toBeLessThan(60_000_000)
+    // Nothing moves, so nothing is drawn.
+    await new Promise((resolve) => setTimeout(resolve, 200))
+    expect(window.figures().shown).toBe(shown)
+    show(null)
+    await expect.poll(() => at(600, 300)).toBe('000000')
+    for (const still of [red, green, blue]) still.release()
+  } finally {
+    window.close()
+    await screen.dispose()
+  }
+})

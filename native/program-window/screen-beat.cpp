@@ -1,0 +1,45 @@
+#include "screen-beat.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace lyr {
+namespace {
+
+/** The server has to hear of a frame before the beat at which it shows. */
+constexpr double kWay = 1'000;
+constexpr double kLongestDelay = 50'000;
+/** Shares of what a new beat says about the rhythm. */
+constexpr double kPhaseShare = 0.1, kPeriodShare = 0.01;
+/** Of a beat: so far two rhythms may drift past each other before a frame is left out or shown twice. */
+constexpr double kTolerance = 0.25;
+/** How fast the expected delay follows: it settles where one frame in twenty is later. */
+constexpr double kLater = 190, kSooner = 10;
+
+}  // namespace
+
+void ScreenBeat::stood(uint64_t beat, int64_t time) {
+  const double passed = double(beat) - double(beat_), error = double(time) - time_ - passed * period_;
+  const bool follows = beat_ != 0 && passed > 0;
+  if (follows && period_ > 0 && std::abs(error) < period_ / 2) {
+    time_ += passed * period_ + error * kPhaseShare;
+    period_ += error * kPeriodShare / passed;
+  } else {
+    // The first beats, or another monitor.
+    period_ = follows && period_ == 0 ? (double(time) - time_) / passed : 0;
+    time_ = double(time);
+  }
+  beat_ = beat;
+}
+
+uint64_t ScreenBeat::beatFor(int64_t timestamp, int64_t now) {
+  delay_ = std::clamp(delay_ + (double(now - timestamp) > delay_ ? kLater : -kSooner), 0.0, kLongestDelay);
+  if (period_ <= 0) return 0;
+  const double due = double(beat_) + (double(timestamp) + delay_ + kWay - time_) / period_;
+  double beat = std::round(due + slack_);
+  if (beat < due || beat - due > 1 + kTolerance) beat = std::ceil(due);
+  slack_ = beat - due;
+  return uint64_t(std::max(1.0, beat));
+}
+
+}  // namespace lyr

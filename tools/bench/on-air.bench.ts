@@ -1,0 +1,170 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
+import { loadFrameTransport } from '#native/frame-transport/index.ts'
+import { loadOutputView } from '#native/output-view/index.ts'
+import { addAllOf } from '../../tests/choose-file.ts'
+import { makeNumberedVideo } from '../../tests/decoder.ts'
+import { startMonitors } from '../../tests/monitors.ts'
+import { startStudio, type Studio, until } from '../../tests/studio.ts'
+
+/** MINUTES=60 npm run bench -- on-air */
+const MINUTES = Number(process.env['MINUTES'] ?? 1)
+const SECONDS_PER_TAKE = 10
+const PROGRAM = { width: 1920, height: 1080 }
+
+// The studio inherits the name of this process's run, so that its pictures can be read here.
+const view = loadOutputView()
+const transport = loadFrameTransport()
+
+/** The studio's process and all that it started. */
+function processesUnder(root: number): readonly number[] {
+  const parents = new Map<number, number>()
+  for (const name of readdirSync('/proc')) {
+    if (!/^\d+$/.test(name)) continue
+    try {
+      const fields = readFileSync(`/proc/${name}/stat`, 'utf8').replace(/^.*\) /, '')
+      parents.set(Number(name), Number(fields.split(' ')[1]))
+    } catch {
+      // It ended meanwhile.
+    }
+  }
+  const isUnder = (id: number): boolean => id === root || (parents.has(id) && isUnder(parents.get(id) ?? 0))
+  return [...parents.keys()].filter(isUnder)
+}
+
+/** What a process holds; nothing when it has ended. */
+function holdingsOf(id: number) {
+  try {
+    const memory = /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${id}/smaps_rollup`, 'utf8'))?.[1]
+    return { handles: readdirSync(`/proc/${id}/fd`).length, megabytes: Number(memory) / 1000 }
+  } catch {
+    return { handles: 0, megabytes: 0 }
+  }
+}
+
+const runFolder = () => `/dev/shm/${process.env['LYR_FRAME_RUN']}`
+
+function use(studio: Studio) {
+  const processes = processesUnder(studio.process.pid ?? 0)
+  const holdings = processes.map(holdingsOf)
+  const shared = readdirSync(runFolder()).map((name) => statSync(join(runFolder(), name), { throwIfNoEntry: false })?.blocks ?? 0)
+  const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
+  return {
+    processes: processes.length,
+    handles: sum(holdings.map(({ handles }) => handles)),
+    megabytes: sum(holdings.map(({ megabytes }) => megabytes)),
+    pictures: (sum(shared) * 512) / 1e6,
+  }
+}
+
+/** The one provider that shows a frame sixty times a second although nothing moves. */
+async function findProgram(): Promise<FrameProviderHandle> {
+  const generations = () =>
+    new Map(
+      readdirSync(runFolder())
+        .filter((name) => /^[0-9a-f]{16}$/.test(name))
+        .map((name) => {
+          const texture = view.acquireFrameProviderSharedTexture(name)
+          const isProgram = texture?.textureInfo.codedSize.width === PROGRAM.width
+          texture?.release()
+          return [name, isProgram ? texture.generation : 0]
+        }),
+    )
+  const before = generations()
+  await sleep(1000)
+  const rises = [...generations()].map(([name, generation]) => [name, generation - (before.get(name) ?? generation)] as const)
+  const [program] = rises.toSorted(([, a], [, b]) => b - a)
+  if (!program || program[1] < 20) throw new Error('There is no program')
+  return program[0]
+}
+
+/** Milliseconds from the beat of a frame until it is here, and the longest time that the program had none. */
+async function ageOfFrames(program: FrameProviderHandle, seconds = 20) {
+  const ages: number[] = []
+  let last = { generation: 0, timestamp: 0 }
+  let gap = 0
+  const end = transport.follow(program, ({ generation, textureInfo: { timestamp = 0 }, release }) => {
+    release()
+    // What was missed here says nothing about the program.
+    if (generation === last.generation + 1) gap = Math.max(gap, (timestamp - last.timestamp) / 1000)
+    last = { generation, timestamp }
+    ages.push((Number(process.hrtime.bigint() / 1000n) - timestamp) / 1000)
+  })
+  await sleep(seconds * 1000)
+  end()
+  return { age: ages.toSorted((a, b) => a - b)[ages.length >> 1] ?? NaN, gap }
+}
+
+function makeMaterials(folder: string): string {
+  const materials = join(folder, 'materials')
+  mkdirSync(materials)
+  makeNumberedVideo(join(materials, 'film.mp4'), PROGRAM)
+  for (const color of ['red', 'blue']) {
+    const picture = ['-f', 'lavfi', '-i', `color=${color}:s=4000x2250,format=rgb24`, '-frames:v', '1']
+    execFileSync('ffmpeg', ['-v', 'error', ...picture, join(materials, `${color}.png`)])
+  }
+  return materials
+}
+
+/** Takes one card after another, the film with a dissolve. */
+async function take({ page }: Studio, number: number): Promise<void> {
+  const cards = page.locator('.media-item:visible')
+  await cards.nth(number % (await cards.count())).click()
+  await page.locator(number % 2 ? '#sceneTake' : '#takeEffect1').click()
+}
+
+/** A show in small: everything that it needs at its end it must have needed soon after its beginning. */
+export const rows = async () => {
+  const monitors = await startMonitors([{ width: 1600, height: 900 }, PROGRAM])
+  const studio = await startStudio({ display: monitors.display })
+  // A machine that is busy with other things may keep a click waiting.
+  studio.page.setDefaultTimeout(300_000)
+  try {
+    await addAllOf(studio, makeMaterials(studio.folder))
+    await until(async () => (await studio.page.locator('.media-item.ready:visible').count()) === 3, { what: 'The import' })
+    await studio.page.locator('.efir-btn').click()
+    // Whatever is made once has been made after two rounds.
+    for (let number = 0; number < 7; number++) {
+      await take(studio, number)
+      await sleep(3000)
+    }
+    const program = await findProgram()
+    const measure = async () => ({ ...use(studio), ...(await ageOfFrames(program)) })
+    const before = await measure()
+    console.log('at the beginning', before)
+    const start = performance.now()
+    for (let number = 7; performance.now() < start + MINUTES * 60_000; number++) {
+      await take(studio, number)
+      await sleep(SECONDS_PER_TAKE * 1000 - 200)
+      if (number % 60 === 0) console.log(`after ${Math.round((performance.now() - start) / 60_000)} minutes`, use(studio))
+    }
+    // The same things on air as at the beginning.
+    for (let number = 0; number < 7; number++) {
+      await take(studio, number)
+      await sleep(3000)
+    }
+    const after = await measure()
+    console.log('at the end', after)
+    const name = `${MINUTES} min on air, a take every ${SECONDS_PER_TAKE} s`
+    return [
+      {
+        name: `${name}: processes more than at the beginning`,
+        value: after.processes - before.processes,
+        unit: '',
+        goal: '<= 0',
+      },
+      { name: '  file handles', value: after.handles - before.handles, unit: '', goal: '<= 10' },
+      { name: '  memory of all processes', value: after.megabytes - before.megabytes, unit: 'MB', goal: '<= 100' },
+      { name: '  shared pictures', value: after.pictures - before.pictures, unit: 'MB', goal: '<= 50' },
+      { name: '  age of a frame at the beginning', value: before.age, unit: 'ms' },
+      { name: '  age of a frame at the end', value: after.age, unit: 'ms' },
+      { name: '  longest time without a frame at the end', value: after.gap, unit: 'ms' },
+    ]
+  } finally {
+    await studio.dispose()
+    await monitors.dispose()
+  }
+}
