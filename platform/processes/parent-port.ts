@@ -111,6 +111,8 @@ export const parentPort = Object.freeze({
     if (process.listenerCount('message') === 0) {
       process.on('message', (frame, socket) => receive(frame as readonly unknown[], socket as Socket | undefined))
       process.once('disconnect', () => process.exit())
+      // The studio may have ended while this script was still being loaded.
+      if (!process.connected) process.exit()
     }
     return end
   },
