@@ -35,6 +35,8 @@ export function createStudioBridge({ link, pathFromFile, post }: StudioBridgeOpt
     }
   }
 
+  const restoreRecording = request(channels.recordRecoveryRestore)
+
   return freezeGroups({
     traceAudioOutputs: traceFrames,
     macAudioClock: capabilities.mixerClock ? ask('lyr2:audio:mixer-clock') : null,
@@ -211,8 +213,8 @@ export function createStudioBridge({ link, pathFromFile, post }: StudioBridgeOpt
     },
     recordRecovery: {
       list: ask(channels.recordRecoveryList),
-      restore: ({ id, container }: { readonly id: string; readonly container: string }) =>
-        link.invoke(channels.recordRecoveryRestore, { id, container }),
+      restore: <Answer = unknown>({ id, container }: { readonly id: string; readonly container: string }) =>
+        restoreRecording<Answer>({ id, container }),
     },
     record: {
       command: request(channels.recordCommand),

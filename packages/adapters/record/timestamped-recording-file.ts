@@ -1,7 +1,7 @@
 import { once } from 'node:events'
-import { chmod, mkdir, open, rm, statfs } from 'node:fs/promises'
+import { chmod, mkdir, open, rm, stat, statfs } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { errorMessage } from '#contracts/core/coded-error.ts'
+import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import type { RecordingResult } from '#contracts/record/record-output-snapshot.ts'
 import type { RecordProfile } from '#contracts/record/record-profile.ts'
 import { flushFile, flushFolder } from '../files/private-files.ts'
@@ -31,6 +31,8 @@ export interface RecordingFileOptions {
   /** Free space without which no part is begun. */
   readonly minFreeBytes?: number
   readonly maxQueuedBytes?: number
+  /** How often what was written is brought to the disk for good. */
+  readonly flushEveryMs?: number
 }
 
 /** A part that could not be finished. What was recorded lies at `recoveryPath`. */
@@ -75,6 +77,7 @@ export async function createTimestampedRecordingFile({
   now = () => new Date(),
   minFreeBytes = 512 * MIB,
   maxQueuedBytes = 12 * MIB,
+  flushEveryMs = 2000,
 }: RecordingFileOptions) {
   if (!ffmpegPath || typeof runProcess !== 'function') throw new Error('RECORD_FFMPEG_UNAVAILABLE')
   const { container, audioBitrateKbps } = profile
@@ -105,6 +108,23 @@ export async function createTimestampedRecordingFile({
   const queue = createBoundedWritableQueue({ stream, maxBytes: maxQueuedBytes, onError: fail })
   const muxer = createTimestampedMatroskaMuxer({ profile, epochUs, write: queue.write })
 
+  /** A folder that was removed or a drive that is gone would otherwise show only when the show is over. */
+  async function flushSpool(): Promise<void> {
+    try {
+      await file.datasync()
+      const [{ ino: own }, { ino: named }] = await Promise.all([file.stat(), stat(paths.spool)])
+      if (own !== named) throw codedError('ENOENT', 'ENOENT')
+    } catch (cause) {
+      if (isSealed) return
+      const message = 'Файл записи исчез: папка удалена или диск отключён. Начните запись снова.'
+      fail(errorCode(cause) === 'ENOENT' ? codedError('RECORD_FILE_LOST', message, { cause }) : cause)
+    }
+  }
+  let flushing: Promise<void> | undefined
+  const flushes = setInterval(() => {
+    flushing ??= flushSpool().finally(() => (flushing = undefined))
+  }, flushEveryMs)
+
   function write(push: () => true): true {
     if (isSealed) throw new Error('RECORD_SEGMENT_SEALED')
     if (failure) throw failure.error
@@ -126,6 +146,8 @@ export async function createTimestampedRecordingFile({
   }
 
   async function sealOnce(): Promise<void> {
+    clearInterval(flushes)
+    await flushing
     try {
       if (failure) throw failure.error
       muxer.end()

@@ -49,3 +49,21 @@ test('a minute from a mixer 0.5 % slow ends in step with the media clock', () =>
   }
   expect(widestJump).toBeLessThan(((2 * Math.PI * HERTZ) / 48_000) * 1.02)
 })
+
+test('what a mixer leaves out that had stood still becomes silence, and no single odd reading does', () => {
+  const pcm = createMixerClockPcm({ referenceFrame: 0, referenceUs: 0 })
+  const frameAt = (seconds: number) => Math.round((seconds < 2 ? seconds : Math.max(2, seconds - 0.5)) * 48_000)
+  const output: PcmPacket[] = []
+  let pushed = 0
+  for (let tick = 1; tick <= 50; tick += 1) {
+    const seconds = tick / 5
+    for (; pushed + 960 <= frameAt(seconds); pushed += 960) output.push(...pcm.push(tone(pushed, 960)))
+    // Once the page was held up between the two halves of a reading.
+    pcm.updateClock({ frame: frameAt(seconds), tickUs: (seconds + (tick === 5 ? 0.15 : 0)) * 1_000_000 })
+  }
+  const silent = output.filter(({ packet }) => new Float32Array(packet.buffer).every((sample) => sample === 0))
+  expect(silent.length).toBeGreaterThan(20)
+  expect(silent.length).toBeLessThan(25)
+  expect(output.indexOf(silent[0]!)).toBeGreaterThan(100)
+  expect(Math.abs(output.length * 20 - 10_000)).toBeLessThan(25)
+})

@@ -7,6 +7,10 @@ const DRIFT_SMOOTHING_SECONDS = 0.25
 const HORIZON_FRAMES = SAMPLE_RATE * 0.25
 /** Part of the way to the wanted rate that each input packet goes. */
 const STEP_SMOOTHING = 0.25
+/** More than that is no drift: the mixer has stood still, and its sound is gone. */
+const HOLE_FRAMES = SAMPLE_RATE * 0.05
+/** A reading may tell of too much when the page was held up during it, but hardly three in a row. */
+const HOLE_SAMPLES = 3
 
 export interface MixerClockReference {
   /** A frame of the mixer's counter and the media clock time of the same instant. */
@@ -29,8 +33,8 @@ export interface MixerPcmPacket {
 
 /**
  * Keeps long programmes in step: the mixer counts frames at the pace of its sound device, the picture is stamped by the
- * media clock. The sound is resampled by at most 1.8 % so that its frame count follows the media clock. Until clock
- * samples arrive it passes unchanged.
+ * media clock. The sound is resampled by at most 1.8 % so that its frame count follows the media clock, and where the mixer
+ * had to leave out some of it there is silence. Until clock samples arrive it passes unchanged.
  */
 export function createMixerClockPcm({ referenceFrame, referenceUs }: MixerClockReference) {
   let firstFrame: number | undefined
@@ -43,6 +47,7 @@ export function createMixerClockPcm({ referenceFrame, referenceUs }: MixerClockR
   let clockSamples = 0
   let drift = 0
   let smoothedDrift = 0
+  let lastDrifts: readonly number[] = []
   let targetStep = 1
   /** Input frames read per output frame. */
   let step = 1
@@ -56,6 +61,7 @@ export function createMixerClockPcm({ referenceFrame, referenceUs }: MixerClockR
     // Frames that the media clock expects and the mixer has not counted.
     drift = (tickUs - referenceUs) * FRAMES_PER_US - (frame - referenceFrame)
     smoothedDrift += (drift - smoothedDrift) * (1 - Math.exp(-seconds / DRIFT_SMOOTHING_SECONDS))
+    lastDrifts = [...lastDrifts, drift].slice(-HOLE_SAMPLES)
     lastSample = { frame, tickUs }
     clockSamples += 1
     const residual = smoothedDrift - (output.total() - position)
@@ -72,7 +78,7 @@ export function createMixerClockPcm({ referenceFrame, referenceUs }: MixerClockR
     const left = (index: number) => (index < start ? carriedLeft : (samples[(index - start) * 2] ?? 0))
     const right = (index: number) => (index < start ? carriedRight : (samples[(index - start) * 2 + 1] ?? 0))
 
-    const finished: PcmPacket[] = []
+    const finished = fillHole()
     while (position < end) {
       const index = Math.floor(position)
       const fraction = position - index
@@ -85,6 +91,16 @@ export function createMixerClockPcm({ referenceFrame, referenceUs }: MixerClockR
     carriedRight = right(end - 1)
     inputFrames = end
     return finished
+  }
+
+  function fillHole(): PcmPacket[] {
+    if (lastDrifts.length < HOLE_SAMPLES) return []
+    const lost = Math.min(...lastDrifts)
+    const missing = Math.round(lost - (output.total() - position))
+    if (missing < HOLE_FRAMES) return []
+    smoothedDrift = lost
+    targetStep = step = 1
+    return Array.from({ length: missing }, () => output.add(0, 0)).filter((packet) => packet !== undefined)
   }
 
   function write(left: number, right: number, finished: PcmPacket[]): void {

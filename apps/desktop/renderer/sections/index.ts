@@ -15,6 +15,7 @@ import { preferencesSection } from './preferences.ts'
 import { processAudioSection } from './process-audio.ts'
 import { projectSection } from './project.ts'
 import { queueSection } from './queue.ts'
+import { recordingsSection } from './recordings.ts'
 import { scenesSection } from './scenes.ts'
 import { streamsSection } from './streams.ts'
 import { videosSection } from './videos.ts'
@@ -40,4 +41,5 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   permissionsSection,
   overlaysSection,
   streamsSection,
+  recordingsSection,
 ]

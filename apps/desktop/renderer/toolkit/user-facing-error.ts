@@ -10,6 +10,10 @@ const KNOWN: readonly (readonly [RegExp, string])[] = [
   [/STREAM_DESTINATION_LIMIT/, 'Трансляция идёт не более чем на 16 площадок сразу.'],
   [/STREAM_PROGRAM_REQUIRED/, 'Сначала выведите материал на основной экран.'],
   [/STREAM_FFMPEG_UNAVAILABLE/, 'Для трансляции нужна программа ffmpeg. Установите её и начните снова.'],
+  [/RECORD_FFMPEG_UNAVAILABLE/, 'Для записи нужна программа ffmpeg. Установите её и начните снова.'],
+  [/RECORD_DIRECTORY_REQUIRED/, 'Выберите папку для записей.'],
+  [/RECORD_DISK_SPACE_LOW|ENOSPC|EDQUOT|no space left/i, 'На диске закончилось место. Освободите его или выберите другую папку.'],
+  [/\bEIO\b|EROFS|ENODEV|ENXIO/, 'Диск не принимает данные: он отключён, неисправен или защищён от записи.'],
   [
     /STREAM_SECURE_STORAGE_UNAVAILABLE/,
     'Системное хранилище ключей недоступно: ключ трансляции нельзя ни сохранить, ни прочитать.',

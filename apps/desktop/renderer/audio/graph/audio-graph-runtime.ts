@@ -66,7 +66,7 @@ export function createAudioGraphRuntime({
   })
   const meters = createLevelMeters(mixer, mixes, sources)
   const monitors = createMaterialMonitors({ document: window.document, mixer, stages, assertOwn: sources.assertOwn })
-  const pcm = createOutputPcm({ window, mixer, mixes, followsClock: mixerClock !== undefined })
+  const pcm = createOutputPcm({ window, mixer, mixes })
   const stopTrace =
     onOutputTrace && traceOutputs({ window, mixer, mixes, outputs, state, clockMode: mixerClock?.mode, receive: onOutputTrace })
 

@@ -7,14 +7,12 @@ export interface OutputPcmOptions {
   readonly window: Window
   readonly mixer: AudioContext
   readonly mixes: Mixes
-  /** Whether encoders must follow the mixer's clock. */
-  readonly followsClock: boolean
 }
 
 const CLOCK_MS = 200
 
 /** The mixes of recording and stream on their way out of the page. */
-export function createOutputPcm({ window, mixer, mixes, followsClock }: OutputPcmOptions) {
+export function createOutputPcm({ window, mixer, mixes }: OutputPcmOptions) {
   const listeners = new Set<(reading: MixerClockReading) => void>()
   let loading: Promise<void> | undefined
   let timer: ReturnType<typeof setInterval> | undefined
@@ -70,7 +68,7 @@ export function createOutputPcm({ window, mixer, mixes, followsClock }: OutputPc
       return {
         port: port1,
         ...start,
-        ...(followsClock && { subscribeClock }),
+        subscribeClock,
         dispose() {
           if (disposed) return
           disposed = true
