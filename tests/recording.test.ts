@@ -1,0 +1,124 @@
+import { execFileSync } from 'node:child_process'
+import { mkdir, readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { isRecording, type RecordOutputSnapshot } from '#contracts/record/record-output-snapshot.ts'
+import { addAllOf } from './choose-file.ts'
+import { startStudio, type Studio, temporaryFolder, until } from './studio.ts'
+
+let folder: string
+let recordings: string
+let studio: Studio
+beforeAll(async () => {
+  folder = await temporaryFolder()
+  recordings = join(folder, 'recordings')
+  await openStudio()
+  await studio.page.evaluate(
+    (directory) => window.lyrStudio2!.recordSettings.save({ directory, profile: { width: 640, height: 360 } }),
+    recordings,
+  )
+})
+afterAll(async () => {
+  await studio?.dispose()
+  await rm(folder, { recursive: true, force: true })
+})
+
+async function openStudio(): Promise<void> {
+  studio = await startStudio({ folder })
+  await openPanel()
+}
+
+const openPanel = () => studio.page.locator('#streamWorkspaceBtn').click()
+const button = (name: string) => studio.page.getByRole('button', { name, exact: true })
+const command = (type: string) =>
+  studio.page.evaluate((given) => window.lyrStudio2!.record.command<RecordOutputSnapshot>({ type: given }), type)
+const filesOf = async (end: string) => (await readdir(recordings)).filter((name) => name.endsWith(end))
+
+/** How many frames a file really has, and how long it plays. */
+function measure(name: string) {
+  const fields = ['-count_frames', '-select_streams', 'v', '-show_entries', 'stream=nb_read_frames:format=duration']
+  const probe = execFileSync('ffprobe', ['-v', 'error', ...fields, '-of', 'json', join(recordings, name)])
+  const { streams, format } = JSON.parse(probe.toString())
+  return { frames: Number(streams[0].nb_read_frames), seconds: Number(format.duration) }
+}
+
+/** The colour in the middle of a file's last picture. */
+function lastColour(name: string): readonly number[] {
+  const picture = ['-sseof', '-0.2', '-i', join(recordings, name), '-vf', 'scale=1:1', '-update', '1', '-frames:v', '1']
+  const pixel = execFileSync('ffmpeg', ['-v', 'error', ...picture, '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'])
+  return [...pixel].map((value) => Math.round(value / 255))
+}
+
+test('one button records what is on air, from its press to the next', async () => {
+  const { page } = studio
+  const pictures = join(folder, 'pictures')
+  await mkdir(pictures)
+  const picture = ['-f', 'lavfi', '-i', 'color=blue:s=640x360,format=rgb24', '-frames:v', '1', join(pictures, 'blue.png')]
+  execFileSync('ffmpeg', ['-v', 'error', ...picture])
+  await button('Начать запись').click()
+  await button('Остановить запись').waitFor()
+  expect(await page.locator('#streamModeLine').innerText()).toBe('Только локальная запись · зеркало студии')
+
+  await button('Закрыть').click()
+  await addAllOf(studio, pictures)
+  await page.locator('.media-item.ready:visible .media-preview').click()
+  await page.locator('#previewFrame > img').waitFor()
+  await page.locator('#sceneTake').click()
+  await page.waitForTimeout(2000)
+  await openPanel()
+  await button('Остановить запись').click()
+  await button('Начать запись').waitFor()
+  const [name = '', ...others] = await readdir(recordings)
+  expect(others).toEqual([])
+  const { frames, seconds } = measure(name)
+  expect(Math.abs(frames - seconds * 30)).toBeLessThan(3)
+  expect(lastColour(name)).toEqual([0, 0, 1])
+})
+
+test('stopping, starting and stopping again at any moment ends in one state and leaves nothing half', async () => {
+  const before = await readdir(recordings)
+  const [start, stop, again] = await Promise.all(['start', 'stop', 'stop'].map((verb) => command(`record.${verb}.v1`)))
+  expect([start!.state, stop!.state, again!.state]).toEqual([
+    expect.stringMatching(/configured|completed/),
+    'completed',
+    'completed',
+  ])
+  await until(async () => (await readdir(recordings)).filter((name) => !name.startsWith('.')).length === before.length)
+
+  await command('record.start.v1')
+  const [stopped, started, joined] = await Promise.all(['stop', 'start', 'start'].map((verb) => command(`record.${verb}.v1`)))
+  expect([stopped!.state, started!.state, joined!.state]).toEqual(['completed', 'recording', 'recording'])
+  const { lastResult } = await command('record.stop.v1')
+  expect(measure(lastResult?.path.split('/').at(-1) ?? '').frames).toBeGreaterThan(0)
+})
+
+test('a recording that died with the studio is offered by the next one and plays to its end', async () => {
+  await command('record.start.v1')
+  await studio.page.waitForTimeout(6000)
+  studio.process.kill('SIGKILL')
+  await studio.exited
+  await studio.dispose()
+
+  studio = await startStudio({ folder })
+  await studio.page.getByRole('heading', { name: 'Восстановление записей' }).waitFor()
+  const before = await filesOf('.mkv')
+  await studio.page.getByRole('button', { name: 'Восстановить запись' }).first().click()
+  await studio.page.getByText('Запись восстановлена.').waitFor()
+  const added = (await filesOf('.mkv')).filter((name) => !before.includes(name))
+  expect(added.map((name) => measure(name).seconds > 4)).toEqual([true])
+})
+
+test('a studio that closes while it records finishes the file first', async () => {
+  await studio.page
+    .getByRole('button', { name: 'Позже' })
+    .or(studio.page.getByRole('button', { name: 'Закрыть' }))
+    .first()
+    .click()
+  const before = await filesOf('.mkv')
+  expect(isRecording((await command('record.start.v1')).state)).toBe(true)
+  await studio.page.waitForTimeout(2000)
+  studio.process.kill('SIGTERM')
+  await studio.exited
+  const added = (await filesOf('.mkv')).filter((name) => !before.includes(name) && !name.startsWith('.'))
+  expect(added.map((name) => measure(name).seconds > 1)).toEqual([true])
+})
