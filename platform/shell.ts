@@ -377,6 +377,12 @@ export interface Processes {
 
 /* ---------------------------------------------------------------- all of it */
 
+/**
+ * "painted-pages": the browser can't draw hidden pages into the program. "picture-memory": hardly any new picture finds room;
+ * those on air stay.
+ */
+export type Shortage = 'painted-pages' | 'picture-memory'
+
 export interface Shell {
   readonly application: Application
   readonly capabilities: Capabilities
@@ -391,6 +397,8 @@ export interface Shell {
   /** Both absent without the native components. */
   readonly surfaces?: WindowSurfaces
   readonly textures?: SharedTextures
+  /** Tells each time that something begins to be missing. */
+  onShortage(listener: (what: Shortage) => void): Unsubscribe
   createWindow(options: WindowOptions): StudioWindow
   createMessageChannel(): MessageChannel
 }

@@ -27,6 +27,7 @@ import { createProcesses } from './processes/processes.ts'
 import { openSecretStorage } from './secrets.ts'
 import { openScreen } from './screen.ts'
 import { answerSoundFiles } from './sound/sound-files.ts'
+import { watchShortages } from './shortages.ts'
 import type { PageKind, Shell, StudioWindow, WindowOptions } from './shell.ts'
 import { createHostedWindow, type StudioHostedWindow } from './windows/hosted-window.ts'
 
@@ -148,6 +149,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     userData,
     windows: () => Array.from(windows.values(), ({ window }) => window),
     async dispose() {
+      shortages.dispose()
       utilities.dispose()
       secretStorage.dispose()
       await Promise.all(Object.values(hosts).map((host) => host.dispose()))
@@ -157,6 +159,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   })
 
   answerSoundFiles(server.channels)
+  const shortages = watchShortages(server.channels)
   const roads = openFrameRoads(server.channels, application.windows)
   const audience =
     roads && !headless
@@ -181,7 +184,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   function createWindow(wanted: WindowOptions): StudioWindow {
     const id = nextWindowId++
     const { page: kind, pageArguments = [], partition = '', width = 1400, height = 900, offscreen } = wanted
-    const painting = offscreen && { width, height, ...offscreen }
+    const painting = shortages.canPaint() && offscreen && { width, height, ...offscreen }
     const hostName = HOST_OF_PAGE[kind]
     const area = displays.primary().workArea
     const [left, top] = [area.width - width, area.height - height].map((rest) => Math.max(0, Math.round(rest / 2)))
@@ -245,6 +248,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     secrets: secretStorage.secrets,
     processes: utilities.processes,
     ...(roads && { surfaces: audience?.surfaces ?? roads.surfaces, textures: roads.textures }),
+    onShortage: shortages.onShortage,
     createWindow,
     createMessageChannel,
   }

@@ -16,6 +16,8 @@ export interface StudioOptions {
   readonly display?: string
   readonly args?: readonly string[]
   readonly environment?: Readonly<Record<string, string>>
+  /** A command that starts the studio in its turn, as it stands behind it. */
+  readonly under?: readonly string[]
 }
 
 /** A started studio program: what it says, and how it ends. */
@@ -63,28 +65,32 @@ export async function temporaryFolder(): Promise<string> {
 }
 
 /** Starts the built studio. It keeps to its folder: settings, lock and data of other studios stay untouched. */
-export async function runStudio({ folder, display, args = [], environment = {} }: StudioOptions = {}): Promise<StudioProcess> {
+export async function runStudio({
+  folder,
+  display,
+  args = [],
+  environment = {},
+  under = [],
+}: StudioOptions = {}): Promise<StudioProcess> {
   const entry = join(root, 'build/main/entry.js')
   if (!existsSync(entry)) throw new Error('The studio is not built: run "npm run build"')
   const ownFolder = folder ?? (await temporaryFolder())
   await mkdir(join(ownFolder, 't'), { recursive: true })
   const { DISPLAY: _, ...inherited } = process.env
-  const studio = spawn(
-    process.execPath,
-    [entry, `--user-data=${join(ownFolder, 'data')}`, ...(display === undefined ? ['--headless'] : []), ...args],
-    {
-      stdio: ['ignore', 'pipe', 'pipe'],
-      env: {
-        ...inherited,
-        ...(display === undefined ? {} : { DISPLAY: display }),
-        XDG_CONFIG_HOME: join(ownFolder, 'config'),
-        TMPDIR: join(ownFolder, 't'),
-        // No session of a desktop: nothing may ask the person at this machine for a password.
-        DBUS_SESSION_BUS_ADDRESS: 'disabled:',
-        ...environment,
-      },
+  const wanted = [`--user-data=${join(ownFolder, 'data')}`, ...(display === undefined ? ['--headless'] : []), ...args]
+  const [command = '', ...words] = [...under, process.execPath, entry, ...wanted]
+  const studio = spawn(command, words, {
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: {
+      ...inherited,
+      ...(display === undefined ? {} : { DISPLAY: display }),
+      XDG_CONFIG_HOME: join(ownFolder, 'config'),
+      TMPDIR: join(ownFolder, 't'),
+      // No session of a desktop: nothing may ask the person at this machine for a password.
+      DBUS_SESSION_BUS_ADDRESS: 'disabled:',
+      ...environment,
     },
-  )
+  })
   let output = ''
   for (const stream of [studio.stdout, studio.stderr]) stream.on('data', (chunk: Buffer) => (output += chunk.toString()))
   const exited = new Promise<number | null>((resolve) => studio.once('close', resolve))

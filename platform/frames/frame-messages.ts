@@ -6,7 +6,7 @@ export const FrameChannel = {
   File: 'frames:file',
   /** Main process: at most so many pictures a second are wanted of a painted page. */
   PaintRate: 'frames:paint-rate',
-  /** Page, once it can show surfaces. */
+  /** Page, once it can show surfaces; with it whether this browser can paint hidden pages. */
   SurfacesWanted: 'frames:surfaces-wanted',
   /** Main process: see `SurfaceOrder`. Page: see `SurfaceSize`. */
   Surface: 'frames:surface',

@@ -1,4 +1,5 @@
 import type { PageLink } from '../page/page-link.ts'
+import { canPaintPages } from './paint-page.ts'
 import { type FileNotice, FrameChannel, type SurfaceOrder, type SurfaceSize } from './frame-messages.ts'
 
 interface Surface {
@@ -59,5 +60,5 @@ export function showSurfaces(link: PageLink): void {
     surface?.worker.terminate()
     surface?.canvas.remove()
   })
-  link.send(FrameChannel.SurfacesWanted)
+  link.send(FrameChannel.SurfacesWanted, canPaintPages())
 }

@@ -11,6 +11,10 @@ interface ElementContext extends CanvasRenderingContext2D {
   drawElementImage(element: Element, x: number, y: number): void
 }
 
+/** Browsers may lose this experiment with any new version. */
+export const canPaintPages = () =>
+  'drawElementImage' in CanvasRenderingContext2D.prototype && 'requestPaint' in HTMLCanvasElement.prototype
+
 /** The canvas grows in such steps, so that what moves doesn't change its size all the time. */
 const STEP = 64
 

@@ -1,5 +1,5 @@
 import { showSurfaces } from '../frames/page-surfaces.ts'
-import { paintPage } from '../frames/paint-page.ts'
+import { canPaintPages, paintPage } from '../frames/paint-page.ts'
 import { Frame, LINK_ADDRESS, PASS_NAME, type PagePass } from '../link/frames.ts'
 import { decodeValue, encodeValue } from '../link/structured-value.ts'
 import { createNotices } from '../notices.ts'
@@ -110,8 +110,8 @@ export function openPageLink(): PageLink {
     send: (channel: string, payload?: unknown) => send([Frame.Notice, channel, payload]),
     on: notices.on,
   })
-  if (environment.painting) paintPage(link, environment.painting)
-  else showSurfaces(link)
+  if (!environment.painting) showSurfaces(link)
+  else if (canPaintPages()) paintPage(link, environment.painting)
   return link
 }
 

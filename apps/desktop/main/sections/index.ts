@@ -17,6 +17,7 @@ import { projectShellSection } from './project-shell.ts'
 import { projectSection } from './project.ts'
 import { recordingsSection } from './recordings.ts'
 import { scenesSection } from './scenes.ts'
+import { shortagesSection } from './shortages.ts'
 import { stillsSection } from './stills.ts'
 import { streamSceneSection } from './stream-scene.ts'
 import { streamsSection } from './streams.ts'
@@ -48,4 +49,5 @@ export const SECTIONS: readonly MainSection[] = [
   encodersSection,
   bundlesSection,
   windowSection,
+  shortagesSection,
 ]
