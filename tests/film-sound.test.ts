@@ -42,7 +42,7 @@ test('a film and another program reach the hall by way of the page, and only so'
   const desk = await openSoundDesk()
   onTestFinished(desk.dispose)
   const transport = loadFrameTransport()
-  const receiver = transport.createReceiver((frame) => frame.release())
+  const receiver = transport.createReceiver()
   const decoder = await openDecoder(desk.shell, transport, receiver)
   const clip = { width: 320, height: 180, duration: 60, trimEnd: 60, frameCount: 1500, frameRate: '25/1' }
   await decoder.play(film, clip)

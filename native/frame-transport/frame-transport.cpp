@@ -120,8 +120,15 @@ Napi::Value follow(const Napi::CallbackInfo& info) {
 }
 
 struct Receiver {
+  /** None when JavaScript wants only to know where pictures are. */
   std::shared_ptr<WayBack> back;
+  /** Each with whoever brings its pictures, if anybody does. */
   std::map<std::string, std::shared_ptr<Follower>> sources;
+
+  void close(const std::string& name, const std::string& source) {
+    if (const auto& follower = sources[source]) follower->stop();
+    unlinkProvider(meetingPlace(name, source));
+  }
 };
 
 /** By name: a receiver travels to other processes in messages, so JavaScript holds it as text. */
@@ -135,14 +142,14 @@ Receiver& receiverOf(const Napi::Value& name) {
 
 Napi::Value createReceiver(const Napi::CallbackInfo& info) {
   const std::string name = randomName();
-  receivers[name] = {wayTo(info[0], "frame receiver"), {}};
+  receivers[name] = {info[0].IsFunction() ? wayTo(info[0], "frame receiver") : nullptr, {}};
   return Napi::String::New(info.Env(), name);
 }
 
 Napi::Value openNativeSource(const Napi::CallbackInfo& info) {
   Receiver& receiver = receiverOf(info[0]);
   const std::string source = info[1].ToString(), place = meetingPlace(info[0].ToString(), source);
-  if (auto& follower = receiver.sources[source]; !follower) {
+  if (auto& follower = receiver.sources[source]; !follower && receiver.back) {
     follower = std::make_shared<Follower>(receiver.back, source);
     follower->start(place);
   }
@@ -152,20 +159,14 @@ Napi::Value openNativeSource(const Napi::CallbackInfo& info) {
 void closeNativeSource(const Napi::CallbackInfo& info) {
   Receiver& receiver = receiverOf(info[0]);
   const std::string source = info[1].ToString();
-  if (const auto found = receiver.sources.find(source); found != receiver.sources.end()) {
-    found->second->stop();
-    receiver.sources.erase(found);
-  }
-  unlinkProvider(meetingPlace(info[0].ToString(), source));
+  receiver.close(info[0].ToString(), source);
+  receiver.sources.erase(source);
 }
 
 void closeReceiver(const Napi::CallbackInfo& info) {
   const auto found = receivers.find(info[0].ToString());
   if (found == receivers.end()) return;
-  for (const auto& [source, follower] : found->second.sources) {
-    follower->stop();
-    unlinkProvider(meetingPlace(found->first, source));
-  }
+  for (const auto& [source, follower] : found->second.sources) found->second.close(found->first, source);
   receivers.erase(found);
 }
 

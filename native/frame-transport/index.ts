@@ -20,8 +20,11 @@ interface Component {
   /** Brings every new picture of a provider, each to be released, until the answered function is called. */
   follow(provider: FrameProviderHandle, callback: (frame: FrameTexture) => void): () => void
 
-  /** The callback releases every frame it gets. A busy thread gets the newest ones. */
-  createReceiver(callback: (frame: ReceivedFrame) => void): FrameReceiver
+  /**
+   * The callback releases every frame it gets. A busy thread gets the newest ones. Without a callback the sources can be shown
+   * and mixed all the same, and no frame wakes this thread.
+   */
+  createReceiver(callback?: (frame: ReceivedFrame) => void): FrameReceiver
   /** To be called before the other process publishes; the handle can be mixed from then on. */
   openNativeSource(receiver: FrameReceiver, sourceId: string, pid?: number): FrameProviderHandle
   closeNativeSource(receiver: FrameReceiver, sourceId: string): void

@@ -96,7 +96,7 @@ test('a film that repeats sounds without a seam, stops with its picture, and say
   const inputs = ['-f', 'lavfi', '-i', 'testsrc2=s=320x180:r=25', '-f', 'lavfi', '-i', `sine=440:r=${SAMPLE_RATE}`]
   execFileSync('ffmpeg', ['-v', 'error', ...inputs, '-t', '1', '-preset', 'ultrafast', '-c:a', 'aac', film])
   const transport = loadFrameTransport()
-  const receiver = transport.createReceiver((frame) => frame.release())
+  const receiver = transport.createReceiver()
   const decoder = await openDecoder({ processes }, transport, receiver)
   const pid = decoder.worker.pid ?? 0
   await decoder.play(film, { width: 320, height: 180, duration: 1, trimEnd: 1, frameCount: 25, frameRate: '25/1' })

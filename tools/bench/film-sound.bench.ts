@@ -48,7 +48,7 @@ export async function rows() {
   const server = await openSoundServer()
   const desk = await openSoundDesk()
   const transport = loadFrameTransport()
-  const receiver = transport.createReceiver((frame) => frame.release())
+  const receiver = transport.createReceiver()
   const hall = loadProcessAudio()
   try {
     const film = join(desk.folder, 'flashes.mp4')

@@ -18,7 +18,7 @@ const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[M
 
 const view = loadOutputView()
 const transport = loadFrameTransport()
-const receiver = transport.createReceiver((frame) => frame.release())
+const receiver = transport.createReceiver()
 
 const COMPOSITOR = {
   html: '<div id="box" style="position:absolute;top:200px;width:600px;height:400px;background:rgb(255 0 0 / 50%);font-size:200px"></div>',

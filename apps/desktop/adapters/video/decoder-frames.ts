@@ -9,7 +9,7 @@ export interface DecoderFramesOptions {
 
 /** Pictures of decoders are read where they are shown; here only their names are kept. */
 export function createDecoderFrames({ transport, view }: DecoderFramesOptions): DecoderFrames {
-  const receiver = transport.createReceiver((frame) => frame.release())
+  const receiver = transport.createReceiver()
   return Object.freeze({
     receiver,
     open: (sourceId, pid) => transport.openNativeSource(receiver, sourceId, pid),
