@@ -26,20 +26,26 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.mp3': 'audio/mpeg',
 }
 
+/** An open file that lends its bytes. */
+export interface ByteSource {
+  /** Fills the buffer from this place on, and answers how far. */
+  read(buffer: Uint8Array, position: number): Promise<number>
+  close(): unknown
+}
+
 /** The bytes from `start` to `end` (inclusive) of a file, read as fast as they are taken. Ending the stream closes it. */
-export async function fileBody(path: string, start: number, end: number): Promise<ReadableStream<Uint8Array>> {
-  const file = await open(path)
+export function fileBody(file: ByteSource, start: number, end: number): ReadableStream<Uint8Array> {
   let at = start
   return new ReadableStream<Uint8Array>(
     {
       async pull(controller) {
         try {
           const buffer = Buffer.allocUnsafe(Math.min(CHUNK, end - at + 1))
-          const { bytesRead } = await file.read(buffer, 0, buffer.length, at)
+          const length = await file.read(buffer, at)
           // A file that shrank meanwhile must not look like a whole answer.
-          if (bytesRead === 0) throw new Error(`${path} ended before its announced length`)
-          at += bytesRead
-          controller.enqueue(buffer.subarray(0, bytesRead))
+          if (length === 0) throw new Error('The file ended before its announced length')
+          at += length
+          controller.enqueue(buffer.subarray(0, length))
           if (at > end) {
             await file.close()
             controller.close()
@@ -49,10 +55,20 @@ export async function fileBody(path: string, start: number, end: number): Promis
           throw error
         }
       },
-      cancel: () => file.close(),
+      async cancel() {
+        await file.close()
+      },
     },
     { highWaterMark: 0 },
   )
+}
+
+async function openFile(path: string): Promise<ByteSource> {
+  const file = await open(path)
+  return {
+    read: async (buffer, position) => (await file.read(buffer, 0, buffer.length, position)).bytesRead,
+    close: () => file.close(),
+  }
 }
 
 /** A file of this machine as a response with its type and length. Fails when there is no such file. */
@@ -63,5 +79,5 @@ export async function fetchFile(path: string): Promise<Response> {
     'Content-Type': CONTENT_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream',
     'Content-Length': String(status.size),
   }
-  return new Response(status.size === 0 ? null : await fileBody(path, 0, status.size - 1), { headers })
+  return new Response(status.size === 0 ? null : fileBody(await openFile(path), 0, status.size - 1), { headers })
 }

@@ -5,6 +5,7 @@ import { join, resolve } from 'node:path'
 import { ownField } from '#contracts/core/shape.ts'
 import { fileExtension } from '#contracts/material/file-extensions.ts'
 import { freeBytes } from '../files/free-bytes.ts'
+import { lookAt } from '../files/media-files.ts'
 import { createBoundedVideoProcessRunner } from '../media/bounded-video-process-runner.ts'
 
 export interface PlayableAudioFilesOptions {
@@ -60,7 +61,7 @@ export function createPlayableAudioFiles({ directory, resolveBinary }: PlayableA
   return Object.freeze({
     async prepare(given: string): Promise<string> {
       const path = resolve(given)
-      const status = await stat(path).catch(() => undefined)
+      const status = await lookAt(path).catch(() => undefined)
       if (!status?.isFile()) throw new Error('Файл аудиоматериала недоступен.')
       const version = `independent-audio-v1:${path}:${status.size}:${status.mtimeMs}`
       const key = createHash('sha256').update(version).digest('hex')

@@ -1,8 +1,10 @@
-import { lstat, readdir, stat } from 'node:fs/promises'
+import { lstat, readdir } from 'node:fs/promises'
 import { basename, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { isOneOf } from '#contracts/core/shape.ts'
 import { fileExtension, IMAGE_EXTENSIONS } from '#contracts/material/file-extensions.ts'
+import { lookAt } from '../files/media-files.ts'
+import { withinReach } from '../files/within-reach.ts'
 import type { ImageFolderListing, ImageFolderSource } from '#ports/image/image-sources.ts'
 
 /** What a project can name of one folder. */
@@ -16,7 +18,8 @@ const invalidList = () => codedError('IMAGE_FOLDER_ITEMS_INVALID', 'Неверн
 export const imageFolderLister: ImageFolderSource = Object.freeze({
   async list(location: string, { itemPaths = null }: { readonly itemPaths?: readonly string[] | null } = {}) {
     const folder = resolve(location)
-    if (!(await stat(folder)).isDirectory()) throw codedError('IMAGE_FOLDER_NOT_DIRECTORY', 'Выбранный путь не является папкой.')
+    if (!(await lookAt(folder)).isDirectory())
+      throw codedError('IMAGE_FOLDER_NOT_DIRECTORY', 'Выбранный путь не является папкой.')
     const paths = itemPaths === null ? await findPictures(folder) : await checkPictures(folder, itemPaths)
     if (paths.length === 0) throw codedError('IMAGE_FOLDER_EMPTY', 'В папке не найдено поддерживаемых изображений.')
     const items = paths.map((path) =>
@@ -33,7 +36,7 @@ async function findPictures(folder: string): Promise<string[]> {
 }
 
 async function collectPictures(folder: string, found: string[]): Promise<void> {
-  const entries = await readdir(folder, { withFileTypes: true })
+  const entries = await withinReach(folder, () => readdir(folder, { withFileTypes: true }))
   for (const entry of entries.sort((one, other) => compare(one.name, other.name))) {
     const path = join(folder, entry.name)
     if (entry.name.startsWith('.')) continue
@@ -52,7 +55,7 @@ async function checkPictures(folder: string, itemPaths: readonly string[]): Prom
     const isOutside = within === '' || within === '..' || within.startsWith(`..${sep}`) || isAbsolute(within)
     if (isOutside || !isPicture(fileExtension(path)))
       throw codedError('IMAGE_FOLDER_ITEM_OUTSIDE_ROOT', 'Фотография находится за пределами папки проекта.')
-    const file = await lstat(path).catch(() => undefined)
+    const file = await withinReach(path, () => lstat(path)).catch(() => undefined)
     if (!file?.isFile()) throw codedError('IMAGE_FOLDER_ITEM_UNAVAILABLE', 'Фотография проекта недоступна.')
   }
   return paths

@@ -1,5 +1,5 @@
-import { open, type FileHandle } from 'node:fs/promises'
 import { codedError } from '#contracts/core/coded-error.ts'
+import { openMedia, type MediaFile } from '../files/media-files.ts'
 
 export interface ImageDimensions {
   readonly width: number
@@ -14,14 +14,14 @@ const FILL_BLOCK_BYTES = 4_096
 
 /** The size of a picture from the first bytes of its file, before any decoder touches it. */
 export async function readImageHeaderDimensions(path: string): Promise<ImageDimensions> {
-  const file = await open(path, 'r')
+  const file = await openMedia(path)
   try {
     const header = await readAt(file, 0, HEADER_BYTES)
     const format = FORMATS.find(({ matches }) => matches(header))
     const size = await format?.read(header, file)
     if (size && isLength(size.width) && isLength(size.height)) return size
   } finally {
-    await file.close()
+    file.close()
   }
   throw codedError('IMAGE_HEADER_INVALID', 'Не удалось прочитать размер изображения.')
 }
@@ -29,16 +29,16 @@ export async function readImageHeaderDimensions(path: string): Promise<ImageDime
 const isLength = (value: number): boolean => Number.isSafeInteger(value) && value > 0
 
 /** Fewer bytes than asked for at the end of the file. */
-async function readAt(file: FileHandle, position: number, length: number): Promise<Buffer> {
-  const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, position)
-  return buffer.subarray(0, bytesRead)
+async function readAt(file: MediaFile, position: number, length: number): Promise<Buffer> {
+  const buffer = Buffer.alloc(length)
+  return buffer.subarray(0, await file.read(buffer, position))
 }
 
 type Size = ImageDimensions | undefined
 
 interface Format {
   readonly matches: (header: Buffer) => boolean
-  readonly read: (header: Buffer, file: FileHandle) => Size | Promise<Size>
+  readonly read: (header: Buffer, file: MediaFile) => Size | Promise<Size>
 }
 
 const text = (bytes: Buffer, start: number, end: number): string => bytes.toString('latin1', start, end)
@@ -87,7 +87,7 @@ const START_OF_SCAN = 0xda
 const isStartOfFrame = (marker: number): boolean => marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)
 const isAlone = (marker: number): boolean => marker === 0x01 || (marker >= 0xd0 && marker <= 0xd7)
 
-async function readJpeg(file: FileHandle): Promise<Size> {
+async function readJpeg(file: MediaFile): Promise<Size> {
   let position = 2
   for (let count = 0; count < MAX_JPEG_MARKERS; count++) {
     const found = await findMarker(file, position)
@@ -105,7 +105,7 @@ async function readJpeg(file: FileHandle): Promise<Size> {
 }
 
 /** The marker at this place, behind its fill bytes. */
-async function findMarker(file: FileHandle, start: number): Promise<{ marker: number; end: number } | undefined> {
+async function findMarker(file: MediaFile, start: number): Promise<{ marker: number; end: number } | undefined> {
   const first = await readAt(file, start, 2)
   if (first.length < 2 || first[0] !== 0xff) return undefined
   if (first[1] !== 0xff) return { marker: first.readUInt8(1), end: start + 2 }

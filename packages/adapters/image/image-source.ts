@@ -1,11 +1,12 @@
 import { createHash } from 'node:crypto'
-import { access, constants, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { namedErrors } from '#contracts/core/named-errors.ts'
 import { isOneOf } from '#contracts/core/shape.ts'
 import { fileExtension, IMAGE_EXTENSIONS } from '#contracts/material/file-extensions.ts'
 import type { ImageSource, PreparedImage } from '#ports/image/image-sources.ts'
+import { assertReadable, lookAt } from '../files/media-files.ts'
+import { isSilence } from '../files/within-reach.ts'
 import { readImageHeaderDimensions } from './image-header-dimensions.ts'
 import { MAX_DECODED_BYTES, type ImageThumbnailer } from './image-thumbnailer.ts'
 
@@ -30,20 +31,22 @@ export function createImageSource({
 
   async function checkFile(path: string) {
     function unavailable(error: unknown): never {
+      if (isSilence(error)) throw error
       const isDenied = ['EACCES', 'EPERM'].includes(errorCode(error) ?? '')
       const message = isDenied ? 'Нет доступа к файлу изображения.' : 'Файл изображения недоступен.'
       throw refuse('IMAGE_FILE_UNAVAILABLE', message, { location: path, cause: errorMessage(error) }, error)
     }
-    const file = await stat(path).catch(unavailable)
+    const file = await lookAt(path).catch(unavailable)
     if (!file.isFile()) throw refuse('IMAGE_FILE_UNAVAILABLE', 'Источник изображения не является файлом.', { location: path })
     if (file.size > maxFileBytes)
       throw refuse('IMAGE_MEMORY_LIMIT', 'Файл изображения превышает безопасный размер.', { bytes: file.size })
-    await access(path, constants.R_OK).catch(unavailable)
+    await assertReadable(path).catch(unavailable)
     return file
   }
 
   async function checkDecodedSize(path: string): Promise<void> {
     const { width, height } = await readImageHeaderDimensions(path).catch((error: unknown) => {
+      if (isSilence(error)) throw error
       const details = { location: path, cause: errorMessage(error) }
       throw refuse('IMAGE_DECODE_CORRUPT', 'Не удалось прочитать размер изображения.', details, error)
     })
@@ -62,7 +65,7 @@ export function createImageSource({
     const normalize = isConverted(format)
     if (!normalize) await checkDecodedSize(path)
     const { width, height, thumbnailUrl, converted } = await thumbnailer.prepare(path, { maxDecodedBytes, normalize })
-    const runtimeLocation = converted?.runtimeLocation ?? path
+    let runtimeLocation = converted?.runtimeLocation ?? path
     return Object.freeze({
       width,
       height,
@@ -70,9 +73,17 @@ export function createImageSource({
       bytes,
       fingerprint: createHash('sha256').update(`${bytes}:${mtimeMs}:${path}`).digest('hex'),
       thumbnailUrl,
-      runtimeLocation,
+      get runtimeLocation() {
+        return runtimeLocation
+      },
+      relocate(place: string) {
+        if (!converted) runtimeLocation = resolve(place)
+      },
       async assertAvailable() {
-        await checkFile(runtimeLocation)
+        await checkFile(runtimeLocation).catch((error: unknown) => {
+          // What a silent share holds may well be there, and whoever shows it has it already.
+          if (!isSilence(error)) throw error
+        })
       },
       dispose: async () => converted?.dispose(),
     })

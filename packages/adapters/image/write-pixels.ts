@@ -1,5 +1,6 @@
 import { rename, writeFile } from 'node:fs/promises'
 import sharp from 'sharp'
+import { readMedia } from '../files/media-files.ts'
 
 export interface PixelOrder {
   readonly path: string
@@ -19,9 +20,10 @@ export interface PixelSize {
 
 /** Turns a still picture into raw pixels, four bytes each, as it is meant to be seen. */
 export async function writePixels({ path, target, width, height, fills }: PixelOrder): Promise<PixelSize> {
-  const { pages = 1 } = await sharp(path).metadata()
+  const picture = await readMedia(path)
+  const { pages = 1 } = await sharp(picture).metadata()
   if (pages > 1) throw new Error('The picture moves')
-  const { data, info } = await sharp(path, { failOn: 'error', limitInputPixels: false })
+  const { data, info } = await sharp(picture, { failOn: 'error', limitInputPixels: false })
     .autoOrient()
     .resize({ width, height, fit: fills ? 'outside' : 'inside', withoutEnlargement: true })
     .toColourspace('srgb')

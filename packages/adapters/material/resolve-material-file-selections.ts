@@ -1,17 +1,17 @@
-import { access, constants, stat } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { toText } from '#contracts/core/to-text.ts'
 import { materialKindOfFile, MAX_MATERIAL_SELECTIONS, type MaterialSelection } from '#contracts/material/material-selection.ts'
+import { assertReadable, lookAt } from '../files/media-files.ts'
 
 async function resolveSelection(path: unknown): Promise<MaterialSelection> {
   const location = path === null || path === undefined ? '' : toText(path)
   try {
     if (typeof path !== 'string' || !isAbsolute(path)) throw codedError('MATERIAL_PATH_INVALID', 'Неверный путь материала.')
-    const found = await stat(path)
+    const found = await lookAt(path)
     const kind = found.isDirectory() ? 'image-folder' : found.isFile() ? materialKindOfFile(path) : undefined
     if (!kind) throw codedError('MATERIAL_FORMAT_UNSUPPORTED', 'Этот формат материала пока не поддерживается.')
-    await access(path, constants.R_OK)
+    await assertReadable(path)
     return { location, kind }
   } catch (error) {
     const code = errorCode(error) ?? 'MATERIAL_FILE_UNAVAILABLE'

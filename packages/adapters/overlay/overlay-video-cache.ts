@@ -4,6 +4,7 @@ import { extname, join, resolve } from 'node:path'
 import { isOneOf, ownField } from '#contracts/core/shape.ts'
 import { toNumber } from '#contracts/core/to-number.ts'
 import { overlayFilePath } from '#contracts/overlay/overlay-file-path.ts'
+import { lookAt } from '../files/media-files.ts'
 import { flushFile } from '../files/private-files.ts'
 import type { BoundedVideoProcessRunner } from '../media/bounded-video-process-runner.ts'
 
@@ -176,7 +177,7 @@ export function createOverlayVideoCache({ directory, resolveBinary, runner, prob
     const location = overlayFilePath(overlay)
     if (location === '') throw new Error('Назначьте файл видеооверлея.')
     const path = resolve(location)
-    const file = await stat(path)
+    const file = await lookAt(path)
     if (!file.isFile()) throw new Error('Файл видеооверлея недоступен.')
     const key = createHash('sha256').update(`overlay-v1:${path}:${file.size}:${file.mtimeMs}`).digest('hex')
     return { key, path }

@@ -1,9 +1,11 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { constants, copyFile, lstat, mkdir, readFile, rm, rmdir, stat } from 'node:fs/promises'
+import { constants, copyFile, lstat, mkdir, open, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { codedError, errorCode } from '#contracts/core/coded-error.ts'
+import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { inParallel } from '../files/in-parallel.ts'
+import { lookAt, openMedia, readMedia } from '../files/media-files.ts'
 import { flushFile, flushFolder, writeNewFile } from '../files/private-files.ts'
+import { isSilence, patiently, withinReach } from '../files/within-reach.ts'
 import { assetName } from './asset-name.ts'
 
 /** Lists the pictures of a folder, or checks the chosen ones. */
@@ -31,20 +33,14 @@ export interface Asset {
 }
 
 interface Copy {
+  readonly asset: Asset
   readonly from: string
   readonly to: string
   readonly digest: string | null
 }
 
 const MAX_OVERLAY_IMAGE_BYTES = 32 * 1024 * 1024
-const UNAVAILABLE_FOLDER = new Set([
-  'ENOENT',
-  'ENOTDIR',
-  'EACCES',
-  'EPERM',
-  'IMAGE_FOLDER_EMPTY',
-  'IMAGE_FOLDER_ITEM_UNAVAILABLE',
-])
+const PART_BYTES = 4 * 1024 * 1024
 
 /** All that one save copies into the assets folder: nothing is written before `copy`, and `remove` takes all of it back. */
 export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderLister) {
@@ -63,38 +59,42 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
 
   async function plan({ path, isFolder, itemPaths, digest }: Media): Promise<Asset | null> {
     if (!isFolder) {
-      const location = join(folder, String(++sources), assetName(path))
-      copies.push({ from: path, to: location, digest })
-      return { location }
+      const asset = { location: join(folder, String(++sources), assetName(path)) }
+      copies.push({ asset, from: path, to: asset.location, digest })
+      return asset
     }
-    const pictures = await listPictures(path, itemPaths)
-    if (pictures === null) return null
+    // Whatever is wrong with one folder, it must not keep the work unsaved.
+    const listing = await imageFolders.list(path, { itemPaths }).catch(() => null)
+    if (listing === null) return null
     const location = join(folder, String(++sources))
-    const targets = pictures.map((from, index) => {
-      const to = join(location, String(index + 1), assetName(from))
-      copies.push({ from, to, digest: null })
-      return to
-    })
-    return { location, itemPaths: targets }
+    const from = listing.items.map((item) => item.location)
+    const asset = { location, itemPaths: from.map((picture, index) => join(location, String(index + 1), assetName(picture))) }
+    for (const [index, to] of asset.itemPaths.entries()) copies.push({ asset, from: from[index] ?? '', to, digest: null })
+    return asset
   }
 
-  async function listPictures(path: string, itemPaths: readonly string[] | null): Promise<string[] | null> {
-    try {
-      return (await imageFolders.list(path, { itemPaths })).items.map((item) => item.location)
-    } catch (error) {
-      if (UNAVAILABLE_FOLDER.has(errorCode(error) ?? '')) return null
-      throw error
-    }
-  }
-
-  /** Returns when every copy, and every folder that names one, is safe on the disk. */
-  async function copy(): Promise<void> {
-    if (copies.length === 0) return
+  /**
+   * Returns when every copy, and every folder that names one, is safe on the disk. Answers which media could not be read;
+   * nothing is left of those.
+   */
+  async function copy(): Promise<ReadonlySet<Asset>> {
+    const lost = new Set<Asset>()
+    if (copies.length === 0) return lost
     await makeFolder(assetFolder)
     if (!(await lstat(assetFolder)).isDirectory()) throw new Error('Каталог файлов проекта не может быть ссылкой.')
-    await inParallel(copies, copyMedia)
-    const parents = new Set(copies.map(({ to }) => dirname(dirname(to))))
-    for (const path of [...parents, folder, assetFolder]) await flushFolder(path)
+    await inParallel(copies, async (one) => {
+      if (lost.has(one.asset)) return
+      await copyMedia(one).catch((error: unknown) => {
+        if (!(error instanceof UnreadableMedia)) throw error
+        lost.add(one.asset)
+      })
+    })
+    const kept = copies.filter(({ asset }) => !lost.has(asset))
+    if (kept.length === 0) await remove()
+    else for (const { location, itemPaths } of lost) await rm(itemPaths ? location : dirname(location), { recursive: true })
+    const parents = new Set(kept.map(({ to }) => dirname(dirname(to))))
+    for (const path of [...parents, ...(kept.length > 0 ? [folder, assetFolder] : [])]) await flushFolder(path)
+    return lost
   }
 
   async function remove(): Promise<void> {
@@ -121,17 +121,54 @@ async function makeFolder(path: string): Promise<void> {
   }
 }
 
+/** The disk of the project is not to blame. */
+class UnreadableMedia extends Error {}
+
+const reading = <Answer>(ask: () => Promise<Answer>): Promise<Answer> =>
+  patiently(ask).catch((cause: unknown) => {
+    throw new UnreadableMedia(errorMessage(cause), { cause })
+  })
+
 async function copyMedia({ from, to, digest }: Copy): Promise<void> {
   await makeFolder(dirname(to))
-  if (digest === null) {
-    await copyFile(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
-    await flushFile(to)
-  } else await writeNewFile(to, await readOverlayImage(from, digest))
+  if (digest !== null) await writeNewFile(to, await readOverlayImage(from, digest))
+  else if (await isCloned(from, to)) await flushFile(to)
+  else await copyInParts(from, to)
   await flushFolder(dirname(to))
 }
 
+/** A clone takes neither time nor room, where the file system can make one. */
+const isCloned = (from: string, to: string): Promise<boolean> =>
+  withinReach(from, () => copyFile(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE)).then(
+    () => true,
+    (error: unknown) => {
+      // It may still be made: nobody else must write there.
+      if (isSilence(error)) throw new UnreadableMedia(error.message, { cause: error })
+      return false
+    },
+  )
+
+/** By hand, to tell a medium that can't be read from a disk that can't be written. */
+async function copyInParts(from: string, to: string): Promise<void> {
+  const source = await reading(() => openMedia(from))
+  try {
+    const target = await open(to, 'wx', (await reading(source.stat)).mode)
+    try {
+      const part = Buffer.allocUnsafe(PART_BYTES)
+      for (let position = 0, length; (length = await reading(() => source.read(part, position))) > 0; position += length)
+        await target.writeFile(part.subarray(0, length))
+      await target.sync()
+    } finally {
+      await target.close()
+    }
+  } finally {
+    source.close()
+  }
+}
+
 async function readOverlayImage(path: string, digest: string): Promise<Uint8Array> {
-  const image = (await stat(path)).size <= MAX_OVERLAY_IMAGE_BYTES ? await readFile(path) : null
+  const { size } = await reading(() => lookAt(path))
+  const image = size <= MAX_OVERLAY_IMAGE_BYTES ? await reading(() => readMedia(path)) : null
   if (image === null || createHash('sha256').update(image).digest('hex') !== digest)
     throw codedError('OVERLAY_ASSET_CORRUPTED', 'Сохранённое изображение оверлея повреждено.')
   return image

@@ -52,9 +52,7 @@ test.skipIf(!isMounted)('a full or read-only disk fails a save and leaves the la
   await Promise.all([small, large].map(({ workspace }) => rm(workspace.materials[0]?.source.lastKnownPath ?? '')))
 })
 
-test('a share that is silent holds up nobody but the save, and once it is gone the project can be saved elsewhere', async ({
-  skip,
-}) => {
+test('a share that is silent holds up nobody: its media count as missing, and nothing can be saved there', async ({ skip }) => {
   const share = mkdtempSync(join(tmpdir(), 'lost-share-'))
   const elsewhere = mkdtempSync(join(tmpdir(), 'elsewhere-'))
   const server = mountSilentShare(share)
@@ -70,14 +68,14 @@ test('a share that is silent holds up nobody but the save, and once it is gone t
       await readFile(import.meta.filename)
       return 'read'
     }
-    const first = await Promise.race([readMeanwhile(), new Promise((resolve) => setTimeout(resolve, 3000, 'held up'))])
-    closeSync(server)
-    const { missingFiles } = await saving
-    expect(first).toBe('read')
-    expect(missingFiles).toHaveLength(films.length)
-    await expect(writeAtomic(join(share, 'show.lyrstudio2'), testProject(films))).rejects.toThrow('ENOTCONN')
+    expect(await Promise.race([readMeanwhile(), saving])).toBe('read')
+    expect((await saving).missingFiles).toHaveLength(films.length)
+    const there = join(share, 'show.lyrstudio2')
+    for (const answer of [read(there), writeAtomic(there, testProject())])
+      await expect(answer).rejects.toMatchObject({ code: 'FILE_PLACE_SILENT' })
   } finally {
-    if (server !== undefined) spawnSync('umount', ['-l', share])
+    if (server !== undefined) closeSync(server)
+    spawnSync('umount', ['-l', share])
     for (const made of [share, elsewhere]) rmSync(made, { recursive: true })
   }
 })

@@ -121,6 +121,29 @@ test('what is missing is told and keeps its reference', async () => {
   await expect(readdir(assets)).rejects.toMatchObject({ code: 'ENOENT' })
 })
 
+test('media that are refused or break off are told too, and the rest is saved without a trace of them', async () => {
+  const good = film('good', await media('good.mp4'))
+  // Reads well at first, like a file with a bad sector.
+  const broken = film('broken', '/proc/self/mem')
+  const pictures = [await media('photos/1.png'), '/proc/self/mem']
+  const source = { uri: 'external-folder:1', lastKnownPath: dirname(pictures[0] ?? ''), itemPaths: pictures }
+  const refused = { uri: 'external-folder:2', lastKnownPath: join(folder, 'refused') }
+  await mkdir(refused.lastKnownPath)
+  const document = project([
+    broken,
+    testMaterial('half', 'image-folder', { source }),
+    testMaterial('refused', 'image-folder', { source: refused }),
+    good,
+  ])
+  const { missingFiles } = await writeAtomic(file, document)
+  expect(missingFiles?.map(({ id }) => id)).toEqual(['broken', 'half', 'refused'])
+  const [batch = ''] = await readdir(assets)
+  expect(await readdir(join(assets, batch), { recursive: true })).toEqual(['3', '3/good.mp4'])
+  const saved = (await read(file)).workspace.materials
+  expect(saved.slice(0, 3)).toEqual(document.workspace.materials.slice(0, 3))
+  expect(saved[3]?.source.uri).toContain(`${batch}/3/good.mp4`)
+})
+
 test("an overlay's own picture is checked, and a changed one fails the save without a trace", async () => {
   const path = await media('logo.png')
   const assetId = createHash('sha256').update('logo.png').digest('hex')

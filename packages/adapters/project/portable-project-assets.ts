@@ -1,18 +1,13 @@
-import { stat as statWithCallback } from 'node:fs'
-import { access, constants } from 'node:fs/promises'
 import { dirname, isAbsolute, relative, sep } from 'node:path'
-import { promisify } from 'node:util'
 import type { MissingProjectFile, ProjectFileBinding } from '#application/project/project-state-coordinator.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { projectFileReferences, type ProjectFileReference } from '#contracts/project/project-file-references.ts'
 import { createProjectFileUri } from '#contracts/project/project-source-uri.ts'
 import { inParallel } from '../files/in-parallel.ts'
+import { assertReadable, lookAt } from '../files/media-files.ts'
 import { createAssetBatch, type Asset, type ImageFolderLister, type Media } from './asset-batch.ts'
 import { projectAssetDirectory } from './asset-name.ts'
 import { resolveProjectFileUri } from './resolve-project-file-uri.ts'
-
-/** Asked of every file of a project at each save: the promises' own `stat` costs four times as much. */
-const stat = promisify(statWithCallback)
 
 export interface PortableProjectAssets {
   readonly fileBindings: readonly ProjectFileBinding[]
@@ -23,7 +18,7 @@ export interface PortableProjectAssets {
 
 /**
  * Copies the media of a project beside its file, so that both can move to another machine, and makes the document refer
- * to the copies. What lies there already is not copied again; a reference whose media are gone stays as it was.
+ * to the copies. What lies there already is not copied again; a reference whose media can't be had stays as it was.
  * `document` must be a validated copy of the caller's own, because it is changed.
  */
 export async function preparePortableProjectAssets(
@@ -43,13 +38,17 @@ export async function preparePortableProjectAssets(
     found.set(reference, await findMedia(reference, projectFolder, assetFolder))
   })
   try {
+    const assets = new Map<ProjectFileReference, Asset | null>()
     for (const reference of references) {
-      const media = found.get(reference)
-      const asset = media && (media.isInPlace ? media.asset : await batch.place(media))
-      if (asset) fileBindings.push(bind(reference, asset, projectFolder))
+      const media = found.get(reference) ?? null
+      assets.set(reference, media && (media.isInPlace ? media.asset : await batch.place(media)))
+    }
+    const lost = await batch.copy()
+    for (const reference of references) {
+      const asset = assets.get(reference)
+      if (asset && !lost.has(asset)) fileBindings.push(bind(reference, asset, projectFolder))
       else missingFiles.push(describe(reference))
     }
-    await batch.copy()
   } catch (error) {
     await batch.remove().catch(() => {})
     throw error
@@ -85,9 +84,9 @@ async function findMedia(
 }
 
 const isThere = (path: string, isFolder: boolean) =>
-  orUnavailable(stat(path).then((found) => (isFolder ? found.isDirectory() : found.isFile())))
+  orUnavailable(lookAt(path).then((found) => (isFolder ? found.isDirectory() : found.isFile())))
 
-const isReadable = (path: string) => orUnavailable(access(path, constants.R_OK).then(() => true))
+const isReadable = (path: string) => orUnavailable(assertReadable(path).then(() => true))
 
 /** Whatever the file system has against it, a share that is gone too: media out of reach must not keep the work unsaved. */
 const orUnavailable = (answer: Promise<boolean>): Promise<boolean> => answer.catch(() => false)

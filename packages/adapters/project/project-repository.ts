@@ -1,4 +1,4 @@
-import { access, constants, copyFile, lstat, mkdir, readFile } from 'node:fs/promises'
+import { constants, copyFile, lstat, mkdir } from 'node:fs/promises'
 import { basename, dirname, join, parse, resolve } from 'node:path'
 import type { ProjectVersion, ProjectWriteResult } from '#application/project/project-state-coordinator.ts'
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
@@ -6,7 +6,9 @@ import { namedErrors } from '#contracts/core/named-errors.ts'
 import { fileExtension, PREVIOUS_PROJECT_EXTENSION, PROJECT_EXTENSION } from '#contracts/material/file-extensions.ts'
 import { MAX_PROJECT_BYTES, type ProjectDocument } from '#contracts/project/project-document.ts'
 import { cloneProjectDocument, validateProjectDocument } from '#contracts/project/validate-project-document.ts'
+import { assertReadable, readMedia } from '../files/media-files.ts'
 import { flushFile, flushFolder, swapFile, writeNewFile } from '../files/private-files.ts'
+import { patiently, withinReach } from '../files/within-reach.ts'
 import type { ImageFolderLister } from './asset-batch.ts'
 import { preparePortableProjectAssets } from './portable-project-assets.ts'
 
@@ -52,7 +54,7 @@ export function createProjectRepository({ imageFolders }: { readonly imageFolder
     // Its first save would work, and none after it.
     if (Buffer.byteLength(basename(target)) > MAX_NAME_BYTES)
       throw refusal('PROJECT_NAME_TOO_LONG', 'Имя файла проекта слишком длинное.', { target })
-    const madeFolder = (await mkdir(dirname(target), { recursive: true })) !== undefined
+    const madeFolder = (await reach(target, () => mkdir(dirname(target), { recursive: true }))) !== undefined
     await refuseLink(target)
     try {
       const stored = cloneProjectDocument(document)
@@ -116,15 +118,19 @@ const previousOf = (target: string) => `${target}.previous`
 
 /** Whether a project has a copy that `recoverPrevious` could try. */
 export const hasPreviousCopy = (location: string): Promise<boolean> =>
-  access(previousOf(normalizeProjectLocation(location))).then(
+  assertReadable(previousOf(normalizeProjectLocation(location))).then(
     () => true,
     () => false,
   )
 
+/** The operator asked for this file himself: it is worth some waiting. */
+const reach = <Answer>(target: string, question: () => Promise<Answer>): Promise<Answer> =>
+  patiently(() => withinReach(target, question))
+
 const serialize = (document: ProjectDocument) => Buffer.from(`${JSON.stringify(document, null, 2)}\n`)
 
 async function refuseLink(target: string): Promise<void> {
-  const found = await lstat(target).catch((error: unknown) => {
+  const found = await reach(target, () => lstat(target)).catch((error: unknown) => {
     if (errorCode(error) !== 'ENOENT') throw error
   })
   if (found?.isSymbolicLink()) throw linkRefusal(target)
@@ -134,11 +140,11 @@ const linkRefusal = (target: string) =>
   refusal('PROJECT_SYMLINK_FORBIDDEN', 'Файл проекта не может быть символической ссылкой.', { target })
 
 async function load(target: string): Promise<{ readonly content: Buffer; readonly value: unknown }> {
-  const found = await lstat(target)
+  const found = await reach(target, () => lstat(target))
   if (found.isSymbolicLink()) throw linkRefusal(target)
   if (found.size > MAX_PROJECT_BYTES) throw tooLarge(found.size)
   try {
-    const content = await readFile(target)
+    const content = await patiently(() => readMedia(target))
     return { content, value: JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(content)) }
   } catch (error) {
     throw refusal('PROJECT_READ_FAILED', 'Не удалось прочитать проект.', { target, cause: errorMessage(error) })

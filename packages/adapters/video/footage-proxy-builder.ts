@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { VideoProbe } from '#contracts/video/video-probe.ts'
 import { videoFrameRate } from '#domain/video/video-frame-rate.ts'
+import { lookAt } from '../files/media-files.ts'
 import type { RunMediaTool } from '../media/bounded-video-process-runner.ts'
 import { createFootageCache, FOOTAGE_VERSION, type FootageRecord } from './footage-cache.ts'
 import { countFrames, createFootageRenderer, cycleLength } from './footage-renderer.ts'
@@ -81,7 +82,7 @@ export function createFootageProxyBuilder({
 
   async function prepare(source: string, video: FootageSource, { start, end, signal }: FootageSelection): Promise<FootageProxy> {
     assertWanted(signal)
-    const { size, mtimeMs } = await stat(source)
+    const { size, mtimeMs } = await lookAt(source)
     assertWanted(signal)
     // A changed file, range or frame rate names another proxy.
     const identity = [FOOTAGE_VERSION, source, size, mtimeMs, start, end, video.frameRate]

@@ -73,6 +73,12 @@ export function createTransportStreamRemuxer({ run, epoch }: { readonly run: Run
     }
   }
 
+  /** The copy of a stream serves also when the stream itself lies somewhere else. */
+  async function relocate(from: string, to: string): Promise<void> {
+    const [, copy] = [...finished].findLast(([key]) => (JSON.parse(key) as readonly unknown[])[0] === from) ?? []
+    if (copy !== undefined) finished.set((await identifyFile(to)).key, copy)
+  }
+
   async function dispose(): Promise<void> {
     await Promise.allSettled(pending.values())
     finished.clear()
@@ -80,5 +86,5 @@ export function createTransportStreamRemuxer({ run, epoch }: { readonly run: Run
     if (made !== undefined) await rm(made, { recursive: true, force: true })
   }
 
-  return Object.freeze({ remux, dispose })
+  return Object.freeze({ remux, relocate, dispose })
 }

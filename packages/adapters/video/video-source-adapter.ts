@@ -1,10 +1,10 @@
 import { spawn } from 'node:child_process'
-import { stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { fileExtension, VIDEO_EXTENSIONS } from '#contracts/material/file-extensions.ts'
 import type { VideoProbe } from '#contracts/video/video-probe.ts'
 import { videoFrameRate } from '#domain/video/video-frame-rate.ts'
+import { assertReadable, lookAt } from '../files/media-files.ts'
 import { createBoundedVideoProcessRunner, type SpawnMediaTool } from '../media/bounded-video-process-runner.ts'
 import { createFootageProxyBuilder, footageSuperseded, untilAborted, type FootageProxy } from './footage-proxy-builder.ts'
 import { createProbeMediaFile, videoStream, type ProbedFile } from './probe-media-file.ts'
@@ -48,8 +48,9 @@ export function createVideoSourceAdapter({
 
   async function probe(path: string): Promise<VideoProbe> {
     const location = resolve(path)
-    if (!EXTENSIONS.has(fileExtension(location)) || !(await stat(location)).isFile())
+    if (!EXTENSIONS.has(fileExtension(location)) || !(await lookAt(location)).isFile())
       throw codedError('VIDEO_UNSUPPORTED', 'Формат VIDEO не поддерживается.')
+    await assertReadable(location)
     const video = readProbe(location, await probeMediaFile(location))
     if (video.width === 0 || video.height === 0) throw codedError('VIDEO_STREAM_MISSING', 'VIDEO не содержит видеопотока.')
     probes.set(location, video)
@@ -57,6 +58,13 @@ export function createVideoSourceAdapter({
   }
 
   const prepare = async (path: string): Promise<VideoProbe> => probes.get(resolve(path)) ?? probe(path)
+
+  async function relocate(from: string, to: string): Promise<void> {
+    const [before, location] = [resolve(from), resolve(to)]
+    const video = probes.get(before)
+    if (video) probes.set(location, Object.freeze({ ...video, location }))
+    await remuxer.relocate(before, location)
+  }
 
   async function preparePlayback(path: string): Promise<string> {
     const location = resolve(path)
@@ -91,6 +99,7 @@ export function createVideoSourceAdapter({
   return Object.freeze({
     probe,
     prepare,
+    relocate,
     preparePlayback,
     thumbnail: (path: string, options?: ThumbnailOptions) => renderPoster(tools.run, resolve(path), options),
     motionThumbnail: (path: string, options?: ThumbnailOptions) => motionThumbnails.get(resolve(path), options),

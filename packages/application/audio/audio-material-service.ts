@@ -60,7 +60,7 @@ export interface AudioMaterialServiceOptions {
 type PayloadOf<Type extends AudioMaterialCommand['type']> = Extract<AudioMaterialCommand, { type: Type }>['payload']
 
 interface AudioFile {
-  readonly location: string
+  location: string
 }
 
 const STILL: AudioPlaybackState = Object.freeze({ position: 0, duration: 0, playing: false })
@@ -98,6 +98,8 @@ export function createAudioMaterialService({
   const scope = createMaterialOperationScope(projectCoordinator)
   const states = createMaterialSurfaceStates(() => new Map<string, AudioPlaybackState>())
   const preparations = new Map<AbortController, string>()
+  /** Where files lie now whose players began at their old place. */
+  const relocated = new Map<string, string>()
 
   const library = createMaterialLibrary<
     'audio-material',
@@ -113,6 +115,10 @@ export function createAudioMaterialService({
       events.publish(event)
     },
     load: async ({ source: { lastKnownPath = '' } }) => ({ location: await locateFile(lastKnownPath) }),
+    relocate(file, { source: { lastKnownPath: place = file.location } }) {
+      if (place !== file.location) relocated.set(file.location, place)
+      file.location = place
+    },
     close: () => {},
     createMaterial,
     readyEvent: (_file, material) => ({ type: 'audio-material.ready.v1', material }),
@@ -235,6 +241,7 @@ export function createAudioMaterialService({
       cancelPreparations()
       scope.invalidate()
       for (const surface of MATERIAL_SURFACES) states[surface].clear()
+      relocated.clear()
       return library.synchronizeProject(project, options)
     },
     async removeAudio({ materialId }: { readonly materialId: string }): Promise<MaterialRemovedEvent<'audio-material'>> {
@@ -303,6 +310,7 @@ export function createAudioMaterialService({
       if (states[surface].has(materialId)) changeState(surface, materialId, { playing: false })
     },
     positionOn: (materialId: string, surface: MaterialSurface) => states[surface].get(materialId)?.position,
+    newPlaceOf: (path: string) => relocated.get(path),
     snapshotPositions: (): Readonly<Record<string, Readonly<Record<string, number>>>> =>
       Object.fromEntries(
         [...library.loaded.keys()].map((id) => [

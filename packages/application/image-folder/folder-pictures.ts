@@ -16,6 +16,7 @@ export function createFolderPictures({ items, images, shown }: FolderPicturesOpt
   /** The least recently used first. */
   const prepared = new Map<number, PreparedImage>()
   const pending = new Map<number, Promise<PreparedImage>>()
+  let locations = items.map(({ location }) => location)
   let closed = false
 
   const closedError = () => codedError('IMAGE_FOLDER_NOT_READY', 'Папка изображений закрыта.')
@@ -35,7 +36,8 @@ export function createFolderPictures({ items, images, shown }: FolderPicturesOpt
   async function load(index: number): Promise<PreparedImage> {
     const item = items[index - 1]
     if (!item) throw codedError('IMAGE_FOLDER_INDEX_OUT_OF_RANGE', 'Изображение отсутствует.', { details: { index } })
-    const image = await images.prepare(item.location)
+    const image = await images.prepare(locations[index - 1] ?? '')
+    image.relocate(locations[index - 1] ?? '')
     if (closed) {
       await image.dispose()
       throw closedError()
@@ -60,13 +62,19 @@ export function createFolderPictures({ items, images, shown }: FolderPicturesOpt
     }
   }
 
+  /** The same pictures, in the same order, lie somewhere else now. */
+  function relocate(places: readonly string[]): void {
+    locations = [...places]
+    for (const [index, image] of prepared) image.relocate(places[index - 1] ?? '')
+  }
+
   function close(): void {
     closed = true
     for (const image of prepared.values()) void image.dispose()
     prepared.clear()
   }
 
-  return Object.freeze({ prepare, get: (index: number) => prepared.get(index), close })
+  return Object.freeze({ prepare, get: (index: number) => prepared.get(index), relocate, close })
 }
 
 export type FolderPictures = ReturnType<typeof createFolderPictures>

@@ -72,6 +72,10 @@ export function createImageFolderMaterialService({
     idFactory,
     publish,
     load,
+    relocate: ({ pictures, pageCount }, { source: { itemPaths } }) => {
+      // With more or fewer it is another show, which begins when the project is opened again.
+      if (itemPaths?.length === pageCount) pictures.relocate(itemPaths)
+    },
     close,
     createMaterial,
     readyEvent,

@@ -37,6 +37,7 @@ export function createImageMaterialService({
     idFactory,
     publish: events.publish,
     load: ({ source: { lastKnownPath = '' } }) => source.prepare(lastKnownPath),
+    relocate: (image, { source: { lastKnownPath } }) => lastKnownPath && image.relocate(lastKnownPath),
     close: (image) => image.dispose(),
     createMaterial,
     readyEvent,

@@ -27,6 +27,7 @@ export function createPlayedImages() {
       if (held.has(location)) await new Promise<void>((resolve) => held.set(location, resolve))
       if (location.includes('bad')) throw codedError('IMAGE_DECODE_CORRUPT', 'Изображение повреждено.')
       alive.add(location)
+      let runtimeLocation = location
       return {
         width: 40,
         height: 30,
@@ -34,9 +35,12 @@ export function createPlayedImages() {
         bytes: 1,
         fingerprint: location,
         thumbnailUrl: 'data:,',
-        runtimeLocation: location,
+        get runtimeLocation() {
+          return runtimeLocation
+        },
+        relocate: (place) => void (runtimeLocation = place),
         async assertAvailable() {
-          if (lost.has(location)) throw codedError('IMAGE_FILE_UNAVAILABLE', 'Файл изображения недоступен.')
+          if (lost.has(runtimeLocation)) throw codedError('IMAGE_FILE_UNAVAILABLE', 'Файл изображения недоступен.')
         },
         dispose: async () => void alive.delete(location),
       }

@@ -8,7 +8,7 @@ import { appendMaterialToCatalogue, captureMaterialImportTarget } from './materi
 import { restoreMaterials } from './restore-materials.ts'
 
 /** What a library of materials needs of the open project. */
-export type MaterialProject = Pick<ProjectStateCoordinator, 'read' | 'snapshot' | 'updateActive' | 'sessionToken'>
+export type MaterialProject = Pick<ProjectStateCoordinator, 'read' | 'snapshot' | 'updateActive' | 'sessionToken' | 'subscribe'>
 
 export interface MaterialLibraryOptions<Domain extends string, Loaded, Ready extends MaterialReadyEvent<Domain>> {
   readonly kind: string
@@ -21,6 +21,8 @@ export interface MaterialLibraryOptions<Domain extends string, Loaded, Ready ext
   readonly load: (
     material: Pick<Material, 'id' | 'source' | 'positions'> & { readonly settings?: Material['settings'] },
   ) => Promise<Loaded>
+  /** The files of a loaded material lie where it says now. Mostly they did before. */
+  readonly relocate: (loaded: Loaded, material: Material) => void
   /** Lets go of what was loaded. */
   readonly close: (loaded: Loaded) => unknown
   readonly createMaterial: (id: string, loaded: Loaded, location: string) => Material
@@ -40,6 +42,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
   idFactory,
   publish,
   load,
+  relocate,
   close,
   createMaterial,
   readyEvent,
@@ -54,6 +57,18 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
       project?.workspace.materials.find((material) => material.id === materialId && material.kind === kind),
     )
 
+  const ownMaterials = (): readonly Material[] =>
+    projectCoordinator.read((project) => project?.workspace.materials.filter((material) => material.kind === kind)) ?? []
+
+  // A save copies files beside the project: the place where they were before may be gone the next minute.
+  const stopFollowing = projectCoordinator.subscribe(({ type }) => {
+    if (type !== 'project.saved.v1' || loaded.size === 0) return
+    for (const material of ownMaterials()) {
+      const one = loaded.get(material.id)
+      if (one !== undefined) relocate(one, material)
+    }
+  })
+
   const preparingEvent = (materialId: string, location: string) =>
     ({ type: `${domain}.preparing.v1`, materialId, location }) as const
   /** A file that is gone has no place any more, but the operator knows it by its name. */
@@ -62,6 +77,8 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
   const failedEvent = (materialId: string, error: Failure) => ({ type: `${domain}.failed.v1`, materialId, error }) as const
 
   function publishReady(material: Material, one: Loaded): Ready {
+    // The project may have been saved while it was loaded.
+    relocate(one, material)
     loaded.set(material.id, one)
     const event = readyEvent(one, material)
     publish(event)
@@ -149,8 +166,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
 
   /** What somebody has to hear who was not there before. */
   function currentEvents(): (Ready | MaterialLibraryEvent<Domain>)[] {
-    const own = projectCoordinator.read((project) => project?.workspace.materials.filter((material) => material.kind === kind))
-    return (own ?? []).map((material) => {
+    return ownMaterials().map((material) => {
       const one = loaded.get(material.id)
       const failure = failures.get(material.id)
       if (one !== undefined) return readyEvent(one, material)
@@ -170,6 +186,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
     currentEvents,
     dispose(): void {
       scope.dispose()
+      stopFollowing()
       closeAll()
     },
   })

@@ -17,6 +17,7 @@ function desk(materials: Material[] = []) {
   const documents: PdfDocuments = {
     open: async (location) => ({
       location,
+      relocate: () => {},
       pageCount: PAGES,
       title: '',
       renderPage: async (page) => ({ page, width: 1920, height: 1080 }) as Partial<FrameFile> as FrameFile,

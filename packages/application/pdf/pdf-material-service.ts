@@ -62,6 +62,7 @@ export function createPdfMaterialService({
     idFactory,
     publish,
     load,
+    relocate: ({ document }, { source: { lastKnownPath } }) => lastKnownPath && document.relocate(lastKnownPath),
     close,
     createMaterial,
     readyEvent: (pdf, material) => ({ type: 'pdf.ready.v1', material, frame: frameOn(pdf, 'preview'), playing: false }),

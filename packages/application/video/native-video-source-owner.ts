@@ -68,6 +68,8 @@ export interface NativeVideoSourceOwnerOptions {
   readonly workerPool: Pick<NativeVideoWorkerPool, 'acquire' | 'release' | 'dispose' | 'diagnostics'>
   /** Without it films are mute. */
   readonly audio?: DecoderSounds | undefined
+  /** Refuses a file out of reach, which would hold its decoder for ever. */
+  readonly assertReadable?: (location: string) => Promise<void>
   readonly onClock?: (clock: VideoClock) => void
   readonly onError?: (error: unknown, context: VideoFailureContext) => void
   readonly renderBoundsForSurface?: (surface: MaterialSurface) => Size
@@ -150,6 +152,7 @@ export function createNativeVideoSourceOwner({
   frames,
   workerPool,
   audio,
+  assertReadable = async () => {},
   onClock = () => {},
   onError = () => {},
   renderBoundsForSurface = () => FULL_HD,
@@ -306,6 +309,7 @@ export function createNativeVideoSourceOwner({
       if (entry.stopping) throw codedError(DISPOSED, 'Подготовка видео отменена.')
     }
     await until(() => (assertRuns(), hasBegun()), codedError('NATIVE_VIDEO_START_TIMEOUT', 'Видеопроцесс не запустился.'))
+    await assertReadable(request.location)
     const provider = frames.open(id, worker.pid)
     entry.provider = provider
     const { keepWarm: _1, forceNew: _2, reuseSourceId: _3, reuseAtPosition: _4, ...source } = request
@@ -839,6 +843,14 @@ export function createNativeVideoSourceOwner({
       return isAvailable(entry) ? (entry.provider ?? null) : null
     },
     has: (sourceId: string): boolean => isAvailable(entries.get(sourceId)),
+    /** Decoders go on with the file that they have, and count as those of the same film at its new place. */
+    relocate(materialId: string, from: string, to: string): void {
+      for (const entry of entries.values()) {
+        if (entry.request.materialId !== materialId || entry.request.location !== from) continue
+        entry.request = { ...entry.request, location: to }
+        reRegister(entry)
+      }
+    },
     diagnostics() {
       const all = [...entries.values()].filter(isAvailable)
       return {

@@ -91,6 +91,13 @@ export function createVideoMaterialService({
       events.publish(event)
     },
     load,
+    relocate(resource, { id, source: { lastKnownPath: place = resource.location } }) {
+      const { location } = resource
+      if (place === location) return
+      resource.location = place
+      nativeSources?.relocate(id, location, place)
+      source.relocate(location, place).catch((error: unknown) => observeNativeFailure(error, { materialId: id }))
+    },
     close: closeVideoResource,
     createMaterial,
     readyEvent: (resource, material) => ({

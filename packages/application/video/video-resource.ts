@@ -7,7 +7,7 @@ import type { FootageFile } from '#ports/video/video-files.ts'
 
 /** What is ready of one film of the open project. */
 export interface VideoResource {
-  readonly location: string
+  location: string
   readonly probe: VideoProbe
   /** What plays instead of the file while it goes forth and back. */
   footage: FootageFile | undefined

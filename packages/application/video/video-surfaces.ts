@@ -14,7 +14,10 @@ import type { VideoPlaybackState, VideoRuntimeFailure } from '#contracts/video/v
 import { compositionPresentationLeaves } from '#domain/composition/composition-presentation-leaves.ts'
 import type { NativeVideoSourceOwner, VideoDestination } from './native-video-source-owner.ts'
 
-export type VideoDecoders = Pick<NativeVideoSourceOwner, 'prepare' | 'prewarm' | 'activate' | 'control' | 'has' | 'clearWarm'>
+export type VideoDecoders = Pick<
+  NativeVideoSourceOwner,
+  'prepare' | 'prewarm' | 'activate' | 'control' | 'has' | 'relocate' | 'clearWarm'
+>
 
 /** A film as a surface shows it, decoder included. */
 export interface ShownVideo extends MaterialPresentation {

@@ -12,6 +12,8 @@ export interface PreparedImage {
   readonly thumbnailUrl: string
   /** The file that pages read: the picture itself, or its converted copy. */
   readonly runtimeLocation: string
+  /** The picture's file lies somewhere else now. */
+  relocate(location: string): void
   /** Fails when that file has gone meanwhile. */
   assertAvailable(): Promise<void>
   /** Removes the converted copy, if there is one. May be called twice. */

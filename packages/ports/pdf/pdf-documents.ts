@@ -3,6 +3,8 @@ import type { FrameFile } from '#contracts/frame/frame-file.ts'
 /** An open document. Its pages are drawn when they are asked for. */
 export interface PdfDocument {
   readonly location: string
+  /** The document's file lies somewhere else now. */
+  relocate(location: string): void
   readonly pageCount: number
   readonly title: string
   renderPage(page: number): Promise<FrameFile>

@@ -13,6 +13,8 @@ export interface FootageFile extends FootageDescriptor {
 export interface VideoFiles {
   probe(location: string): Promise<VideoProbe>
   prepare(location: string): Promise<VideoProbe>
+  /** The same film lies somewhere else now: what was made of it still counts. */
+  relocate(from: string, to: string): Promise<void>
   /** The file that a decoder plays well. */
   preparePlayback(location: string): Promise<string>
   preparePingPong(

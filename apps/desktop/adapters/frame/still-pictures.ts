@@ -1,6 +1,8 @@
-import { mkdtemp, rm, stat } from 'node:fs/promises'
+import { mkdtemp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
+import { lookAt } from '#adapters/files/media-files.ts'
+import { isSilence } from '#adapters/files/within-reach.ts'
 import type { PixelOrder, PixelSize } from '#adapters/image/write-pixels.ts'
 import type { OutputView, Still } from '#native/output-view/index.ts'
 import type { UtilityProcess } from '#platform/shell.ts'
@@ -71,6 +73,19 @@ export function createStillPictures({ startReader, view }: StillPicturesOptions)
     }
   }
 
+  /** A file that was written anew is another picture. While its share is silent, the one that is known counts. */
+  async function keyOf(wish: StillWish): Promise<string> {
+    const name = JSON.stringify(wish)
+    try {
+      const { mtimeMs, size } = await lookAt(wish.path)
+      return `${name} ${mtimeMs} ${size}`
+    } catch (error) {
+      const known = isSilence(error) && [...entries.keys()].findLast((key) => key.startsWith(`${name} `))
+      if (known) return known
+      throw error
+    }
+  }
+
   function drop(key: string, entry: Entry): void {
     if (entries.get(key) === entry) entries.delete(key)
     entry.still.then(
@@ -87,8 +102,7 @@ export function createStillPictures({ startReader, view }: StillPicturesOptions)
   return Object.freeze({
     async open(wish: StillWish): Promise<StillPicture> {
       if (disposed) throw new Error('STILL_PICTURES_DISPOSED')
-      const { mtimeMs, size } = await stat(wish.path)
-      const key = JSON.stringify([wish, mtimeMs, size])
+      const key = await keyOf(wish)
       const entry = entries.get(key) ?? { still: make(wish), users: 0 }
       // The last one used is the last to go.
       entries.delete(key)

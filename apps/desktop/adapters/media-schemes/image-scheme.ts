@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readMedia } from '#adapters/files/media-files.ts'
 import { type Maybe, type SchemeHandler, contentType, notFound, orBadRequest } from './scheme-answers.ts'
 
 const TYPES = {
@@ -42,7 +42,7 @@ function pictureScheme(thumbnail: MotionThumbnails['motionThumbnail'], locate: (
       if (!path) return notFound()
       const moving = searchParams.get('variant') === 'motion-thumbnail'
       const type = contentType(TYPES, path)
-      const bytes = moving ? type === 'image/gif' && (await thumbnail?.(path)) : await readFile(path)
+      const bytes = moving ? type === 'image/gif' && (await thumbnail?.(path)) : await readMedia(path)
       if (!bytes) return notFound()
       return new Response(Buffer.from(bytes), { headers: { 'Content-Type': type, 'Cache-Control': 'no-store' } })
     })

@@ -1,5 +1,5 @@
-import { stat } from 'node:fs/promises'
 import { fileURLToPath } from 'node:url'
+import { lookAt, openMedia } from '#adapters/files/media-files.ts'
 import { fileBody } from '#platform/link/file-body.ts'
 import type { MediaRequest } from '#platform/shell.ts'
 import { parseByteRange } from './byte-range.ts'
@@ -13,6 +13,8 @@ export interface VideoSchemeLookups {
 export interface PlayerSchemeLookups {
   /** The page engine doesn't play AIFF: answers the path of a copy that it plays. */
   readonly prepareAiff?: (path: string) => Promise<string>
+  /** Where a file lies that was copied since its player began, should it be gone from its old place. */
+  readonly newPlaceOf?: (path: string) => string | undefined
 }
 
 const VIDEO_TYPES = {
@@ -66,11 +68,18 @@ export const videoScheme = ({ getLocation, getMotionThumbnail }: VideoSchemeLook
   })
 
 /** "lyr-player://media/<path as base64url>": any sound or video file, for the operator page's media elements. */
-export const playerScheme = ({ prepareAiff }: PlayerSchemeLookups = {}) =>
+export const playerScheme = ({ prepareAiff, newPlaceOf }: PlayerSchemeLookups = {}) =>
   mediaScheme(async ({ pathname }, request) => {
+    async function answer(path: string): Promise<Response> {
+      const playable = prepareAiff && /\.aiff?$/i.test(path) ? await prepareAiff(path) : path
+      return answerFile(playable, PLAYER_TYPES, request)
+    }
     const path = Buffer.from(pathname.slice(1), 'base64url').toString('utf8')
-    const playable = prepareAiff && /\.aiff?$/i.test(path) ? await prepareAiff(path) : path
-    return answerFile(playable, PLAYER_TYPES, request)
+    return answer(path).catch((error: unknown) => {
+      const place = newPlaceOf?.(path)
+      if (place === undefined) throw error
+      return answer(place)
+    })
   })
 
 /** "file:///…": a picture or film of this machine, for the pages that draw overlays. Only what overlays name is given out. */
@@ -108,7 +117,7 @@ function originPair({ headers }: MediaRequest): Record<string, string> {
 }
 
 async function answerFile(path: string, types: Readonly<Record<string, string>>, request: MediaRequest): Promise<Response> {
-  const status = await stat(path)
+  const status = await lookAt(path)
   if (!status.isFile()) throw new Error(`${path} is not a file`)
   const { size } = status
   const wanted = request.headers.get('Range')
@@ -125,6 +134,6 @@ async function answerFile(path: string, types: Readonly<Record<string, string>>,
     ...(wanted !== null && { 'Content-Range': `bytes ${start}-${end}/${size}` }),
     ...common,
   }
-  const body = request.method === 'HEAD' || length === 0 ? null : await fileBody(path, start, end)
+  const body = request.method === 'HEAD' || length === 0 ? null : fileBody(await openMedia(path), start, end)
   return new Response(body, { status: wanted === null ? 200 : 206, headers })
 }

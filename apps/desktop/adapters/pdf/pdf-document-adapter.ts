@@ -1,7 +1,8 @@
-import { rm, stat, writeFile } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import type { FrameFile } from '#contracts/frame/frame-file.ts'
+import { lookAt } from '#adapters/files/media-files.ts'
 import { createWorkFolder } from '#adapters/files/work-folder.ts'
 import { createFrameFileCache } from '#adapters/frame-files/frame-file-cache.ts'
 import type { PdfDocument, PdfDocuments } from '#ports/pdf/pdf-documents.ts'
@@ -58,7 +59,7 @@ export function createPdfDocumentAdapter({
 
   async function load(given: string): Promise<PdfDocument> {
     const location = resolve(given)
-    const status = await stat(location)
+    const status = await lookAt(location)
     if (!status.isFile()) throw codedError('PDF_OPEN_FAILED', 'PDF-файл не найден.')
     // What is being closed is free as soon as the page has let go of it.
     await Promise.allSettled(closing)
@@ -132,6 +133,7 @@ export function createPdfDocumentAdapter({
 
     const document: PdfDocument = Object.freeze({
       location,
+      relocate: (place: string) => void (locations.has(id) && locations.set(id, resolve(place))),
       pageCount,
       title,
       async renderPage(page: number): Promise<FrameFile> {

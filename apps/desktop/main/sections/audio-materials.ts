@@ -35,7 +35,11 @@ function buildPlayableAudio(root: Root): void {
   })
   root.provide('playableAudio', playable)
   root.atShutdown('overlay-video-cache', 1, playable.dispose, { together: true })
-  root.contribute('mediaAddresses', 6, { scheme: 'lyr-player', handler: playerScheme({ prepareAiff: playable.prepare }) })
+  const handler = playerScheme({
+    prepareAiff: playable.prepare,
+    newPlaceOf: (path) => root.find('audioMaterials')?.newPlaceOf(path),
+  })
+  root.contribute('mediaAddresses', 6, { scheme: 'lyr-player', handler })
 }
 
 function buildLoopPcm(root: Root): void {

@@ -1,4 +1,3 @@
-import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import {
   createPreferenceStore,
@@ -6,6 +5,7 @@ import {
   type PreferenceStore,
 } from '#adapters/preferences/preference-store.ts'
 import { createRecentProjectsFile } from '#adapters/preferences/recent-projects-file.ts'
+import { lookAt } from '#adapters/files/media-files.ts'
 import type { ImageFolderLister } from '#adapters/project/asset-batch.ts'
 import { createProjectPathResolver } from '#adapters/project/project-path-resolver.ts'
 import { createProjectRepository } from '#adapters/project/project-repository.ts'
@@ -54,8 +54,9 @@ declare module '../root.ts' {
   }
 }
 
+/** What is out of reach counts as missing. */
 const isKind = (path: string, folder: boolean): Promise<boolean> =>
-  stat(path).then(
+  lookAt(path).then(
     (found) => (folder ? found.isDirectory() : found.isFile()),
     () => false,
   )

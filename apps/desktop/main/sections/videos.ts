@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { assertReadable } from '#adapters/files/media-files.ts'
 import { removeAbandonedWorkFolders } from '#adapters/files/work-folder.ts'
 import { createRuntimeToolPaths, type RuntimeTool, type RuntimeToolPaths } from '#adapters/tools/runtime-tool-paths.ts'
 import { TRANSPORT_WORK_FOLDERS } from '#adapters/video/transport-stream-remuxer.ts'
@@ -65,6 +66,7 @@ function buildNativeVideos(root: Root): void {
     frames: createDecoderFrames({ transport: loadFrameTransport(), view: root.need('nativeFrames').view }),
     workerPool: root.need('videoWorkers'),
     audio: root.find('decoderSounds'),
+    assertReadable,
     maxSources: MOST_DECODERS,
     renderBoundsForSurface: (surface) =>
       surface === 'preview' || surface === 'program'

@@ -10,6 +10,7 @@ interface Rule {
 }
 
 const RULES: readonly Rule[] = [
+  { code: /^FILE_PLACE_SILENT$/, text: 'Диск не отвечает.' },
   { code: /^(EACCES|EPERM)$/, message: /permission denied|^нет доступа/i, text: 'Нет доступа к файлу.' },
   { code: /^ENOENT$|_(FILE|ITEM)_UNAVAILABLE$/, message: /\bENOENT\b|no such file or directory/i, text: 'Файл не найден.' },
   { code: /PASSWORD/, message: /password required/i, text: 'Файл защищён паролем.' },

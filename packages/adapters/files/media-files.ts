@@ -1,0 +1,59 @@
+import { stat as statWithCallback, type Stats } from 'node:fs'
+import { constants, open } from 'node:fs/promises'
+import { promisify } from 'node:util'
+import { isSilence, withinReach } from './within-reach.ts'
+
+/** So much a slow share hands over in time. */
+const PART_BYTES = 1024 * 1024
+
+/** Asked of every file of a project at each save: the promises' own `stat` costs four times as much. */
+const stat = promisify(statWithCallback)
+
+export const lookAt = (path: string): Promise<Stats> => withinReach(path, () => stat(path))
+
+/** Opens the file: shares remember for a while what a look at one gave, whether they still answer or not. */
+export const assertReadable = async (path: string): Promise<void> => (await openMedia(path)).close()
+
+/** An open file of media, wherever it lies. */
+export interface MediaFile {
+  stat(): Promise<Stats>
+  /** Fills the buffer from this place on, and answers how far: less than the whole only at the end of the file. */
+  read(buffer: Uint8Array, position: number): Promise<number>
+  /** Nobody has to wait for that: where nobody answers now, it happens as soon as somebody does. */
+  close(): void
+}
+
+export async function openMedia(path: string): Promise<MediaFile> {
+  const file = await withinReach(
+    path,
+    () => open(path, constants.O_RDONLY | constants.O_NONBLOCK),
+    (late) => late.close(),
+  )
+  const end = (): Promise<unknown> =>
+    withinReach(path, () => file.close()).catch((error: unknown) => isSilence(error) && error.heard.then(end))
+
+  return {
+    stat: () => withinReach(path, () => file.stat()),
+    async read(buffer, position) {
+      let length = 0
+      while (length < buffer.length) {
+        const part = Math.min(PART_BYTES, buffer.length - length)
+        const { bytesRead } = await withinReach(path, () => file.read(buffer, length, part, position + length))
+        if (bytesRead === 0) break
+        length += bytesRead
+      }
+      return length
+    },
+    close: () => void end(),
+  }
+}
+
+export async function readMedia(path: string): Promise<Buffer> {
+  const file = await openMedia(path)
+  try {
+    const content = Buffer.allocUnsafe((await file.stat()).size)
+    return content.subarray(0, await file.read(content, 0))
+  } finally {
+    file.close()
+  }
+}

@@ -1,0 +1,35 @@
+import { spawnSync } from 'node:child_process'
+import { closeSync } from 'node:fs'
+import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { mountSilentShare } from './test-silent-share.ts'
+import { lookAt, readMedia } from './media-files.ts'
+import { isSilence, patiently, withinReach } from './within-reach.ts'
+
+test('a silent share is asked once, refuses all others meanwhile, and is heard again', async ({ skip }) => {
+  const share = await mkdtemp(join(tmpdir(), 'silent-'))
+  const beside = join(await mkdtemp(join(tmpdir(), 'beside-')), 'film')
+  await writeFile(beside, 'film')
+  const server = mountSilentShare(share)
+  try {
+    if (server === undefined) return skip()
+    // More than there are threads for files.
+    const looks = Array.from({ length: 12 }, (_, index) => lookAt(join(share, `${index}`, 'film')).catch(isSilence))
+    expect((await readMedia(beside)).toString()).toBe('film')
+    expect(await Promise.all(looks)).toEqual(looks.map(() => true))
+    let asked = 0
+    const ask = () => withinReach(share, () => stat(share).finally(() => asked++))
+    await expect(ask()).rejects.toMatchObject({ code: 'FILE_PLACE_SILENT' })
+    expect(asked).toBe(0)
+    const answer = patiently(ask, 60_000)
+    closeSync(server)
+    // The share is gone for good, and says so.
+    await expect(answer).rejects.toMatchObject({ code: 'ENOTCONN' })
+    expect(await readFile(beside, 'utf8')).toBe('film')
+  } finally {
+    spawnSync('umount', ['-l', share])
+    await Promise.all([rm(share, { recursive: true }), rm(join(beside, '..'), { recursive: true })])
+  }
+})

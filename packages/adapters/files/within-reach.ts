@@ -1,0 +1,142 @@
+import { readFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { codedError, errorCode } from '#contracts/core/coded-error.ts'
+
+/** File systems that ask another machine or program. One that is gone often says nothing at all, for ever. */
+const SHARES = /^(nfs4?|cifs|smb3|smbfs|ceph|9p|afs|glusterfs|davfs2?|autofs|fuse(\..+)?)$/
+const SHARE_PATIENCE_MS = 1_000
+/** A disk that sleeps takes its time to wake up. */
+const DISK_PATIENCE_MS = 10_000
+const MOUNTS_KNOWN_FOR_MS = 100
+
+const SILENCE = 'FILE_PLACE_SILENT'
+
+interface Silence extends Error {
+  readonly since: number
+  /** Settles when the place answers again. */
+  readonly heard: Promise<void>
+}
+
+export const isSilence = (error: unknown): error is Silence => errorCode(error) === SILENCE
+
+interface Place {
+  ask<Answer>(question: () => Promise<Answer>, onLate: (answer: Answer) => unknown): Promise<Answer>
+}
+
+const places = new Map<string, Place>()
+let shares: readonly string[] = []
+let sharesReadAt = -Infinity
+
+/** Where shares are mounted. The system answers this by itself, whatever becomes of them. */
+function knownShares(): readonly string[] {
+  const now = performance.now()
+  if (now - sharesReadAt < MOUNTS_KNOWN_FOR_MS) return shares
+  sharesReadAt = now
+  try {
+    shares = readFileSync('/proc/self/mountinfo', 'utf8')
+      .split('\n')
+      .flatMap((line) => {
+        const [mount = '', system = ''] = line.split(' - ')
+        const point = mount.split(' ')[4]?.replace(/\\(\d{3})/g, (_, octal: string) => String.fromCharCode(parseInt(octal, 8)))
+        return point && point !== '/' && SHARES.test(system.split(' ')[0] ?? '') ? [point] : []
+      })
+  } catch {
+    shares = []
+  }
+  return shares
+}
+
+function placeOf(path: string): Place {
+  const share = knownShares().find((point) => path === point || path.startsWith(`${point}/`))
+  const key = share ?? dirname(path)
+  const place = places.get(key) ?? openPlace(share ? SHARE_PATIENCE_MS : DISK_PATIENCE_MS, () => places.delete(key))
+  places.set(key, place)
+  return place
+}
+
+interface Turn {
+  readonly begin: () => void
+  readonly refuse: (error: Silence) => void
+}
+
+function openPlace(patienceMs: number, onIdle: () => void): Place {
+  let waiting: Turn[] = []
+  let isAsked = false
+  let silence: Silence | undefined
+
+  function endTurn(): void {
+    silence = undefined
+    const next = waiting.shift()
+    if (next) return next.begin()
+    isAsked = false
+    onIdle()
+  }
+
+  function fallSilent(heard: Promise<void>): Silence {
+    silence = Object.assign(codedError(SILENCE, 'Диск или сетевая папка не отвечает.'), { heard, since: performance.now() })
+    for (const { refuse } of waiting) refuse(silence)
+    waiting = []
+    return silence
+  }
+
+  async function ask<Answer>(question: () => Promise<Answer>, onLate: (answer: Answer) => unknown): Promise<Answer> {
+    if (silence) throw silence
+    if (isAsked) await new Promise<void>((begin, refuse) => waiting.push({ begin, refuse }))
+    isAsked = true
+    const answer = question()
+    const heard = answer.then(endTurn, endTurn)
+    return new Promise<Answer>((resolve, reject) => {
+      let isAnswered = false
+      function giveUp(): void {
+        if (isAnswered) return
+        reject(fallSilent(heard))
+        answer.then(onLate).catch(() => undefined)
+      }
+      // An answer may have come while the studio itself was busy: it is looked at first.
+      const timer = setTimeout(() => setImmediate(giveUp), patienceMs)
+      const end = () => {
+        isAnswered = true
+        clearTimeout(timer)
+      }
+      answer.finally(end).then(resolve, reject)
+    })
+  }
+
+  return { ask }
+}
+
+/**
+ * Asks a file system something about a file that may lie anywhere. Each share, and elsewhere each folder, is asked one
+ * question at a time. When that one gets no answer, all others are refused at once until it does: a share that is gone
+ * takes one of the few threads for files, and nobody's time.
+ */
+export const withinReach = <Answer>(
+  path: string,
+  question: () => Promise<Answer>,
+  /** Gets an answer that came too late, to let go of what it holds. */
+  onLate: (answer: Answer) => unknown = () => undefined,
+): Promise<Answer> => placeOf(path).ask(question, onLate)
+
+/** For what the operator rather waits for than goes without: asks again when a silent place is heard in time. */
+export async function patiently<Answer>(ask: () => Promise<Answer>, limitMs = 10_000): Promise<Answer> {
+  for (;;) {
+    try {
+      return await ask()
+    } catch (error) {
+      // Counted from the beginning of the silence: what is asked later does not wait once more.
+      if (!isSilence(error) || !(await settlesWithin(error.heard, error.since + limitMs - performance.now()))) throw error
+    }
+  }
+}
+
+async function settlesWithin(work: Promise<void>, ms: number): Promise<boolean> {
+  let timer: NodeJS.Timeout | undefined
+  const limit = new Promise<false>((resolve) => {
+    timer = setTimeout(resolve, ms, false)
+  })
+  try {
+    return await Promise.race([work.then(() => true), limit])
+  } finally {
+    clearTimeout(timer)
+  }
+}
