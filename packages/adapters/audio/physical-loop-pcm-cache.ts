@@ -5,6 +5,7 @@ import { join, resolve } from 'node:path'
 import { LOOP_PCM_CHANNELS, LOOP_PCM_MOST_FRAMES, LOOP_PCM_RATE, type LoopPcm } from '#contracts/audio/loop-pcm.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import { freeBytes } from '../files/free-bytes.ts'
+import { lookAt } from '../files/media-files.ts'
 import { createBoundedVideoProcessRunner } from '../media/bounded-video-process-runner.ts'
 
 export interface PhysicalLoopPcmCacheOptions {
@@ -102,7 +103,7 @@ export function createPhysicalLoopPcmCache({ directory, resolveBinary }: Physica
     cancelled.catch(() => undefined)
     const orCancelled = <Result>(work: Promise<Result>): Promise<Result> => Promise.race([work, cancelled])
 
-    const status = await orCancelled(stat(path).catch(() => undefined))
+    const status = await orCancelled(lookAt(path).catch(() => undefined))
     assertOpen()
     if (!status?.isFile()) throw new Error('Аудиоматериал недоступен.')
     const isKnown = duration !== undefined && duration > 0 && Number.isFinite(duration)

@@ -133,7 +133,9 @@ export function createPdfDocumentAdapter({
 
     const document: PdfDocument = Object.freeze({
       location,
-      relocate: (place: string) => void (locations.has(id) && locations.set(id, resolve(place))),
+      relocate(place: string): void {
+        if (!closed) locations.set(id, resolve(place))
+      },
       pageCount,
       title,
       async renderPage(page: number): Promise<FrameFile> {
