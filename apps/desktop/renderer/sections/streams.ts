@@ -1,4 +1,5 @@
 import { toError } from '#contracts/core/coded-error.ts'
+import { createProjectCommand } from '#contracts/project/project-command.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
 import { createStreamWorkspaceController } from '../stream/stream-workspace-controller.ts'
 import { pageElement } from '../toolkit/page-element.ts'
@@ -18,12 +19,14 @@ function buildWorkspace(root: PageRoot): void {
       return `${projectId}:${generation}`
     },
     storeMix: (mix) =>
-      bridge.projectCommands.handle({
-        type: 'project.stream-mix.update.v1',
-        commandId: idFactory(),
-        createdAt: now(),
-        payload: { mix },
-      }),
+      bridge.projectCommands.handle(
+        createProjectCommand({
+          type: 'project.stream-mix.update.v1',
+          commandId: idFactory(),
+          createdAt: now(),
+          payload: { mix },
+        }),
+      ),
     onError: (error) =>
       root.need('journal').push({
         level: 'error',
