@@ -1,5 +1,6 @@
 import { normalizeStreamAudioMix, type StreamAudioMix } from '#contracts/audio/stream-audio-mix.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
+import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { isOneOf } from '#contracts/core/shape.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import type { StreamSceneEvent, StreamSceneSnapshot } from '#contracts/scene/stream-scene-event.ts'
@@ -101,9 +102,10 @@ export function createStreamWorkspaceController({
   }
 
   /** The levels belong to the project. */
+  let stored = normalizeStreamAudioMix()
   function adoptMix({ type, project }: ProjectEvent): void {
-    if (!PROJECT_OPENED(type)) return
-    audioGraph.setStreamMix(normalizeStreamAudioMix(project?.workspace.streamScene.audioMix)).catch(report)
+    if (project) stored = normalizeStreamAudioMix(project.workspace.streamScene.audioMix)
+    if (PROJECT_OPENED(type)) audioGraph.setStreamMix(stored).catch(report)
   }
 
   const ends = [bridge.streamScene.subscribe((event) => follow(event.scene)), bridge.projectEvents.subscribe(adoptMix)]
@@ -125,7 +127,9 @@ export function createStreamWorkspaceController({
     const session = getSession()
     await mixer.flush()
     if (session !== getSession()) throw codedError('PROJECT_SAVE_SUPERSEDED', 'Проект изменился до сохранения.')
-    await storeMix(audioGraph.snapshot().streamMix ?? {})
+    // A project that nobody worked on must not look as if somebody had.
+    const mix = normalizeStreamAudioMix(audioGraph.snapshot().streamMix)
+    if (!deepEqual(mix, stored)) await storeMix(mix)
   }
 
   return Object.freeze({
