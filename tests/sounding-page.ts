@@ -36,7 +36,10 @@ async function prepareOutputPcm() {
   const { port1, port2 } = new MessageChannel()
   const start = read()
   let frame = start.frame
+  let ended = false
   port2.onmessage = async ({ data: { type } }) => {
+    if (type === 'finish') ended = true
+    if (ended) return port2.postMessage({ type: 'end' })
     if (type !== 'pull') return port2.close()
     while (read().frame < frame + PACKET) await new Promise((resolve) => setTimeout(resolve, 5))
     const packet = packetFrom(frame)

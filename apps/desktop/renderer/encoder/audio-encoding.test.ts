@@ -17,6 +17,7 @@ function setUp(packets = Infinity) {
   }
   const sound: SoundPackets = {
     next,
+    end: async () => silence(),
     cancel: async () => silence(),
     finish: () => [{ packet: new Uint8Array(80), frames: 10, positionFrames: 960 * given }],
     anchorUs: () => ANCHOR,

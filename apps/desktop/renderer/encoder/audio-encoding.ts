@@ -5,6 +5,9 @@ import type { PcmPacket } from '#domain/media/pcm-packets.ts'
 import { createSoundCredit } from './sound-credit.ts'
 import { microsecondsOf, type SoundPackets } from './sound-packets.ts'
 
+/** How long the last sound may take to come out of the mixer. */
+const LAST_SOUND_MS = 3_000
+
 export interface AudioEncodingOptions {
   readonly destination: EncodedDestination
   /** Leads to the output. */
@@ -52,7 +55,7 @@ export function createAudioEncoding({ destination, port, preparationTimeoutMs, s
     try {
       for (;;) {
         await credit.room(isOver)
-        if (isOver()) return
+        if (hasFailed()) return
         const packets = await sound.next()
         if (packets) await send(packets)
         else if (isOver()) return
@@ -75,8 +78,11 @@ export function createAudioEncoding({ destination, port, preparationTimeoutMs, s
 
   async function end(): Promise<void> {
     credit.wake()
-    await sound.cancel()
+    const patience = setTimeout(() => void sound.cancel(), LAST_SOUND_MS)
+    await (hasFailed() ? sound.cancel() : sound.end())
     await reading
+    clearTimeout(patience)
+    await sound.cancel()
     try {
       if (!failure) {
         await send(sound.finish())

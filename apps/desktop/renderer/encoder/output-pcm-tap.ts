@@ -26,4 +26,6 @@ export interface EncodedMixes {
 /** The tap's answer to each "pull". */
 export type TapReply =
   | { readonly type: 'pcm'; readonly frame: number; readonly frames: number; readonly packet: Uint8Array }
+  /** After "finish", when everything has been fetched that had sounded until then. */
+  | { readonly type: 'end' }
   | { readonly type: 'error'; readonly code: string }

@@ -8,6 +8,8 @@ import { readTap, readTrack, type SoundReader } from './sound-reader.ts'
 export interface SoundPackets {
   /** The next packets, maybe none yet; nothing when the sound has ended. */
   next(): Promise<readonly PcmPacket[] | undefined>
+  /** The sound ends now; the packets until then still come. */
+  end(): Promise<void>
   cancel(): Promise<void>
   /** What is left after the last piece. */
   finish(): readonly PcmPacket[]
@@ -66,6 +68,7 @@ function tapPackets({ pcmPort, referenceFrame, referenceUs, trackMixerClock }: T
       }
       return aligned ? aligned.push(piece) : pass({ packet, frames, positionFrames: frame - firstFrame })
     },
+    end: reader.finish,
     cancel: reader.cancel,
     finish: () => aligned?.finish() ?? [],
     anchorUs: () => anchorUs,
@@ -90,6 +93,7 @@ function trackPackets(reader: SoundReader<AudioData>): SoundPackets {
         piece.close()
       }
     },
+    end: reader.finish,
     cancel: reader.cancel,
     finish() {
       const rest = resampler.finish()

@@ -4,6 +4,8 @@ import type { TapReply } from './output-pcm-tap.ts'
 /** Gives one piece of sound after the other; nothing when it has ended. */
 export interface SoundReader<Piece> {
   read(): Promise<Piece | undefined>
+  /** Nothing new comes after this; what has sounded until now can still be read. */
+  finish(): Promise<void>
   /** Ends also a read that waits. */
   cancel(): Promise<void>
 }
@@ -27,7 +29,10 @@ export function readTap(port: MessagePort): SoundReader<TapPacket> {
       port.postMessage({ type: 'pull' })
       const reply = await new Promise<TapReply | undefined>((resolve) => (settle = resolve))
       if (reply?.type === 'error') throw failure
-      return reply
+      return reply?.type === 'pcm' ? reply : undefined
+    },
+    async finish() {
+      if (!cancelled) port.postMessage({ type: 'finish' })
     },
     async cancel() {
       if (cancelled) return
@@ -43,6 +48,7 @@ export function readTrack(track: ReadableStream<AudioData>): SoundReader<AudioDa
   const reader = track.getReader()
   return {
     read: async () => (await reader.read()).value,
+    finish: () => reader.cancel(),
     cancel: () => reader.cancel(),
   }
 }

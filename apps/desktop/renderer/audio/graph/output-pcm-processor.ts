@@ -23,6 +23,8 @@ class OutputPcm extends scope.AudioWorkletProcessor {
   #pulled = false
   #output: MessagePort | undefined
   #done = false
+  /** What has sounded is all there is. */
+  #ended = false
 
   constructor() {
     super()
@@ -36,6 +38,7 @@ class OutputPcm extends scope.AudioWorkletProcessor {
     this.#output = port
     port.onmessage = ({ data }: MessageEvent<{ readonly type: string }>) => {
       if (data.type === 'cancel') this.#close()
+      else if (data.type === 'finish') this.#end()
       else if (data.type === 'pull') {
         this.#pulled = true
         this.#flush()
@@ -49,8 +52,20 @@ class OutputPcm extends scope.AudioWorkletProcessor {
     this.#output?.close()
   }
 
+  #end(): void {
+    if (this.#ended) return
+    this.#ended = true
+    if (this.#filled > 0) {
+      const packet = new Uint8Array(this.#samples.slice(0, this.#filled * 2).buffer)
+      this.#queue.push({ type: 'pcm', frame: this.#firstFrame, frames: this.#filled, packet })
+    }
+    this.#flush()
+  }
+
   #flush(): void {
-    const packet = this.#pulled ? this.#queue.shift() : undefined
+    if (!this.#pulled) return
+    const packet = this.#queue.shift()
+    if (!packet && this.#ended) this.#output?.postMessage({ type: 'end' })
     if (!packet) return
     this.#pulled = false
     this.#output?.postMessage(packet, [packet.packet.buffer])
@@ -73,7 +88,7 @@ class OutputPcm extends scope.AudioWorkletProcessor {
 
   process([input = []]: readonly (readonly Float32Array[])[], [output = []]: readonly (readonly Float32Array[])[]): boolean {
     if (this.#done) return false
-    if (!this.#output) return true
+    if (!this.#output || this.#ended) return true
     const length = output[0]?.length ?? 128
     const start = this.#next ?? scope.currentFrame
     this.#next = start + length
