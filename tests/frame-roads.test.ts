@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -198,7 +199,17 @@ test('a video goes from its own process through the mixer into a page, and a see
   writeFileSync(broken, 'no film')
   await expect(next.play(broken)).rejects.toThrow()
   await next.ask({ type: 'park' })
-  await next.play(video, { position: 5 })
+
+  // Telephones store films as they were held, and say how to turn them.
+  const turned = join(desk.folder, 'turned.mp4')
+  const turn = ['-t', '1', '-vf', 'transpose=clock', '-preset', 'veryfast', '-metadata:s:v:0', 'rotate=90']
+  execFileSync('ffmpeg', ['-v', 'error', '-i', video, ...turn, turned])
+  await next.play(turned, { rotation: 90, duration: 1, trimEnd: 1, frameCount: 60 })
+  await next.ask({ type: 'properties', values: { pause: true } })
+  await next.ask({ type: 'seek', position: 0.5 })
+  const upright = loadOutputView().acquireFrameProviderSharedTexture(next.provider)!
+  expect(numberOf(upright.textureInfo)).toBe(30)
+  upright.release()
   next.worker.postMessage({ type: 'shutdown' })
   expect(await next.exited).toBe(0)
   transport.closeReceiver(receiver)

@@ -1,4 +1,5 @@
 // One video in one process: a decoder that hangs or falls takes nothing with it.
+#include <cmath>
 #include <memory>
 
 #include "node/texture.h"
@@ -52,6 +53,8 @@ void load(const Napi::CallbackInfo& info) {
     const auto options = info[3].As<Napi::Object>();
     if (const Napi::Value start = options.Get("start"); start.IsNumber()) input.start = start.As<Napi::Number>();
     if (const Napi::Value end = options.Get("end"); end.IsNumber()) input.end = end.As<Napi::Number>();
+    if (const Napi::Value turned = options.Get("rotation"); turned.IsNumber())
+      input.turns = unsigned(4 - std::lround(turned.As<Napi::Number>().DoubleValue() / 90) % 4) % 4;
     input.silent = options.Get("silent").ToBoolean();
   }
   opened(info.Env()).load(input);

@@ -7,6 +7,8 @@ export interface VideoLoadOptions {
   /** Anything but a number: to the end. */
   readonly end?: number | 'none'
   readonly silent?: boolean
+  /** Degrees by which the file's pictures are turned, counter-clockwise. */
+  readonly rotation?: number
 }
 
 /** One video at a time, decoded in this process. Every call returns at once; `status` tells what becomes of it. */

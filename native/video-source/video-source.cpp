@@ -30,6 +30,8 @@ constexpr std::pair<const char*, const char*> kOptions[] = {
     {"hr-seek-framedrop", "no"},
     // The caller's size is the shape of the picture.
     {"keepaspect", "no"},
+    // The renderer can't turn pictures and would fall over them: a filter does it.
+    {"video-rotate", "no"},
     {"osd-level", "0"},
     {"sid", "no"},
     {"load-scripts", "no"},
@@ -45,6 +47,9 @@ constexpr std::pair<const char*, const char*> kOptions[] = {
 
 /** libswscale turns these into pixels in a fifth of the time, as long as it need not scale. */
 constexpr std::string_view kPlainFormats[] = {"yuv420p", "yuv422p"};
+
+/** By quarter turns. */
+constexpr const char* kTurns[] = {"", "lavfi=[transpose=clock]", "lavfi=[hflip,vflip]", "lavfi=[transpose=cclock]"};
 
 std::string textOf(double seconds) {
   char text[64];
@@ -121,6 +126,7 @@ void VideoSource::load(const VideoInput& input) {
       {"end", input.end < std::numeric_limits<double>::infinity() ? textOf(input.end) : "none"},
       {"loop-file", endless ? "inf" : "no"},
       {"aid", input.silent ? "no" : "auto"},
+      {"vf", kTurns[input.turns % 4]},
   };
   constexpr size_t count = std::size(options);
   char* names[count];

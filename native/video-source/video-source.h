@@ -41,6 +41,8 @@ struct VideoInput {
   uint32_t height = 0;
   double start = 0;
   double end = std::numeric_limits<double>::infinity();
+  /** Quarter turns, clockwise, that bring its pictures upright. */
+  unsigned turns = 0;
   bool silent = false;
 };
 

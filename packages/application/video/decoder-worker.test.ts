@@ -98,6 +98,13 @@ test.each([
   worker.receive({ type: 'shutdown' })
 })
 
+test('a film that does not tell its length plays to its end', async () => {
+  const { ask, decoder, worker } = openWorker()
+  await ask({ type: 'start', ...clip, location: '/shows/a.mkv', duration: 0, trimEnd: 0, frameCount: null })
+  expect(decoder.load).toHaveBeenLastCalledWith('/shows/a.mkv', 640, 360, { end: 'none', silent: false })
+  worker.receive({ type: 'shutdown' })
+})
+
 test('a second start is refused until the first one is parked', async () => {
   const { ask, publisher, worker } = openWorker()
   await ask({ type: 'start', ...clip })

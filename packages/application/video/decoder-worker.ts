@@ -123,7 +123,8 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
     timeline = continuousTimelineOf(request)
     if (!(timeline && (await loadTimeline(request, timeline)))) {
       timeline = null
-      loadFile(request, { start: request.position, end: request.trimEnd })
+      // Some files don't tell how long they are.
+      loadFile(request, { start: request.position, end: request.trimEnd > 0 ? request.trimEnd : 'none' })
       await until(({ ready }) => ready, 'Не получен первый кадр видео.')
     }
     provider = decoder.getFrameProviderHandle()
@@ -147,10 +148,10 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
   }
 
   function loadFile(
-    { location, width, height, silent }: Pick<DecoderStart, 'location' | 'width' | 'height' | 'silent'>,
+    { location, width, height, silent, rotation = 0 }: DecoderStart,
     { start, end }: { readonly start: number; readonly end: number | 'none' },
   ): void {
-    decoder.load(location, width, height, { ...(start > 0 && { start }), end, silent })
+    decoder.load(location, width, height, { ...(start > 0 && { start }), end, silent, ...(rotation !== 0 && { rotation }) })
   }
 
   /** A part of the file is to repeat from now on, which the timeline can't do. */

@@ -74,7 +74,7 @@ export function createVideoMaterialService({
   ): Promise<VideoResource> {
     const { lastKnownPath } = material.source
     if (!lastKnownPath) throw codedError('VIDEO_SOURCE_UNRESOLVED', 'VIDEO-файл требует повторного выбора.')
-    const resource = createVideoResource(await source.prepare(lastKnownPath))
+    const resource = createVideoResource(await source.prepare(lastKnownPath), source.thumbnail !== undefined)
     const settings = videoSettingsOf(material.settings)
     if (settings.pingPong)
       adoptFootage(resource, await source.preparePingPong(resource.location, sourceRange(settings, resource.probe)))
@@ -139,13 +139,12 @@ export function createVideoMaterialService({
     const resource = library.loaded.get(material.id)
     if (!resource) return
     restorePositions(material, resource)
-    if (resource.thumbnailState === undefined) void makePoster(material.id, resource)
+    void makePoster(material.id, resource)
   }
 
   async function makePoster(materialId: string, resource: VideoResource): Promise<void> {
     if (!source.thumbnail) return
     const { signal } = resource.thumbnails
-    resource.thumbnailState = 'loading'
     try {
       resource.thumbnailUrl = await source.thumbnail(resource.location, { signal })
       resource.thumbnailState = 'ready'

@@ -28,7 +28,7 @@ export interface ReadyVideo {
   readonly settings: VideoSettings
 }
 
-export const createVideoResource = (probe: VideoProbe): VideoResource => ({
+export const createVideoResource = (probe: VideoProbe, canPose: boolean): VideoResource => ({
   location: probe.location,
   probe,
   footage: undefined,
@@ -37,7 +37,7 @@ export const createVideoResource = (probe: VideoProbe): VideoResource => ({
   pending: undefined,
   making: undefined,
   thumbnails: new AbortController(),
-  thumbnailState: undefined,
+  thumbnailState: canPose ? 'loading' : undefined,
   thumbnailUrl: undefined,
 })
 

@@ -101,7 +101,7 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
     const settings = effectiveSettings(video, { footage: footage !== undefined, trimPreview }, asked)
 
     const end = footage?.duration ?? probe.duration
-    const lastFrame = Math.max(0, end - frameSeconds(probe))
+    const lastFrame = end > 0 ? Math.max(0, end - frameSeconds(probe)) : Infinity
     const position = Math.min(Math.max(0, state.position), lastFrame)
     const hasAudio = probe.hasAudio && !footage
     const gain = Number(settings['compositionGainDb'] ?? 0)
@@ -141,6 +141,7 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
       height: probe.height,
       frameCount: probe.frameCount,
       frameRate: probe.frameRate,
+      rotation: footage ? 0 : probe.rotation,
       duration: end,
       position,
       playing: state.playing,

@@ -70,6 +70,8 @@ export function createVideoTransport({ decoders, surfaces, scope, need, find, re
     const video = need(materialId)
     const { base, end } = rangeOf(video)
     const length = end - base
+    // Some files don't tell how long they are.
+    const last = length > 0 ? end : Infinity
     const step = length > 0 ? clamp(length / 20, SHORTEST_STEP, LONGEST_STEP) : USUAL_STEP
     const before: VideoPlaybackState = surfaces.states[surface].get(materialId) ?? { position: base, playing: false }
     const { ended: _ended, ...moved } = before
@@ -78,7 +80,7 @@ export function createVideoTransport({ decoders, surfaces, scope, need, find, re
       pause: { ...before, playing: false },
       restart: { ...moved, position: base },
       previous: { ...moved, position: Math.max(base, before.position - step) },
-      next: { ...moved, position: Math.min(end, before.position + step) },
+      next: { ...moved, position: Math.min(last, before.position + step) },
     }[action]
 
     const isMoved = next.position !== before.position || action === 'restart'

@@ -45,6 +45,8 @@ export interface DecoderStart {
   readonly frameCount: number | null
   /** "30000/1001" */
   readonly frameRate: string
+  /** Degrees, as the file tells it. */
+  readonly rotation?: number
   readonly trimPreview?: boolean
   readonly settings?: { readonly pingPong?: boolean }
   readonly loopProperties?: DecoderProperties

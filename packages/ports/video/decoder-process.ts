@@ -50,6 +50,8 @@ export interface VideoSourceRequest {
   readonly height: number
   readonly frameCount: number | null
   readonly frameRate: string
+  /** Degrees by which the file's own pictures have to be turned. */
+  readonly rotation: number
   readonly duration: number
   readonly position: number
   readonly playing: boolean

@@ -6,6 +6,8 @@ export interface VideoLoadOptions {
   /** Anything but a number: to the end. */
   readonly end?: number | 'none'
   readonly silent?: boolean
+  /** As the file tells it: its pictures come out upright. */
+  readonly rotation?: number
 }
 
 /** One video at a time. Every call returns at once; `status` tells what becomes of it. */
