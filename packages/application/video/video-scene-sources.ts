@@ -5,10 +5,11 @@ import {
   type MaterialSurface,
 } from '#contracts/presentation/material-surfaces.ts'
 import type { SceneSource, SceneSourceRequest } from '#contracts/scene/scene-source.ts'
+import type { FootageDescriptor } from '#contracts/video/footage-descriptor.ts'
 import type { VideoPlaybackState } from '#contracts/video/video-event.ts'
 import type { VideoSettings } from '#contracts/video/video-settings.ts'
 import type { VideoSourceRequest } from '#ports/video/decoder-process.ts'
-import type { VideoFiles } from '#ports/video/video-files.ts'
+import type { FootageFile, VideoFiles } from '#ports/video/video-files.ts'
 import type { MaterialOperationScope } from '../core/material-operation-scope.ts'
 import { frameSeconds, type ReadyVideo } from './video-resource.ts'
 import type { ShownVideo, VideoDecoders, VideoSurfaces } from './video-surfaces.ts'
@@ -23,6 +24,12 @@ export interface VideoSceneSourcesOptions {
 
 export interface VideoSceneSourceRequest extends SceneSourceRequest {
   readonly prewarmOnly?: boolean
+}
+
+/** What a page may know of the file: the rest of it stays here. */
+function descriptorOf(file: FootageFile): FootageDescriptor {
+  const { frameRate, forwardFrameCount, cycleFrameCount, sourceStart, sourceEnd, sourceLast } = file
+  return { frameRate, forwardFrameCount, cycleFrameCount, sourceStart, sourceEnd, sourceLast }
 }
 
 const SAME_POSITION = 0.0001
@@ -124,7 +131,7 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
       trimPreview,
       revision: resource.revision,
       ...(request.queueVideoLoop !== undefined && surface === 'program' && { queueVideoLoop: request.queueVideoLoop }),
-      footage: footage ?? null,
+      footage: footage ? descriptorOf(footage) : null,
     }
     if (!decoders || (compositionLayer?.role === 'frame' && !isHeard)) return { materialId, presentation }
 

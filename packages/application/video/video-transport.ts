@@ -58,6 +58,10 @@ export function createVideoTransport({ decoders, surfaces, scope, need, find, re
     if (sourceId !== undefined && decoders) await decoders.control(sourceId, change)
   }
 
+  /** The decoder's clock may have told of the very picture meanwhile: what was only asked for must not follow that. */
+  const newest = (surface: MaterialSurface, materialId: string, asked: VideoPlaybackState): VideoPlaybackState =>
+    surfaces.states[surface].get(materialId) ?? asked
+
   async function playback({
     materialId,
     surface,
@@ -89,7 +93,7 @@ export function createVideoTransport({ decoders, surfaces, scope, need, find, re
     if (!startsAgain) surfaces.setState(surface, materialId, next)
     await steer(materialId, surface, change)
     if (startsAgain) surfaces.setState(surface, materialId, next)
-    const state = { ...next, duration: end }
+    const state = { ...newest(surface, materialId, next), duration: end }
     const event = { type: 'video.playback.changed.v1', material: video.material, surface, state, command: action } as const
     publish(event)
     return event
@@ -151,12 +155,13 @@ export function createVideoTransport({ decoders, surfaces, scope, need, find, re
       await steer(materialId, surface, { position: state.position })
     }
 
-    const footage = video.settings.pingPong && !state.trimPreview ? video.resource.footage : undefined
+    const reached = newest(surface, materialId, state)
+    const footage = video.settings.pingPong && !reached.trimPreview ? video.resource.footage : undefined
     const shown: ShownVideoPlayback = {
-      ...state,
+      ...reached,
       sourcePosition: footage
-        ? (sourcePositionAtFootageTime(state.position, footage)?.position ?? state.position)
-        : state.position,
+        ? (sourcePositionAtFootageTime(reached.position, footage)?.position ?? reached.position)
+        : reached.position,
       duration: footage?.duration ?? video.resource.probe.duration,
     }
     const event = { type: 'video.position.changed.v1', material: video.material, surface, purpose, state: shown } as const

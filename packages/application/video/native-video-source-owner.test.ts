@@ -1,0 +1,83 @@
+import { expect, test, vi } from 'vitest'
+import { createNativeVideoSourceOwner, type VideoFailureContext } from './native-video-source-owner.ts'
+import { createPlayedDecoders, playedRequest } from './played-decoders.ts'
+
+function desk(options: Parameters<typeof createPlayedDecoders>[0] & { readonly maxSources?: number } = {}) {
+  const decoders = createPlayedDecoders(options)
+  const reports: VideoFailureContext[] = []
+  const owner = createNativeVideoSourceOwner({
+    frames: decoders.frames,
+    workerPool: decoders.pool(),
+    maxSources: options.maxSources ?? 14,
+    onError: (_, context) => void reports.push(context),
+  })
+  return { owner, reports, decoders: decoders.all }
+}
+
+test('in a take the decoder of Preview itself goes on air and plays on', async () => {
+  const { owner, decoders } = desk()
+  const settings = { pauseOnHide: true }
+  const preview = await owner.prepare(playedRequest({ keepWarm: true }))
+  await owner.activate([{ sourceId: preview.sourceId, surface: 'preview', playing: true, settings }])
+  decoders[0]?.orders.splice(0)
+
+  const program = await owner.prepare(playedRequest({ surface: 'program', forceNew: true, reuseSourceId: preview.sourceId }))
+  expect(program.sourceId).toBe(preview.sourceId)
+  await owner.activate([{ sourceId: program.sourceId, surface: 'program', playing: true, settings }])
+  preview.resourceLease.release()
+  expect(decoders).toHaveLength(1)
+  expect(decoders[0]?.orders).toEqual([expect.objectContaining({ values: { pause: false } })])
+
+  // What has been on air ends with its last reader, and its process waits for the next film.
+  program.resourceLease.release()
+  await vi.waitFor(() => expect(owner.diagnostics()).toMatchObject({ sources: 0, allocated: 0, workerPool: { ready: 1 } }))
+  await owner.prepare(playedRequest({ location: '/other.mp4' }))
+  expect(decoders).toHaveLength(1)
+})
+
+test('one film more than there is room for is refused in words, and harms no other', async () => {
+  const { owner } = desk({ maxSources: 3 })
+  const film = (name: string) => owner.prepare(playedRequest({ materialId: name, location: name, keepWarm: true }))
+  const [one, two, idle] = [await film('one'), await film('two'), await film('idle')]
+  idle.resourceLease.release()
+  const three = await film('three')
+  expect(owner.has(idle.sourceId)).toBe(false)
+  await expect(film('four')).rejects.toMatchObject({
+    code: 'NATIVE_VIDEO_MEMORY_BUDGET',
+    message: 'Для следующего видеодекодера недостаточно выделенного бюджета памяти.',
+  })
+  expect([one, two, three].map(({ sourceId }) => owner.has(sourceId))).toEqual([true, true, true])
+  three.resourceLease.release()
+  await expect(film('four')).resolves.toBeDefined()
+})
+
+test('a decoder that dies on air is reported once, and the next take gets another one', async () => {
+  const { owner, reports, decoders } = desk()
+  const first = await owner.prepare(playedRequest({ surface: 'program' }))
+  await owner.activate([{ sourceId: first.sourceId, surface: 'program', playing: true }])
+  decoders[0]?.end(null)
+  await vi.waitFor(() => expect(owner.diagnostics()).toMatchObject({ sources: 0, allocated: 0 }))
+  expect(reports).toEqual([{ sourceId: first.sourceId, materialId: 'film', surface: 'program' }])
+  first.resourceLease.release()
+
+  const second = await owner.prepare(playedRequest({ surface: 'program' }))
+  expect(second.sourceId).not.toBe(first.sourceId)
+  expect(reports).toHaveLength(1)
+})
+
+test('a switch of scenes that fails leaves every film as it was', async () => {
+  let isStubborn = false
+  const { owner, decoders } = desk({
+    refuses: (order) => isStubborn && order.type === 'properties' && order.values['pause'] === false,
+  })
+  const old = await owner.prepare(playedRequest({ materialId: 'old', surface: 'program' }))
+  const next = await owner.prepare(playedRequest({ materialId: 'next', location: '/next.mp4' }))
+  await owner.activate([{ sourceId: old.sourceId, surface: 'program', playing: true }])
+  decoders[0]?.orders.splice(0)
+  isStubborn = true
+  const take = owner.activate([{ sourceId: next.sourceId, surface: 'program', playing: true }])
+  await expect(take).rejects.toThrow()
+  const wasStopped = decoders[0]?.orders.some((order) => order.type === 'properties' && order.values['pause'] === true)
+  expect(wasStopped).toBe(false)
+  expect(owner.diagnostics().activeSources).toBe(1)
+})

@@ -1,0 +1,94 @@
+import type { DecoderOrder } from '#contracts/video/decoder-protocol.ts'
+import type { DecoderFrames, DecoderProcess, VideoSourceRequest } from '#ports/video/decoder-process.ts'
+import { createNativeVideoWorkerPool } from './decoder-pool.ts'
+
+export interface PlayedDecoder extends DecoderProcess {
+  /** All that it was asked, in order. */
+  readonly orders: DecoderOrder[]
+  say(message: object): void
+  end(code: number | null): void
+}
+
+/** Decoder processes that do at once what they are asked; `refuses` names what they fail. */
+export function createPlayedDecoders({ refuses = () => false }: { readonly refuses?: (order: DecoderOrder) => boolean } = {}) {
+  const all: PlayedDecoder[] = []
+
+  function spawnWorker(): PlayedDecoder {
+    const listeners = { message: new Set<(message: unknown) => void>(), exit: new Set<(code: number | null) => void>() }
+    const orders: DecoderOrder[] = []
+    let state = { ready: true, paused: true, seekPending: false, generation: 1, 'time-pos': 0, width: 0, height: 0 }
+    const tell = (message: object) => [...listeners.message].forEach((listener) => listener(message))
+    const end = (code: number | null) => [...listeners.exit].forEach((listener) => listener(code))
+
+    function follow(order: DecoderOrder): void {
+      if (order.type === 'start') state = { ...state, 'time-pos': order.position, width: order.width, height: order.height }
+      if (order.type === 'resize') state = { ...state, width: order.width, height: order.height }
+      if (order.type === 'seek') state = { ...state, 'time-pos': order.position }
+      if (order.type === 'properties' && 'pause' in order.values) state = { ...state, paused: order.values['pause'] === true }
+    }
+
+    function answer(order: DecoderOrder): void {
+      if (order.type === 'shutdown') return end(0)
+      if (!('id' in order)) return
+      const { id } = order
+      if (refuses(order)) return tell({ id, error: { code: 'REFUSED', message: 'REFUSED' } })
+      follow(order)
+      tell({ id, value: { ...state, providerReady: true, parked: order.type === 'park' } })
+    }
+
+    const decoder: PlayedDecoder = {
+      pid: 1000 + all.length,
+      orders,
+      say: tell,
+      end,
+      postMessage(order) {
+        orders.push(order)
+        queueMicrotask(() => answer(order))
+      },
+      kill: () => end(null),
+      on(name: 'message' | 'exit', listener: never) {
+        listeners[name].add(listener)
+        return () => void listeners[name].delete(listener)
+      },
+    }
+    all.push(decoder)
+    queueMicrotask(() => tell({ type: 'ready' }))
+    return decoder
+  }
+
+  const frames: DecoderFrames = {
+    receiver: 'main',
+    open: (sourceId) => sourceId as ReturnType<DecoderFrames['open']>,
+    hasPicture: () => true,
+    close() {},
+    dispose() {},
+  }
+
+  return {
+    all,
+    frames,
+    pool: (maxWorkers = 14) => createNativeVideoWorkerPool({ spawnWorker, warmFile: '/warm.mp4', maxWorkers }),
+  }
+}
+
+export const playedRequest = (change: Partial<VideoSourceRequest> = {}): VideoSourceRequest => ({
+  materialId: 'film',
+  surface: 'preview',
+  location: '/film.mp4',
+  width: 1920,
+  height: 1080,
+  frameCount: 250,
+  frameRate: '25/1',
+  rotation: 0,
+  duration: 10,
+  position: 0,
+  playing: false,
+  trimStart: 0,
+  trimEnd: 10,
+  loop: false,
+  trimPreview: false,
+  hasAudio: false,
+  settings: { pauseOnHide: true },
+  revision: 0,
+  ...change,
+})
