@@ -24,12 +24,12 @@ test('in a take the decoder of Preview itself goes on air and plays on', async (
   const program = await owner.prepare(playedRequest({ surface: 'program', forceNew: true, reuseSourceId: preview.sourceId }))
   expect(program.sourceId).toBe(preview.sourceId)
   await owner.activate([{ sourceId: program.sourceId, surface: 'program', playing: true, settings }])
-  preview.resourceLease.release()
+  await preview.resourceLease.release()
   expect(decoders).toHaveLength(1)
   expect(decoders[0]?.orders).toEqual([expect.objectContaining({ values: { pause: false } })])
 
   // What has been on air ends with its last reader, and its process waits for the next film.
-  program.resourceLease.release()
+  await program.resourceLease.release()
   await vi.waitFor(() => expect(owner.diagnostics()).toMatchObject({ sources: 0, allocated: 0, workerPool: { ready: 1 } }))
   await owner.prepare(playedRequest({ location: '/other.mp4' }))
   expect(decoders).toHaveLength(1)
@@ -39,7 +39,7 @@ test('one film more than there is room for is refused in words, and harms no oth
   const { owner } = desk({ maxSources: 3 })
   const film = (name: string) => owner.prepare(playedRequest({ materialId: name, location: name, keepWarm: true }))
   const [one, two, idle] = [await film('one'), await film('two'), await film('idle')]
-  idle.resourceLease.release()
+  await idle.resourceLease.release()
   const three = await film('three')
   expect(owner.has(idle.sourceId)).toBe(false)
   await expect(film('four')).rejects.toMatchObject({
@@ -47,7 +47,7 @@ test('one film more than there is room for is refused in words, and harms no oth
     message: 'Для следующего видеодекодера недостаточно выделенного бюджета памяти.',
   })
   expect([one, two, three].map(({ sourceId }) => owner.has(sourceId))).toEqual([true, true, true])
-  three.resourceLease.release()
+  await three.resourceLease.release()
   await expect(film('four')).resolves.toBeDefined()
 })
 
@@ -58,7 +58,7 @@ test('a decoder that dies on air is reported once, and the next take gets anothe
   decoders[0]?.end(null)
   await vi.waitFor(() => expect(owner.diagnostics()).toMatchObject({ sources: 0, allocated: 0 }))
   expect(reports).toEqual([{ sourceId: first.sourceId, materialId: 'film', surface: 'program' }])
-  first.resourceLease.release()
+  await first.resourceLease.release()
 
   const second = await owner.prepare(playedRequest({ surface: 'program' }))
   expect(second.sourceId).not.toBe(first.sourceId)

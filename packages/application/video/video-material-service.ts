@@ -281,7 +281,9 @@ export function createVideoMaterialService({
     prepareMaterial,
     resolveSceneSource,
     updateSettings,
-    ...transport,
+    playback: transport.playback,
+    seek: transport.seek,
+    observeNativeClock: transport.observeNativeClock,
     observeNativeFailure,
     commitScene: surfaces.commitScene,
     commitStreamScene: surfaces.commitStreamScene,
@@ -319,6 +321,7 @@ export function createVideoMaterialService({
 
   function observeNativeFailure(error: unknown, context: VideoFailureContext = {}): void {
     events.publish({ ...context, type: 'video.runtime.failed.v1', error: failureOf(error, 'NATIVE_VIDEO_SOURCE_FAILED') })
+    transport.observeNativeLoss(context)
   }
 }
 

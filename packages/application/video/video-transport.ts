@@ -10,7 +10,7 @@ import type {
 } from '#contracts/video/video-event.ts'
 import { footageTimeAtSourcePosition, sourcePositionAtFootageTime } from '#domain/video/footage-timeline.ts'
 import type { MaterialOperationScope } from '../core/material-operation-scope.ts'
-import type { VideoClock } from './native-video-source-owner.ts'
+import type { VideoClock, VideoFailureContext } from './native-video-source-owner.ts'
 import { sourceRange, type ReadyVideo } from './video-resource.ts'
 import type { VideoDecoders, VideoSurfaces } from './video-surfaces.ts'
 
@@ -55,7 +55,10 @@ export function createVideoTransport({ decoders, surfaces, scope, need, find, re
 
   async function steer(materialId: string, surface: MaterialSurface, change: { position?: number; playing?: boolean }) {
     const sourceId = surfaces.shown(surface, materialId)?.nativeSourceId
-    if (sourceId !== undefined && decoders) await decoders.control(sourceId, change)
+    if (sourceId === undefined || !decoders) return
+    if (decoders.has(sourceId)) await decoders.control(sourceId, change)
+    // Its decoder has fallen, and the last picture stands: a new one goes on from there.
+    else await refreshSurface(materialId, surface)
   }
 
   /** The decoder's clock may have told of the very picture meanwhile: what was only asked for must not follow that. */
@@ -191,5 +194,17 @@ export function createVideoTransport({ decoders, surfaces, scope, need, find, re
       publish({ type: 'video.playback.ended.v1', materialId, surface })
   }
 
-  return Object.freeze({ playback, seek, observeNativeClock })
+  /** A film whose decoder has fallen stands still, and must not be said to play. */
+  function observeNativeLoss({ sourceId = '', materialId = '', surface }: VideoFailureContext): void {
+    const video = find(materialId)
+    if (!video || !surface || decoders?.has(sourceId)) return
+    const state = surfaces.states[surface].get(materialId)
+    if (!state?.playing || surfaces.shown(surface, materialId)?.nativeSourceId !== sourceId) return
+    const next = { ...state, playing: false }
+    surfaces.setState(surface, materialId, next)
+    const { material } = video
+    publish({ type: 'video.position.changed.v1', material, surface, purpose: 'clock-observation', state: next })
+  }
+
+  return Object.freeze({ playback, seek, observeNativeClock, observeNativeLoss })
 }

@@ -1,0 +1,100 @@
+import { expect, test, vi } from 'vitest'
+import type { VideoEvent } from '#contracts/video/video-event.ts'
+import type { VideoFiles } from '#ports/video/video-files.ts'
+import { createPlayedProject } from '../image/played-images.ts'
+import { createNativeVideoSourceOwner } from './native-video-source-owner.ts'
+import { createPlayedDecoders } from './played-decoders.ts'
+import { createVideoMaterialService } from './video-material-service.ts'
+
+const files: VideoFiles = {
+  probe: (location) => files.prepare(location),
+  prepare: async (location) => ({
+    location,
+    codedWidth: 1920,
+    codedHeight: 1080,
+    width: 1920,
+    height: 1080,
+    rotation: 0,
+    frameCount: 250,
+    frameRate: '25/1',
+    duration: 10,
+    hasAudio: false,
+  }),
+  preparePlayback: async (location) => location,
+  async preparePingPong(_, { start, end }) {
+    const frames = Math.round((end - start) * 25)
+    return {
+      location: '/there-and-back.mp4',
+      frameRate: { numerator: 25, denominator: 1 },
+      forwardFrameCount: frames,
+      cycleFrameCount: 2 * frames - 2,
+      duration: (2 * frames - 2) / 25,
+      sourceStart: start,
+      sourceEnd: end,
+      sourceLast: end - 1 / 25,
+      release() {},
+    }
+  },
+  relocate: async () => {},
+  cancelPending: async () => {},
+  dispose: async () => {},
+}
+
+async function openFilm() {
+  const decoders = createPlayedDecoders()
+  const events: VideoEvent[] = []
+  const owner = createNativeVideoSourceOwner({
+    frames: decoders.frames,
+    workerPool: decoders.pool(),
+    onClock: (clock) => service.observeNativeClock(clock),
+    onError: (error, context) => service.observeNativeFailure(error, context),
+  })
+  /** Plays the scene of Program: shows the film there, anew when asked. */
+  async function show(surface: 'preview' | 'program' = 'program'): Promise<void> {
+    const source = await service.resolveSceneSource('film', { surface: 'program', sourceSurface: surface })
+    const plan = service.prepareSceneActivation({ program: source!.presentation as never })
+    await plan.activate()
+    plan.commit(() => {})
+    // What a scene shows is sent to pages as it is.
+    await service.commitScene(
+      structuredClone({ type: 'scene.surface.refreshed.v1', surface: 'program', presentation: source!.presentation } as never),
+    )
+  }
+  const refreshed = vi.fn(async () => show())
+  const service = createVideoMaterialService({
+    source: files,
+    projectCoordinator: createPlayedProject(),
+    idFactory: () => 'film',
+    nativeSources: owner,
+    onMaterialChanged: async () => {},
+    onSurfaceChanged: refreshed,
+  })
+  service.subscribe((event) => void events.push(event))
+  await service.importMaterial({ location: '/film.mp4', catalogScope: 'studio' })
+  const program = () => events.flatMap((event) => (event.type === 'video.position.changed.v1' ? [event.state] : [])).at(-1)
+  return { service, decoders: decoders.all, events, show, refreshed, program }
+}
+
+test('a film that goes forth and back is saved and shown by its own time', async () => {
+  const { service, show, program } = await openFilm()
+  await service.updateSettings({ materialId: 'film', patch: { pingPong: true, trimStart: 2, trimEnd: 4 } })
+  await show('preview')
+  await service.seek({ materialId: 'film', surface: 'program', positionSeconds: 3, purpose: 'playback' })
+  expect(program()).toMatchObject({ position: 1, sourcePosition: 3 })
+  expect(service.snapshotPositions()['film']).toMatchObject({ program: { position: 3, direction: 'forward' } })
+})
+
+test('a film whose decoder falls is not said to play, and goes on from there when asked to', async () => {
+  const { service, show, decoders, refreshed, program, events } = await openFilm()
+  await show('preview')
+  const state = { ready: true, paused: false, seekPending: false, 'time-pos': 4, 'estimated-vf-fps': 25, eofReached: false }
+  decoders[0]?.say({ type: 'clock', state })
+  expect(program()).toMatchObject({ position: 4, playing: true })
+  decoders[0]?.end(null)
+  expect(program()).toMatchObject({ position: 4, playing: false })
+  expect(events.filter(({ type }) => type === 'video.runtime.failed.v1')).toHaveLength(1)
+
+  await service.playback({ materialId: 'film', surface: 'program', action: 'play' })
+  expect(refreshed).toHaveBeenCalledOnce()
+  expect(decoders[1]?.orders).toContainEqual(expect.objectContaining({ type: 'start', position: 4 }))
+})
