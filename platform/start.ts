@@ -28,6 +28,7 @@ import { openSecretStorage } from './secrets.ts'
 import { openScreen } from './screen.ts'
 import { answerSoundFiles } from './sound/sound-files.ts'
 import { watchShortages } from './shortages.ts'
+import { followSoundOutputs } from './sound/sound-outputs.ts'
 import type { PageKind, Shell, StudioWindow, WindowOptions } from './shell.ts'
 import { createHostedWindow, type StudioHostedWindow } from './windows/hosted-window.ts'
 
@@ -160,6 +161,9 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
 
   answerSoundFiles(server.channels)
   const shortages = watchShortages(server.channels)
+  followSoundOutputs((channel, news) => {
+    for (const window of application.windows()) if (!window.isDestroyed()) window.page.send(channel, news)
+  })
   const roads = openFrameRoads(server.channels, application.windows)
   const audience =
     roads && !headless

@@ -44,31 +44,39 @@ export async function openSoundServer({ outputs = ['hall'] }: { readonly outputs
   }
   const before = process.env['PULSE_SERVER']
   process.env['PULSE_SERVER'] = environment.PULSE_SERVER
-  const modules = [
-    `module-native-protocol-unix socket=${socket} auth-anonymous=1`,
-    ...outputs.map(
-      (name) => `module-null-sink sink_name=${name} rate=${SAMPLE_RATE} channels=2 sink_properties=device.description=${name}`,
-    ),
-  ]
+  const outputModule = (name: string) =>
+    `module-null-sink sink_name=${name} rate=${SAMPLE_RATE} channels=2 sink_properties=device.description=${name}`
+  const modules = [`module-native-protocol-unix socket=${socket} auth-anonymous=1`, ...outputs.map(outputModule)]
   const settings = ['-n', '--daemonize=no', '--exit-idle-time=60', '--log-level=error']
-  const server = spawn('pulseaudio', [...settings, ...modules.flatMap((module) => ['-L', module])], {
-    env: environment,
-    stdio: 'ignore',
-  })
-  const ended = once(server, 'exit')
+  const start = () => {
+    const server = spawn('pulseaudio', [...settings, ...modules.flatMap((module) => ['-L', module])], {
+      env: environment,
+      stdio: 'ignore',
+    })
+    return { server, ended: once(server, 'exit') }
+  }
+  let running = start()
   const children = new Set<ReturnType<typeof spawn>>()
 
   const control = (...args: readonly string[]) =>
     execFileSync('pactl', args, { env: environment, encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] })
 
-  for (let attempt = 0; ; ++attempt) {
-    try {
-      control('set-default-sink', outputs[0] ?? 'hall')
-      break
-    } catch (error) {
-      if (attempt === 200) throw error
-      await sleep(50)
+  async function answers(): Promise<void> {
+    for (let attempt = 0; ; ++attempt) {
+      try {
+        control('set-default-sink', outputs[0] ?? 'hall')
+        return
+      } catch (error) {
+        if (attempt === 200) throw error
+        await sleep(50)
+      }
     }
+  }
+  await answers()
+
+  async function end(): Promise<void> {
+    running.server.kill('SIGKILL')
+    await running.ended
   }
 
   /** Another program that plays a tone until it is killed. */
@@ -113,12 +121,33 @@ export async function openSoundServer({ outputs = ['hall'] }: { readonly outputs
     if (before === undefined) delete process.env['PULSE_SERVER']
     else process.env['PULSE_SERVER'] = before
     for (const child of children) child.kill('SIGKILL')
-    server.kill('SIGKILL')
-    await ended
+    await end()
     rmSync(folder, { recursive: true, force: true })
   }
 
-  return { environment, control, play, record, listen, close }
+  return {
+    environment,
+    control,
+    play,
+    record,
+    listen,
+    close,
+    /** What plays there is moved to another output. */
+    unplug(output: string): void {
+      const module = control('list', 'short', 'modules')
+        .split('\n')
+        .find((line) => line.includes(`sink_name=${output} `))
+      control('unload-module', module?.split('\t')[0] ?? '')
+    },
+    plug: (output: string) => void control('load-module', ...outputModule(output).split(' ')),
+    /** Everybody loses his connection. */
+    async restart(): Promise<void> {
+      await end()
+      await sleep(1000)
+      running = start()
+      await answers()
+    },
+  }
 }
 
 export type SoundServer = Awaited<ReturnType<typeof openSoundServer>>

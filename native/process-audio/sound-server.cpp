@@ -84,41 +84,73 @@ void SoundServer::connect() {
   if (context_) pa_context_unref(context_);
   context_ = pa_context_new(pa_threaded_mainloop_get_api(loop_), "ЛИР Студия");
   pa_context_set_state_callback(context_, [](pa_context*, void* self) { static_cast<SoundServer*>(self)->arrive(); }, this);
-  pa_context_set_subscribe_callback(
-      context_,
-      [](pa_context* context, pa_subscription_event_type_t event, uint32_t playback, void* given) {
-        auto& self = *static_cast<SoundServer*>(given);
-        if ((event & PA_SUBSCRIPTION_EVENT_TYPE_MASK) == PA_SUBSCRIPTION_EVENT_REMOVE) {
-          self.playbacks_.erase(playback);
-          self.tell();
-          return;
-        }
-        const auto learn = [](pa_context*, const pa_sink_input_info* info, int, void* given) {
-          if (info) static_cast<SoundServer*>(given)->learn(*info);
-        };
-        begin(pa_context_get_sink_input_info(context, playback, learn, given));
-      },
-      this);
+  const auto hear = [](pa_context*, pa_subscription_event_type_t event, uint32_t index, void* self) {
+    static_cast<SoundServer*>(self)->hear(event, index);
+  };
+  pa_context_set_subscribe_callback(context_, hear, this);
   if (pa_context_connect(context_, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0) arrive();
+}
+
+void SoundServer::hear(pa_subscription_event_type_t event, uint32_t index) {
+  const bool gone = (event & PA_SUBSCRIPTION_EVENT_TYPE_MASK) == PA_SUBSCRIPTION_EVENT_REMOVE;
+  const auto what = event & PA_SUBSCRIPTION_EVENT_FACILITY_MASK;
+  if (what == PA_SUBSCRIPTION_EVENT_SERVER) return askForUsualOutput();
+  if (gone) {
+    if (what == PA_SUBSCRIPTION_EVENT_SINK) outputs_.erase(index);
+    else playbacks_.erase(index);
+    return tell();
+  }
+  if (what == PA_SUBSCRIPTION_EVENT_SINK) {
+    // It also tells of every change of a volume.
+    if (outputs_.contains(index)) return;
+    const auto learn = [](pa_context*, const pa_sink_info* info, int, void* given) {
+      if (!info) return;
+      auto& self = *static_cast<SoundServer*>(given);
+      self.outputs_[info->index] = info->name;
+      self.tell();
+    };
+    return begin(pa_context_get_sink_info_by_index(context_, index, learn, this));
+  }
+  const auto learn = [](pa_context*, const pa_sink_input_info* info, int, void* self) {
+    if (info) static_cast<SoundServer*>(self)->learn(*info);
+  };
+  begin(pa_context_get_sink_input_info(context_, index, learn, this));
+}
+
+void SoundServer::askForUsualOutput() {
+  const auto learn = [](pa_context*, const pa_server_info* info, void* given) {
+    if (!info) return;
+    auto& self = *static_cast<SoundServer*>(given);
+    self.usualOutput_ = info->default_sink_name ? info->default_sink_name : "";
+    self.tell();
+  };
+  begin(pa_context_get_server_info(context_, learn, this));
 }
 
 void SoundServer::arrive() {
   const pa_context_state_t state = pa_context_get_state(context_);
   known_ = false;
   if (state == PA_CONTEXT_READY) {
-    begin(pa_context_subscribe(context_, PA_SUBSCRIPTION_MASK_SINK_INPUT, nullptr, nullptr));
+    const int wanted = PA_SUBSCRIPTION_MASK_SINK_INPUT | PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SERVER;
+    begin(pa_context_subscribe(context_, pa_subscription_mask_t(wanted), nullptr, nullptr));
+    askForUsualOutput();
+    const auto learnOutput = [](pa_context*, const pa_sink_info* info, int, void* self) {
+      if (info) static_cast<SoundServer*>(self)->outputs_[info->index] = info->name;
+    };
+    begin(pa_context_get_sink_info_list(context_, learnOutput, this));
     const auto learn = [](pa_context*, const pa_sink_input_info* info, int end, void* given) {
       auto& self = *static_cast<SoundServer*>(given);
       if (info) self.learn(*info);
       if (!end) return;
       self.known_ = true;
-      self.signal();
+      self.tell();
       self.sweep();
     };
     begin(pa_context_get_sink_input_info_list(context_, learn, this));
   }
   if (PA_CONTEXT_IS_GOOD(state)) return signal();
   playbacks_.clear();
+  outputs_.clear();
   modules_.clear();
   tell();
   // One failure may be told twice.
@@ -205,6 +237,10 @@ void SoundServer::move(uint32_t playback, uint32_t output) {
   begin(output == PA_INVALID_INDEX
             ? pa_context_move_sink_input_by_name(context_, playback, "@DEFAULT_SINK@", nullptr, nullptr)
             : pa_context_move_sink_input_by_index(context_, playback, output, nullptr, nullptr));
+}
+
+void SoundServer::mute(uint32_t playback, bool muted) {
+  begin(pa_context_set_sink_input_mute(context_, playback, muted, nullptr, nullptr));
 }
 
 void SoundServer::settle() {

@@ -35,10 +35,15 @@ class SoundServer {
 
   /** There is a server, and it has said what plays. Waits for it as long as one is answering. */
   bool ready();
+  bool known() const { return known_; }
   pa_context* context() const { return context_; }
   const std::map<uint32_t, Playback>& playbacks() const { return playbacks_; }
+  /** The names of all outputs, by their numbers. */
+  const std::map<uint32_t, std::string>& outputs() const { return outputs_; }
+  /** The output that programs get by themselves. */
+  const std::string& usualOutput() const { return usualOutput_; }
 
-  /** Calls after every change of `playbacks`, and when the server comes or goes. */
+  /** Calls after every change of what plays and of the outputs, and when the server comes or goes. */
   void follow(const void* owner, std::function<void()> listener) { listeners_[owner] = std::move(listener); }
   void forget(const void* owner) { listeners_.erase(owner); }
 
@@ -48,6 +53,7 @@ class SoundServer {
   void removeOutput(const std::string& name);
   /** To PA_INVALID_INDEX: to the output that programs get by themselves. */
   void move(uint32_t playback, uint32_t output);
+  void mute(uint32_t playback, bool muted);
 
   /** Sleeps until `done`, for a second at most. */
   bool wait(const std::function<bool()>& done);
@@ -60,7 +66,9 @@ class SoundServer {
   SoundServer();
   void connect();
   void arrive();
+  void hear(pa_subscription_event_type_t event, uint32_t index);
   void learn(const pa_sink_input_info& info);
+  void askForUsualOutput();
   void tell();
   void sweep();
 
@@ -70,6 +78,8 @@ class SoundServer {
   /** It will look again in a moment. */
   bool returning_ = false;
   std::map<uint32_t, Playback> playbacks_;
+  std::map<uint32_t, std::string> outputs_;
+  std::string usualOutput_;
   std::map<std::string, uint32_t> modules_;
   std::map<const void*, std::function<void()>> listeners_;
 };

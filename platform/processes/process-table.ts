@@ -23,15 +23,23 @@ export function processFamily(): readonly number[] {
   return family
 }
 
+/** Of these processes, ends those that were started with this argument. */
+export function endProcessesOf(processes: readonly number[], argument: string): void {
+  for (const id of processes) if (read(`/proc/${id}/cmdline`).split('\0').join(' ').split(' ').includes(argument)) end(id)
+}
+
+function end(id: number | string): void {
+  try {
+    process.kill(Number(id), 'SIGKILL')
+  } catch {
+    // It ended by itself.
+  }
+}
+
 /** Ends what a killed run left behind, known by one of its arguments. The browser joins all of its own with spaces. */
 export function endProcessesWith(argument: string): void {
   for (const id of processIds()) {
     const command = read(`/proc/${id}/cmdline`).replaceAll('\0', ' ')
-    if (!`${command} `.includes(` ${argument} `)) continue
-    try {
-      process.kill(Number(id), 'SIGKILL')
-    } catch {
-      // It ended by itself.
-    }
+    if (`${command} `.includes(` ${argument} `)) end(id)
   }
 }

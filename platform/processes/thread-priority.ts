@@ -43,9 +43,34 @@ function raise({ process, id }: Thread): void {
 /** Lets a whole process go first. */
 export const raiseProcess = (process: number) => threadsOf(process).forEach(raise)
 
-/** Lets the worker go first that a page has just started: of all workers of these processes the youngest. */
-export function raiseNewestPageWorker(processes: readonly number[]): void {
+/** What sound waits for in a page beside its own threads, the most important first. */
+const HELPERS = [/^Media$/, /^Chrome_ChildIO/, /^ThreadPool/]
+const HELPERS_MS = 10_000
+
+/** Threads come and go as the page needs them. */
+function keepHelpersFirst(process: number): void {
+  const raised = new Set<number>()
+  const look = () => {
+    const threads = threadsOf(process)
+    if (threads.length === 0) clearInterval(timer)
+    for (const thread of HELPERS.flatMap((names) => threads.filter(({ name }) => names.test(name)))) {
+      if (raised.has(thread.id)) continue
+      raised.add(thread.id)
+      raise(thread)
+    }
+  }
+  const timer = setInterval(look, HELPERS_MS)
+  timer.unref()
+  look()
+}
+
+/**
+ * Lets the sound of a page go first that has just started a worker for it: of all workers of these processes the youngest.
+ */
+export function raisePageSound(processes: readonly number[]): void {
   const workers = processes.flatMap(threadsOf).filter(({ name }) => name === 'DedicatedWorker')
   const newest = workers.toSorted((a, b) => b.startedAt - a.startedAt)[0]
-  if (newest) raise(newest)
+  if (!newest) return
+  raise(newest)
+  keepHelpersFirst(newest.process)
 }

@@ -1,7 +1,7 @@
 import { isText } from '#contracts/core/shape.ts'
 import { findPageFile } from '../frames/find-page-file.ts'
 import { processFamily } from '../processes/process-table.ts'
-import { raiseNewestPageWorker } from '../processes/thread-priority.ts'
+import { raisePageSound } from '../processes/thread-priority.ts'
 import type { Channels } from '../shell.ts'
 import { SOUND_FILE_CHANNEL } from './sound-messages.ts'
 
@@ -11,7 +11,7 @@ export function answerSoundFiles(channels: Pick<Channels, 'handle'>): void {
     const path = isText(mark) ? await findPageFile(page.storageFolder(), mark) : undefined
     if (path === undefined) throw new Error('The sound file of the page is missing.')
     // The page asks as soon as its worker for sound runs.
-    raiseNewestPageWorker(processFamily())
+    raisePageSound(processFamily())
     return path
   })
 }

@@ -1,2 +1,6 @@
 /** Page: asks where the file lies into which it wrote a mark. */
 export const SOUND_FILE_CHANNEL = 'sound:file'
+
+/** To pages: outputs have come or gone, the sound server has gone, or it is back and all sound has to begin anew. */
+export const SOUND_OUTPUTS_CHANNEL = 'sound:outputs'
+export type SoundOutputsNews = 'changed' | 'lost' | 'returned'

@@ -1,5 +1,6 @@
 import { pathFromFile, watchDroppedFiles } from '#platform/page/dropped-files.ts'
 import { openPageLink } from '#platform/page/page-link.ts'
+import { followPageOutputs, type PageOutputs } from '#platform/sound/page-outputs.ts'
 import { openPageSound, type PageSound } from '#platform/sound/page-sound.ts'
 import { installRelays } from './relay.ts'
 import { installSharedFrameReceiver } from './shared-frame-receiver.ts'
@@ -9,7 +10,7 @@ declare global {
   interface Window {
     readonly lyrStudio2: StudioBridge
     /** Ways for sound that no busy thread can hold up. */
-    readonly lyrSound: { readonly open: () => Promise<PageSound> }
+    readonly lyrSound: { readonly open: () => Promise<PageSound> } & PageOutputs
   }
 }
 
@@ -33,6 +34,8 @@ installRelays(link, [
 ])
 watchDroppedFiles()
 let sound: Promise<PageSound> | undefined
-Object.defineProperty(window, 'lyrSound', { value: Object.freeze({ open: () => (sound ??= openPageSound(link)) }) })
+Object.defineProperty(window, 'lyrSound', {
+  value: Object.freeze({ open: () => (sound ??= openPageSound(link)), ...followPageOutputs(link) }),
+})
 const post = (message: unknown) => window.postMessage(message, '*')
 Object.defineProperty(window, 'lyrStudio2', { value: createStudioBridge({ link, pathFromFile, post }), enumerable: true })

@@ -64,6 +64,7 @@ function buildRuntime(root: PageRoot): void {
   const runtime = createAudioGraphRuntime({
     window: pageWindow(root),
     mixerClock: root.find('mixerClock'),
+    onSoundServer: root.window.lyrSound.onServer,
     listDisplayAudioLabels: async () =>
       (await bridge.output.command<readonly OutputLabel[]>({ type: 'audio-display-device-labels' })) ?? [],
     onOutputTrace: bridge.traceAudioOutputs
@@ -196,6 +197,41 @@ function tellMissingOutputs(root: PageRoot): void {
   })
 }
 
+const OUTPUT_WARNINGS: Readonly<Record<string, string>> = {
+  unavailable: 'Звуковое устройство отключено. Здесь тишина, остальные выходы работают.',
+  fallback: 'Звуковое устройство отключено. Звук идёт на системный выход.',
+  error: 'Звуковое устройство не открылось.',
+}
+
+/** An output that falls silent in a show has to be heard of at once. */
+function tellLostOutputs(root: PageRoot): void {
+  const { document } = root
+  const told = new Map<string, string>()
+  const names = new Map<string, string>([...OUTPUTS, ['conference', 'Конференция']])
+
+  function follow(event: Event): void {
+    const statuses = (event as CustomEvent<ReturnType<AudioGraphRuntime['outputState']>>).detail
+    for (const id of told.keys()) if (!Object.hasOwn(statuses, id)) told.delete(id)
+    for (const [id, { status, message }] of Object.entries(statuses)) {
+      if (told.get(id) === status) continue
+      const wasSilent = Object.hasOwn(OUTPUT_WARNINGS, told.get(id) ?? '')
+      told.set(id, status)
+      const warning = OUTPUT_WARNINGS[status]
+      if (warning === undefined && !wasSilent) continue
+      const name = names.get(id) ?? root.need('audioCoordinator').snapshot().routes[id as AudioDestinationId]?.name ?? 'Звук'
+      root.need('journal').push({
+        level: warning === undefined ? 'info' : 'warning',
+        source: 'audioGraph',
+        type: `audio.output.${status}.v1`,
+        message: `${name}: ${message ?? warning ?? 'звук вернулся.'}`,
+        details: { destinationId: id },
+      })
+    }
+  }
+  document.addEventListener('lyr-audio-output-state', follow)
+  root.atShutdown('audio-graph', 2, () => document.removeEventListener('lyr-audio-output-state', follow))
+}
+
 function joinTakes(root: PageRoot): void {
   const { sceneAudio } = root.bridge
   const controller = createSceneAudioActivationController({
@@ -242,7 +278,10 @@ export const mixerSection: PageSection = {
     30: buildCoordinator,
     31: buildGraph,
     32: linkInputs,
-    49: tellMissingOutputs,
+    49: (root) => {
+      tellMissingOutputs(root)
+      tellLostOutputs(root)
+    },
     60: buildIndependentSound,
     67: buildProgramLoops,
     68: joinTakes,

@@ -13,7 +13,7 @@ import { createMixerSources } from './mixer-sources.ts'
 import { createMixes } from './mixes.ts'
 import { createOutputPcm } from './output-pcm.ts'
 import { traceOutputs } from './output-trace.ts'
-import { createPhysicalOutputs, type PhysicalBookkeeping } from './physical-outputs.ts'
+import { createPhysicalOutputs, type PhysicalBookkeeping, type PhysicalOutputsOptions } from './physical-outputs.ts'
 
 export interface AudioGraphRuntimeOptions {
   readonly window: Window & typeof globalThis
@@ -21,6 +21,8 @@ export interface AudioGraphRuntimeOptions {
   readonly listDisplayAudioLabels?: () => Promise<readonly OutputLabel[]>
   readonly onOutputTrace?: ((record: object) => void) | undefined
   readonly mixerClock?: MixerClock | undefined
+  /** Tells when the sound server goes and comes back. */
+  readonly onSoundServer?: PhysicalOutputsOptions['onSoundServer']
 }
 
 interface Prepared {
@@ -37,6 +39,7 @@ export function createAudioGraphRuntime({
   listDisplayAudioLabels = async () => [],
   onOutputTrace,
   mixerClock,
+  onSoundServer = () => () => undefined,
 }: AudioGraphRuntimeOptions) {
   if (!('AudioContext' in window)) throw new Error('WEB_AUDIO_UNAVAILABLE')
   const mixer =
@@ -63,6 +66,7 @@ export function createAudioGraphRuntime({
       sources.silence()
     },
     refresh: () => sources.apply(),
+    onSoundServer,
   })
   const meters = createLevelMeters(mixer, mixes, sources)
   const monitors = createMaterialMonitors({ document: window.document, mixer, stages, assertOwn: sources.assertOwn })

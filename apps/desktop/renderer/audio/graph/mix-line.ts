@@ -51,9 +51,9 @@ const MOST_STEP = 0.00005
 const FIRST_STORE = 30
 const RESERVE = 5
 const GROWTH = 10
-const MOST_STORE = 250
+const MOST_STORE = 120
 /** By which the store shrinks in a minute without need. */
-const SHRINKING = 1
+const SHRINKING = 4
 /** Further off than that, nobody waits for corrections. */
 const MOST_ERROR = 80
 const FADE = 3

@@ -8,9 +8,9 @@ import type { AudioDestination, AudioGraphState } from '#contracts/audio/audio-g
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import { createOperationBoundary } from '#application/core/operation-boundary.ts'
 import { createSerialQueue } from '#application/core/serial-queue.ts'
-import { createAirOutput } from './air-output.ts'
+import { createDeviceOutput, type DeviceOutput } from './device-output.ts'
 import { openCustomOutput, signatureOf, type CustomOutput } from './custom-output.ts'
-import { canChooseDevice, runOn } from './device-context.ts'
+import { canChooseGraphDevice, runOn } from './device-context.ts'
 import { audioOutputs, mediaDevices } from './listed-outputs.ts'
 import type { Mixes } from './mixes.ts'
 
@@ -32,6 +32,8 @@ export interface PhysicalOutputsOptions {
   readonly forget: () => void
   /** How the mixes stand has changed with the outputs. */
   readonly refresh: () => void
+  /** Tells when the sound server goes and comes back. */
+  readonly onSoundServer: (listener: (server: 'lost' | 'returned') => void) => () => void
 }
 
 type PhysicalId = (typeof PHYSICAL_AUDIO_DESTINATIONS)[number]
@@ -46,6 +48,7 @@ export interface PhysicalBookkeeping {
 const INVENTORY_MS = 4_000
 const TOO_SLOW = 'AUDIO_OUTPUT_INVENTORY_TIMEOUT'
 const OUTPUT_COMMANDS: readonly string[] = [TYPES.destinationEnabled, TYPES.destinationConfigure, TYPES.device]
+const SERVER_LOST = 'Звуковой сервер не отвечает. Звук вернётся, как только он запустится.'
 const CUSTOM_FAILED = 'Пользовательский аудиовыход недоступен. Остальные маршруты продолжают работать.'
 
 const disposedError = () => new Error('AUDIO_OUTPUT_DISPOSED')
@@ -59,7 +62,7 @@ function namedOutput(command: AudioCommand | undefined): AudioDestinationId | un
 
 /** Carries the mixes to the devices of this machine, and follows them when they come and go. */
 export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
-  const { window, mixer, mixes, state, apply, forget, refresh } = options
+  const { window, mixer, mixes, state, apply, forget, refresh, onSoundServer } = options
   const chain = createSerialQueue()
   const statuses = new Map<PhysicalId | 'inventory', AudioOutputStatus>()
   const customs = new Map<PhysicalId, CustomOutput>()
@@ -71,14 +74,10 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
   let lastRecovery = 0
   let activation: Promise<void> | undefined
 
-  const elementFor = (id: PhysicalId) => {
-    const element = window.document.createElement('audio')
-    element.autoplay = false
-    element.srcObject = mixes[id].output.stream
-    return element
-  }
-  const [airElement, monitor, conference] = [elementFor('air'), elementFor('monitor'), elementFor('conference')]
-  const air = createAirOutput({ window, mix: mixes.air, element: airElement })
+  const [air, monitor, conference] = [mixes.air, mixes.monitor, mixes.conference].map((mix) =>
+    createDeviceOutput(window, mix),
+  ) as [DeviceOutput, DeviceOutput, DeviceOutput]
+  const main = { air, monitor }
 
   const onChain = <Result>(step: () => Promise<Result>): Promise<Result> =>
     chain.run(async () => {
@@ -102,25 +101,14 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
       if (conferencePlays && deviceId !== conferenceDevice) stopConference()
       return
     }
-    if (deviceId !== conferenceDevice) {
-      await conference.setSinkId(deviceId)
-      conferenceDevice = deviceId
-    }
-    if (conferencePlays) return
-    conference.srcObject = mixes.conference.output.stream
-    await conference.play()
+    await conference.configure(deviceId, true)
+    conferenceDevice = deviceId
     conferencePlays = true
   }
 
   function stopConference(): void {
-    conference.pause()
+    conference.close()
     conferencePlays = false
-  }
-
-  async function configureMonitor(device: string | null, enabled: boolean): Promise<void> {
-    if (device && device !== 'internal' && canChooseDevice(monitor)) await monitor.setSinkId(device === 'default' ? '' : device)
-    if (enabled) await monitor.play().catch(() => undefined)
-    else monitor.pause()
   }
 
   function closeCustom(id: PhysicalId): void {
@@ -178,7 +166,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     if (routes.conference.enabled) {
       if (['', 'default', 'internal'].includes(routes.conference.deviceId))
         throw new Error('Выберите виртуальный аудиовыход для конференции.')
-      if (!canChooseDevice(conference)) throw new Error('Выбор аудиовыхода для конференции недоступен.')
+      if (!canChooseGraphDevice(window)) throw new Error('Выбор аудиовыхода для конференции недоступен.')
     }
     const named = namedOutput(command)
     for (const id of PHYSICAL_AUDIO_DESTINATIONS) {
@@ -188,8 +176,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
       else {
         const signature = `${deviceOf(route)}:${route.enabled}`
         if (signature === signatures.get(id)) continue
-        const device = presentDevice(id, route)
-        await (id === 'air' ? air.configure(device, route.enabled) : configureMonitor(device, route.enabled))
+        await main[id].configure(presentDevice(id, route), route.enabled)
         signatures.set(id, signature)
       }
     }
@@ -199,8 +186,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     forget()
     signatures = new Map()
     conferencePlays = false
-    air.close()
-    for (const element of [airElement, monitor, conference]) element.pause()
+    for (const output of [air, monitor, conference]) output.close()
   }
 
   async function restore(previous: AudioGraphState, before: PhysicalBookkeeping): Promise<void> {
@@ -215,8 +201,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
         if (before.conferencePlays) await configureConference(route)
         else stopConference()
       } else if (id === 'air' || signatures.get(id) !== saved) {
-        const device = presentDevice(id, route)
-        await (id === 'air' ? air.configure(device, route.enabled) : configureMonitor(device, route.enabled))
+        await main[id].configure(presentDevice(id, route), route.enabled)
         if (saved === undefined) signatures.delete(id)
         else signatures.set(id, saved)
       }
@@ -242,12 +227,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     const requested = deviceOf(route)
     // The hall never hears by itself what was meant for another device.
     const actual = isPresent ? requested : id === 'air' ? null : 'default'
-    if (id === 'air') await air.configure(actual, route.enabled)
-    else if (actual !== requested || overrides.has(id)) {
-      if (!canChooseDevice(monitor)) throw new Error('AUDIO_OUTPUT_SELECTION_UNAVAILABLE')
-      await monitor.setSinkId(actual === 'default' ? '' : (actual ?? ''))
-      if (route.enabled) await monitor.play()
-    }
+    await main[id].configure(actual, route.enabled)
     if (actual === requested) overrides.delete(id)
     else overrides.set(id, { requested, actual })
     const status = actual === null ? 'unavailable' : actual === requested ? 'ready' : 'fallback'
@@ -305,12 +285,32 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     })
   }
 
+  /** A sound server that was gone took everything with it that played there. */
+  async function beginAnew(): Promise<void> {
+    await onChain(async () => {
+      for (const output of [air, monitor]) output.close()
+      for (const id of [...customs.keys()]) closeCustom(id)
+      stopConference()
+    })
+  }
+
+  function followServer(server: 'lost' | 'returned'): void {
+    if (server === 'returned') {
+      statuses.delete('inventory')
+      beginAnew().then(followDevices, followDevices)
+      return
+    }
+    statuses.set('inventory', { status: 'error', message: SERVER_LOST })
+    tell()
+  }
+
   const followDevices = () =>
     void recoverOutputDevices().catch((error: unknown) => {
       statuses.set('inventory', { status: 'error', message: errorMessage(error) })
       tell()
     })
   window.navigator.mediaDevices?.addEventListener('devicechange', followDevices)
+  const endServer = onSoundServer(followServer)
 
   async function activate(): Promise<void> {
     await runOn(mixer)
@@ -322,9 +322,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
         const route = routes[id]
         if (isCustomAudioDestination(id)) await configureCustom(id, route)
         else if (id === 'conference') await configureConference(route)
-        else if (id === 'air') await air.configure(presentDevice(id, route), route.enabled)
-        else if (route.enabled) await monitor.play()
-        else monitor.pause()
+        else await main[id].configure(presentDevice(id, route), route.enabled)
       }),
     )
   }
@@ -357,12 +355,9 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     async dispose(): Promise<void> {
       disposed = true
       window.navigator.mediaDevices?.removeEventListener('devicechange', followDevices)
+      endServer()
       await chain.whenIdle()
-      for (const element of [airElement, monitor, conference]) {
-        element.pause()
-        element.srcObject = null
-      }
-      air.close()
+      for (const output of [air, monitor, conference]) output.close()
       for (const id of [...customs.keys()]) closeCustom(id)
     },
   }

@@ -2,17 +2,13 @@ import { canChooseDevice, canChooseGraphDevice, closeGraph, isOnDevice, openDevi
 import type { Mix } from './mixes.ts'
 import { openMixLine, type MixLine } from './open-mix-line.ts'
 
-export interface AirOutputOptions {
-  readonly window: Window & typeof globalThis
-  readonly mix: Mix
-  /** Plays the mix where a graph can't choose its device. */
-  readonly element: HTMLMediaElement
-}
-
 const play = (element: HTMLMediaElement) => element.play().catch(() => undefined)
 
-/** The sound in the hall. The old device goes on until the new one plays. */
-export function createAirOutput({ window, mix, element }: AirOutputOptions) {
+/** Plays a mix on one device. The old one goes on until the new one plays. */
+export function createDeviceOutput(window: Window & typeof globalThis, mix: Mix) {
+  /** Plays the mix where a graph can't choose its device. */
+  const element = window.document.createElement('audio')
+  element.srcObject = mix.output.stream
   let current: { readonly context: AudioContext; readonly line: MixLine; readonly deviceId: string } | undefined
   let lastDelay = 0
 
@@ -62,13 +58,17 @@ export function createAirOutput({ window, mix, element }: AirOutputOptions) {
   }
 
   return {
+    /** With no device, or switched off, nothing is heard. */
     configure,
-    close,
+    close(): void {
+      element.pause()
+      close()
+    },
     /** Where the sound can be measured on its way to the device. */
     carrier: () => current && { context: current.context, node: current.line.node },
-    /** Milliseconds from the mixer to the hall. While it hears nothing, those that it was last. */
+    /** Milliseconds from the mixer to the ear. While nothing is heard, those that it was last. */
     delay: (): number => (lastDelay = current?.line.delay() ?? lastDelay),
   }
 }
 
-export type AirOutput = ReturnType<typeof createAirOutput>
+export type DeviceOutput = ReturnType<typeof createDeviceOutput>

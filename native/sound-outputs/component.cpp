@@ -1,0 +1,39 @@
+// Follows the outputs of the sound server, and keeps the studio's sound on them.
+#include "node/way-back.h"
+#include "output-keeper.h"
+
+using namespace lyr;
+
+namespace {
+
+const char* nameOf(OutputKeeper::News news) {
+  switch (news) {
+    case OutputKeeper::News::Plays: return "plays";
+    case OutputKeeper::News::Lost: return "lost";
+    case OutputKeeper::News::Returned: return "returned";
+    default: return "changed";
+  }
+}
+
+/** Until JavaScript ends: the keeper must be there as long as anything can sound. */
+Napi::Value follow(const Napi::CallbackInfo& info) {
+  static OutputKeeper* keeper = nullptr;
+  if (keeper) throw Napi::Error::New(info.Env(), "The outputs are followed already.");
+  auto way = std::make_shared<WayBack>(info.Env(), info[0].As<Napi::Function>(), "sound outputs");
+  way->unref(info.Env());
+  keeper = new OutputKeeper([way](OutputKeeper::News news, int process) {
+    way->call([news, process](Napi::Env env, Napi::Function listener) {
+      if (!listener.IsEmpty()) listener.Call({Napi::String::New(env, nameOf(news)), Napi::Number::New(env, process)});
+    });
+  });
+  return info.Env().Undefined();
+}
+
+Napi::Object init(Napi::Env env, Napi::Object exports) {
+  exports.Set("follow", Napi::Function::New(env, follow, "follow"));
+  return exports;
+}
+
+}  // namespace
+
+NODE_API_MODULE(lyr_sound_outputs, init)

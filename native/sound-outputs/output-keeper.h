@@ -1,0 +1,55 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <set>
+#include <string>
+
+namespace lyr {
+
+/**
+ * Keeps the studio's own sound on the outputs it was sent to. When one of them goes away the sound server plays on somewhere
+ * else, where nobody should hear it: such sound falls silent, and goes back as soon as its output returns.
+ */
+class OutputKeeper {
+ public:
+  enum class News {
+    /** A process of the studio plays for the first time. */
+    Plays,
+    /** Outputs have come or gone. */
+    Changed,
+    /** The sound server is gone. */
+    Lost,
+    /** It is back. */
+    Returned,
+  };
+  /** Told on the thread of the sound server. */
+  using Listener = std::function<void(News news, int process)>;
+
+  explicit OutputKeeper(Listener listener);
+  ~OutputKeeper();
+  OutputKeeper(const OutputKeeper&) = delete;
+  OutputKeeper& operator=(const OutputKeeper&) = delete;
+
+ private:
+  struct Stream {
+    std::string home;
+    /** What plays on the usual output goes with it wherever that is. */
+    bool follows = false;
+    bool away = false;
+  };
+
+  void look();
+  void keep(uint32_t playback, const std::string& output, int process);
+
+  const Listener listener_;
+  std::map<uint32_t, Stream> streams_;
+  std::map<uint32_t, std::string> outputs_;
+  std::string usualOutput_;
+  std::set<int> players_;
+  bool wasThere_ = false;
+  bool lost_ = false;
+};
+
+}  // namespace lyr

@@ -1,0 +1,70 @@
+import { execFileSync } from 'node:child_process'
+import { rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { dropFiles } from './drop-files.ts'
+import { openSoundServer, SAMPLE_RATE, type SoundServer } from './sound-server.ts'
+import { startStudio, temporaryFolder, type Studio } from './studio.ts'
+
+const TONE = expect.closeTo(-18, 0)
+const SILENT = expect.toSatisfy((level: number) => level < -55)
+
+let server: SoundServer
+let folder: string
+let studio: Studio
+beforeAll(async () => {
+  // Whatever finds no better place plays in the first one.
+  server = await openSoundServer({ outputs: ['room', 'hall', 'phones'] })
+  folder = await temporaryFolder()
+  const tone = join(folder, 'tone.wav')
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', `sine=440:r=${SAMPLE_RATE}:d=600`, tone])
+  await chooseOutputs()
+  studio = await startStudio({ folder })
+  await dropFiles(studio.page, [tone])
+  await studio.page.locator('.media-item.ready:visible .media-preview').click()
+  await studio.page.locator('#previewMeta').getByText('tone.wav').waitFor()
+  await studio.page.locator('#sceneTake').click()
+})
+afterAll(async () => {
+  await studio?.dispose()
+  await server?.close()
+  await rm(folder, { recursive: true, force: true })
+})
+
+/** As the last evening left it, with damage in one place. */
+async function chooseOutputs(): Promise<void> {
+  const before = await startStudio({ folder })
+  const ids = await before.page.evaluate(async () => {
+    const devices = await navigator.mediaDevices.enumerateDevices()
+    return Object.fromEntries(devices.map(({ label, deviceId }) => [label, deviceId]))
+  })
+  await before.dispose()
+  const routes = { air: { enabled: true, deviceId: ids['hall'] }, monitor: { enabled: true, deviceId: ids['phones'] } }
+  const value = { version: 2, routes, sourceControls: { 'player:1': { level: 'loud' } } }
+  await writeFile(join(folder, 'data/lyr-profiles/audio.v1.json'), JSON.stringify({ version: 1, name: 'audio', value }))
+}
+
+const heard = (levels: Readonly<Record<string, unknown>>) =>
+  vi.waitFor(async () => {
+    const outputs = Object.keys(levels)
+    const all = await Promise.all(outputs.map(async (output) => [output, (await server.listen(output, 440))[0]] as const))
+    expect(Object.fromEntries(all)).toEqual(levels)
+  })
+
+test('an output that goes away falls silent and comes back, the others go on', async () => {
+  await heard({ room: SILENT, hall: TONE, phones: TONE })
+  server.unplug('hall')
+  await heard({ room: SILENT, phones: TONE })
+  server.plug('hall')
+  await heard({ room: SILENT, hall: TONE, phones: TONE })
+  // Who only listens goes on listening where he can.
+  server.unplug('phones')
+  await heard({ room: TONE, hall: TONE })
+  server.plug('phones')
+  await heard({ room: SILENT, hall: TONE, phones: TONE })
+})
+
+test('all sound comes back after the sound server itself was restarted', async () => {
+  await server.restart()
+  await heard({ room: SILENT, hall: TONE, phones: TONE })
+})
