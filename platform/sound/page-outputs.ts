@@ -21,12 +21,14 @@ async function untilListed(): Promise<void> {
 /** Brings the news of the sound outputs to the page, in the browser's own way where it has one. */
 export function followPageOutputs(link: PageLink): PageOutputs {
   const listeners = new Set<(state: 'lost' | 'returned') => void>()
-  link.on(SOUND_OUTPUTS_CHANNEL, async (payload) => {
-    const news = payload as SoundOutputsNews
+
+  async function follow(news: SoundOutputsNews): Promise<void> {
     if (news === 'returned') await untilListed()
     if (news !== 'changed') for (const listener of [...listeners]) listener(news)
     if (news !== 'lost') navigator.mediaDevices.dispatchEvent(new Event('devicechange'))
-  })
+  }
+  link.on(SOUND_OUTPUTS_CHANNEL, (news) => void follow(news as SoundOutputsNews))
+
   return {
     onServer(listener) {
       listeners.add(listener)
