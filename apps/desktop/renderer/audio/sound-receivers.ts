@@ -1,4 +1,5 @@
 import type { PageSound } from '#platform/sound/page-sound.ts'
+import { CLOCK, clocksOf } from '#contracts/audio/sound-lanes.ts'
 import { followOutputClock } from './output-clock.ts'
 import type { ReceiverOrder } from './receiving/receiver.ts'
 
@@ -42,10 +43,12 @@ export function createSoundReceivers(options: SoundReceiversOptions) {
   const { context, delayBehind = () => 0, pictureDelay = () => USUAL_PICTURE_DELAY, openSound, onError } = options
   const modules = new Map<string, Promise<void>>()
   let stopClock = () => {}
+  let clocks: Float64Array | undefined
   let disposed = false
 
   const sound = openSound().then(
     (opened) => {
+      clocks = clocksOf(opened.memory)
       if (!disposed) stopClock = followOutputClock({ context, memory: opened.memory, delayBehind, pictureDelay })
       return opened
     },
@@ -98,6 +101,14 @@ export function createSoundReceivers(options: SoundReceiversOptions) {
       const receiver = await open('hardware-audio', channels, { channels, ...buffers })
       receiver.node.port.onmessage = () => onSound?.()
       return receiver
+    },
+    /**
+     * When the pictures are due that belong to the beginning of the graph's time, in milliseconds of the page's clock. Sound
+     * is played ahead of them by as much as its way to the ear takes longer than theirs to the eye.
+     */
+    whenDue(): number | undefined {
+      const heard = clocks?.[CLOCK.Heard]
+      return heard ? heard - (clocks?.[CLOCK.Picture] ?? 0) : undefined
     },
     dispose() {
       disposed = true

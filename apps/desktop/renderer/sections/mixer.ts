@@ -65,6 +65,7 @@ function buildRuntime(root: PageRoot): void {
     window: pageWindow(root),
     mixerClock: root.find('mixerClock'),
     onSoundServer: root.window.lyrSound.onServer,
+    whenDue: () => root.find('soundReceivers')?.whenDue(),
     listDisplayAudioLabels: async () =>
       (await bridge.output.command<readonly OutputLabel[]>({ type: 'audio-display-device-labels' })) ?? [],
     onOutputTrace: bridge.traceAudioOutputs

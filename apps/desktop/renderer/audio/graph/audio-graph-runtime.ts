@@ -11,7 +11,7 @@ import { createMaterialMonitors } from './material-monitors.ts'
 import type { MixerClock } from './mixer-clock.ts'
 import { createMixerSources } from './mixer-sources.ts'
 import { createMixes } from './mixes.ts'
-import { createOutputPcm } from './output-pcm.ts'
+import { createOutputPcm, type OutputPcmOptions } from './output-pcm.ts'
 import { traceOutputs } from './output-trace.ts'
 import { createPhysicalOutputs, type PhysicalBookkeeping, type PhysicalOutputsOptions } from './physical-outputs.ts'
 
@@ -23,6 +23,8 @@ export interface AudioGraphRuntimeOptions {
   readonly mixerClock?: MixerClock | undefined
   /** Tells when the sound server goes and comes back. */
   readonly onSoundServer?: PhysicalOutputsOptions['onSoundServer']
+  /** By the page's clock, when the pictures are due that belong to the beginning of the graph's time. */
+  readonly whenDue?: OutputPcmOptions['whenDue']
 }
 
 interface Prepared {
@@ -40,6 +42,7 @@ export function createAudioGraphRuntime({
   onOutputTrace,
   mixerClock,
   onSoundServer = () => () => undefined,
+  whenDue = () => undefined,
 }: AudioGraphRuntimeOptions) {
   if (!('AudioContext' in window)) throw new Error('WEB_AUDIO_UNAVAILABLE')
   const mixer =
@@ -70,7 +73,7 @@ export function createAudioGraphRuntime({
   })
   const meters = createLevelMeters(mixer, mixes, sources)
   const monitors = createMaterialMonitors({ document: window.document, mixer, stages, assertOwn: sources.assertOwn })
-  const pcm = createOutputPcm({ window, mixer, mixes })
+  const pcm = createOutputPcm({ window, mixer, mixes, whenDue })
   const stopTrace =
     onOutputTrace && traceOutputs({ window, mixer, mixes, outputs, state, clockMode: mixerClock?.mode, receive: onOutputTrace })
 

@@ -7,20 +7,28 @@ export interface OutputPcmOptions {
   readonly window: Window
   readonly mixer: AudioContext
   readonly mixes: Mixes
+  /** By the page's clock, when the pictures are due that belong to the beginning of the graph's time. */
+  readonly whenDue: () => number | undefined
 }
+
+/** From the moment when a picture is due to its way into the encoder. */
+const PICTURE_MS = 20
 
 const CLOCK_MS = 200
 
 /** The mixes of recording and stream on their way out of the page. */
-export function createOutputPcm({ window, mixer, mixes }: OutputPcmOptions) {
+export function createOutputPcm({ window, mixer, mixes, whenDue }: OutputPcmOptions) {
   const listeners = new Set<(reading: MixerClockReading) => void>()
   let loading: Promise<void> | undefined
   let timer: ReturnType<typeof setInterval> | undefined
 
-  const readClock = (): MixerClockReading => ({
-    frame: Math.round(mixer.currentTime * SAMPLE_RATE),
-    wallUs: Math.round((window.performance.timeOrigin + window.performance.now()) * 1000),
-  })
+  function readClock(): MixerClockReading {
+    const { currentTime } = mixer
+    const { timeOrigin } = window.performance
+    const begin = whenDue()
+    const wall = begin === undefined ? timeOrigin + window.performance.now() : begin + currentTime * 1000 + PICTURE_MS
+    return { frame: Math.round(currentTime * SAMPLE_RATE), wallUs: Math.round(wall * 1000) }
+  }
 
   function load(): Promise<void> {
     loading ??= mixer.audioWorklet.addModule('output-pcm-processor.js').catch((error: unknown) => {
