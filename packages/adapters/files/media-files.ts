@@ -1,7 +1,8 @@
 import { stat as statWithCallback, type Stats } from 'node:fs'
 import { constants, open } from 'node:fs/promises'
 import { promisify } from 'node:util'
-import { isSilence, withinReach } from './within-reach.ts'
+import { isFileSilence } from '#contracts/material/file-silence.ts'
+import { withinReach } from './within-reach.ts'
 
 /** So much a slow share hands over in time. */
 const PART_BYTES = 1024 * 1024
@@ -30,7 +31,7 @@ export async function openMedia(path: string): Promise<MediaFile> {
     (late) => late.close(),
   )
   const end = (): Promise<unknown> =>
-    withinReach(path, () => file.close()).catch((error: unknown) => isSilence(error) && error.heard.then(end))
+    withinReach(path, () => file.close()).catch((error: unknown) => isFileSilence(error) && error.heard.then(end))
 
   return {
     stat: () => withinReach(path, () => file.stat()),

@@ -3,10 +3,11 @@ import { closeSync } from 'node:fs'
 import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { expect, test } from 'vitest'
 import { mountSilentShare } from './test-silent-share.ts'
 import { lookAt, readMedia } from './media-files.ts'
-import { isSilence, patiently, withinReach } from './within-reach.ts'
+import { patiently, withinReach } from './within-reach.ts'
 
 test('a silent share is asked once, refuses all others meanwhile, and is heard again', async ({ skip }) => {
   const share = await mkdtemp(join(tmpdir(), 'silent-'))
@@ -16,7 +17,7 @@ test('a silent share is asked once, refuses all others meanwhile, and is heard a
   try {
     if (server === undefined) return skip()
     // More than there are threads for files.
-    const looks = Array.from({ length: 12 }, (_, index) => lookAt(join(share, `${index}`, 'film')).catch(isSilence))
+    const looks = Array.from({ length: 12 }, (_, index) => lookAt(join(share, `${index}`, 'film')).catch(isFileSilence))
     expect((await readMedia(beside)).toString()).toBe('film')
     expect(await Promise.all(looks)).toEqual(looks.map(() => true))
     let asked = 0

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { codedError, errorCode } from '#contracts/core/coded-error.ts'
+import { codedError } from '#contracts/core/coded-error.ts'
+import { FILE_SILENCE, isFileSilence, type FileSilence } from '#contracts/material/file-silence.ts'
 
 /** File systems that ask another machine or program. One that is gone often says nothing at all, for ever. */
 const SHARES = /^(nfs4?|cifs|smb3|smbfs|ceph|9p|afs|glusterfs|davfs2?|autofs|fuse(\..+)?)$/
@@ -8,16 +9,6 @@ const SHARE_PATIENCE_MS = 1_000
 /** A disk that sleeps takes its time to wake up. */
 const DISK_PATIENCE_MS = 10_000
 const MOUNTS_KNOWN_FOR_MS = 100
-
-const SILENCE = 'FILE_PLACE_SILENT'
-
-interface Silence extends Error {
-  readonly since: number
-  /** Settles when the place answers again. */
-  readonly heard: Promise<void>
-}
-
-export const isSilence = (error: unknown): error is Silence => errorCode(error) === SILENCE
 
 interface Place {
   ask<Answer>(question: () => Promise<Answer>, onLate: (answer: Answer) => unknown): Promise<Answer>
@@ -56,13 +47,13 @@ function placeOf(path: string): Place {
 
 interface Turn {
   readonly begin: () => void
-  readonly refuse: (error: Silence) => void
+  readonly refuse: (error: FileSilence) => void
 }
 
 function openPlace(patienceMs: number, onIdle: () => void): Place {
   let waiting: Turn[] = []
   let isAsked = false
-  let silence: Silence | undefined
+  let silence: FileSilence | undefined
 
   function endTurn(): void {
     silence = undefined
@@ -72,8 +63,8 @@ function openPlace(patienceMs: number, onIdle: () => void): Place {
     onIdle()
   }
 
-  function fallSilent(heard: Promise<void>): Silence {
-    silence = Object.assign(codedError(SILENCE, 'Диск или сетевая папка не отвечает.'), { heard, since: performance.now() })
+  function fallSilent(heard: Promise<void>): FileSilence {
+    silence = Object.assign(codedError(FILE_SILENCE, 'Диск или сетевая папка не отвечает.'), { heard, since: performance.now() })
     for (const { refuse } of waiting) refuse(silence)
     waiting = []
     return silence
@@ -124,7 +115,7 @@ export async function patiently<Answer>(ask: () => Promise<Answer>, limitMs = 10
       return await ask()
     } catch (error) {
       // Counted from the beginning of the silence: what is asked later does not wait once more.
-      if (!isSilence(error) || !(await settlesWithin(error.heard, error.since + limitMs - performance.now()))) throw error
+      if (!isFileSilence(error) || !(await settlesWithin(error.heard, error.since + limitMs - performance.now()))) throw error
     }
   }
 }

@@ -4,9 +4,9 @@ import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { namedErrors } from '#contracts/core/named-errors.ts'
 import { isOneOf } from '#contracts/core/shape.ts'
 import { fileExtension, IMAGE_EXTENSIONS } from '#contracts/material/file-extensions.ts'
+import { isFileSilence } from '#contracts/material/file-silence.ts'
 import type { ImageSource, PreparedImage } from '#ports/image/image-sources.ts'
 import { assertReadable, lookAt } from '../files/media-files.ts'
-import { isSilence } from '../files/within-reach.ts'
 import { readImageHeaderDimensions } from './image-header-dimensions.ts'
 import { MAX_DECODED_BYTES, type ImageThumbnailer } from './image-thumbnailer.ts'
 
@@ -31,7 +31,7 @@ export function createImageSource({
 
   async function checkFile(path: string) {
     function unavailable(error: unknown): never {
-      if (isSilence(error)) throw error
+      if (isFileSilence(error)) throw error
       const isDenied = ['EACCES', 'EPERM'].includes(errorCode(error) ?? '')
       const message = isDenied ? 'Нет доступа к файлу изображения.' : 'Файл изображения недоступен.'
       throw refuse('IMAGE_FILE_UNAVAILABLE', message, { location: path, cause: errorMessage(error) }, error)
@@ -46,7 +46,7 @@ export function createImageSource({
 
   async function checkDecodedSize(path: string): Promise<void> {
     const { width, height } = await readImageHeaderDimensions(path).catch((error: unknown) => {
-      if (isSilence(error)) throw error
+      if (isFileSilence(error)) throw error
       const details = { location: path, cause: errorMessage(error) }
       throw refuse('IMAGE_DECODE_CORRUPT', 'Не удалось прочитать размер изображения.', details, error)
     })
@@ -82,7 +82,7 @@ export function createImageSource({
       async assertAvailable() {
         await checkFile(runtimeLocation).catch((error: unknown) => {
           // What a silent share holds may well be there, and whoever shows it has it already.
-          if (!isSilence(error)) throw error
+          if (!isFileSilence(error)) throw error
         })
       },
       dispose: async () => converted?.dispose(),

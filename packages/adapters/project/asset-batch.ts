@@ -2,10 +2,11 @@ import { createHash, randomUUID } from 'node:crypto'
 import { constants, copyFile, lstat, mkdir, open, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { inParallel } from '../files/in-parallel.ts'
 import { lookAt, openMedia, readMedia } from '../files/media-files.ts'
 import { flushFile, flushFolder, writeNewFile } from '../files/private-files.ts'
-import { isSilence, patiently, withinReach } from '../files/within-reach.ts'
+import { patiently, withinReach } from '../files/within-reach.ts'
 import { assetName } from './asset-name.ts'
 
 /** Lists the pictures of a folder, or checks the chosen ones. */
@@ -143,7 +144,7 @@ const isCloned = (from: string, to: string): Promise<boolean> =>
     () => true,
     (error: unknown) => {
       // It may still be made: nobody else must write there.
-      if (isSilence(error)) throw new UnreadableMedia(error.message, { cause: error })
+      if (isFileSilence(error)) throw new UnreadableMedia(error.message, { cause: error })
       return false
     },
   )

@@ -3,6 +3,7 @@ import { rm, stat, statfs } from 'node:fs/promises'
 import { join } from 'node:path'
 import { errorCode } from '#contracts/core/coded-error.ts'
 import { fileExtension } from '#contracts/material/file-extensions.ts'
+import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { createWorkFolder } from '../files/work-folder.ts'
 import { preparationCancelled, type RunMediaTool } from '../media/bounded-video-process-runner.ts'
 import { identifyFile } from './file-identity.ts'
@@ -29,10 +30,20 @@ export function createTransportStreamRemuxer({ run, epoch }: { readonly run: Run
   const pending = new Map<string, Promise<string>>()
   let folder: Promise<string> | undefined
 
+  const copyOf = (path: string): string | undefined =>
+    [...finished].findLast(([key]) => (JSON.parse(key) as readonly unknown[])[0] === path)?.[1]
+
   async function remux(path: string): Promise<string> {
     const isStale = epoch.begin()
-    const { key, size } = await identifyFile(path)
+    const found = await identifyFile(path).catch((error: unknown) => {
+      // Whoever shows the stream while its share is silent has its copy.
+      const copy = isFileSilence(error) && copyOf(path)
+      if (copy) return copy
+      throw error
+    })
     if (isStale()) throw preparationCancelled()
+    if (typeof found === 'string') return found
+    const { key, size } = found
     // Work that was cancelled may still be ending: it is not for those who ask afterwards.
     const workKey = epoch.current() + key
     const known = finished.get(key) ?? pending.get(workKey)
@@ -75,7 +86,7 @@ export function createTransportStreamRemuxer({ run, epoch }: { readonly run: Run
 
   /** The copy of a stream serves also when the stream itself lies somewhere else. */
   async function relocate(from: string, to: string): Promise<void> {
-    const [, copy] = [...finished].findLast(([key]) => (JSON.parse(key) as readonly unknown[])[0] === from) ?? []
+    const copy = copyOf(from)
     if (copy !== undefined) finished.set((await identifyFile(to)).key, copy)
   }
 

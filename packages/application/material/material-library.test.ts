@@ -1,10 +1,15 @@
 import { expect, test, vi } from 'vitest'
+import { codedError } from '#contracts/core/coded-error.ts'
+import { FILE_SILENCE } from '#contracts/material/file-silence.ts'
 import { projectFileReferences } from '#contracts/project/project-file-references.ts'
 import { testMaterial, testProject } from '#contracts/project/test-project.ts'
 import { createProjectStateCoordinator } from '../project/project-state-coordinator.ts'
 import { createMaterialLibrary } from './material-library.ts'
 
-test('after a save the files lie where it copied them, also those that were still being loaded', async () => {
+const stored = (id: string) =>
+  testMaterial(id, 'audio', { source: { uri: `external-file:${id}`, lastKnownPath: `/stick/${id}` } })
+
+function desk(load: (id: string) => Promise<void>) {
   const projectCoordinator = createProjectStateCoordinator({
     repository: {
       read: () => Promise.reject(new Error()),
@@ -21,19 +26,15 @@ test('after a save the files lie where it copied them, also those that were stil
     migrate: () => testProject(),
     now: () => '2026-01-01T00:00:00.000Z',
   })
-  const materials = ['ready', 'late'].map((id) =>
-    testMaterial(id, 'audio', { source: { uri: `external-file:${id}`, lastKnownPath: `/stick/${id}` } }),
-  )
-  const project = projectCoordinator.activateNew(testProject(materials))
-  let finish = () => {}
+  const told: string[] = []
   const library = createMaterialLibrary({
     kind: 'audio',
     domain: 'test',
     projectCoordinator,
     idFactory: () => 'new',
-    publish: () => {},
+    publish: ({ type }) => void told.push(type),
     async load({ id, source }) {
-      if (id === 'late') await new Promise<void>((resolve) => (finish = resolve))
+      await load(id)
       return { place: source.lastKnownPath }
     },
     relocate: (one, { source }) => void (one.place = source.lastKnownPath),
@@ -42,10 +43,36 @@ test('after a save the files lie where it copied them, also those that were stil
     readyEvent: (_, material) => ({ type: 'test.ready.v1', material }),
     failureCode: 'TEST_FAILED',
   })
-  await library.synchronizeProject(project)
+  const open = (...ids: string[]) => library.synchronizeProject(projectCoordinator.activateNew(testProject(ids.map(stored))))
+  return { projectCoordinator, library, told, open }
+}
+
+test('after a save the files lie where it copied them, also those that were still being loaded', async () => {
+  let finish = () => {}
+  const { projectCoordinator, library, open } = desk(async (id) => {
+    if (id === 'late') await new Promise<void>((resolve) => (finish = resolve))
+  })
+  await open('ready', 'late')
   await vi.waitFor(() => expect(library.loaded.has('ready')).toBe(true))
   await projectCoordinator.save('/show/show.lyrstudio2')
   expect(library.loaded.get('ready')).toEqual({ place: '/show/ready' })
   finish()
   await vi.waitFor(() => expect(library.loaded.get('late')).toEqual({ place: '/show/late' }))
+})
+
+test('what a silent share held back comes when the share is heard, unless another project is open by then', async () => {
+  let answer = () => {}
+  const heard = new Promise<void>((resolve) => (answer = resolve))
+  let isSilent = true
+  const { library, told, open } = desk(async () => {
+    if (isSilent) throw Object.assign(codedError(FILE_SILENCE, 'Silent'), { heard, since: 0 })
+  })
+  await open('from before')
+  await open('on the share')
+  await vi.waitFor(() => expect(told.at(-1)).toBe('test.failed.v1'))
+  isSilent = false
+  told.length = 0
+  answer()
+  await vi.waitFor(() => expect([...library.loaded.keys()]).toEqual(['on the share']))
+  expect(told).toEqual(['test.preparing.v1', 'test.ready.v1'])
 })

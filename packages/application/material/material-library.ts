@@ -1,4 +1,5 @@
 import { failureOf, type Failure } from '#contracts/core/coded-error.ts'
+import { isFileSilence } from '#contracts/material/file-silence.ts'
 import type { MaterialLibraryEvent, MaterialReadyEvent, MaterialRemovedEvent } from '#contracts/material/material-event.ts'
 import type { MaterialImportPayload } from '#contracts/material/material-import.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
@@ -119,6 +120,15 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
     closeAll()
     publish({ type: `${domain}.library.reset.v1` })
 
+    /** A share that wakes up late still brings its materials, one after another. */
+    let returning = Promise.resolve()
+    async function tryAgain(stored: Material): Promise<void> {
+      if (!isCurrent() || !find(stored.id)) return
+      failures.delete(stored.id)
+      publish(restoringEvent(stored))
+      await restore(stored)
+    }
+
     async function restore(stored: Material): Promise<void> {
       try {
         const one = await load(stored)
@@ -127,7 +137,9 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
         if (material) publishReady(material, one)
         else await close(one)
       } catch (error) {
-        if (isCurrent() && find(stored.id)) publishFailure(stored.id, error)
+        if (!isCurrent() || !find(stored.id)) return
+        publishFailure(stored.id, error)
+        if (isFileSilence(error)) void error.heard.then(() => (returning = returning.then(() => tryAgain(stored))))
       }
     }
 

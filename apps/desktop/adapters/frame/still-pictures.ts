@@ -1,8 +1,8 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
+import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { lookAt } from '#adapters/files/media-files.ts'
-import { isSilence } from '#adapters/files/within-reach.ts'
 import type { PixelOrder, PixelSize } from '#adapters/image/write-pixels.ts'
 import type { OutputView, Still } from '#native/output-view/index.ts'
 import type { UtilityProcess } from '#platform/shell.ts'
@@ -80,7 +80,7 @@ export function createStillPictures({ startReader, view }: StillPicturesOptions)
       const { mtimeMs, size } = await lookAt(wish.path)
       return `${name} ${mtimeMs} ${size}`
     } catch (error) {
-      const known = isSilence(error) && [...entries.keys()].findLast((key) => key.startsWith(`${name} `))
+      const known = isFileSilence(error) && [...entries.keys()].findLast((key) => key.startsWith(`${name} `))
       if (known) return known
       throw error
     }

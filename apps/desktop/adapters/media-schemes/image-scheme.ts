@@ -1,5 +1,5 @@
-import { readMedia } from '#adapters/files/media-files.ts'
 import { type Maybe, type SchemeHandler, contentType, notFound, orBadRequest } from './scheme-answers.ts'
+import { createShownPictures } from './shown-pictures.ts'
 
 const TYPES = {
   '.png': 'image/png',
@@ -35,6 +35,7 @@ export const imageFolderScheme = ({ getRuntimeLocation, motionThumbnail }: Image
   })
 
 function pictureScheme(thumbnail: MotionThumbnails['motionThumbnail'], locate: (path: string) => Maybe<string>): SchemeHandler {
+  const readPicture = createShownPictures()
   return ({ url }) =>
     orBadRequest(async () => {
       const { host, pathname, searchParams } = new URL(url)
@@ -42,7 +43,7 @@ function pictureScheme(thumbnail: MotionThumbnails['motionThumbnail'], locate: (
       if (!path) return notFound()
       const moving = searchParams.get('variant') === 'motion-thumbnail'
       const type = contentType(TYPES, path)
-      const bytes = moving ? type === 'image/gif' && (await thumbnail?.(path)) : await readMedia(path)
+      const bytes = moving ? type === 'image/gif' && (await thumbnail?.(path)) : await readPicture(path)
       if (!bytes) return notFound()
       return new Response(Buffer.from(bytes), { headers: { 'Content-Type': type, 'Cache-Control': 'no-store' } })
     })
