@@ -49,14 +49,16 @@ double Opening::coverage(int64_t x, uint32_t y, const Projection* picture) const
 }
 
 Area::Area(uint32_t canvasWidth, uint32_t canvasHeight, double zoom) : width_(canvasWidth), height_(canvasHeight) {
-  map_.visible = true;
-  map_.xx = map_.yy = 1 / zoom;
-  map_.x0 = width_ / 2 * (1 - 1 / zoom);
-  map_.y0 = height_ / 2 * (1 - 1 / zoom);
   opening_.left = std::lround(width_ * (1 - zoom) / 2);
   opening_.top = std::lround(height_ * (1 - zoom) / 2);
   opening_.right = canvasWidth - opening_.left;
   opening_.bottom = canvasHeight - opening_.top;
+  // It fills whole pixels, so that no dark line surrounds it on its way.
+  map_.visible = true;
+  map_.xx = width_ / double(opening_.right - opening_.left);
+  map_.yy = height_ / double(opening_.bottom - opening_.top);
+  map_.x0 = -double(opening_.left) * map_.xx;
+  map_.y0 = -double(opening_.top) * map_.yy;
 }
 
 /** Lets nothing be seen outside a rectangle of this space. */
