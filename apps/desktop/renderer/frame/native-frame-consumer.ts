@@ -3,13 +3,13 @@ import { isRecord } from '#contracts/core/shape.ts'
 import type { NativeSourceDestination } from '#contracts/frame/native-source-destination.ts'
 import {
   PAGE_FRAME_MESSAGE,
-  type FrameConsumedMessage,
   type NativeSourceFrameMessage,
   type NativeSourceFrameMetadata,
 } from '#contracts/frame/page-frame-message.ts'
 import { replaceSceneContent, sceneFrameHooks } from '../scene/scene-frame.ts'
 import { releaseStageVideo } from '../scene/stage-video.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
+import { createPixelReader, releaseFrame } from './received-frame.ts'
 
 export interface NativeFrameConsumerOptions {
   readonly window: Window
@@ -31,20 +31,6 @@ function createCanvas(surface: HTMLElement, sourceId: string): HTMLCanvasElement
   canvas.dataset['nativeFrameSource'] = sourceId
   Object.assign(canvas.style, { width: '100%', height: '100%', objectFit: fit === 'stretch' ? 'fill' : fit })
   return canvas
-}
-
-/** Reads frames as plain pixels: putting them onto a canvas takes a twentieth of the time that drawing the frame does. */
-function createPixelReader() {
-  let spare: ImageData | undefined
-
-  return async (frame: VideoFrame, use: (pixels: ImageData) => void): Promise<void> => {
-    const { displayWidth: width, displayHeight: height } = frame
-    const pixels = spare?.width === width && spare.height === height ? spare : new ImageData(width, height)
-    spare = undefined
-    await frame.copyTo(pixels.data, { format: 'RGBX' })
-    use(pixels)
-    spare = pixels
-  }
 }
 
 /** Draws the pictures of native sources wherever the page shows them. */
@@ -85,7 +71,8 @@ export function createNativeFrameConsumer({ window, resolveSurface }: NativeFram
     surface.dispatchEvent(new CustomEvent('lyr-source-frame', { bubbles: true }))
   }
 
-  async function receive({ frame, frameToken, meta }: NativeSourceFrameMessage): Promise<void> {
+  async function receive(message: NativeSourceFrameMessage): Promise<void> {
+    const { frame, meta } = message
     let failure: string | undefined
     try {
       await readPixels(frame, (pixels) => {
@@ -96,14 +83,7 @@ export function createNativeFrameConsumer({ window, resolveSurface }: NativeFram
       const code = errorCode(error) ?? 'NATIVE_FRAME_DRAW_FAILED'
       reportRuntimeError(window.document, { source: 'nativeSource', code, message: failure })
     }
-    frame.close()
-    const answer: FrameConsumedMessage = {
-      type: PAGE_FRAME_MESSAGE.consumed,
-      frameToken,
-      ok: failure === undefined,
-      ...(failure !== undefined && { message: failure }),
-    }
-    window.postMessage(answer, '*')
+    releaseFrame(window, message, failure)
   }
 
   function fail({ code, message, destinations }: SourceFailure): void {
