@@ -9,6 +9,7 @@ import { addAllOf } from '../../tests/choose-file.ts'
 import { makeNumberedVideo } from '../../tests/decoder.ts'
 import { startMonitors } from '../../tests/monitors.ts'
 import { startStudio, type Studio, until } from '../../tests/studio.ts'
+import { processesUnder } from './studio-use.ts'
 
 /** MINUTES=60 npm run bench -- on-air */
 const MINUTES = Number(process.env['MINUTES'] ?? 1)
@@ -18,22 +19,6 @@ const PROGRAM = { width: 1920, height: 1080 }
 // The studio inherits the name of this process's run, so that its pictures can be read here.
 const view = loadOutputView()
 const transport = loadFrameTransport()
-
-/** The studio's process and all that it started. */
-function processesUnder(root: number): readonly number[] {
-  const parents = new Map<number, number>()
-  for (const name of readdirSync('/proc')) {
-    if (!/^\d+$/.test(name)) continue
-    try {
-      const fields = readFileSync(`/proc/${name}/stat`, 'utf8').replace(/^.*\) /, '')
-      parents.set(Number(name), Number(fields.split(' ')[1]))
-    } catch {
-      // It ended meanwhile.
-    }
-  }
-  const isUnder = (id: number): boolean => id === root || (parents.has(id) && isUnder(parents.get(id) ?? 0))
-  return [...parents.keys()].filter(isUnder)
-}
 
 /** What a process holds; nothing when it has ended. */
 function holdingsOf(id: number) {

@@ -1,12 +1,11 @@
 import { execFileSync } from 'node:child_process'
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { processesOf, startStudio, type Studio } from '../../tests/studio.ts'
+import { startStudio, type Studio } from '../../tests/studio.ts'
+import { coresOf } from './studio-use.ts'
 
 const PRESSES = 9
 const SECONDS = 5
-const TICKS = 100
 
 const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
 
@@ -46,20 +45,9 @@ async function pressTimes(studio: Studio, slot: number): Promise<number> {
   return median(times)
 }
 
-/** Seconds of processor time that all processes of the studio have used. */
-async function processorTime({ folder }: Studio): Promise<number> {
-  const times = (await processesOf(folder)).map(async ({ id }) => {
-    const fields = (await readFile(`/proc/${id}/stat`, 'utf8').catch(() => '')).split(') ')[1]?.split(' ') ?? []
-    return (Number(fields[11]) + Number(fields[12])) / TICKS || 0
-  })
-  return (await Promise.all(times)).reduce((sum, time) => sum + time, 0)
-}
-
 async function cores(studio: Studio): Promise<number> {
   await sleep(1500)
-  const [start, before] = [performance.now(), await processorTime(studio)]
-  await sleep(SECONDS * 1000)
-  return ((await processorTime(studio)) - before) / ((performance.now() - start) / 1000)
+  return coresOf(studio, SECONDS)
 }
 
 /** How soon overlays are on air, and what they cost the machine while they are. */

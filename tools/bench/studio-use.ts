@@ -1,0 +1,45 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+const TICKS = 100
+
+/** The fields of a process from its parent on; nothing when it has ended. */
+function fieldsOf(id: number | string): readonly number[] {
+  try {
+    return readFileSync(`/proc/${id}/stat`, 'utf8')
+      .replace(/^.*\) \S /, '')
+      .split(' ')
+      .map(Number)
+  } catch {
+    return []
+  }
+}
+
+/** A process and all that it started, whatever they call themselves. */
+export function processesUnder(root: number): readonly number[] {
+  const parents = new Map<number, number>()
+  for (const name of readdirSync('/proc')) {
+    const [parent] = /^\d+$/.test(name) ? fieldsOf(name) : []
+    if (parent !== undefined) parents.set(Number(name), parent)
+  }
+  const isUnder = (id: number): boolean => id === root || (parents.has(id) && isUnder(parents.get(id) ?? 0))
+  return [...parents.keys()].filter(isUnder)
+}
+
+/** How many cores the studio keeps busy with everything that belongs to it. */
+export async function coresOf(
+  { process }: { readonly process: { readonly pid?: number | undefined } },
+  seconds: number,
+): Promise<number> {
+  const used = () =>
+    new Map(
+      processesUnder(process.pid ?? 0).map((id) => {
+        const fields = fieldsOf(id)
+        return [id, ((fields[10] ?? 0) + (fields[11] ?? 0)) / TICKS] as const
+      }),
+    )
+  const [start, before] = [performance.now(), used()]
+  await sleep(seconds * 1000)
+  const grown = [...used()].reduce((sum, [id, time]) => sum + time - (before.get(id) ?? 0), 0)
+  return grown / ((performance.now() - start) / 1000)
+}
