@@ -151,9 +151,10 @@ async function showsWhatIsOnAir(): Promise<void> {
   }
 }
 
-/** Nothing but its own colour, and never nothing, on any display. */
-function expectNoForeignPicture(colours: readonly (readonly number[][])[]): void {
+/** Nothing but its own colour, and never nothing, on any display that was there all the time. */
+function expectNoForeignPicture(colours: readonly (readonly number[][])[], unplugged?: Direction): void {
   for (const [channel, direction] of DIRECTIONS.entries()) {
+    if (direction === unplugged) continue
     const foreign = colours[channel]!.filter((colour) =>
       colour.some((value, index) => (index === channel ? value < LEVELS[0] - 10 : value > 10)),
     )
@@ -200,4 +201,20 @@ test.each(['hidden', 'outputs', 'operator'])('the show goes on while the browser
     await showsWhatIsOnAir()
   }
   expectNoForeignPicture(await endWatch())
+})
+
+test('a display that goes away and comes back has its picture again, and the others never blink', async () => {
+  const endWatch = watch()
+  await monitors.unplug(2)
+  const isLost = async () =>
+    (
+      (await studio.page.evaluate(() => window.lyrStudio2!.output.command({ type: 'physical-list' }))) as readonly {
+        id: string
+        state: string
+      }[]
+    ).some(({ id, state }) => id === 'physical-1' && state === 'lost')
+  await until(isLost, { what: 'The loss of the display' })
+  await monitors.plug(2)
+  await showsWhatIsOnAir()
+  expectNoForeignPicture(await endWatch(), 'physical-1')
 })
