@@ -39,7 +39,7 @@ const shows = (stage: 'preview' | 'program', colour: string) =>
       const [seen = ''] = await coloursOf(studio.page, `#${stage}Frame`, [[50, 50]])
       return seen.split(',').map((part) => Math.round(Number(part) / 255))
     })
-    .toEqual([...colour].map(Number))
+    .toEqual(Array.from(colour, Number))
 
 async function take(name: string, colour: string): Promise<void> {
   await press(name)
