@@ -65,6 +65,8 @@ export async function startRtmpServer(folder: string, port?: number) {
   }
 }
 
+export type RtmpServer = Awaited<ReturnType<typeof startRtmpServer>>
+
 export interface ReceivedStream {
   /** Seconds, in the order in which they came. */
   readonly frames: readonly number[]
