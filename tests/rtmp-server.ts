@@ -1,12 +1,14 @@
 import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readFile } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { freePort } from './studio.ts'
 
 const LISTENING = '0A'
+/** Sound alone brings as much. */
+const SECOND_BYTES = 20_000
 
 /** Asking the port itself would take the place of the one stream it waits for. */
 async function isListening(port: number): Promise<boolean> {
@@ -53,6 +55,11 @@ export async function startRtmpServer(folder: string, port?: number) {
     endpoint: `rtmp://127.0.0.1:${ownPort}/live`,
     /** The streams so far; the last one may still be empty. */
     files: () => [...files],
+    /** Resolves when a stream has come in for about a second. */
+    async streamStart() {
+      const sizeOf = async (file = '') => (await stat(file).catch(() => undefined))?.size ?? 0
+      while ((await sizeOf(files.at(-1))) < SECOND_BYTES) await sleep(100)
+    },
     /** Resolves when the stream that comes in now has ended. */
     async streamEnd() {
       await receiver?.ended

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { mkdirSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
@@ -9,7 +9,7 @@ import { addAllOf } from '../../tests/choose-file.ts'
 import { makeNumberedVideo } from '../../tests/decoder.ts'
 import { startMonitors } from '../../tests/monitors.ts'
 import { startStudio, type Studio, until } from '../../tests/studio.ts'
-import { processesUnder } from './studio-use.ts'
+import { holdingsOf, processesUnder } from './studio-use.ts'
 
 /** MINUTES=60 npm run bench -- on-air */
 const MINUTES = Number(process.env['MINUTES'] ?? 1)
@@ -19,16 +19,6 @@ const PROGRAM = { width: 1920, height: 1080 }
 // The studio inherits the name of this process's run, so that its pictures can be read here.
 const view = loadOutputView()
 const transport = loadFrameTransport()
-
-/** What a process holds; nothing when it has ended. */
-function holdingsOf(id: number) {
-  try {
-    const memory = /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${id}/smaps_rollup`, 'utf8'))?.[1]
-    return { handles: readdirSync(`/proc/${id}/fd`).length, megabytes: Number(memory) / 1000 }
-  } catch {
-    return { handles: 0, megabytes: 0 }
-  }
-}
 
 const runFolder = () => `/dev/shm/${process.env['LYR_FRAME_RUN']}`
 

@@ -26,6 +26,16 @@ export function processesUnder(root: number): readonly number[] {
   return [...parents.keys()].filter(isUnder)
 }
 
+/** What a process holds, shared memory counted once among those that share it; nothing when it has ended. */
+export function holdingsOf(id: number) {
+  try {
+    const memory = /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${id}/smaps_rollup`, 'utf8'))?.[1]
+    return { handles: readdirSync(`/proc/${id}/fd`).length, megabytes: Number(memory) / 1000 }
+  } catch {
+    return { handles: 0, megabytes: 0 }
+  }
+}
+
 /** How many cores the studio keeps busy with everything that belongs to it. */
 export async function coresOf(
   { process }: { readonly process: { readonly pid?: number | undefined } },
