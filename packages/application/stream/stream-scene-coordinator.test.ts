@@ -1,0 +1,149 @@
+import { expect, test, vi } from 'vitest'
+import type { ProjectDocument, StreamScene } from '#contracts/project/project-document.ts'
+import type { SceneSource, SceneSourceRequest } from '#contracts/scene/scene-source.ts'
+import type { StreamViewsChange } from '#contracts/stream/stream-views.ts'
+import { createPresentationSurfaceManager } from '../scene/presentation-surface-manager.ts'
+import { createStreamSceneCommandHandler } from './stream-scene-command-handler.ts'
+import { createStreamSceneCoordinator } from './stream-scene-coordinator.ts'
+
+/** A stream over a project whose materials are shown at once, except for "slow" and "broken". */
+function setUp({ isBroken = (_materialId: string, _surface?: string): boolean => false } = {}) {
+  const streamScene: StreamScene = { materialIds: ['a', 'b'], previewMixId: 'physical-1' }
+  const project = { workspace: { streamScene } } as unknown as ProjectDocument
+  const held: string[] = []
+  let session = 1
+  const resolve = vi.fn(async (materialId: string, { surface = 'preview', signal }: SceneSourceRequest): Promise<SceneSource> => {
+    if (isBroken(materialId, surface)) throw Object.assign(new Error('Файл недоступен.'), { code: 'GONE' })
+    if (materialId === 'slow')
+      await new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason as Error)))
+    const lease = `${materialId} on ${surface}`
+    held.push(lease)
+    return {
+      materialId,
+      presentation: { kind: 'image', url: `lyr-image://${materialId}` },
+      resourceLease: { release: () => void held.splice(held.indexOf(lease), 1) },
+    }
+  })
+  const commitViews = vi.fn(async (_change: StreamViewsChange, commitState: () => void) => commitState())
+  const stream = createStreamSceneCoordinator({
+    sourceResolver: { resolve, canRestore: (materialId) => materialId !== 'never' },
+    surfaceManager: createPresentationSurfaceManager(),
+    projectCoordinator: {
+      snapshot: () => project,
+      sessionToken: () => session,
+      updateActive(mutator) {
+        mutator(project)
+        return project
+      },
+    },
+    resolveMix: async (directionId) => ({ kind: 'capture', nativeSourceId: `final-program:${directionId}` }),
+    commitViews,
+  })
+  const events: string[] = []
+  stream.subscribe(({ type }) => events.push(type))
+  return { stream, held, resolve, events, commitViews, project, openAnother: () => (session += 1) }
+}
+
+const both = { mode: 'custom', materialId: 'a' } as const
+
+test('Preview is taken to Live and back, with its sources and in the project', async () => {
+  const { stream, held, commitViews, project } = setUp()
+  expect(stream.snapshot()).toEqual({
+    revision: 0,
+    previewMode: 'custom',
+    previewMaterialId: null,
+    liveMode: 'mirror',
+    liveMaterialId: null,
+  })
+  const { handle } = createStreamSceneCommandHandler({ coordinator: stream })
+  await handle({ type: 'stream.scene.preview.assign.v1', ...both })
+  await handle({ type: 'stream.scene.take.v1' })
+  expect(held).toEqual(['a on stream-program'])
+  expect(commitViews.mock.lastCall?.[0]).toMatchObject({
+    targets: ['stream-preview', 'stream-program'],
+    preview: { mode: 'mirror', transition: null },
+    live: { mode: 'custom', materialId: 'a', presentation: { surfaceId: 'stream-program' }, revision: 2 },
+  })
+  // What belongs to others stays in the project's record; what the new stages have no use for goes.
+  expect(project.workspace.streamScene).toEqual({
+    materialIds: ['a', 'b'],
+    previewMode: 'mirror',
+    previewMaterialId: null,
+    liveMode: 'custom',
+    liveMaterialId: 'a',
+  })
+  await stream.take()
+  expect(stream.snapshot()).toMatchObject({ revision: 3, previewMaterialId: 'a', liveMode: 'mirror' })
+  expect(held).toEqual(['a on stream-preview'])
+
+  await stream.assignPreview({ mode: 'mix', mixId: 'physical-2', materialId: 'a' })
+  expect(stream.snapshot()).toMatchObject({ previewMode: 'mix', previewMixId: 'physical-2', previewMaterialId: null })
+  await expect(stream.assignPreview({ mode: 'mix', mixId: 'physical-3' })).rejects.toThrow('Неверный микс трансляции.')
+  await stream.dispose()
+  expect(held).toEqual([])
+  await expect(stream.take()).rejects.toThrow('STREAM_SCENE_DISPOSED')
+})
+
+test('a take goes on when what it replaces can not be shown again', async () => {
+  const { stream } = setUp({ isBroken: (materialId, surface) => materialId === 'b' && surface === 'stream-preview' })
+  await stream.restore({ previewMaterialId: 'a', liveMode: 'custom', liveMaterialId: 'b' })
+  expect(await stream.take()).toMatchObject({
+    scene: { previewMode: 'custom', previewMaterialId: null, liveMaterialId: 'a' },
+    unavailablePreviewMaterialId: 'b',
+    outgoingSourceError: { code: 'GONE' },
+  })
+})
+
+test('a project gets its stages back as far as they can be shown, and hears only of what is lost', async () => {
+  const { stream, project, events } = setUp({ isBroken: (materialId) => materialId === 'b' })
+  const before = structuredClone(project)
+  await stream.restore({ previewMaterialId: 'a', liveMode: 'mirror' })
+  expect(project).toEqual(before)
+  await stream.restore({ previewMaterialId: 'never', liveMode: 'custom', liveMaterialId: 'b' })
+  expect(project.workspace.streamScene).toMatchObject({ previewMaterialId: null, liveMode: 'custom', liveMaterialId: null })
+  expect(events).toEqual(['stream.scene.restored.v1', 'stream.scene.restored.v1'])
+})
+
+test('a newer command ends what is still being prepared, and another project everything', async () => {
+  const { stream, held, resolve, openAnother } = setUp()
+  const slow = stream.assignPreview({ materialId: 'slow' })
+  const refused = expect(slow).rejects.toMatchObject({ code: 'SCENE_OPERATION_SUPERSEDED' })
+  await vi.waitFor(() => expect(resolve).toHaveBeenCalled())
+  await stream.assignPreview(both)
+  await refused
+  const late = stream.take()
+  openAnother()
+  await expect(late).rejects.toThrow('STREAM_SCENE_PROJECT_REPLACED')
+  expect([stream.snapshot().revision, held]).toEqual([1, ['a on stream-preview']])
+})
+
+test('a picture that fails before the change leaves everything, and one that fails after it nothing behind', async () => {
+  const { stream, held, events, commitViews } = setUp()
+  commitViews.mockRejectedValueOnce(new Error('no picture'))
+  await expect(stream.assignPreview(both)).rejects.toThrow('no picture')
+  expect([stream.snapshot().revision, held, events]).toEqual([0, [], []])
+  commitViews.mockImplementationOnce(async (_, commitState) => {
+    commitState()
+    throw new Error('lost picture')
+  })
+  await expect(stream.assignPreview(both)).rejects.toThrow('lost picture')
+  expect([stream.snapshot().previewMaterialId, held, events.length]).toEqual(['a', ['a on stream-preview'], 1])
+})
+
+test('removed materials leave both stages at once, and the mirror tells what the main program shows', async () => {
+  const { stream, events } = setUp()
+  await stream.restore({ previewMaterialId: 'a', liveMode: 'custom', liveMaterialId: 'a' })
+  await stream.removeMaterials(['b'])
+  await stream.removeMaterials(['a'])
+  expect(stream.snapshot()).toMatchObject({ revision: 2, previewMaterialId: null, liveMode: 'custom', liveMaterialId: null })
+  await stream.returnToMirror()
+  const presentation = { kind: 'image', url: 'lyr-image://main' }
+  stream.updateProgramMirror({ revision: 7, presentation })
+  stream.updateProgramMirror({ revision: 7, presentation: null })
+  expect(stream.outputSnapshot()).toMatchObject({ programRevision: 7, liveMode: 'mirror', livePresentation: presentation })
+  expect(events.slice(1)).toEqual([
+    'stream.scene.live.committed.v1',
+    'stream.scene.live.committed.v1',
+    'stream.scene.mirror.updated.v1',
+  ])
+})
