@@ -63,7 +63,7 @@ export const rows = async () => {
     const received = server.streamEnd()
     await panel.getByRole('button', { name: 'Остановить трансляцию' }).click()
     await received
-    const { frames } = await readReceived(server.files()[0] ?? '')
+    const { frames } = await readReceived(server.files().at(-2) ?? '')
     const expected = ((frames.at(-1) ?? 0) - (frames[0] ?? 0)) * PROFILE.fps + 1
     return [
       {
