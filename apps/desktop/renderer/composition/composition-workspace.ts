@@ -132,8 +132,9 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
     return draft
   }
 
+  /** The first edit is told, and the one that may have mended what was wrong. */
   function markEdited(draft: CompositionDraft, says?: string): void {
-    if (says !== undefined || !draft.dirty) tell(says ?? UNSAVED)
+    if (says !== undefined || !draft.dirty || status.classList.contains('is-error')) tell(says ?? UNSAVED)
     draft.dirty = true
   }
 
