@@ -22,7 +22,7 @@ function makeFilm(folder: string): string {
 }
 
 const record = ({ page }: Studio, verb: string) =>
-  page.evaluate((type) => window.lyrStudio2!.record.command<RecordOutputSnapshot>({ type }), `record.${verb}.v1`)
+  page.evaluate((type) => window.lyrStudio2.record.command<RecordOutputSnapshot>({ type }), `record.${verb}.v1`)
 
 /** Frames that the file lacks for its length. */
 function lostFrames(path: string): number {
@@ -56,7 +56,7 @@ export const rows = async () => {
     await studio.page.locator('.efir-btn').click()
     await studio.page.locator('#sceneTake').click()
     await studio.page.evaluate(
-      (directory) => window.lyrStudio2!.recordSettings.save({ directory }),
+      (directory) => window.lyrStudio2.recordSettings.save({ directory }),
       join(studio.folder, 'recordings'),
     )
     await sleep(5000)
