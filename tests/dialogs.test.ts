@@ -64,7 +64,7 @@ test('while a dialog stands the window under it takes no clicks, and a new folde
   await saving.getByRole('textbox', { name: 'Новая папка' }).fill('Концерт')
   await saving.keyboard.press('Enter')
   await until(async () => (await readdir(studio.folder)).includes('Концерт'))
-  expect(await saving.getByLabel('Папка', { exact: true }).inputValue()).toBe(join(studio.folder, 'Концерт'))
+  await expect.poll(() => saving.getByLabel('Папка', { exact: true }).inputValue()).toBe(join(studio.folder, 'Концерт'))
   await leave(saving, 'Escape')
 })
 

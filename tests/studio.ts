@@ -76,6 +76,7 @@ export async function runStudio({
   if (!existsSync(entry)) throw new Error('The studio is not built: run "npm run build"')
   const ownFolder = folder ?? (await temporaryFolder())
   await mkdir(join(ownFolder, 't'), { recursive: true })
+  await mkdir(join(ownFolder, 'run'), { recursive: true, mode: 0o700 })
   const { DISPLAY: _, ...inherited } = process.env
   const wanted = [`--user-data=${join(ownFolder, 'data')}`, ...(display === undefined ? ['--headless'] : []), ...args]
   const [command = '', ...words] = [...under, process.execPath, entry, ...wanted]
@@ -86,6 +87,8 @@ export async function runStudio({
       ...(display === undefined ? {} : { DISPLAY: display }),
       XDG_CONFIG_HOME: join(ownFolder, 'config'),
       TMPDIR: join(ownFolder, 't'),
+      // As a desktop's session has one; without it the sound library leaves folders among the temporary files.
+      XDG_RUNTIME_DIR: join(ownFolder, 'run'),
       // No session of a desktop: nothing may ask the person at this machine for a password.
       DBUS_SESSION_BUS_ADDRESS: 'disabled:',
       ...environment,
