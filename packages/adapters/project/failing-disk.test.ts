@@ -71,8 +71,8 @@ test('a share that is silent holds up nobody: its media count as missing, and no
     expect(await Promise.race([readMeanwhile(), saving])).toBe('read')
     expect((await saving).missingFiles).toHaveLength(films.length)
     const there = join(share, 'show.lyrstudio2')
-    for (const answer of [read(there), writeAtomic(there, testProject())])
-      await expect(answer).rejects.toMatchObject({ code: 'FILE_PLACE_SILENT' })
+    for (const ask of [() => read(there), () => writeAtomic(there, testProject())])
+      await expect(ask()).rejects.toMatchObject({ code: 'FILE_PLACE_SILENT' })
   } finally {
     if (server !== undefined) closeSync(server)
     spawnSync('umount', ['-l', share])
