@@ -79,25 +79,32 @@ bool FrameProvider::grow(unsigned slot, size_t bytes) {
   return true;
 }
 
-bool FrameProvider::hasSpares(uint32_t width, uint32_t height) {
+bool FrameProvider::hasSpares(uint32_t width, uint32_t height, bool moves) {
   const size_t bytes = bytesOf(width, height, 0);
   std::lock_guard guard(lock_);
   const std::array<bool, kMaxSlots> shown = shownSlots();
-  unsigned spares = 0;
-  for (unsigned slot = 0; slot < segment_->slotCount(); ++slot)
-    spares += !shown[slot] && reserved_[slot] >= bytes && segment_->header().slots[slot].state == 0;
-  return spares >= kSpares;
+  unsigned spares = 0, fitting = 0;
+  for (unsigned slot = 0; slot < segment_->slotCount(); ++slot) {
+    if (reserved_[slot] < bytes) continue;
+    const bool isFree = !shown[slot] && segment_->header().slots[slot].state == 0;
+    spares += isFree;
+    fitting += isFree || shown[slot];
+  }
+  unsigned wanted = kSpares;
+  if (moves)
+    for (const Channel& channel : segment_->header().channels) wanted += channel.kept;
+  return spares >= kSpares && fitting >= wanted;
 }
 
-bool FrameProvider::keepSpares(uint32_t width, uint32_t height) {
+bool FrameProvider::keepSpares(uint32_t width, uint32_t height, bool moves) {
   const size_t bytes = bytesOf(width, height, 0);
   keepsSpares_ = true;
-  if (!hasSpares(width, height)) takeBackFromTheDead();
-  while (!hasSpares(width, height)) {
+  if (!hasSpares(width, height, moves)) takeBackFromTheDead();
+  while (!hasSpares(width, height, moves)) {
     const int slot = claimFreeSlot(bytes, /*growing=*/true);
     if (slot < 0) return true;
     const bool grown = grow(slot, bytes);
-    // The first touch of each page costs as much as painting it.
+    // A machine that is itself a guest of another gets its memory only when it is written.
     for (size_t at = 0; grown && at < bytes; at += kPage) segment_->pixels(slot)[at] = 0;
     giveBack(slot);
     if (!grown) return false;

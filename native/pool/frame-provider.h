@@ -99,10 +99,10 @@ class FrameProvider {
 
   /**
    * Takes memory for some pictures ahead and keeps it, so that none has to wait for it, whatever else fills it. Takes a while.
-   * False when there is none.
+   * False when there is none. `moves`: enough for a whole history of different pictures.
    */
-  bool keepSpares(uint32_t width, uint32_t height);
-  bool hasSpares(uint32_t width, uint32_t height);
+  bool keepSpares(uint32_t width, uint32_t height, bool moves = false);
+  bool hasSpares(uint32_t width, uint32_t height, bool moves = false);
   /** The producer's own look at the channel's newest picture, or at any kept one by its generation. */
   FrameLease newest(unsigned channel);
   FrameLease find(uint64_t generation);

@@ -59,7 +59,9 @@ FrameLease FrameReader::hold(Channel& channel, uint64_t number) {
   FrameLease lease(segment_, slot, generation, tag, timestamp, holder_);
   // The owner reuses a slot only after its publication has left the history. It has not yet, and now the pin holds it.
   const bool stillThere = channel.published.load() - number < kept(channel);
-  return stillThere && lease.sound() ? std::move(lease) : FrameLease();
+  if (!stillThere || !lease.sound()) return {};
+  segment_->makeReadable(slot, bytesOf(lease.width(), lease.height(), lease.halves()));
+  return lease;
 }
 
 FrameLease FrameReader::acquire(uint64_t after, unsigned behind) {

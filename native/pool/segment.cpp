@@ -159,7 +159,17 @@ int Segment::openForReading() const {
 }
 
 bool Segment::reserve(unsigned slot, size_t bytes) {
-  return fallocate(file_, 0, kHeaderBytes + slot * kSlotBytes, bytes) == 0;
+  if (fallocate(file_, 0, kHeaderBytes + slot * kSlotBytes, bytes) != 0) return false;
+  // Older systems bring it in when it is touched.
+  madvise(pixels(slot), bytes, MADV_POPULATE_WRITE);
+  ready_[slot] = bytes;
+  return true;
+}
+
+void Segment::makeReadable(unsigned slot, size_t bytes) {
+  if (ready_[slot] >= bytes) return;
+  madvise(pixels(slot), bytes, MADV_POPULATE_READ);
+  ready_[slot] = bytes;
 }
 
 void Segment::drop(unsigned slot) {

@@ -123,8 +123,10 @@ class Segment {
   int openForReading() const;
   /** Where in that file something lies that this mapping points to. */
   size_t offsetOf(const void* place) const { return size_t(static_cast<const uint8_t*>(place) - reinterpret_cast<uint8_t*>(header_)); }
-  /** Takes memory for a picture. False when shared memory is full. */
+  /** Takes memory for a picture and makes it ready to write. False when shared memory is full. */
   bool reserve(unsigned slot, size_t bytes);
+  /** Brings a picture's memory into this process in one go: page by page that takes longer than reading it. */
+  void makeReadable(unsigned slot, size_t bytes);
   /** Gives the memory of a slot back to the system. */
   void drop(unsigned slot);
 
@@ -148,6 +150,8 @@ class Segment {
   std::mutex pinning_;
   /** Leases of this process; the shared state only knows whether there are any. */
   std::array<uint32_t, kMaxSlots> pins_{};
+  /** So much of each slot is at hand in this process. */
+  std::array<std::atomic<size_t>, kMaxSlots> ready_{};
   std::atomic<int64_t> nextLifeSign_{0};
 };
 

@@ -303,7 +303,7 @@ void ProgramCore::paintCommitted(int64_t time) {
     committedLook_ = look;
     isSettled_ = !changing;
   }
-  if (unchanged || output_.hasSpares(stage->configuration.width, stage->configuration.height)) return;
+  if (unchanged || output_.hasSpares(stage->configuration.width, stage->configuration.height, true)) return;
   lacksSpares_ = true;
   work_.notify_one();
 }
@@ -367,7 +367,7 @@ void ProgramCore::prepare() {
       const Configuration& shown = onAir_->configuration;
       const auto [width, height] = std::pair(shown.width, shown.height);
       guard.unlock();
-      output_.keepSpares(width, height);
+      output_.keepSpares(width, height, true);
       guard.lock();
     }
     bool isWaiting = false;
@@ -415,12 +415,14 @@ bool ProgramCore::paintStaged(const std::shared_ptr<Stage>& stage, int64_t time)
   if (!stage->refresh(time)) return false;
   stage->prepare(plates_);
   const Look look = stage->look();
+  bool shownBefore;
   {
     std::lock_guard guard(lock_);
     // An unchanged picture needs no second frame here, and one that was accepted none at all.
-    if (stage->order != 0 || (stage->shown && stage->stagedLook == look)) return true;
+    shownBefore = stage->shown;
+    if (stage->order != 0 || (shownBefore && stage->stagedLook == look)) return true;
   }
-  output_.keepSpares(stage->configuration.width, stage->configuration.height);
+  output_.keepSpares(stage->configuration.width, stage->configuration.height, /*moves=*/shownBefore);
   FrameDraft draft = beginFrame(*stage, kStaged);
   if (!draft) return false;
   paintFrame(*stage, nullptr, 1, draft, false);
