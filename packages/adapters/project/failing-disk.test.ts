@@ -58,6 +58,8 @@ test('a share that is silent holds up nobody: its media count as missing, and no
   const server = mountSilentShare(share)
   try {
     if (server === undefined) return skip()
+    // The list of shares is read anew every tenth of a second.
+    await new Promise((resolve) => setTimeout(resolve, 200))
     const films = Array.from({ length: 8 }, (_, index) => {
       const path = `show.assets/${index}/film.mp4`
       return testMaterial(`${index}`, 'video', { source: { uri: `project-file:${path}`, lastKnownPath: join(share, path) } })
@@ -71,8 +73,9 @@ test('a share that is silent holds up nobody: its media count as missing, and no
     expect(await Promise.race([readMeanwhile(), saving])).toBe('read')
     expect((await saving).missingFiles).toHaveLength(films.length)
     const there = join(share, 'show.lyrstudio2')
-    for (const ask of [() => read(there), () => writeAtomic(there, testProject())])
-      await expect(ask()).rejects.toMatchObject({ code: 'FILE_PLACE_SILENT' })
+    const refusal = { code: 'FILE_PLACE_SILENT' }
+    const answers = [read(there), writeAtomic(there, testProject())]
+    await Promise.all(answers.map((answer) => expect(answer).rejects.toMatchObject(refusal)))
   } finally {
     if (server !== undefined) closeSync(server)
     spawnSync('umount', ['-l', share])
