@@ -57,7 +57,8 @@ export interface FolderEntry {
   readonly name: string
   readonly folder: boolean
   readonly size: number
-  readonly modifiedAt: number
+  /** Not known of disks and shares that are mounted there. */
+  readonly modifiedAt?: number
 }
 
 export interface FolderListing {

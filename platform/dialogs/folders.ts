@@ -19,8 +19,19 @@ const failure = (error: unknown) => new Error(REASONS[errorCode(error) ?? ''] ??
 
 const isPlainName = (name: string) => name !== '' && name !== '.' && name !== '..' && !/[/\0]/.test(name)
 
+/** Where disks and shares are mounted, as the system tells it without asking them. */
+async function mountPoints(mounts?: string): Promise<readonly string[]> {
+  const table = mounts ?? (await readFile('/proc/self/mounts', 'utf8').catch(() => ''))
+  return table
+    .split('\n')
+    .map((line) => line.split(' ')[1] ?? '')
+    .map((path) => path.replace(/\\(\d{3})/g, (_, octal: string) => String.fromCharCode(Number.parseInt(octal, 8))))
+}
+
 /** A link counts as what it leads to; one that leads nowhere is left out. */
-async function describe(folder: string, name: string): Promise<FolderEntry | undefined> {
+async function describe(folder: string, name: string, mounts: readonly string[]): Promise<FolderEntry | undefined> {
+  // A share may never answer, and would hold up the whole list.
+  if (mounts.includes(join(folder, name))) return { name, folder: true, size: 0 }
   const found = await stat(join(folder, name)).catch(() => undefined)
   if (!found?.isDirectory() && !found?.isFile()) return undefined
   return { name, folder: found.isDirectory(), size: found.size, modifiedAt: found.mtimeMs }
@@ -31,7 +42,8 @@ export const folderQuestions: DialogQuestions = {
     try {
       const folder = await realpath(resolve(path.replace(/^~(?=\/|$)/, homedir())))
       const names = (await readdir(folder)).filter((name) => !name.startsWith('.'))
-      const described = await Promise.all(names.map((name) => describe(folder, name)))
+      const mounts = await mountPoints()
+      const described = await Promise.all(names.map((name) => describe(folder, name, mounts)))
       const parent = dirname(folder)
       return {
         path: folder,
@@ -71,11 +83,7 @@ const MOUNT_FOLDERS = ['/media/', '/run/media/', '/mnt/']
 
 /** Disks and cards that somebody plugged in, by the names they carry. */
 export async function mountedVolumes(mounts?: string): Promise<readonly { readonly name: string; readonly path: string }[]> {
-  const table = mounts ?? (await readFile('/proc/self/mounts', 'utf8').catch(() => ''))
-  return table
-    .split('\n')
-    .map((line) => line.split(' ')[1] ?? '')
-    .map((path) => path.replace(/\\(\d{3})/g, (_, octal: string) => String.fromCharCode(Number.parseInt(octal, 8))))
+  return (await mountPoints(mounts))
     .filter((path) => MOUNT_FOLDERS.some((folder) => path.startsWith(folder)))
     .map((path) => ({ name: basename(path), path }))
 }

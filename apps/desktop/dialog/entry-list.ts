@@ -52,7 +52,7 @@ export function createEntryList({ element, multiple, emptyText, changed, opened,
     const length = document.createElement('small')
     length.textContent = folder ? '' : readableSize(size)
     const date = document.createElement('time')
-    date.textContent = dates.format(modifiedAt)
+    if (modifiedAt !== undefined) date.textContent = dates.format(modifiedAt)
     row.append(label, length, date)
     return row
   }
