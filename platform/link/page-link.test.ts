@@ -202,6 +202,36 @@ describe('ports', () => {
       await vi.waitFor(async () => expect((await page.run(arrived)).at(-1)).toBe('closed'))
     }
   })
+
+  it('go on for as long as they are wanted, however many others come and go', async () => {
+    const page = await pages.openPage()
+    const worker = processes.fork(await pages.worker(WORKER), { displayName: 'Echo' })
+    let closed = 0
+    worker.on('message', () => closed++)
+    await page.run(listen)
+    const join = async () => {
+      await page.run(() => void (heard = []))
+      const { port1, port2 } = createMessageChannel()
+      page.send('port', undefined, [port1])
+      worker.postMessage('port', [port2])
+      await vi.waitFor(async () => expect(await page.run(() => heard.length)).toBe(2))
+    }
+    await join()
+    await page.run(() => void Reflect.set(globalThis, 'lasting', port))
+    for (let others = 0; others < 60; others++) {
+      await join()
+      await page.run(() => port.close())
+    }
+    await vi.waitFor(() => expect(closed).toBe(60))
+    const answer = () =>
+      new Promise((resolve) => {
+        const lasting = Reflect.get(globalThis, 'lasting') as MessagePort
+        lasting.onmessage = ({ data }) => resolve(data)
+        lasting.postMessage('still there')
+      })
+    expect(await page.run(answer)).toEqual(['back', 'still there'])
+    worker.kill()
+  }, 300_000)
 })
 
 it('tells a page where the files lie that are dropped on it', async () => {

@@ -6,6 +6,8 @@ import { createNotices } from '../notices.ts'
 import type { Unsubscribe } from '../shell.ts'
 
 const ENDED = 'The studio has ended.'
+/** The browser gives back what a socket held only when its worker ends. */
+const ROADS_PER_WORKER = 50
 
 type Listener = (payload: unknown, ports: readonly MessagePort[]) => void
 
@@ -31,6 +33,7 @@ export function openPageLink(): PageLink {
   let socket: WebSocket | undefined
   let lastRequest = 0
   let roadWorker: Worker | undefined
+  let roadsTaken = 0
 
   function send(frame: readonly unknown[]): void {
     const bytes = encodeValue(frame)
@@ -90,8 +93,11 @@ export function openPageLink(): PageLink {
     const port = ports.get(id)
     if (!port) return
     ports.delete(id)
-    roadWorker ??= new Worker(new URL('./road-worker.js', import.meta.url), { type: 'module', name: 'roads' })
-    roadWorker.postMessage({ token, port }, [port])
+    if (roadsTaken++ % ROADS_PER_WORKER === 0) {
+      roadWorker?.postMessage(null)
+      roadWorker = new Worker(new URL('./road-worker.js', import.meta.url), { type: 'module', name: 'roads' })
+    }
+    roadWorker?.postMessage({ token, port }, [port])
   }
 
   // Deferred scripts have all run by then, so that nobody misses the first notices.

@@ -1,11 +1,15 @@
 import { ROAD_ADDRESS } from '../link/frames.ts'
 import { decodeValue, encodeValue } from '../link/structured-value.ts'
 
+let open = 0
+let isRelieved = false
+
 /**
  * Carries ports between this page and worker processes, each on a socket of its own: sound and pictures pass neither
  * the page's own thread nor the main process.
  */
 function openRoad(token: string, port: MessagePort): void {
+  open++
   const socket = new WebSocket(ROAD_ADDRESS + token)
   socket.binaryType = 'arraybuffer'
   socket.onopen = () => {
@@ -16,9 +20,21 @@ function openRoad(token: string, port: MessagePort): void {
     const message = decodeValue(new Uint8Array(data), buffers)
     port.postMessage(message, buffers)
   }
-  socket.onclose = () => port.close()
+  socket.onclose = () => {
+    port.close()
+    open--
+    endIfDone()
+  }
   port.addEventListener('close', () => socket.close())
 }
 
-self.onmessage = ({ data }: MessageEvent<{ readonly token: string; readonly port: MessagePort }>) =>
-  openRoad(data.token, data.port)
+function endIfDone(): void {
+  if (isRelieved && open === 0) self.close()
+}
+
+/** Null: another worker has taken over, and this one stays only for the roads that it has. */
+self.onmessage = ({ data }: MessageEvent<{ readonly token: string; readonly port: MessagePort } | null>) => {
+  if (data) return openRoad(data.token, data.port)
+  isRelieved = true
+  endIfDone()
+}
