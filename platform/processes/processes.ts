@@ -1,4 +1,5 @@
 import { fork } from 'node:child_process'
+import type { Socket } from 'node:net'
 import { createPortTable } from '../link/port-table.ts'
 import { createNotices } from '../notices.ts'
 import type { MessagePort, Processes, UtilityProcess } from '../shell.ts'
@@ -7,6 +8,12 @@ import { ProcessFrame } from './process-frames.ts'
 interface UtilityNotices {
   message: (message: unknown) => void
   exit: (code: number | null) => void
+}
+
+/** Until a socket that was handed over is closed here too, Node would go on reading from it and drop what comes. */
+function stopReading(socket: Socket): void {
+  const { _handle: handle } = socket as Socket & { readonly _handle?: { readonly readStop: () => unknown } }
+  handle?.readStop()
 }
 
 /** Worker processes of the studio: native code and sound run there, apart from everything that must not stop. */
@@ -26,6 +33,7 @@ export function createProcesses() {
         takeRoad(id, greeting, socket) {
           if (!child.connected) socket.destroy()
           else {
+            stopReading(socket)
             child.send([ProcessFrame.Road, id, greeting], socket, {}, (error) => {
               if (error) socket.destroy()
             })
