@@ -150,6 +150,28 @@ test('what was being recorded when everything ended is found and made whole, and
   })
 })
 
+test('nobody waits for a cut whose sound does not come, and no part is lost', async () => {
+  await withTemporaryFolder('recording-', async (directory) => {
+    const recorded = await recordPackets(3)
+    const options = { directory, profile: normalizeRecordProfile(recorded.profile), ffmpegPath: 'ffmpeg', runProcess: run }
+    const session = createTimestampedRecordingSession({
+      epochUs: recorded.epochUs,
+      requestKeyframe() {},
+      createFile: (part) => createTimestampedRecordingFile({ ...part, ...options }),
+      segmentTimeoutMs: 500,
+    })
+    await session.start()
+    const [first, ...rest] = recorded.video
+    await session.pushVideo(first!)
+    const cut = session.segment()
+    const refused = expect(cut).rejects.toThrow('RECORD_SEGMENT_WAITING_FOR_AUDIO')
+    for (const packet of rest) await session.pushVideo(packet)
+    await refused
+    for (const packet of recorded.audio) await session.pushAudio(packet)
+    expect((await session.stop()).parts).toHaveLength(2)
+  })
+})
+
 test('a part that can not be finished stays for the recovery', async () => {
   await withTemporaryFolder('recording-', async (folder) => {
     const recorded = await recordPackets(1)

@@ -177,7 +177,6 @@ export function createTimestampedRecordingSession({
       await dropFile(next)
       return undefined
     }
-    clearTimeout(cut.timer)
     pendingCut = undefined
     retiring = { file: before, boundaryUs, cut }
     current = next
@@ -192,6 +191,7 @@ export function createTimestampedRecordingSession({
 
   function retire({ file, boundaryUs, cut }: RetiringPart): void {
     retiring = undefined
+    clearTimeout(cut.timer)
     const completion = finish(file, boundaryUs)
     const { generation: number, epochUs: start } = requireFile()
     cut.resolve({ candidate: { generation: number, epochUs: start }, completion })
@@ -237,7 +237,11 @@ export function createTimestampedRecordingSession({
     if (isClosed || !current || !held) throw new Error('RECORD_SEGMENT_NOT_READY')
     if (pendingCut) return cutting
     if (retiring) throw new Error('RECORD_SEGMENT_WAITING_FOR_AUDIO')
-    const late = () => dropCut(codedError('RECORD_SEGMENT_KEYFRAME_TIMEOUT', 'Ключевой кадр для новой части записи не получен.'))
+    const late = () => {
+      // The old part still ends by itself, but a stop may be waiting behind whoever asked for the cut.
+      if (retiring) retiring.cut.reject(new Error('RECORD_SEGMENT_WAITING_FOR_AUDIO'))
+      else dropCut(codedError('RECORD_SEGMENT_KEYFRAME_TIMEOUT', 'Ключевой кадр для новой части записи не получен.'))
+    }
     cutting = new Promise((resolve, reject) => {
       pendingCut = { resolve, reject, timer: setTimeout(late, segmentTimeoutMs) }
     })
