@@ -2,8 +2,9 @@ import { codedError } from '#contracts/core/coded-error.ts'
 import type { CompletedRecording, RecordingResult } from '#contracts/record/record-output-snapshot.ts'
 import { createSerialQueue } from '#application/core/serial-queue.ts'
 import type { RecordingCut, RecordingRemains, RecordingStart } from '#ports/record/record-output.ts'
+import { cutSound, type SoundPacket } from '../media/cut-sound.ts'
 import type { MuxedVideoPacket } from '../media/timestamped-matroska-muxer.ts'
-import { createSoundHistory, cutSound, type SoundPacket } from './recorded-sound.ts'
+import { createSoundHistory } from './recorded-sound.ts'
 import type { TimestampedRecordingFile } from './timestamped-recording-file.ts'
 
 export type RecordingFile = Pick<

@@ -2,8 +2,8 @@ import { codedError, errorCode, errorMessage, failureOf } from '#contracts/core/
 import type { EncodedAudioPacket, EncodedVideoPacket } from '#contracts/media/encoded-packets.ts'
 import type { StreamLineState } from '#contracts/stream/stream-output-snapshot.ts'
 import { retryDelay, type RetryPace } from '#domain/stream/retry-delay.ts'
+import { cutSound } from '../media/cut-sound.ts'
 import { createAddressCover } from './hide-addresses.ts'
-import { soundFrom } from './sound-history.ts'
 import type { ResolvedStreamDestination } from './stream-settings-store.ts'
 import type { StreamSink, StreamSinkOptions } from './timestamped-stream-sink.ts'
 
@@ -147,7 +147,7 @@ export function createStreamLine({
 
   function pushAudio(packet: EncodedAudioPacket): void {
     if (failed || !sink) return
-    const heard = soundFrom(epochUs, packet)
+    const heard = cutSound(packet, epochUs)
     if (!heard || heard.timestampUs <= lastSoundUs) return
     if (sink.pushAudio(heard)) lastSoundUs = heard.timestampUs
     else fail(new Error('Площадка не приняла звуковой пакет.'))

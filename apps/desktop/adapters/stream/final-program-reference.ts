@@ -1,3 +1,4 @@
+import { PLAIN_TRANSFORM } from '#contracts/material/picture-settings.ts'
 import type { PictureSize } from '../program-compositor/direction-program.ts'
 import { isDirection, MAIN_DIRECTION_ID, type DirectionId } from '#contracts/output/directions.ts'
 
@@ -5,12 +6,7 @@ export const FINAL_PROGRAM_SOURCE_ID = 'final-program'
 
 const WHOLE_PICTURE = Object.freeze({
   fit: 'contain',
-  scale: 100,
-  stretchX: 100,
-  stretchY: 100,
-  offsetX: 0,
-  offsetY: 0,
-  rotate: 0,
+  ...PLAIN_TRANSFORM,
   cropTop: 0,
   cropRight: 0,
   cropBottom: 0,
