@@ -67,7 +67,10 @@ function createLane(file: SharedFile, memory: SharedArrayBuffer, heads: Heads, l
   }
 }
 
-/** How far the page's clock is ahead of the senders': the least that was ever seen, since all above it is waiting. */
+/**
+ * How far the page's clock is ahead of the senders': the least that was ever seen, since all above it is waiting. `now` is
+ * later than what was read, or a thread that was held up in between would believe the clocks to be closer.
+ */
 function createDistance() {
   let [before, least, until] = [Infinity, Infinity, 0]
   return (now: number, sentAt: number): number => {
@@ -102,7 +105,7 @@ self.onmessage = async ({ data }: MessageEvent<{ readonly mark: string; readonly
     for (const [number, lane] of lanes.entries()) {
       if ((bits & (1 << number)) === 0) continue
       const sentAt = lane.copy()
-      if (sentAt > 0) clocks[CLOCK.Ahead] = distance(now, sentAt)
+      if (sentAt > 0) clocks[CLOCK.Ahead] = distance(performance.timeOrigin + performance.now(), sentAt)
       if (reporting) lane.report()
     }
     Atomics.wait(nap, 0, 0, BEAT)

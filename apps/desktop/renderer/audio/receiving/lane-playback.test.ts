@@ -97,6 +97,20 @@ test('a film that never comes in time is heard late', () => {
   ).toBe(true)
 })
 
+test('a film that was held up for a while is in step again afterwards', () => {
+  const { send, render, heard, gaps } = open()
+  send(0, { pace: SOUND_PACE.Timed, due: 1_800_000 })
+  const play = (quanta: number) =>
+    Array.from({ length: quanta }).flatMap(() => {
+      send(QUANTUM)
+      return render(QUANTUM / 48)
+    })
+  expect(play(300).at(-1)).not.toEqual(heard())
+  send(24_000)
+  expect(play(1200).at(-1)).toEqual(heard())
+  expect(gaps()).toBe(0)
+})
+
 test('after a seek nothing of the old place is heard', () => {
   const { send, render, heard } = open()
   send(9600, { pace: SOUND_PACE.Timed, due: 1_900_000 })

@@ -16,6 +16,9 @@ import { type PlaybackOptions, trimmed } from './packet-playback.ts'
 const MOST_ERROR = 25
 /** When nothing comes in time for so long, the way to the ear is longer than the film's store: better late than silent. */
 const MOST_SILENCE = 300
+/** What must be in store, all of a while long, before sound that is late is brought forward. */
+const SPARE = 60
+const SPARE_WHILE = 1000
 /** Of the fade around a jump or a stop. */
 const FADE = 3
 const USUAL_BURST = 10
@@ -54,6 +57,9 @@ export function createLanePlayback(options: LanePlaybackOptions) {
   let unheard = 0
   /** Milliseconds that it is behind its picture. */
   let late = 0
+  /** The least in store since somebody looked, and for how many frames. */
+  let spare = Infinity
+  let watched = 0
   /** Frames that were missing without a break, and how many had been written before. */
   let missed = 0
   let writtenBefore = 0
@@ -114,6 +120,15 @@ export function createLanePlayback(options: LanePlaybackOptions) {
     missed = 0
   }
 
+  /** One hiccup must not leave a film out of step for good. */
+  function catchUp(length: number): void {
+    spare = Math.min(spare, state.written - at)
+    watched += length
+    if (watched < frames(SPARE_WHILE)) return
+    late = Math.max(0, late - Math.max(0, (spare * 1000) / state.rate - SPARE))
+    ;[spare, watched] = [Infinity, 0]
+  }
+
   function playTimed(output: readonly Float32Array[], length: number, now: number): void {
     if (state.pace === SOUND_PACE.Standing) {
       // Behind the newest frame lies what was there a round ago.
@@ -136,6 +151,7 @@ export function createLanePlayback(options: LanePlaybackOptions) {
     step = trimmed(state.rate / contextRate, (wanted - at) / state.rate)
     if (inStore(length)) {
       missed = 0
+      if (late > 0) catchUp(length)
       play(output, length)
       unheard = at
     } else {
