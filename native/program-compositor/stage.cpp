@@ -10,6 +10,8 @@ constexpr int64_t kOverlayPatience = 500'000;
 /** Pictures that come faster than this after one another are a movement. */
 constexpr int64_t kMovement = 250'000;
 constexpr int64_t kSecond = 1'000'000;
+/** Further behind than so many pictures, lips and sound are seen to part. */
+constexpr uint64_t kMostLag = 2;
 
 }  // namespace
 
@@ -47,13 +49,19 @@ void Stage::Source::refresh(int64_t time) {
   ended = reader.hasEnded();
 }
 
-/** A hiccup of the source or of the machine leaves it behind for good, and lips and sound apart: then one picture is left out. */
+/**
+ * A hiccup of the source or of the machine leaves it behind for good, and lips and sound apart: then one picture is left out
+ * after the other, quickly as long as anybody can see that it is late.
+ */
 void Stage::Source::catchUp(int64_t time) {
-  leastLag = std::min(leastLag, reader.lag());
-  if (time - lagSince < kSecond) return;
-  if (leastLag > 1 && lagSince != 0) take(reader.acquire(frame.generation(), kMaxHistory), time);
+  const uint64_t lag = reader.lag();
+  leastLag = std::min(leastLag, lag);
+  if (lag <= kMostLag) closeAt = time;
+  const bool isLate = time - closeAt > kSecond / 10;
+  if (!isLate && time - lagSince < kSecond) return;
+  if (leastLag > 1 || isLate) take(reader.acquire(frame.generation(), kMaxHistory), time);
   leastLag = UINT64_MAX;
-  lagSince = time;
+  lagSince = closeAt = time;
 }
 
 bool Stage::refresh(int64_t time) {

@@ -92,6 +92,8 @@ class Stage {
     /** The least that it was behind its provider since when. */
     uint64_t leastLag = UINT64_MAX;
     int64_t lagSince = 0;
+    /** When it was last as close behind as it should be. */
+    int64_t closeAt = 0;
     std::atomic<int64_t> takenAt{0};
     std::atomic<bool> moves{false}, ended{false};
   };

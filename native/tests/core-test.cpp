@@ -122,6 +122,39 @@ void everyPictureComesThroughOnce() {
   while (stumbles() > 6) CHECK(++attempts <= 40);
 }
 
+/** How many pictures the program is behind its source, most of a second after that one was held up. */
+uint32_t lagAfterHiccup() {
+  FrameProvider source(14, {8, 1});
+  ProgramCore core;
+  std::atomic<uint32_t> shown = 0;
+  std::atomic<bool> running = true;
+  std::thread producer([&] {
+    const int64_t start = nowMicroseconds();
+    for (uint32_t number = 1; running; ++number) {
+      // What was due meanwhile comes all at once.
+      const int64_t due = start + number * 1'000'000 / 60 + (number > 60 && number < 67 ? (67 - number) * 1'000'000 / 60 : 0);
+      std::this_thread::sleep_for(std::chrono::microseconds(std::max<int64_t>(0, due - nowMicroseconds())));
+      show(source, number);
+      shown = number;
+    }
+  });
+  Configuration film = showing(source, 1);
+  film.layers[0].everyPicture = true;
+  core.start(film);
+  core.accept(1, 0);
+  waitUntil([&] { return shown > 67 + 45; });
+  const uint32_t behind = shown - colourOf(FrameReader(core.committedHandle()).newest());
+  running = false;
+  producer.join();
+  return behind;
+}
+
+/** On a busy machine the source may just have been held up again. */
+void aHiccupIsMadeUpFor() {
+  int attempts = 1;
+  while (lagAfterHiccup() > 3) CHECK(++attempts <= 20);
+}
+
 void aChangedOverlayNeverDisturbsATransition() {
   FrameProvider dark, light, overlay;
   show(dark, 0x000000);
@@ -208,6 +241,7 @@ void aRestlessDriver() {
 int main() {
   whatIsAcceptedShowsTheReservedPixels();
   everyPictureComesThroughOnce();
+  aHiccupIsMadeUpFor();
   aChangedOverlayNeverDisturbsATransition();
   aRestlessDriver();
   std::puts("core: all promises kept");
