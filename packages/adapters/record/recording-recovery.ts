@@ -157,13 +157,16 @@ export function createRecordingRecovery({
     }
   }
 
-  /** What is left of the recording besides the whole file: it takes as much room again. */
-  async function removeRemains({ folder, name, spool }: BrokenOffRecording): Promise<void> {
+  /** Half of a file that could not be finished, maybe for want of the room that it takes itself. */
+  async function removeUnfinished({ folder, name }: BrokenOffRecording): Promise<void> {
+    for (const file of await readdir(folder))
+      if (file.startsWith(`.${name}.finalizing.`)) await rm(join(folder, file), { force: true })
+  }
+
+  async function removeSpool({ folder, spool }: BrokenOffRecording): Promise<void> {
     try {
       await rm(spool)
       await removeRecordingSpoolMetadata(spool)
-      for (const file of await readdir(folder))
-        if (file.startsWith(`.${name}.finalizing.`)) await rm(join(folder, file), { force: true })
       await flushFolder(folder)
     } catch (error) {
       logger.error('[LYR2 RECORD RECOVERY CLEANUP]', error)
@@ -172,6 +175,7 @@ export function createRecordingRecovery({
 
   async function rebuild(row: BrokenOffRecording, container: RecordingContainer) {
     await assertUnchanged(row)
+    await removeUnfinished(row)
     const { folder, name, spool, audioBitrateKbps, content } = row
     const rebuilt = join(folder, `.${name}.recovering.${randomUUID()}.${container}`)
     try {
@@ -187,7 +191,7 @@ export function createRecordingRecovery({
       const path = await publish(rebuilt, row, container)
       await flushFolder(folder)
       found.delete(row.id)
-      await removeRemains(row)
+      await removeSpool(row)
       return Object.freeze({ path, container })
     } finally {
       await rm(rebuilt, { force: true }).catch((error: unknown) =>
