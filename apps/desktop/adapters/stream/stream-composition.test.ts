@@ -1,0 +1,167 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { FinalFrameMetadata } from '#contracts/frame/final-frame-metadata.ts'
+import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
+import type { ProgramRequest } from '#contracts/scene/program-compositor.ts'
+import type { StreamStageRecord } from '#contracts/stream/stream-views.ts'
+import type { PageCompositor } from '../compositor/page-compositor.ts'
+import type { ConsumeFrame, NativeFrame } from '../frame/frame-distribution.ts'
+import { createStreamComposition } from './stream-composition.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+/** Somebody whose frames are encoded: the test lets them come. */
+function createSource(name: string) {
+  const consumers = new Set<ConsumeFrame<FinalFrameMetadata>>()
+  return {
+    attachNative(_id: string, consume: ConsumeFrame<FinalFrameMetadata>) {
+      consumers.add(consume)
+      return () => void consumers.delete(consume)
+    },
+    consumers: () => consumers.size,
+    show(overlayRevision = 0): void {
+      const frame = { textureInfo: { name }, metadata: { overlayRevision } } as unknown as NativeFrame<FinalFrameMetadata>
+      for (const consume of [...consumers]) consume(frame)
+    },
+  }
+}
+
+function createPage(name: string) {
+  let lose = () => {}
+  const source = createSource(name)
+  const page = {
+    lost: new Promise<void>((resolve) => (lose = resolve)),
+    async prepare({ materialId }: ProgramRequest) {
+      if (materialId === 'broken') throw new Error('no picture')
+      return { token: name, materialId }
+    },
+    commit: async () => ({ token: name, result: undefined }),
+    stageCommit: async () => ({
+      done: Promise.resolve(),
+      assertReady() {},
+      commit: () => ({ token: name, result: undefined }),
+      finalize: async () => {},
+      rollback: async () => {},
+    }),
+    paintOverlays: async () => true,
+    setFrameRate() {},
+    dispose: vi.fn(async () => {}),
+  }
+  return { ...source, lose, page: { ...page, attachNative: source.attachNative } as unknown as PageCompositor }
+}
+
+const MIRROR: StreamStageRecord = {
+  mode: 'mirror',
+  mixId: null,
+  materialId: null,
+  presentation: null,
+  revision: 2,
+  transition: null,
+}
+
+/** The Live stage over a main program, with an encoder that writes down whose frames it gets. */
+async function openLive() {
+  const program = createSource('program')
+  const pages: ReturnType<typeof createPage>[] = []
+  const rates: number[] = []
+  const encoded: string[] = []
+  let overlays = { revision: 1, sessionGeneration: 1, slots: [] as (OverlayLayer | null)[] }
+  const live = createStreamComposition({
+    createCompositor() {
+      const made = createPage(`page ${pages.length + 1}`)
+      pages.push(made)
+      return made.page
+    },
+    getOverlays: () => overlays,
+    getProgram: () => program,
+    onEncodingRate: (rate) => rates.push(rate),
+  })
+  await live.ready()
+  const encode: ConsumeFrame<FinalFrameMetadata> = ({ textureInfo, metadata }) =>
+    void encoded.push(`${(textureInfo as unknown as { name: string }).name} ${metadata.frameSequence}`)
+  return {
+    live,
+    program,
+    pages,
+    rates,
+    encoded,
+    encode,
+    async overlay(isVisible: boolean) {
+      const slots = isVisible ? [{ visible: true, transitionDuration: 0.5 } as OverlayLayer] : []
+      overlays = { ...overlays, revision: overlays.revision + 1, slots }
+      await live.paintOverlays()
+    },
+  }
+}
+
+test('a mirror is encoded from the program itself; an overlay of the stream comes in and fades out without a gap', async () => {
+  const { live, program, pages, encoded, encode, overlay } = await openLive()
+  live.attachNative('record-encoder', encode, { fps: 30 })
+  program.show()
+  expect(pages).toHaveLength(0)
+
+  await overlay(true)
+  const [page] = pages
+  program.show()
+  // It shows the program already, but not yet the overlay.
+  page?.show(1)
+  page?.show(2)
+  expect(program.consumers()).toBe(0)
+  page?.show(2)
+
+  await overlay(false)
+  page?.show(3)
+  await vi.advanceTimersByTimeAsync(499)
+  program.show()
+  page?.show(3)
+  await vi.advanceTimersByTimeAsync(1)
+  program.show()
+  page?.show(3)
+  expect(encoded).toEqual(
+    ['program', 'program', 'page 1', 'page 1', 'page 1', 'page 1', 'program'].map((name, index) => `${name} ${index + 1}`),
+  )
+})
+
+test('the stage is painted as often as its quickest encoder wants', async () => {
+  const { live, rates, encode } = await openLive()
+  const ends = [30, 60].map((fps) => live.attachNative(`${fps}`, encode, { fps }))
+  ends[1]?.()
+  ends[0]?.()
+  expect(rates).toEqual([60, 30])
+})
+
+test('a page that is lost on air is replaced, and the encoder goes on with the new one', async () => {
+  const { live, pages, encoded, encode } = await openLive()
+  live.attachNative('stream-encoder', encode)
+  await live.commit({ ...MIRROR, mode: 'custom', materialId: 'm', presentation: { kind: 'image' } })
+  pages[0]?.show()
+  pages[0]?.lose()
+  await vi.advanceTimersByTimeAsync(0)
+  pages[0]?.show()
+  pages[1]?.show()
+  expect(encoded).toEqual(['page 1 1', 'page 2 2'])
+})
+
+test('a picture that can not be made changes nothing, and the next attempt begins afresh', async () => {
+  const { live, program, pages, encoded, encode } = await openLive()
+  live.attachNative('stream-encoder', encode)
+  const before = live.frameReference()
+  const own = { ...MIRROR, mode: 'custom', materialId: 'm', presentation: { kind: 'image' } } as const
+  await expect(live.stage({ ...own, materialId: 'broken' })).rejects.toThrow('no picture')
+  program.show()
+  expect([live.frameReference(), encoded]).toEqual([before, ['program 1']])
+  await live.commit(own)
+  pages[1]?.show()
+  expect(encoded.at(-1)).toBe('page 2 2')
+  expect(live.frameReference()).toMatchObject({ materialId: 'm', revision: 2 })
+})
+
+test('what is staged when the studio closes is taken back, and nothing can be staged any more', async () => {
+  const { live, pages } = await openLive()
+  const own = { ...MIRROR, mode: 'custom', materialId: 'm', presentation: { kind: 'image' } } as const
+  const staged = await live.stage(own)
+  await live.dispose()
+  expect(() => staged.commit()).toThrow('STREAM_COMPOSITION_CANCELLED')
+  expect(pages[0]?.page.dispose).toHaveBeenCalled()
+  await expect(live.stage(own)).rejects.toThrow('STREAM_COMPOSITION_DISPOSED')
+})
