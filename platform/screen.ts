@@ -1,3 +1,4 @@
+import type { WindowRegistry } from '#contracts/capture/desktop-windows.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { HostedWindow } from './browser/browser-host.ts'
 import type { DisplaySource } from './displays/displays.ts'
@@ -7,6 +8,7 @@ import { connectX, type XConnection } from './x11/x-connection.ts'
 import { openXDesktop } from './x11/x-desktop.ts'
 import { openXDisplays } from './x11/x-displays.ts'
 import { createXProperties } from './x11/x-properties.ts'
+import { openXWindowRegistry } from './x11/x-window-registry.ts'
 
 /** Where the studio's windows stand: on a screen, or nowhere. */
 export interface Screen {
@@ -14,6 +16,8 @@ export interface Screen {
   frame(window: HostedWindow): Promise<WindowFrame>
   /** For windows that nobody is meant to see, whatever screen there is. */
   unseenFrame(window: HostedWindow): Promise<WindowFrame>
+  /** The windows of all programs. Absent without a screen. */
+  readonly windows?: WindowRegistry
   dispose(): void
 }
 
@@ -35,7 +39,11 @@ export async function openScreen(headless: boolean): Promise<Screen> {
     throw codedError('SCREEN_MISSING', text, { cause })
   })
   const scaleFactor = await readScaleFactor(x)
-  const [displays, desktop] = await Promise.all([openXDisplays(x, scaleFactor), openXDesktop(x, scaleFactor, display)])
+  const [displays, desktop, windows] = await Promise.all([
+    openXDisplays(x, scaleFactor),
+    openXDesktop(x, scaleFactor, display),
+    openXWindowRegistry(x),
+  ])
   return {
     displays: { ...displays, cursorPosition: desktop.cursorPosition },
     async frame(window) {
@@ -44,6 +52,7 @@ export async function openScreen(headless: boolean): Promise<Screen> {
       return frame
     },
     unseenFrame,
+    windows,
     dispose: () => x.close(),
   }
 }

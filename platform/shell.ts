@@ -2,6 +2,7 @@
  * What the studio may ask of the desktop under it: windows that host pages, channels to them, dialogs,
  * displays, secrets, worker processes. Only the modules beside this one know how it is done.
  */
+import type { CaptureProducers, DesktopScreen, WindowRegistry } from '#contracts/capture/desktop-windows.ts'
 import type { FrameProviderHandle, FrameTexture, TextureInfo } from '#contracts/frame/frame-texture.ts'
 import type { Capabilities } from './capabilities.ts'
 
@@ -118,6 +119,8 @@ export interface StudioWindow {
   /** Gone at once, without the close notice. */
   destroy(): void
   setFullScreen(on: boolean): void
+  /** Above the windows of all programs, whatever comes forward. */
+  setAlwaysInFront(on: boolean): void
   setIcon(image: StudioImage): void
   isFullScreen(): boolean
   isFocused(): boolean
@@ -213,6 +216,34 @@ export interface WindowSurfaces {
   setKeyedNativeSurfaceVisible(surfaceId: string, visible: boolean): SurfaceResult
   removeKeyedNativeSurface(surfaceId: string): SurfaceResult
   getNativeSurfaceDiagnostics(surfaceId: string): Readonly<Record<string, unknown>>
+}
+
+/** What is captured for a page. */
+export interface DisplayCapture {
+  readonly provider: FrameProviderHandle
+  /** Tells that no more pictures will come. */
+  onEnded(listener: () => void): Unsubscribe
+  release(): void
+}
+
+/** Moving pictures between the operator's page, as its video tracks, and native code. */
+export interface PageVideos {
+  /** Chooses what a page gets that captures the display. Nothing refuses it. One who chooses at a time. */
+  answerCaptures(choose: (page: Page) => Promise<DisplayCapture | null>): Unsubscribe
+  /** Where the pictures of a video stand that a page offers under a name of its own. */
+  providerOf(name: string): FrameProviderHandle | undefined
+  /** Has its pictures come, for as long as somebody holds it. Nothing when no page offers it. */
+  hold(name: string): { release(): void } | undefined
+}
+
+/* ---------------------------------------------------------------- windows of other programs */
+
+/** The windows of all programs, and what can be seen on the screens. */
+export interface ScreenSources {
+  readonly windows: WindowRegistry
+  readonly producers: CaptureProducers
+  /** The screens, with small pictures of them when a width is given. */
+  screens(options?: { readonly thumbnailWidth?: number }): Promise<readonly DesktopScreen[]>
 }
 
 /* ---------------------------------------------------------------- channels */
@@ -394,9 +425,12 @@ export interface Shell {
   readonly secrets: SecureStrings
   readonly images: Images
   readonly processes: Processes
-  /** Both absent without the native components. */
+  /** All three absent without the native components. */
   readonly surfaces?: WindowSurfaces
   readonly textures?: SharedTextures
+  readonly videos?: PageVideos
+  /** Absent without a screen. */
+  readonly sources?: ScreenSources
   /** Tells each time that something begins to be missing. */
   onShortage(listener: (what: Shortage) => void): Unsubscribe
   createWindow(options: WindowOptions): StudioWindow

@@ -25,6 +25,7 @@ import { createMessageChannel } from './link/message-port.ts'
 import { PAGE_HOST, PAGE_ORIGIN, startPageServer } from './link/page-server.ts'
 import { createProcesses } from './processes/processes.ts'
 import { openSecretStorage } from './secrets.ts'
+import { openScreenSources } from './screen-sources.ts'
 import { openScreen } from './screen.ts'
 import { answerSoundFiles } from './sound/sound-files.ts'
 import { watchShortages } from './shortages.ts'
@@ -183,7 +184,13 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     nativeFrames,
     hevc: nativeFrames && (await hevcWorks()),
     applicationAudio: nativeFrames && hasComponent('tq_process_audio'),
+    hardwareAudioInputs: hasComponent('lyr_audio_input'),
   }
+
+  const sources =
+    nativeFrames && screen.windows
+      ? openScreenSources({ display: process.env['DISPLAY'] ?? '', displays, windows: screen.windows })
+      : undefined
 
   function createWindow(wanted: WindowOptions): StudioWindow {
     const id = nextWindowId++
@@ -251,7 +258,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     images,
     secrets: secretStorage.secrets,
     processes: utilities.processes,
-    ...(roads && { surfaces: audience?.surfaces ?? roads.surfaces, textures: roads.textures }),
+    ...(roads && { surfaces: audience?.surfaces ?? roads.surfaces, textures: roads.textures, videos: roads.videos }),
+    ...(sources && { sources }),
     onShortage: shortages.onShortage,
     createWindow,
     createMessageChannel,

@@ -53,7 +53,6 @@ export async function openNumberedSource(desk: FrameDesk, size: { readonly width
   const router = createCompositionSourceRouter({
     nativeFrames: pump,
     retainNativeSource: () => ({ release() {} }),
-    requestCaptureFrames: () => Promise.reject(new Error('There are no captures.')),
   })
   return {
     router,

@@ -170,6 +170,15 @@ void closeReceiver(const Napi::CallbackInfo& info) {
   receivers.erase(found);
 }
 
+/** Has a place that was given out before show this provider from now on, whatever it showed until then. */
+void showAt(const Napi::CallbackInfo& info) {
+  try {
+    linkProvider(info[0].ToString(), info[1].ToString());
+  } catch (const std::exception& error) {
+    throw Napi::Error::New(info.Env(), error.what());
+  }
+}
+
 Napi::Object init(Napi::Env env, Napi::Object exports) {
   exports.Set("startPublisher", Napi::Function::New(env, startPublisher));
   exports.Set("stopPublisher", Napi::Function::New(env, [](const Napi::CallbackInfo&) { stopPublisher(); }));
@@ -177,6 +186,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   exports.Set("follow", Napi::Function::New(env, follow));
   exports.Set("createReceiver", Napi::Function::New(env, createReceiver));
   exports.Set("openNativeSource", Napi::Function::New(env, openNativeSource));
+  exports.Set("showAt", Napi::Function::New(env, showAt));
   exports.Set("closeNativeSource", Napi::Function::New(env, closeNativeSource));
   exports.Set("closeReceiver", Napi::Function::New(env, closeReceiver));
   return exports;

@@ -27,6 +27,8 @@ interface Component {
   createReceiver(callback?: (frame: ReceivedFrame) => void): FrameReceiver
   /** To be called before the other process publishes; the handle can be mixed from then on. */
   openNativeSource(receiver: FrameReceiver, sourceId: string, pid?: number): FrameProviderHandle
+  /** Has such a handle lead to a provider of this process from now on. Readers keep what they have until it shows a picture. */
+  showAt(place: FrameProviderHandle, provider: FrameProviderHandle): void
   closeNativeSource(receiver: FrameReceiver, sourceId: string): void
   closeReceiver(receiver: FrameReceiver): void
 }

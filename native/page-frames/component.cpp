@@ -43,6 +43,7 @@ Napi::Value openSurface(const Napi::CallbackInfo& info) {
                const Napi::Object wish = call[1].ToObject();
                (*surface)->show(call[0].ToString(), {.width = uint32_t(wholeNumber(wish.Get("width"), 0, 16384, "width")),
                                                      .height = uint32_t(wholeNumber(wish.Get("height"), 0, 16384, "height")),
+                                                     .ownSize = wish.Get("ownSize").ToBoolean(),
                                                      .placement = placementOf(wish.Get("transform")),
                                                      .framesPerSecond = rateOf(wish.Get("framesPerSecond"))});
              }));

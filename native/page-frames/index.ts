@@ -12,6 +12,8 @@ export interface SurfaceView {
   /** Pixels of the screen; 0 while nobody sees it. */
   readonly width: number
   readonly height: number
+  /** Each picture in its own size instead. */
+  readonly ownSize?: boolean
   /** `fit`, `scale`, `offsetX`, … as in a material's settings. */
   readonly transform?: Readonly<Record<string, unknown>>
   readonly framesPerSecond: number

@@ -47,7 +47,7 @@ struct PageSurface::Work {
           shown = 0;
         }
       }
-      if (view.width == 0 || provider.empty()) {
+      if ((view.width == 0 && !view.ownSize) || provider.empty()) {
         pause(kLongestRest);
         continue;
       }
@@ -81,9 +81,11 @@ struct PageSurface::Work {
   /** False when the file could not take it, say because shared memory is full. */
   bool paint(const FrameLease& picture, const SurfaceView& view, const Exchange::Header& header) {
     // A surface larger than the file was made for is painted smaller, and the page stretches it.
-    const double room = double(header.slotBytes) / 4 / view.width / view.height;
+    const uint32_t wantedWidth = view.ownSize ? picture.width() : view.width;
+    const uint32_t wantedHeight = view.ownSize ? picture.height() : view.height;
+    const double room = double(header.slotBytes) / 4 / wantedWidth / wantedHeight;
     const double shrink = std::min(1.0, std::sqrt(room));
-    const auto width = uint32_t(view.width * shrink), height = uint32_t(view.height * shrink);
+    const auto width = uint32_t(wantedWidth * shrink), height = uint32_t(wantedHeight * shrink);
     const uint32_t number = header.newest + 1;
     if (width == 0 || height == 0) return false;
     exchange.writeNumber(&Exchange::Header::writing, number);

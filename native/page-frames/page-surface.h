@@ -11,6 +11,8 @@ struct SurfaceView {
   /** Pixels on the screen; none while nobody sees it. */
   uint32_t width = 0;
   uint32_t height = 0;
+  /** Each picture in its own size instead. */
+  bool ownSize = false;
   Placement placement;
   unsigned framesPerSecond = 60;
 };

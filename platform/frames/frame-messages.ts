@@ -13,7 +13,27 @@ export const FrameChannel = {
   SurfaceRemoved: 'frames:surface-removed',
   /** Main process: see `TextureNotice`. Page: the number of the picture, whose place in the file is free again. */
   Texture: 'frames:texture',
+  /** Page, as a request with the name of a file for pictures: what the main process has chosen shall be captured. */
+  Capture: 'frames:capture',
+  /** Either side, with that name: the capture is over. */
+  CaptureEnded: 'frames:capture-ended',
+  /** Page: see `VideoNotice`. Main process: see `VideoWish`. */
+  Video: 'frames:video',
 } as const
+
+/** A page lets native code have one of its videos. */
+export interface VideoNotice {
+  readonly name: string
+  /** The video shows what this capture brings: its pictures need not come back. */
+  readonly capture?: string
+  readonly ended?: boolean
+}
+
+export interface VideoWish {
+  readonly name: string
+  /** Whether anybody wants its pictures now. */
+  readonly wanted: boolean
+}
 
 export interface FileNotice {
   /** What stands in the file. */

@@ -5,6 +5,7 @@ import type { Channels, Page, PagePainting, StudioWindow } from '../shell.ts'
 import type { PaintingWish } from './frame-messages.ts'
 import { createPageFiles } from './page-files.ts'
 import { followPainting } from './page-painting.ts'
+import { createPageVideos } from './page-videos.ts'
 import { createSharedTextures } from './shared-textures.ts'
 import { createWindowSurfaces } from './window-surfaces.ts'
 
@@ -17,6 +18,7 @@ export function openFrameRoads(channels: Channels, windows: () => readonly Studi
     return {
       surfaces: createWindowSurfaces({ channels, files, frames, windows }),
       textures: createSharedTextures({ channels, files, frames }),
+      videos: createPageVideos({ channels, files, frames, transport }),
       paint: (page: Page, wish: PaintingWish): PagePainting => followPainting({ page, wish, files, frames, transport }),
     }
   } catch (error) {

@@ -196,6 +196,7 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     },
     destroy,
     setFullScreen: (on: boolean) => order((current) => current.setFullScreen(on)),
+    setAlwaysInFront: (on: boolean) => order((current) => current.setAlwaysInFront(on)),
     setIcon(image: StudioImage) {
       icon = image
       if (frame) order((current) => current.setIcon(image))

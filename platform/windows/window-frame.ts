@@ -24,6 +24,7 @@ export interface WindowFrame {
   place(bounds: Rectangle): Promise<void>
   setFullScreen(on: boolean): Promise<void>
   setVisible(on: boolean): Promise<void>
+  setAlwaysInFront(on: boolean): Promise<void>
   /** Brings the window back from the task bar, in front of the others, and gives it the keyboard. */
   activate(): Promise<void>
   /** Gives the keyboard back to the window that this one took it from when it opened. */
@@ -83,6 +84,7 @@ export function createUnseenFrame({ browser, windowId }: HostedWindow, desk: { f
       changed()
     },
     async setVisible() {},
+    async setAlwaysInFront() {},
     async activate() {
       desk.focused = windowId
       changed()

@@ -57,6 +57,15 @@ function readCookie({ number }: DisplayAddress): { name: string; data: Buffer } 
 /** 32-bit numbers as a request carries them. */
 export const words = (...values: readonly number[]) => Buffer.from(Uint32Array.from(values, (value) => value >>> 0).buffer)
 
+const QUERY_EXTENSION = 98
+
+/** Where the requests and events of an extension begin. Nothing when the screen does not have it. */
+export async function findExtension(x: XConnection, name: string) {
+  const text = Buffer.from(name)
+  const answer = await x.ask(QUERY_EXTENSION, 0, Buffer.concat([Buffer.from([text.length, 0, 0, 0]), text]))
+  return answer[8] === 0 ? undefined : { opcode: answer[9] ?? 0, firstEvent: answer[10] ?? 0 }
+}
+
 const padded = (bytes: Buffer) => Buffer.concat([bytes, Buffer.alloc((4 - (bytes.length % 4)) % 4)])
 
 function greeting(address: DisplayAddress): Buffer {

@@ -1,9 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { Display, Rectangle } from '../shell.ts'
-import { words, type XConnection } from './x-connection.ts'
+import { findExtension, words, type XConnection } from './x-connection.ts'
 import { createXProperties } from './x-properties.ts'
-
-const QUERY_EXTENSION = 98
 
 const RandR = {
   QueryVersion: 0,
@@ -45,11 +43,9 @@ function overlap(a: Rectangle, b: Rectangle): Rectangle {
 /** The connected displays of a real or virtual screen, in the browser's units. */
 export async function openXDisplays(x: XConnection, scaleFactor: number) {
   const { atom, readNumbers } = createXProperties(x)
-  const extensionName = Buffer.from('RANDR')
-  const extension = await x.ask(QUERY_EXTENSION, 0, Buffer.concat([Buffer.from([extensionName.length, 0, 0, 0]), extensionName]))
-  if (extension[8] === 0) throw new Error('The screen does not tell its displays')
-  const opcode = extension[9] ?? 0
-  const firstEvent = extension[10] ?? 0
+  const extension = await findExtension(x, 'RANDR')
+  if (!extension) throw new Error('The screen does not tell its displays')
+  const { opcode, firstEvent } = extension
   const ask = (minor: number, ...values: readonly number[]) => x.ask(opcode, minor, words(...values))
   await ask(RandR.QueryVersion, 1, 5)
 

@@ -3,6 +3,7 @@ import { rasterOf } from '../images.ts'
 import type { Rectangle, StudioImage } from '../shell.ts'
 import type { WindowFrame } from '../windows/window-frame.ts'
 import { recordCloseWishes } from './x-close-wishes.ts'
+import { AS_TOOL, windowManagerOf } from './tell-window-manager.ts'
 import { words, type XConnection } from './x-connection.ts'
 import type { XProperties } from './x-properties.ts'
 
@@ -11,20 +12,14 @@ const Request = {
   MapWindow: 8,
   UnmapWindow: 10,
   GetGeometry: 14,
-  SendEvent: 25,
   TranslateCoordinates: 40,
 } as const
 
-/** For a window: its place and its properties. For the screen's root: what is meant for the window manager. */
-const EventMask = { Own: (1 << 17) | (1 << 22), Manager: (1 << 19) | (1 << 20) } as const
-
-const CLIENT_MESSAGE = 33 | (32 << 8)
+/** A window's place and its properties. */
+const OWN_CHANGES = (1 << 17) | (1 << 22)
 
 /** Places a window by its upper left corner and in all of x, y, width and height. */
 const PLACE_ALL = 1 | (15 << 8) | (2 << 12)
-
-/** A desktop tool asks, which the window manager obeys, not a program that pushes itself forward. */
-const AS_TOOL = 2
 
 const ICONIC = 3
 const ICON_WIDTH = 128
@@ -52,10 +47,7 @@ export function createXWindow(id: number, { x, display, properties, scaleFactor,
   const pixels = (length: number) => Math.round(length * scaleFactor)
   const scaled = (length: number) => Math.round(length / scaleFactor)
 
-  async function tellManager(window: number, name: string, ...values: readonly number[]): Promise<void> {
-    const message = Buffer.concat([words(CLIENT_MESSAGE, window, await atom(name), ...values), Buffer.alloc(20)])
-    x.send(Request.SendEvent, 0, Buffer.concat([words(x.root, EventMask.Manager), message.subarray(0, 32)]))
-  }
+  const tellManager = windowManagerOf(x, properties)
 
   const activate = (window: number) => tellManager(window, '_NET_ACTIVE_WINDOW', AS_TOOL)
 
@@ -112,7 +104,7 @@ export function createXWindow(id: number, { x, display, properties, scaleFactor,
     },
     watch(listener) {
       changed = listener
-      x.send(Request.ChangeWindowAttributes, 0, words(id, 1 << 11, EventMask.Own))
+      x.send(Request.ChangeWindowAttributes, 0, words(id, 1 << 11, OWN_CHANGES))
     },
     async onCloseWish(wished) {
       stopRecording = await recordCloseWishes(display, id, wished)
@@ -127,6 +119,7 @@ export function createXWindow(id: number, { x, display, properties, scaleFactor,
     async setVisible(on) {
       x.send(on ? Request.MapWindow : Request.UnmapWindow, 0, words(id))
     },
+    setAlwaysInFront: (on) => setState('_NET_WM_STATE_ABOVE', on),
     activate: () => activate(id),
     async yieldFocus() {
       // The window manager hands the keyboard over a moment after the window has opened.

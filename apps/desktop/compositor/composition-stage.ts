@@ -1,6 +1,5 @@
 import { ownField } from '#contracts/core/shape.ts'
 import type { CompositorSourceRequest } from '#contracts/composition/compositor-protocol.ts'
-import type { RawFrameConsumer } from '../renderer/frame/raw-frame-consumer.ts'
 import { externalCompositionLayers, getCompositionLayer } from '../renderer/scene/composition-visual.ts'
 import type { PdfPageTransitionAdapter } from '../renderer/scene/pdf-page-transition-adapter.ts'
 import { renderPresentation } from '../renderer/scene/render-presentation.ts'
@@ -33,8 +32,6 @@ export function createCompositionStage({
   if (presentation) frame.dataset['paintedPiece'] = '0'
   // Drawing raises it by one: then it is the token, and pictures from outside find their stage by it.
   frame.dataset['visualGeneration'] = String(Number(token) - 1)
-  /** Of live sources, by the layer that they are for. */
-  const captures = new Map<string | undefined, RawFrameConsumer>()
 
   /** A film that the show queue loops starts with the take, like those in a composition. */
   const isHeld = presentation?.playing === true && Boolean(ownField(presentation, 'queueVideoLoopStart'))
@@ -74,7 +71,6 @@ export function createCompositionStage({
     materialId,
     presentation,
     frame,
-    captures,
     draw,
     externalSources,
     isReady: false,
@@ -86,7 +82,6 @@ export function createCompositionStage({
       sceneFrameHooks(frame).cancelPendingPresentation?.()
       frame.dataset['visualGeneration'] = 'cancelled'
       transitionAdapter.cancel(frame)
-      for (const capture of captures.values()) capture.dispose()
       for (const video of frame.querySelectorAll('video')) unloadVideo(video)
       frame.remove()
     },

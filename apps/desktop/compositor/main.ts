@@ -1,16 +1,15 @@
 import { failureOf } from '#contracts/core/coded-error.ts'
-import { ownField } from '#contracts/core/shape.ts'
 import type {
   CompositorCommandFields,
   CompositorCommandResult,
   CompositorCommandType,
-  CompositorSourcePort,
 } from '#contracts/composition/compositor-protocol.ts'
+import { createNativeFrameConsumer } from '../renderer/frame/native-frame-consumer.ts'
 import { overlayPictureAddress } from '../renderer/overlay/overlay-picture.ts'
 import { createOverlaySurfaceRenderer } from '../renderer/overlay/overlay-surface-renderer.ts'
+import { getCompositionLayer } from '../renderer/scene/composition-visual.ts'
 import { pageElement } from '../renderer/toolkit/page-element.ts'
 import { createFrameTag } from './frame-tag.ts'
-import { createOuterPictures } from './outer-pictures.ts'
 import { createOverlayAssets } from './overlay-assets.ts'
 import { createProgramCompositionRenderer } from './program-composition-renderer.ts'
 import { createProgramOverlays } from './program-overlays.ts'
@@ -26,8 +25,6 @@ const renderer = createProgramCompositionRenderer({
   onExternalRequired: bridge.sourceRequired,
   onError: reportError,
 })
-
-const outerPictures = createOuterPictures({ window, findStage: renderer.stage, onError: reportError })
 
 const overlayAssets = createOverlayAssets({ document, resolveUrl: overlayPictureAddress })
 
@@ -45,15 +42,14 @@ const overlays = createProgramOverlays({
   onError: reportError,
 })
 
-window.addEventListener('message', ({ source, data, ports: [port] }: MessageEvent<unknown>) => {
-  if (source !== window || !port || ownField(data, 'type') !== 'lyr2-composition-source-port') return
-  try {
-    const wish = data as CompositorSourcePort
-    if ('overlay' in wish) overlays.attach(wish, port)
-    else outerPictures.attach(wish, port)
-  } catch (error) {
-    reportError(error)
-  }
+// What comes from outside the page belongs into the stages, layers and overlays that wait for it.
+createNativeFrameConsumer({
+  window,
+  resolveSurface({ compositionToken, visualGeneration, layerId }) {
+    const frame = renderer.stage(compositionToken ?? visualGeneration)?.frame
+    return layerId === undefined ? frame : getCompositionLayer(frame, layerId)
+  },
+  drawOverlay: overlays.drawCapture,
 })
 
 type Answer<Type extends CompositorCommandType> = CompositorCommandResult<Type> | Promise<CompositorCommandResult<Type>>

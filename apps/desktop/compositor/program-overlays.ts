@@ -1,15 +1,14 @@
 import { codedError } from '#contracts/core/coded-error.ts'
-import { ownField } from '#contracts/core/shape.ts'
-import type { CompositorCommandFields, CompositorSourcePort } from '#contracts/composition/compositor-protocol.ts'
+import type { CompositorCommandFields } from '#contracts/composition/compositor-protocol.ts'
 import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
-import { createRawFrameConsumer, type RawFrameConsumer } from '../renderer/frame/raw-frame-consumer.ts'
+import type { OverlayFrame } from '../renderer/overlay/overlay-surface-renderer.ts'
 import type { OverlayAssets } from './overlay-assets.ts'
 
 /** Draws overlays over a picture of this page. */
 export interface OverlayPainter {
   paintSurface(container: HTMLElement, surfaceName: string, layers: readonly OverlayLayer[]): void
   /** True when an overlay shows this capture. */
-  paintCaptureFrame(materialId: string, frame: ImageBitmap): boolean
+  paintCaptureFrame(materialId: string, frame: OverlayFrame): boolean
 }
 
 export interface ProgramOverlaysOptions {
@@ -23,24 +22,13 @@ export interface ProgramOverlaysOptions {
   readonly onError: (error: unknown) => void
 }
 
-type OverlayPort = Extract<CompositorSourcePort, { readonly overlay: true }>
-
 /** Lays the overlays over the program. What is still being loaded joins when it is there; only the newest order counts. */
 export function createProgramOverlays({ surface, painter, assets, isOnTop, retag, onError }: ProgramOverlaysOptions) {
-  const captures = new Map<string, RawFrameConsumer>()
+  /** Live pictures come as pixels, which only a canvas can scale. */
+  let live: OffscreenCanvas | undefined
   /** Of files that can't be shown: told once until they can. */
   const failed = new Set<string>()
-  let shownCaptures: ReadonlySet<unknown> = new Set()
   let orders = 0
-
-  function showCaptures(layers: readonly OverlayLayer[]): void {
-    shownCaptures = new Set(layers.flatMap(({ kind, source }) => (kind === 'capture' ? [ownField(source, 'materialId')] : [])))
-    for (const [materialId, capture] of captures) {
-      if (shownCaptures.has(materialId)) continue
-      capture.dispose()
-      captures.delete(materialId)
-    }
-  }
 
   async function prepare(layer: OverlayLayer): Promise<boolean> {
     const { slot, kind, sourceUrl, source } = layer
@@ -63,7 +51,6 @@ export function createProgramOverlays({ surface, painter, assets, isOnTop, retag
       const draw = (): boolean => {
         if (order !== orders || !isOnTop(stageToken)) return false
         painter.paintSurface(surface, 'program', layers.filter(assets.isReady))
-        showCaptures(layers)
         retag(token)
         return true
       }
@@ -80,12 +67,12 @@ export function createProgramOverlays({ surface, painter, assets, isOnTop, retag
       return true
     },
 
-    /** Follows a capture for as long as an overlay shows it. Takes the port over in any case. */
-    attach({ materialId, sourceId }: OverlayPort, port: MessagePort): void {
-      if (!shownCaptures.has(materialId)) return port.close()
-      captures.get(materialId)?.dispose()
-      const draw = (frame: ImageBitmap) => painter.paintCaptureFrame(materialId, frame)
-      captures.set(materialId, createRawFrameConsumer({ port, sourceId, draw, onError }))
+    /** Draws the newest picture of a capture wherever an overlay shows it. */
+    drawCapture(materialId: string, pixels: ImageData): void {
+      const { width, height } = pixels
+      if (live?.width !== width || live.height !== height) live = new OffscreenCanvas(width, height)
+      live.getContext('2d', { alpha: false })?.putImageData(pixels, 0, 0)
+      painter.paintCaptureFrame(materialId, live)
     },
   }
 }

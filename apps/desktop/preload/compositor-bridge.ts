@@ -1,7 +1,6 @@
 import { openPageLink } from '#platform/page/page-link.ts'
 import { bridgeMembers } from './bridge-members.ts'
 import { privateChannels } from './private-channels.ts'
-import { installRelays } from './relay.ts'
 import { installSharedFrameReceiver } from './shared-frame-receiver.ts'
 
 const link = openPageLink()
@@ -23,5 +22,4 @@ declare global {
 }
 
 installSharedFrameReceiver(link)
-installRelays(link, [{ channel: own('source-port'), type: 'lyr2-composition-source-port', ports: 'all' }])
 Object.defineProperty(window, 'lyrComposition', { value: bridge, enumerable: true })

@@ -1,4 +1,5 @@
 import { pathFromFile, watchDroppedFiles } from '#platform/page/dropped-files.ts'
+import { openVideoTracks, type VideoTracks } from '#platform/frames/video-tracks.ts'
 import { openPageLink } from '#platform/page/page-link.ts'
 import { followPageOutputs, type PageOutputs } from '#platform/sound/page-outputs.ts'
 import { openPageSound, type PageSound } from '#platform/sound/page-sound.ts'
@@ -11,6 +12,8 @@ declare global {
     readonly lyrStudio2: StudioBridge
     /** Ways for sound that no busy thread can hold up. */
     readonly lyrSound: { readonly open: () => Promise<PageSound> } & PageOutputs
+    /** Videos on their way between this page and the program. Absent where no picture travels natively. */
+    readonly lyrVideos?: VideoTracks
   }
 }
 
@@ -37,5 +40,6 @@ let sound: Promise<PageSound> | undefined
 Object.defineProperty(window, 'lyrSound', {
   value: Object.freeze({ open: () => (sound ??= openPageSound(link)), ...followPageOutputs(link) }),
 })
+if (link.environment.capabilities.nativeFrames) Object.defineProperty(window, 'lyrVideos', { value: openVideoTracks(link) })
 const post = (message: unknown) => window.postMessage(message, '*')
 Object.defineProperty(window, 'lyrStudio2', { value: createStudioBridge({ link, pathFromFile, post }), enumerable: true })

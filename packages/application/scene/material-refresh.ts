@@ -13,11 +13,17 @@ export function createMaterialRefresh({ getProject, scenes }: MaterialRefreshOpt
     for (const scene of scenes()) await scene.refreshMaterial(materialId)
   }
 
+  async function refreshCompositionsOf(materialId: string): Promise<void> {
+    for (const id of compositionsUsing(getProject(), [materialId])) await refreshOneMaterial(id)
+  }
+
   return Object.freeze({
     refreshOneMaterial,
+    refreshCompositionsOf,
     /** With all compositions that it is a part of. */
     async refreshMaterial(materialId: string): Promise<void> {
-      for (const id of [materialId, ...compositionsUsing(getProject(), [materialId])]) await refreshOneMaterial(id)
+      await refreshOneMaterial(materialId)
+      await refreshCompositionsOf(materialId)
     },
   })
 }

@@ -60,8 +60,3 @@ export interface CompositorSourceRequest {
   readonly presentation: MaterialPresentation
   readonly visualGeneration: string
 }
-
-/** Comes to the page with a port that carries the pictures of a capture, for one place or for all overlays that show it. */
-export type CompositorSourcePort =
-  | { readonly token: string; readonly sourceId: string; readonly layerId?: string }
-  | { readonly overlay: true; readonly materialId: string; readonly sourceId: string }

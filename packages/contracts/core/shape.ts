@@ -76,6 +76,9 @@ export function isText(value: unknown): value is string {
   return typeof value === 'string'
 }
 
+/** A text as it is, anything else as an empty one. */
+export const textOf = (value: unknown): string => (isText(value) ? value : '')
+
 export function isFilledText(value: unknown): value is string {
   return typeof value === 'string' && value !== ''
 }

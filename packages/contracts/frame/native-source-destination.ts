@@ -1,4 +1,4 @@
-import { isFilledText, isNumberFrom, isOneOf, isRecord, isText, ownField } from '../core/shape.ts'
+import { isFilledText, isNumberFrom, isOneOf, isRecord, isText, ownField, textOf } from '../core/shape.ts'
 import { ADDITIONAL_DIRECTION_IDS, DIRECTION_STAGES, RETIRED_DIRECTION_IDS, type DirectionStage } from '../output/directions.ts'
 
 /** One place of a page where a native source is drawn. */
@@ -8,6 +8,8 @@ export interface NativeSourceDestination {
   /** Both present for a layer of a composition. */
   readonly layerId?: string
   readonly compositionToken?: string
+  /** For all overlays of the page that show the material. */
+  readonly overlay?: true
   readonly sourceId: string
   /** The frame is drawn only while the place still shows this material in this generation. */
   readonly materialId: string
@@ -22,7 +24,6 @@ const MOST_FRAMES_PER_SECOND = 120
 const isStage = isOneOf(DIRECTION_STAGES)
 const isDirection = isOneOf([...ADDITIONAL_DIRECTION_IDS, ...RETIRED_DIRECTION_IDS])
 const isPositive = isNumberFrom(Number.MIN_VALUE, Infinity)
-const textOf = (value: unknown) => (isText(value) ? value : '')
 
 function readDestination(value: unknown): NativeSourceDestination[] {
   const field = (name: keyof NativeSourceDestination) => ownField(value, name)
@@ -33,6 +34,7 @@ function readDestination(value: unknown): NativeSourceDestination[] {
     {
       id,
       ...(isDirection(directionId) && { directionId }),
+      ...(field('overlay') === true && { overlay: true as const }),
       ...(isText(layerId) && { layerId, compositionToken: textOf(field('compositionToken')) }),
       sourceId,
       materialId,

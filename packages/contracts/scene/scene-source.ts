@@ -24,7 +24,7 @@ export interface MaterialPresentation {
   /** A live picture: a capture or a slide show. */
   readonly captureId?: string
   /** Of a capture that has sound. */
-  readonly audioSourceToken?: string
+  readonly audioSourceToken?: string | null
   /** A native video decoder. */
   readonly nativeSourceId?: string
   readonly queueVideoLoop?: PlayedQueueVideoLoop | null

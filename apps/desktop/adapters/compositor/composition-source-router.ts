@@ -1,29 +1,16 @@
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { ResourceLease } from '#contracts/core/envelopes.ts'
-import { isFilledText, ownField } from '#contracts/core/shape.ts'
+import { ownField } from '#contracts/core/shape.ts'
 import type { MaterialPresentation } from '#contracts/scene/scene-source.ts'
 import { createSerialQueue } from '#application/core/serial-queue.ts'
 import { settleOwners } from '#application/core/settle-owners.ts'
-import type { MessagePort } from '#platform/shell.ts'
 import type { NativeSourceFramePump } from '../frame/native-source-frame-pump.ts'
 import type { ExternalSourceRequest } from './gpu-program-compositor.ts'
-
-/** Asks a page for the pictures of one of its captures. */
-export interface CaptureFrameRequest {
-  readonly sourceId: string
-  readonly consumerId: string
-  readonly signal?: AbortSignal
-  /** Takes the port over. False when nobody wants it any more. */
-  readonly attach: (port: MessagePort) => boolean
-}
-
-export type RequestCaptureFrames = (request: CaptureFrameRequest) => Promise<{ dispose(): unknown }>
 
 export interface CompositionSourceRouterOptions {
   readonly nativeFrames: Pick<NativeSourceFramePump, 'setConsumerScene'>
   /** Keeps a native source running for as long as the lease is held. */
   readonly retainNativeSource: (sourceId: string) => ResourceLease | Promise<ResourceLease>
-  readonly requestCaptureFrames: RequestCaptureFrames
   readonly onError?: (error: unknown) => void
   readonly consumerId?: string
 }
@@ -35,8 +22,6 @@ interface Entry {
   readonly leases: (() => unknown)[]
 }
 
-const CAPTURE_SOURCE = 'renderer-capture:'
-
 function nativeSourceOf({ kind, nativeSourceId, captureId }: MaterialPresentation): string | undefined {
   return nativeSourceId || (kind === 'pptx' ? captureId : undefined)
 }
@@ -45,7 +30,6 @@ function nativeSourceOf({ kind, nativeSourceId, captureId }: MaterialPresentatio
 export function createCompositionSourceRouter({
   nativeFrames,
   retainNativeSource,
-  requestCaptureFrames,
   onError = () => {},
   consumerId = 'program-composition',
 }: CompositionSourceRouterOptions) {
@@ -91,23 +75,10 @@ export function createCompositionSourceRouter({
       await synchronize()
     }
 
-    async function bringCapture(): Promise<void> {
-      const sourceId = ownField(presentation, 'frameSourceId')
-      if (!isFilledText(sourceId) || !sourceId.startsWith(CAPTURE_SOURCE))
-        throw codedError('COMPOSITION_CAPTURE_SOURCE_MISSING', 'Источник захвата не подготовлен.')
-      const attach = (port: MessagePort) => {
-        if (isCurrent()) request.attachRawSource(sourceId, port)
-        else port.close()
-        return isCurrent()
-      }
-      const frames = await requestCaptureFrames({ sourceId, consumerId: `${consumerId}:${key}`, attach })
-      entry.leases.push(() => frames.dispose())
-      requireCurrent()
-    }
-
     try {
       if (entry.nativeSourceId !== undefined) await bringNative(entry.nativeSourceId)
-      else if (presentation.kind === 'capture') await bringCapture()
+      else if (presentation.kind === 'capture')
+        throw codedError('COMPOSITION_CAPTURE_SOURCE_MISSING', 'Источник захвата не подготовлен.')
       else throw new Error('Для этого материала не нужен внешний источник.')
     } catch (error) {
       if (isCurrent()) entries.delete(key)

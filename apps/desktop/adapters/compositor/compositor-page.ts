@@ -4,12 +4,11 @@ import type {
   CompositorCommandFields,
   CompositorCommandResult,
   CompositorCommandType,
-  CompositorSourcePort,
   CompositorSourceRequest,
 } from '#contracts/composition/compositor-protocol.ts'
 import type { FrameTexture } from '#contracts/frame/frame-texture.ts'
 import { createOperationBoundary } from '#application/core/operation-boundary.ts'
-import type { Channels, MessagePort, Page, Shell, StudioWindow } from '#platform/shell.ts'
+import type { Channels, Page, Shell, StudioWindow } from '#platform/shell.ts'
 import { isPageMainFrame } from '../lifecycle/is-page-main-frame.ts'
 import type { CompositorFrameRate } from './page-compositor.ts'
 import { pageError } from '../lifecycle/page-error.ts'
@@ -130,13 +129,8 @@ export function createCompositorPage(options: CompositorPageOptions) {
     command,
     /** Waits for something that only the page can bring about. Ends with the page. */
     expect: <Value>(event: Promise<Value>, code: string, message: string) => operations.run(() => event, { code, message }),
-    /** Takes the port over in any case. False when the page can't have it. */
-    sendPort(source: CompositorSourcePort, port: MessagePort): boolean {
-      const page = livePage()
-      if (page) page.send(`${prefix}:source-port`, source, [port])
-      else port.close()
-      return page !== undefined
-    },
+    /** Nothing before it is open and when it is gone. */
+    live: livePage,
     frameRate: () => frameRate,
     setFrameRate(wanted: CompositorFrameRate) {
       frameRate = wanted

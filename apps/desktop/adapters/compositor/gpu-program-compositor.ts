@@ -7,7 +7,7 @@ import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
 import type { PreparedProgram, ProgramRequest } from '#contracts/scene/program-compositor.ts'
 import { CUT } from '#contracts/scene/scene-event.ts'
 import type { FrameTagReader } from '#native/frame-tag/index.ts'
-import type { Channels, MessagePort, Page, SharedTextures, Shell } from '#platform/shell.ts'
+import type { Channels, Page, SharedTextures, Shell } from '#platform/shell.ts'
 import { createConsumerBindings } from '../frame/consumer-bindings.ts'
 import type { WaitForConsumption } from '../frame/gpu-consumption-acks.ts'
 import { safeReport, type ReportError } from '../frame/safe-report.ts'
@@ -24,16 +24,12 @@ import { createSignal } from './signal.ts'
 export interface ExternalSourceRequest extends CompositorSourceRequest {
   /** The page that waits for it. */
   readonly target: Page
-  /** Hands the page a port with the pictures of a capture. */
-  attachRawSource(sourceId: string, port: MessagePort): void
 }
-
-/** Hands the page a port with the pictures of a capture that overlays show. False when the page can't have it. */
-export type AttachOverlaySource = (materialId: string, sourceId: string, port: MessagePort) => boolean
 
 /** Keeps the captures open that the painted overlays show. */
 export interface LiveOverlaySources {
-  setLayers(layers: readonly OverlayLayer[], attach: AttachOverlaySource): void
+  /** Nothing in place of a page that is gone. */
+  setLayers(layers: readonly OverlayLayer[], page: Page | undefined): void
   dispose(): Promise<void>
 }
 
@@ -133,7 +129,7 @@ export function createGpuProgramCompositor({
     onSourceRequired: (request, target) => setImmediate(() => void bringSource(request, target)),
     onError: (error) => report(error, {}),
     onGone(error) {
-      liveOverlaySources?.setLayers([], attachOverlaySource)
+      liveOverlaySources?.setLayers([], undefined)
       report(error, {})
       lost.give()
     },
@@ -141,7 +137,7 @@ export function createGpuProgramCompositor({
   const overlays = createOverlayPaints({
     page,
     compositions,
-    onPainted: (layers) => liveOverlaySources?.setLayers(layers, attachOverlaySource),
+    onPainted: (layers) => liveOverlaySources?.setLayers(layers, page.live()),
   })
   const staging = createCompositionStaging({
     page,
@@ -160,17 +156,10 @@ export function createGpuProgramCompositor({
     setInputActive(isAwaited || consumers.size() > 0)
   }
 
-  const attachOverlaySource: AttachOverlaySource = (materialId, sourceId, port) =>
-    page.sendPort({ overlay: true, materialId, sourceId }, port)
-
   async function bringSource(request: CompositorSourceRequest, target: Page): Promise<void> {
-    const { token, layerId } = request
+    const { token } = request
     try {
-      await onSourceRequired({
-        ...request,
-        target,
-        attachRawSource: (sourceId, port) => page.sendPort({ token, sourceId, ...(layerId !== undefined && { layerId }) }, port),
-      })
+      await onSourceRequired({ ...request, target })
     } catch (error) {
       report(error, { operation: 'prepare-composition-source', token })
       // The preparation in the page ends with it.

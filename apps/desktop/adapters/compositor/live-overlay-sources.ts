@@ -1,16 +1,19 @@
 import { codedError } from '#contracts/core/coded-error.ts'
+import type { ResourceLease } from '#contracts/core/envelopes.ts'
 import { isFilledText, ownField } from '#contracts/core/shape.ts'
 import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
 import type { SceneSource } from '#contracts/scene/scene-source.ts'
-import type { MessagePort } from '#platform/shell.ts'
+import type { Page } from '#platform/shell.ts'
+import type { NativeSourceFramePump } from '../frame/native-source-frame-pump.ts'
 import { safeReport, type ReportError } from '../frame/safe-report.ts'
-import type { RequestCaptureFrames } from './composition-source-router.ts'
-import type { AttachOverlaySource, LiveOverlaySources } from './gpu-program-compositor.ts'
+import type { LiveOverlaySources } from './gpu-program-compositor.ts'
 
 export interface LiveOverlaySourceOwnerOptions {
   /** Opens a capture for overlays. */
   readonly prepareSource: (materialId: string, options: { readonly signal: AbortSignal }) => Promise<SceneSource>
-  readonly requestFrames: RequestCaptureFrames
+  readonly nativeFrames: Pick<NativeSourceFramePump, 'setConsumerScene'>
+  /** Keeps a native source running for as long as the lease is held. */
+  readonly retainNativeSource: (sourceId: string) => ResourceLease | Promise<ResourceLease>
   readonly consumerId?: string
   readonly onError?: ReportError
 }
@@ -19,6 +22,8 @@ interface OpenSource {
   /** What the operator wants of it; a source that failed is tried again when that changes. */
   intent: string
   failed: boolean
+  /** Under this name its pictures come. */
+  sourceId: string | undefined
   readonly abort: AbortController
   /** Each gives something back, the last one first. */
   readonly leases: (() => unknown)[]
@@ -35,16 +40,18 @@ function intentsOf(layers: readonly OverlayLayer[]): ReadonlyMap<string, string>
   return new Map([...shown].map(([id, slots]) => [id, JSON.stringify(slots.toSorted(([a], [b]) => a - b))]))
 }
 
-/** Keeps exactly those captures open that the overlays of one compositor page show. */
+/** Keeps exactly those captures open that the overlays of one compositor page show, and brings it their pictures. */
 export function createLiveOverlaySourceOwner({
   prepareSource,
-  requestFrames,
+  nativeFrames,
+  retainNativeSource,
   consumerId = 'overlay',
   onError = () => {},
 }: LiveOverlaySourceOwnerOptions): LiveOverlaySources {
   const report = safeReport(onError)
   const sources = new Map<string, OpenSource>()
   const tasks = new Set<Promise<void>>()
+  let target: Page | undefined
   let disposed = false
 
   function inBackground(materialId: string, task: Promise<void>): void {
@@ -64,25 +71,31 @@ export function createLiveOverlaySourceOwner({
     }
   }
 
-  async function open(materialId: string, source: OpenSource, attachPort: AttachOverlaySource): Promise<void> {
+  /** Tells who brings native pictures all that the overlays of this page show of them now. */
+  async function synchronize(): Promise<void> {
+    const destinations = [...sources].flatMap(([materialId, { sourceId }]) =>
+      sourceId === undefined ? [] : [{ id: 'program', overlay: true, sourceId, materialId }],
+    )
+    await nativeFrames.setConsumerScene(`${consumerId}:overlays`, target, target ? destinations : [])
+  }
+
+  async function open(materialId: string, source: OpenSource): Promise<void> {
     const { leases, abort } = source
     const { signal } = abort
     try {
       const { resourceLease, presentation } = await prepareSource(materialId, { signal })
       if (resourceLease) leases.push(() => resourceLease.release())
       signal.throwIfAborted()
-      const sourceId = ownField(presentation, 'frameSourceId')
-      if (!isFilledText(sourceId)) throw codedError('OVERLAY_CAPTURE_UNAVAILABLE', 'Источник оверлея недоступен.')
-      const attach = (port: MessagePort) => {
-        if (!signal.aborted) return attachPort(materialId, sourceId, port)
-        port.close()
-        return false
-      }
-      const frames = await requestFrames({ sourceId, consumerId: `${consumerId}:${materialId}`, signal, attach })
-      leases.push(() => frames.dispose())
+      const { nativeSourceId } = presentation
+      if (!nativeSourceId) throw codedError('OVERLAY_CAPTURE_UNAVAILABLE', 'Источник оверлея недоступен.')
+      const held = await retainNativeSource(nativeSourceId)
+      leases.push(() => held.release())
       signal.throwIfAborted()
+      source.sourceId = nativeSourceId
+      await synchronize()
     } catch (error) {
       source.failed = true
+      source.sourceId = undefined
       await release(source)
       // Nobody waits for a source that isn't shown any more.
       if (!signal.aborted) throw error
@@ -92,12 +105,16 @@ export function createLiveOverlaySourceOwner({
   function retire(materialId: string, source: OpenSource): void {
     sources.delete(materialId)
     source.abort.abort()
-    inBackground(materialId, release(source))
+    inBackground(
+      materialId,
+      synchronize().finally(() => release(source)),
+    )
   }
 
   return Object.freeze({
-    setLayers(layers: readonly OverlayLayer[], attach: AttachOverlaySource): void {
+    setLayers(layers: readonly OverlayLayer[], page: Page | undefined): void {
       if (disposed) return
+      target = page
       const intents = intentsOf(layers)
       for (const [materialId, source] of [...sources]) if (!intents.has(materialId)) retire(materialId, source)
       for (const [materialId, intent] of intents) {
@@ -107,9 +124,9 @@ export function createLiveOverlaySourceOwner({
           continue
         }
         if (known) retire(materialId, known)
-        const source: OpenSource = { intent, failed: false, abort: new AbortController(), leases: [] }
+        const source: OpenSource = { intent, failed: false, sourceId: undefined, abort: new AbortController(), leases: [] }
         sources.set(materialId, source)
-        inBackground(materialId, open(materialId, source, attach))
+        inBackground(materialId, open(materialId, source))
       }
     },
     async dispose(): Promise<void> {

@@ -15,7 +15,9 @@ import { enlarge, showStill, type StillPictures } from './still-picture.ts'
 const ASPECT = 16 / 9
 
 const isSeen = ({ presentation }: CompositionPresentationLayer) => presentation.kind !== 'audio'
-const filmOf = (presentation: MaterialPresentation) => (presentation.kind === 'video' ? nativeSourceOf(presentation) : undefined)
+const MOVING_KINDS: readonly string[] = ['video', 'capture']
+const filmOf = (presentation: MaterialPresentation) =>
+  MOVING_KINDS.includes(presentation.kind) ? nativeSourceOf(presentation) : undefined
 
 /**
  * Hands a composition to the core as it is: each film and still is read where it lies, at the time of every frame. Nothing when

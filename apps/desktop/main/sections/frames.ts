@@ -5,7 +5,6 @@ import { loadOutputView } from '#native/output-view/index.ts'
 import {
   createCompositionSourceRouter,
   type CompositionSourceRouter,
-  type RequestCaptureFrames,
 } from '../../adapters/compositor/composition-source-router.ts'
 import { createGpuProgramCompositor, type GpuProgramCompositorOptions } from '../../adapters/compositor/gpu-program-compositor.ts'
 import {
@@ -45,8 +44,6 @@ declare module '../root.ts' {
     createPageCompositor: (wish: PageCompositorWish) => PageCompositor
     /** Makes a hidden page that draws the pictures of a program. */
     createAssetCompositor: (wish?: AssetCompositorWish) => PageCompositor
-    /** Asks the operator's page for the pictures of a live capture. */
-    captureFrames: { readonly request: RequestCaptureFrames }
     /** Opens a capture that an overlay shows. */
     overlayCaptures: { readonly prepare: LiveOverlaySourceOwnerOptions['prepareSource'] }
   }
@@ -108,7 +105,6 @@ function registerAssetProtocols(root: Root, partition: string) {
 function buildPageCompositors(root: Root): void {
   const { shell } = root
   const { retainForComposition } = joinNativeSourceOwners(() => root.contributions('nativeSourceOwners'))
-  const requestFrames: RequestCaptureFrames = async (request) => root.need('captureFrames').request(request)
 
   const createPageCompositor = root.provide(
     'createPageCompositor',
@@ -118,7 +114,6 @@ function buildPageCompositors(root: Root): void {
         createCompositionSourceRouter({
           nativeFrames: root.need('nativeSourceFrames'),
           retainNativeSource: retainForComposition,
-          requestCaptureFrames: requestFrames,
           onError: (error) => console.error(`[LYR2 ${reports} SOURCE FAILED]`, consumerId, error),
           consumerId,
         }),
@@ -137,7 +132,8 @@ function buildPageCompositors(root: Root): void {
         ...(hasLiveOverlays && {
           liveOverlaySources: createLiveOverlaySourceOwner({
             prepareSource: async (materialId, options) => root.need('overlayCaptures').prepare(materialId, options),
-            requestFrames,
+            nativeFrames: root.need('nativeSourceFrames'),
+            retainNativeSource: retainForComposition,
             consumerId,
             onError,
           }),

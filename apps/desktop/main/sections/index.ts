@@ -1,9 +1,11 @@
 import type { MainSection } from '../root.ts'
 import { audioMaterialsSection } from './audio-materials.ts'
 import { bundlesSection } from './bundles.ts'
+import { capturesSection } from './captures.ts'
 import { documentsSection } from './documents.ts'
 import { encodersSection } from './encoders.ts'
 import { framesSection } from './frames.ts'
+import { hardwareAudioSection } from './hardware-audio.ts'
 import { imagesSection } from './images.ts'
 import { materialSettingsSection } from './material-settings.ts'
 import { mediaAddressesSection } from './media-addresses.ts'
@@ -37,10 +39,12 @@ export const SECTIONS: readonly MainSection[] = [
   materialSettingsSection,
   overlaysSection,
   processAudioSection,
+  hardwareAudioSection,
   videosSection,
   audioMaterialsSection,
   imagesSection,
   documentsSection,
+  capturesSection,
   framesSection,
   mediaAddressesSection,
   streamSceneSection,

@@ -76,7 +76,7 @@ export function createAudioSurfaces({ createPlayer, preparations, loudnessOf, ch
 
   async function show(surface: MaterialSurface, materialId: string, presentation: AudioPresentation): Promise<void> {
     const before = places[surface]
-    const token = presentation.audioSourceToken
+    const token = presentation.audioSourceToken ?? undefined
     const prepared = token === undefined ? undefined : preparations().find(token)
     if (token !== undefined && !prepared) throw new Error(MISSING)
     const kept = !prepared && before.player?.materialId === materialId ? before.player : undefined

@@ -6,14 +6,6 @@ import type { TapSound, TrackSound } from './sound-packets.ts'
 
 const MOST_TRACK_FRAMES = 1000
 
-declare global {
-  /** Reads a media track as frames. Not every page engine has it. */
-  class MediaStreamTrackProcessor {
-    constructor(options: { readonly track: MediaStreamTrack; readonly maxBufferSize: number })
-    readonly readable: ReadableStream<AudioData>
-  }
-}
-
 /** A mix made ready for an encoder's worker. */
 export interface EncoderSoundSource {
   /** Goes to the worker together with `transfer`. */
@@ -64,6 +56,6 @@ async function openTrack(mixes: EncodedMixes, destination: EncodedDestination): 
     release()
     throw new Error('ENCODED_OUTPUT_AUDIO_PROCESSOR_UNAVAILABLE')
   }
-  const { readable } = new MediaStreamTrackProcessor({ track, maxBufferSize: MOST_TRACK_FRAMES })
+  const { readable } = new MediaStreamTrackProcessor<AudioData>({ track, maxBufferSize: MOST_TRACK_FRAMES })
   return { sound: { readable }, transfer: [readable], release }
 }

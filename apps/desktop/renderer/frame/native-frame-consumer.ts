@@ -15,6 +15,8 @@ export interface NativeFrameConsumerOptions {
   readonly window: Window
   /** The scene frame that a destination means, if the page has it now. */
   readonly resolveSurface: (destination: NativeSourceDestination) => HTMLElement | null | undefined
+  /** Draws a live source into the overlays that show it. */
+  readonly drawOverlay?: (materialId: string, pixels: ImageData) => void
 }
 
 interface SourceFailure {
@@ -34,12 +36,13 @@ function createCanvas(surface: HTMLElement, sourceId: string): HTMLCanvasElement
 }
 
 /** Draws the pictures of native sources wherever the page shows them. */
-export function createNativeFrameConsumer({ window, resolveSurface }: NativeFrameConsumerOptions) {
+export function createNativeFrameConsumer({ window, resolveSurface, drawOverlay }: NativeFrameConsumerOptions) {
   const readPixels = createPixelReader()
 
   /** The surfaces that still show what the picture is for. */
   const surfacesOf = (destinations: readonly NativeSourceDestination[]) =>
     destinations.flatMap((destination) => {
+      if (destination.overlay) return []
       const surface = resolveSurface(destination)
       const { materialId, visualGeneration } = surface?.dataset ?? {}
       return surface && materialId === destination.materialId && visualGeneration === destination.visualGeneration
@@ -77,6 +80,7 @@ export function createNativeFrameConsumer({ window, resolveSurface }: NativeFram
     try {
       await readPixels(frame, (pixels) => {
         for (const surface of surfacesOf(meta.destinations)) show(surface, meta, pixels)
+        for (const { overlay, materialId } of meta.destinations) if (overlay) drawOverlay?.(materialId, pixels)
       })
     } catch (error) {
       failure = errorMessage(error)

@@ -14,8 +14,9 @@ export interface NativeSceneOptions {
 
 const USUAL_RATE = 30
 
-/** The running decoder or slide show behind a picture. */
+/** The running decoder or slide show behind a picture. Live sources are this page's own. */
 function sourceOf(presentation: MaterialPresentation): string | undefined {
+  if (presentation.kind === 'capture') return undefined
   const id = presentation.nativeSourceId ?? (presentation.kind === 'pptx' ? presentation.captureId : undefined)
   return id === undefined || id === '' ? undefined : id
 }

@@ -7,7 +7,8 @@ export const compositionsSection: PageSection = {
     66(root) {
       const { document, bridge, idFactory, now } = root
       const navigation = root.need('workspaceNavigation')
-      const workspace = createCompositionWorkspace({ document, bridge, navigation, idFactory, now })
+      const captures = root.find('captures')
+      const workspace = createCompositionWorkspace({ document, bridge, navigation, captures, idFactory, now })
       root.contribute('projectEdits', 6, workspace.flush)
       root.atShutdown('interface', 4, workspace.dispose)
     },

@@ -1,5 +1,6 @@
 import type { PageSection } from '../page-root.ts'
 import { bundlesSection } from './bundles.ts'
+import { capturesSection } from './captures.ts'
 import { chromeSection } from './chrome.ts'
 import { compositionsSection } from './compositions.ts'
 import { documentsSection } from './documents.ts'
@@ -31,6 +32,7 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   videosSection,
   scenesSection,
   queueSection,
+  capturesSection,
   compositionsSection,
   bundlesSection,
   lifecycleSection,

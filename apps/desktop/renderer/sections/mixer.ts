@@ -259,8 +259,7 @@ function buildStrips(root: PageRoot): void {
     runtime: root.need('audioRuntime'),
     graph: root.need('audioCoordinator'),
     solo: root.find('materialSolo'),
-    // Live sources join later than the mixer.
-    readCaptureAudioStream: () => null,
+    readCaptureAudioStream: (materialId) => root.find('captures')?.readAudioStream(materialId),
     readCompositionTrackSource: root.need('audioMaterials').readCompositionTrackSource,
     readCompositionCaptureSource: root.need('audioGraph').readCompositionCaptureSource,
     idFactory,

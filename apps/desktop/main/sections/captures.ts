@@ -1,0 +1,198 @@
+import { Worker } from 'node:worker_threads'
+import { createCaptureCommandHandler } from '#application/capture/capture-command-handler.ts'
+import { createCaptureSelection, type CaptureSelection } from '#application/capture/capture-selection.ts'
+import { createCaptureSourceCatalog } from '#application/capture/capture-source-catalog.ts'
+import { createCaptureSourceService, type CaptureSourceService } from '#application/capture/capture-source-service.ts'
+import { createPptxCaptureRuntime, type PptxCaptureRuntime } from '#application/capture/pptx-capture-runtime.ts'
+import { createCaptureAudio } from '#application/capture/prepare-capture-audio.ts'
+import { createWindowThumbnailBroker, type WindowThumbnailBroker } from '#application/capture/window-thumbnail-broker.ts'
+import { captureSourceOf } from '#contracts/capture/capture-source.ts'
+import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
+import { codedError } from '#contracts/core/coded-error.ts'
+import { isFilledText } from '#contracts/core/shape.ts'
+import { shownMaterials } from '#domain/scene/shown-materials.ts'
+import { captureDisplay, createCapturePictures } from '../../adapters/capture/capture-pictures.ts'
+import {
+  createCapturePreparationBridge,
+  type CapturePreparationBridge,
+} from '../../adapters/capture/capture-preparation-bridge.ts'
+import type { MainSection, Root } from '../root.ts'
+
+declare module '../root.ts' {
+  interface Services {
+    capturePreparation: CapturePreparationBridge
+    captures: CaptureSourceService
+    /** Captures windows and screens. */
+    nativeCapture: PptxCaptureRuntime
+    windowThumbnails: WindowThumbnailBroker
+    captureSelection: CaptureSelection
+  }
+}
+
+function buildPreparation(root: Root): CapturePreparationBridge {
+  const { shell } = root
+  const audio = root.find('processAudio')
+  const registry = shell.sources?.windows
+  const bridge = createCapturePreparationBridge({
+    channels: shell.channels,
+    getWindow: () => root.find('operatorWindow'),
+    ...(audio && registry && { prepareAudio: createCaptureAudio({ audio, registry }) }),
+    onPreparationFinished: (material) => root.find('captureSelection')?.finish(captureSourceOf(material).captureId),
+  })
+  root.atShutdown('capture-preparation', 1, bridge.dispose)
+  return root.provide('capturePreparation', bridge)
+}
+
+/** Without its page a program keeps the last pictures of its live sources: once the page is back they come anew. */
+function reviveCaptures(root: Root, captures: CaptureSourceService): void {
+  root.contribute('missedEvents', 7, { channel: CHANNEL.captureEvent, list: captures.currentEvents })
+  root.contribute('pageReturns', 7, () => {
+    root.need('capturePreparation').forgetPage()
+    const project = root.need('projectCoordinator').snapshot()
+    const shown = project ? shownMaterials(project) : new Set()
+    for (const { id, kind } of project?.workspace.materials ?? [])
+      if (kind === 'capture' && shown.has(id))
+        root
+          .need('materialRefresh')
+          .refreshMaterial(id)
+          .catch((error: unknown) => console.error('[LYR2 CAPTURE RESTORE]', id, error))
+  })
+}
+
+function buildCaptures(root: Root): void {
+  const preparation = buildPreparation(root)
+  const captures = createCaptureSourceService({
+    projectCoordinator: root.need('projectCoordinator'),
+    idFactory: root.idFactory,
+    removeMaterial: root.need('materialRemoval').removeMaterial,
+    onMaterialChanged: root.need('materialRefresh').refreshMaterial,
+    prepareLiveSource: preparation.prepare,
+    nativePictures: root.shell.videos !== undefined,
+  })
+  root.provide('captures', captures)
+  root.atShutdown('media', 1, captures.dispose, { together: true })
+  root.contribute('sceneSourceOwners', 7, { resolveSceneSource: captures.resolveSceneSource })
+  root.contribute('restoreOwners', 7, { name: 'Источники', restore: captures.synchronizeProject })
+  root.contribute('idleBeforeSave', 7, captures.whenIdle)
+  root.contribute('materialReleases', 7, { kind: 'capture', release: async (id) => captures.releaseMaterial(id) })
+  reviveCaptures(root, captures)
+
+  const { handle } = createCaptureCommandHandler({ service: captures })
+  root.contribute('shellRequests', 10, { channel: CHANNEL.captureCommand, run: handle })
+  root.contribute('shellEvents', 10, { channel: CHANNEL.captureEvent, source: captures })
+
+  root.provide('overlayCaptures', {
+    async prepare(materialId, { signal }) {
+      const source = await captures.resolveSceneSource(materialId, { surface: 'overlay', signal })
+      if (source) return source
+      throw codedError('OVERLAY_CAPTURE_UNAVAILABLE', 'Источник оверлея недоступен.')
+    },
+  })
+}
+
+function buildNativeCapture(root: Root): void {
+  const { shell } = root
+  const view = root.find('nativeFrames')?.view
+  const runtime = createPptxCaptureRuntime({
+    addon: shell.sources?.producers,
+    nativeOutputView: view,
+    onTrace: (record) => console.log('[LYR2 PPTX FRAME OWNER]', JSON.stringify(record)),
+  })
+  root.provide('nativeCapture', runtime)
+  root.atShutdown('native-capture', 1, runtime.dispose)
+  for (const news of ['display-added', 'display-removed', 'display-metrics-changed'] as const)
+    shell.displays.on(news, () => runtime.refreshGeometry())
+  if (shell.videos && view) root.contribute('nativeSourceOwners', 3, createCapturePictures(shell.videos, view))
+}
+
+function buildThumbnails(root: Root): void {
+  if (!root.shell.sources) return
+  const broker = createWindowThumbnailBroker({
+    spawnWorker: () => new Worker(new URL('./window-snapshot-worker.js', import.meta.url)),
+    imageFromPng: (png) => `data:image/png;base64,${Buffer.from(png).toString('base64')}`,
+    onError: (error) => console.warn('[LYR2 WINDOW THUMBNAIL]', error),
+  })
+  root.provide('windowThumbnails', broker)
+  root.atShutdown('capture-catalog-thumbnails', 1, broker.dispose)
+}
+
+/** Keeps the studio and the pictures for the audience in front while a window of another program comes back. */
+function guardStudio(root: Root, on: boolean): void {
+  const window = root.find('operatorWindow')
+  if (on) root.find('outputs')?.protect()
+  if (!window || window.isDestroyed()) return
+  window.setAlwaysInFront(on)
+  if (on) return
+  window.show()
+  window.focus()
+  window.page.focus()
+}
+
+function buildSelection(root: Root): void {
+  const { shell } = root
+  const { sources } = shell
+  const listed: readonly string[] = [CHANNEL.captureSources, CHANNEL.captureSelect, CHANNEL.captureThumbnail]
+  if (!sources) {
+    // Without a screen there are cameras only.
+    for (const channel of listed) root.contribute('shellRequests', 10, { channel, run: () => emptyAnswer(channel) })
+    return
+  }
+  const catalog = createCaptureSourceCatalog({
+    listSources: (options) => root.need('desktopInteraction').run(() => sources.screens(options)),
+    registry: sources.windows,
+    excludedPids: shell.application.processIds,
+    ownSourceId: () => root.find('operatorWindow')?.mediaSourceId() ?? '',
+    readThumbnail: root.need('windowThumbnails').get,
+    onError: (error) => console.warn('[LYR2 WINDOW CATALOG]', error),
+  })
+  const selection = createCaptureSelection({ catalog, registry: sources.windows, guard: (on) => guardStudio(root, on) })
+  root.provide('captureSelection', selection)
+  root.contribute('shellRequests', 10, { channel: CHANNEL.captureSources, run: catalog.list })
+  root.contribute('shellRequests', 10, { channel: CHANNEL.captureSelect, run: selection.select })
+  root.contribute('shellRequests', 10, { channel: CHANNEL.captureThumbnail, run: catalog.thumbnail })
+
+  const runtime = root.need('nativeCapture')
+  shell.videos?.answerCaptures(async (page) => {
+    if (page !== root.find('operatorWindow')?.page) return null
+    try {
+      const source = await selection.selectedSource()
+      return source && (await captureDisplay(runtime, source.id))
+    } catch (error) {
+      console.warn('[LYR2 DISPLAY CAPTURE]', error)
+      return null
+    }
+  })
+}
+
+function emptyAnswer(channel: string): unknown {
+  if (channel === CHANNEL.captureSources) return []
+  if (channel === CHANNEL.captureThumbnail) return ''
+  throw codedError('CAPTURE_SOURCE_UNAVAILABLE', 'CAPTURE_SOURCE_UNAVAILABLE: Выбранное окно больше недоступно.')
+}
+
+/** A source is back that was missing when the project was opened. */
+function refreshScenes(root: Root): void {
+  const end = root
+    .need('operatorChannels')
+    .handle('lyr2:capture:refresh-scene', 'CAPTURE_SENDER_DENIED', async (materialId: unknown) => {
+      const project = root.need('projectCoordinator').snapshot()
+      const isCapture = project?.workspace.materials.some(({ id, kind }) => id === materialId && kind === 'capture')
+      if (!isFilledText(materialId) || !isCapture) throw new Error('CAPTURE_NOT_FOUND')
+      await root.need('directionScenes').recoverSource(materialId)
+      await root.need('materialRefresh').refreshCompositionsOf(materialId)
+    })
+  root.atShutdown('subscriptions', 6, end)
+}
+
+export const capturesSection: MainSection = {
+  name: 'captures',
+  steps: {
+    35: buildCaptures,
+    52: buildNativeCapture,
+    71: buildThumbnails,
+    72: (root) => {
+      buildSelection(root)
+      refreshScenes(root)
+    },
+  },
+}

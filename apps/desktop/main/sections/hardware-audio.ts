@@ -1,0 +1,47 @@
+import { fileURLToPath } from 'node:url'
+import {
+  createHardwareAudioInputManager,
+  type HardwareAudioInputManager,
+} from '#application/audio/hardware-audio-input-manager.ts'
+import { HARDWARE_AUDIO_CHANNELS as CHANNEL } from '#contracts/audio/hardware-audio-protocol.ts'
+import type { MainSection, Root } from '../root.ts'
+
+declare module '../root.ts' {
+  interface Services {
+    /** Sound devices with many channels. */
+    hardwareAudio: HardwareAudioInputManager
+  }
+}
+
+const DENIED = 'AUDIO_INPUT_SENDER_DENIED'
+const unavailable = () => Promise.reject(new Error('Многоканальный вход на этой платформе пока недоступен.'))
+
+function buildHardwareAudio(root: Root): void {
+  const { shell } = root
+  const channels = root.need('operatorChannels')
+  const script = fileURLToPath(new URL('./hardware-audio-worker.js', import.meta.url))
+  const manager = shell.capabilities.hardwareAudioInputs
+    ? createHardwareAudioInputManager({
+        spawnWorker: () => shell.processes.fork(script, { displayName: 'ЛИР Darave — аудиовходы' }),
+        createMessageChannel: shell.createMessageChannel,
+        getRenderer() {
+          const window = root.find('operatorWindow')
+          return window?.isDestroyed() ? undefined : window?.page
+        },
+        onError: (error) => console.error('[LYR2 AUDIO INPUT]', error),
+      })
+    : undefined
+  if (manager) root.provide('hardwareAudio', manager)
+  const registrations = [
+    channels.handle(CHANNEL.list, DENIED, manager?.list ?? (async () => [])),
+    channels.handle(CHANNEL.start, DENIED, manager?.start ?? unavailable),
+    channels.handle(CHANNEL.connect, DENIED, manager?.connect ?? unavailable),
+    channels.handle(CHANNEL.stop, DENIED, manager?.stop ?? unavailable),
+  ]
+  root.atShutdown('hardware-audio', 1, async () => {
+    for (const end of registrations) end()
+    await manager?.dispose()
+  })
+}
+
+export const hardwareAudioSection: MainSection = { name: 'hardware audio', steps: { 66: buildHardwareAudio } }

@@ -1,0 +1,451 @@
+import { captureSourceOf, type WindowIdentity } from '#contracts/capture/capture-source.ts'
+import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { ownField, textOf } from '#contracts/core/shape.ts'
+import { isDeckLinkCaptureSource, type CaptureMode } from '#contracts/material/capture-mode.ts'
+import type { Material } from '#contracts/project/project-document.ts'
+import { createSerialQueue } from '#application/core/serial-queue.ts'
+import type { PictureSize } from '#platform/frames/exchange-file.ts'
+import type { VideoTracks } from '#platform/frames/video-tracks.ts'
+import { isLive, liveSounds, liveTrack, shownStream, type AcquiredCapture } from './acquired-capture.ts'
+import { openCameraCapture, stopTracks, verifyCameraCaptureMode } from './camera-modes.ts'
+import { resolveCaptureDevicePair } from './capture-device-pair.ts'
+import { createCaptureRecoverySession } from './capture-recovery-session.ts'
+import { createCaptureVideoContinuity } from './capture-video-continuity.ts'
+import { reconfigureCamera } from './reconfigure-camera.ts'
+import { usesUsbVideoSignalBars } from './usb-video-signal.ts'
+import { createLiveVideo, detachLiveVideo, waitForDecodedLiveFrame } from './wait-for-decoded-live-frame.ts'
+
+/** What the main process knows of a window or screen that it has chosen. */
+interface SelectedSource {
+  readonly id: string
+  readonly windowIdentity?: WindowIdentity
+}
+
+/** What the pictures and the cards of the page have to do with captures. */
+export interface CaptureFollowers {
+  /** The card of the material says how its source is. */
+  setHealth(materialId: string, ok: boolean): void
+  setHint(materialId: string, error: unknown): void
+  /** The preparations of the main process hear that a source is gone or back. */
+  sourceUnavailable(sourceId: string): void
+  sourceRecovered(sourceId: string): void
+  recovered(materialId: string, capture: AcquiredCapture): void
+  /** Whether somebody still shows a stream that another one has replaced. */
+  isShown(capture: AcquiredCapture): boolean
+  /** A capture is about to open these devices: previews have to let go of them. */
+  closePreviews(deviceIds: readonly string[]): void
+  report(code: string, message: string): void
+}
+
+export interface CaptureAcquisitionOptions {
+  readonly document: Document
+  readonly mediaDevices: MediaDevices
+  /** Absent where the program has no pictures of its own. */
+  readonly videos: VideoTracks | undefined
+  readonly select: (binding: unknown) => Promise<SelectedSource | null>
+  readonly followers: CaptureFollowers
+}
+
+export interface AcquireOptions {
+  readonly modeUpdate?: boolean
+  readonly signal?: AbortSignal
+}
+
+/** The sound of microphones as it is. */
+export const PLAIN_SOUND = Object.freeze({ echoCancellation: false, noiseSuppression: false, autoGainControl: false })
+
+const replaced = () => codedError('CAPTURE_PROJECT_REPLACED', 'Проект захвата изменился.')
+const unavailable = (message: string, cause?: unknown) => codedError('CAPTURE_SOURCE_UNAVAILABLE', message, { cause })
+
+const UNAVAILABLE_ANSWER = /CAPTURE_SOURCE_(?:UNAVAILABLE|AMBIGUOUS):.*/
+const DISPLAY_REFUSALS: readonly string[] = ['NotFoundError', 'NotReadableError', 'AbortError']
+
+export const captureModeOf = ({ settings }: Material): CaptureMode | null =>
+  (settings['captureMode'] as CaptureMode | undefined) ?? null
+const audioOf = ({ settings }: Material) => textOf(settings['audioDeviceId'])
+const keyOf = (captureId: string, material: Material) => `${captureId}:${audioOf(material)}`
+
+/** By what a window of an older project is found: its name begins with that of its program. */
+export function windowIdentityOfMaterial({ name, source }: Material): WindowIdentity | null {
+  const { captureKind, windowIdentity, ownerName } = captureSourceOf({ source })
+  if (captureKind !== 'window') return null
+  if (windowIdentity) return windowIdentity
+  const prefix = `${ownerName} — `
+  const title = name.startsWith(prefix) ? name.slice(prefix.length) : name
+  return ownerName ? { bundleId: '', ownerName, title, pid: 0 } : null
+}
+
+/** Keeps one live source for each capture material, opened when somebody needs it and brought back when it drops out. */
+export function createCaptureAcquisition({ document, mediaDevices, videos, select, followers }: CaptureAcquisitionOptions) {
+  const captures = new Map<string, AcquiredCapture>()
+  const materials = new Map<string, Material>()
+  const pending = new Map<string, Promise<AcquiredCapture>>()
+  /** Streams that others have replaced and somebody may still show. */
+  const retired = new Map<MediaStream, AcquiredCapture>()
+  const busyDevices = new Map<string, number>()
+  const displays = createSerialQueue()
+  let epoch = 0
+  let closed = false
+
+  const isEpoch = (one: number) => !closed && one === epoch
+
+  /** Marks devices that are being opened; nobody else touches them until the answered function is called. */
+  function occupy(deviceIds: readonly string[]): () => void {
+    const ids = [...new Set(deviceIds.filter(Boolean))]
+    for (const id of ids) busyDevices.set(id, (busyDevices.get(id) ?? 0) + 1)
+    followers.closePreviews(ids)
+    return () => {
+      for (const id of ids) {
+        const left = (busyDevices.get(id) ?? 1) - 1
+        if (left > 0) busyDevices.set(id, left)
+        else busyDevices.delete(id)
+      }
+    }
+  }
+
+  function stop(capture: AcquiredCapture): void {
+    capture.recovery?.dispose()
+    capture.videoContinuity?.dispose()
+    capture.offer?.end()
+    stopTracks(capture.stream)
+  }
+
+  /** Ends replaced streams that nobody shows any more. */
+  function releaseRetired(): void {
+    for (const [stream, capture] of retired) {
+      if (followers.isShown(capture)) continue
+      retired.delete(stream)
+      stop(capture)
+    }
+  }
+
+  function retire(capture: AcquiredCapture): void {
+    capture.recovery?.dispose()
+    if (capture.stream) retired.set(capture.stream, capture)
+    else stop(capture)
+  }
+
+  /* ------------------------------------------------------------ opening */
+
+  async function openDevice(
+    material: Material,
+    mode: CaptureMode | null,
+    { signal, retained }: { readonly signal?: AbortSignal | undefined; readonly retained?: AcquiredCapture } = {},
+  ): Promise<{ readonly stream: MediaStream; readonly captureId: string }> {
+    const { video, audio } = resolveCaptureDevicePair(await mediaDevices.enumerateDevices(), material)
+    if (!video) throw unavailable('Видеовход отключён. Подключите устройство и повторите.')
+    const keepsSound = liveSounds(retained?.stream).length > 0
+    const stream = await openCameraCapture(mediaDevices, {
+      deviceId: video.deviceId,
+      audio: audio && !keepsSound ? { ...PLAIN_SOUND, deviceId: { exact: audio.deviceId } } : false,
+      mode,
+      signal,
+    })
+    const track = liveTrack(stream)
+    try {
+      if (track) await verifyCameraCaptureMode(track, mode, { signal })
+      return { stream, captureId: video.deviceId }
+    } catch (error) {
+      stopTracks(stream)
+      throw error
+    }
+  }
+
+  async function selectSource(binding: unknown): Promise<SelectedSource | null> {
+    try {
+      return await select(binding)
+    } catch (error) {
+      const [known] = UNAVAILABLE_ANSWER.exec(errorMessage(error)) ?? []
+      throw known === undefined ? error : unavailable(known, error)
+    }
+  }
+
+  /** What is selected belongs to the very next capture: nobody may come in between. */
+  const openDisplay = (captureId: string, own: number, windowIdentity: WindowIdentity | null, background = false) =>
+    displays.run(async () => {
+      if (!isEpoch(own)) throw replaced()
+      const binding = windowIdentity || background ? { captureId, windowIdentity, background } : captureId
+      const selected = await selectSource(binding)
+      if (!isEpoch(own)) throw replaced()
+      try {
+        const stream = videos ? await videos.captureDisplay() : await mediaDevices.getDisplayMedia({ video: true, audio: false })
+        return { stream, captureId: selected?.id ?? captureId, windowIdentity: selected?.windowIdentity ?? windowIdentity }
+      } catch (error) {
+        if (error instanceof DOMException && DISPLAY_REFUSALS.includes(error.name)) throw unavailable(error.message, error)
+        throw error
+      }
+    })
+
+  /* ------------------------------------------------------------ the picture on its way to others */
+
+  function needsContinuity(material: Material, stream: MediaStream): boolean {
+    const { captureKind, deviceLabel } = captureSourceOf(material)
+    const track = stream.getVideoTracks()[0]
+    if (captureKind !== 'device' || isDeckLinkCaptureSource(material.source) || !track) return false
+    return [track.label, deviceLabel, material.name].some(usesUsbVideoSignalBars)
+  }
+
+  function installContinuity(material: Material, capture: AcquiredCapture, stream: MediaStream): void {
+    if (!needsContinuity(material, stream)) return
+    if (!capture.videoContinuity) {
+      capture.videoContinuity = createCaptureVideoContinuity({
+        onSignalChange(lost) {
+          capture.noVideoSignal = lost
+          if (captures.get(material.id) === capture) followers.setHealth(material.id, !capture.unavailable)
+        },
+        onError: ({ message }) => followers.report('CAPTURE_VIDEO_CONTINUITY_FAILED', message),
+      })
+      capture.visualStream = capture.videoContinuity.stream
+    }
+    capture.videoContinuity.replace(liveTrack(stream) ?? null)
+  }
+
+  const trackToOffer = (capture: AcquiredCapture) => liveTrack(shownStream(capture)) ?? null
+
+  /** Whoever shows the capture goes on with this stream; until its first picture comes the last one stays. */
+  function replaceVideo(capture: AcquiredCapture, stream: MediaStream, expectedSize?: PictureSize | null): void {
+    const track = liveTrack(stream) ?? null
+    if (capture.videoContinuity) capture.videoContinuity.replace(track, expectedSize)
+    else capture.offer?.follow(track, expectedSize)
+  }
+
+  function suspendVideo(capture: AcquiredCapture): void {
+    if (capture.videoContinuity) capture.videoContinuity.replace(null)
+    else capture.offer?.follow(null)
+  }
+
+  /* ------------------------------------------------------------ recovery */
+
+  async function isStillThere(material: Material, capture: AcquiredCapture): Promise<boolean> {
+    if (captureSourceOf(material).captureKind === 'device') {
+      const id = liveTrack(capture.stream)?.getSettings().deviceId ?? capture.captureId
+      const devices = await mediaDevices.enumerateDevices()
+      return devices.some(({ kind, deviceId }) => kind === 'videoinput' && deviceId === id)
+    }
+    const { captureId, windowIdentity } = capture
+    try {
+      return (await select({ captureId, windowIdentity, probe: true }))?.id === captureId
+    } catch (error) {
+      if (errorMessage(error).includes('CAPTURE_SOURCE_AMBIGUOUS:')) return false
+      throw error
+    }
+  }
+
+  async function reconnect(material: Material, capture: AcquiredCapture, own: number, signal: AbortSignal) {
+    const opened =
+      captureSourceOf(material).captureKind === 'device'
+        ? { windowIdentity: null, ...(await openDevice(material, capture.captureMode, { signal, retained: capture })) }
+        : await openDisplay(capture.captureId, own, capture.windowIdentity, true)
+    const scratch = createLiveVideo(document, opened.stream)
+    try {
+      await waitForDecodedLiveFrame(scratch, { signal })
+      return opened
+    } catch (error) {
+      stopTracks(opened.stream, liveSounds(capture.stream))
+      throw error
+    } finally {
+      detachLiveVideo(scratch)
+    }
+  }
+
+  function attachRecovery(material: Material, capture: AcquiredCapture, own: number): void {
+    const { id } = material
+    const isCurrent = () => isEpoch(own) && captures.get(id) === capture && materials.has(id)
+    const now = () => materials.get(id) ?? material
+    capture.recovery?.dispose()
+    capture.recovery = createCaptureRecoverySession({
+      capture,
+      isCurrent,
+      probe: () => isStillThere(now(), capture),
+      connect: ({ signal }) => reconnect(now(), capture, own, signal),
+      async install({ stream, captureId, windowIdentity }, stillCurrent) {
+        if (!stillCurrent()) return
+        const sounds = liveSounds(capture.stream)
+        const before = capture.stream
+        const next =
+          sounds.length > 0 && liveSounds(stream).length === 0 ? new MediaStream([...stream.getVideoTracks(), ...sounds]) : stream
+        installContinuity(now(), capture, next)
+        replaceVideo(capture, next)
+        capture.stream = next
+        capture.captureId = captureId
+        capture.windowIdentity = windowIdentity ?? capture.windowIdentity
+        capture.preparedVideo = undefined
+        for (const track of before?.getVideoTracks() ?? []) track.stop()
+      },
+      onRetry: (error) => followers.setHint(id, error),
+      onUnavailable() {
+        followers.sourceUnavailable(capture.sourceId)
+        followers.setHealth(id, false)
+        const message = `Источник «${now().name}» временно недоступен. Восстанавливаем изображение.`
+        followers.report('CAPTURE_SOURCE_ENDED', message)
+      },
+      onRecovered() {
+        followers.sourceRecovered(capture.sourceId)
+        followers.setHealth(id, true)
+        followers.recovered(id, capture)
+      },
+    })
+  }
+
+  /* ------------------------------------------------------------ acquisition */
+
+  function createCapture(
+    material: Material,
+    opened: { readonly stream?: MediaStream; readonly captureId: string; readonly windowIdentity: WindowIdentity | null },
+  ): AcquiredCapture {
+    return {
+      key: keyOf(captureSourceOf(material).captureId, material),
+      captureId: opened.captureId,
+      stream: opened.stream,
+      noVideoSignal: false,
+      captureMode: captureModeOf(material),
+      windowIdentity: opened.windowIdentity,
+      sourceId: `renderer-capture:${crypto.randomUUID()}`,
+      unavailable: opened.stream === undefined,
+      recoveryError: '',
+      switchingCaptureMode: false,
+    }
+  }
+
+  function register(material: Material, capture: AcquiredCapture, own: number): void {
+    const former = captures.get(material.id)
+    captures.set(material.id, capture)
+    if (former) retire(former)
+    capture.offer = videos?.offer(capture.sourceId)
+    capture.offer?.follow(trackToOffer(capture))
+    attachRecovery(material, capture, own)
+  }
+
+  async function openSource(material: Material, own: number, signal: AbortSignal | undefined) {
+    const { captureId, captureKind } = captureSourceOf(material)
+    if (captureKind !== 'device') return openDisplay(captureId, own, windowIdentityOfMaterial(material))
+    const release = occupy([captureId])
+    try {
+      const { stream } = await openDevice(material, captureModeOf(material), { signal })
+      return { stream, captureId, windowIdentity: null }
+    } finally {
+      release()
+    }
+  }
+
+  async function acquireFresh(material: Material, { modeUpdate, signal }: AcquireOptions): Promise<AcquiredCapture> {
+    const own = epoch
+    const known = captures.get(material.id)
+    if (known?.key === keyOf(captureSourceOf(material).captureId, material)) {
+      if (known.unavailable) {
+        known.recovery?.lost()
+        throw codedError('CAPTURE_SOURCE_ENDED', 'Источник временно недоступен, восстановление продолжается.')
+      }
+      if (isLive(known)) {
+        if (modeUpdate) await changeMode(material, known, signal, own)
+        return known
+      }
+    }
+    const opened = await openSource(material, own, signal)
+    if (!isEpoch(own) || !materials.has(material.id)) {
+      stopTracks(opened.stream)
+      throw replaced()
+    }
+    const capture = createCapture(material, opened)
+    try {
+      installContinuity(material, capture, opened.stream)
+    } catch (error) {
+      stop(capture)
+      throw error
+    }
+    // What it replaces stays on air until the new picture is there.
+    register(material, capture, own)
+    return capture
+  }
+
+  /** The source is away: it joins as soon as it is there. */
+  function expect(material: Material, error: unknown, own: number): void {
+    const code = errorCode(error)
+    const isAway = code === 'CAPTURE_SOURCE_UNAVAILABLE' || code === 'CAPTURE_SOURCE_ENDED'
+    if (!isAway || !isEpoch(own) || !materials.has(material.id) || captures.has(material.id)) return
+    const { captureId } = captureSourceOf(material)
+    const capture = createCapture(material, { captureId, windowIdentity: windowIdentityOfMaterial(material) })
+    register(material, capture, own)
+    followers.setHealth(material.id, false)
+    capture.recovery?.lost()
+  }
+
+  async function acquire(material: Material, options: AcquireOptions = {}): Promise<AcquiredCapture> {
+    const own = epoch
+    const key = [own, material.id, captureSourceOf(material).captureId, audioOf(material)].join(':')
+    const running = pending.get(key)
+    if (running && !options.modeUpdate) return running
+    await running?.catch(() => undefined)
+    const acquiring = acquireFresh(material, options)
+    pending.set(key, acquiring)
+    try {
+      return await acquiring
+    } catch (error) {
+      expect(material, error, own)
+      throw error
+    } finally {
+      if (pending.get(key) === acquiring) pending.delete(key)
+    }
+  }
+
+  const changeMode = (material: Material, capture: AcquiredCapture, signal: AbortSignal | undefined, own: number) =>
+    reconfigureCamera(material, capture, {
+      document,
+      mediaDevices,
+      signal,
+      isCurrent: () => isEpoch(own) && captures.get(material.id) === capture,
+      attachRecovery: () => attachRecovery(material, capture, own),
+      replaceVideo: (stream, size) => replaceVideo(capture, stream, size),
+      suspendVideo: () => suspendVideo(capture),
+      occupy,
+    })
+
+  function drop(materialId: string): void {
+    const capture = captures.get(materialId)
+    captures.delete(materialId)
+    if (capture) stop(capture)
+  }
+
+  function reset(): void {
+    epoch++
+    for (const materialId of [...captures.keys()]) drop(materialId)
+    for (const capture of retired.values()) stop(capture)
+    retired.clear()
+    materials.clear()
+  }
+
+  return Object.freeze({
+    captures: captures as ReadonlyMap<string, AcquiredCapture>,
+    /** As the page knows them, with the settings that scenes gave them last. */
+    materials,
+    acquire,
+    epoch: () => epoch,
+    isEpoch,
+    isBusy: (deviceId: string) => busyDevices.has(deviceId),
+    releaseRetired,
+    /** No preparation holds it any more. */
+    preparationReleased(materialId: string, capture: AcquiredCapture): void {
+      if (captures.get(materialId) !== capture && capture.stream && !retired.has(capture.stream)) retire(capture)
+      releaseRetired()
+    },
+    drop,
+    /** Sources whose devices are gone, or came back under another id. */
+    checkDevices(devices: readonly MediaDeviceInfo[]): void {
+      const ids = new Set(devices.filter(({ kind }) => kind === 'videoinput').map(({ deviceId }) => deviceId))
+      for (const [materialId, capture] of captures) {
+        const material = materials.get(materialId)
+        if (!material || captureSourceOf(material).captureKind !== 'device' || capture.switchingCaptureMode) continue
+        const track = liveTrack(capture.stream)
+        const deviceId = ownField(track?.getSettings() ?? {}, 'deviceId')
+        if (!capture.stream?.active || !track || (typeof deviceId === 'string' && !ids.has(deviceId))) capture.recovery?.lost()
+      }
+    },
+    reset,
+    dispose(): void {
+      closed = true
+      reset()
+    },
+  })
+}
+
+export type CaptureAcquisition = ReturnType<typeof createCaptureAcquisition>

@@ -1,0 +1,52 @@
+import type { WindowIdentity } from '#contracts/capture/capture-source.ts'
+import type { CaptureMode } from '#contracts/material/capture-mode.ts'
+import type { VideoOffer } from '#platform/frames/video-tracks.ts'
+import type { CaptureRecoverySession } from './capture-recovery-session.ts'
+import type { CaptureVideoContinuity } from './capture-video-continuity.ts'
+
+/** The one live source of a capture material. It stays the same while its streams come and go. */
+export interface AcquiredCapture {
+  /** What is captured, with which microphone. */
+  readonly key: string
+  captureId: string
+  /** Absent while the source was never there. */
+  stream: MediaStream | undefined
+  /** The picture of a card that shows colour bars instead of saying that its signal is gone. */
+  visualStream?: MediaStream | undefined
+  videoContinuity?: CaptureVideoContinuity | undefined
+  noVideoSignal: boolean
+  captureMode: CaptureMode | null
+  /** By what a window is found again. */
+  windowIdentity: WindowIdentity | null
+  /** Under this name compositors ask for its pictures. */
+  readonly sourceId: string
+  /** Its pictures for the program. */
+  offer?: VideoOffer | undefined
+  unavailable: boolean
+  recovery?: CaptureRecoverySession | undefined
+  recoveryError: string
+  /** The element in which its first picture was proved. */
+  preparedVideo?: HTMLVideoElement | undefined
+  /** Its camera is being opened anew. */
+  switchingCaptureMode: boolean
+}
+
+/** What everybody shows of it. */
+export const shownStream = ({ visualStream, stream }: AcquiredCapture): MediaStream | undefined => visualStream ?? stream
+
+export const liveTrack = (stream: MediaStream | undefined): MediaStreamTrack | undefined =>
+  stream?.getVideoTracks().find(({ readyState }) => readyState === 'live')
+
+export const liveSounds = (stream: MediaStream | undefined): readonly MediaStreamTrack[] =>
+  stream?.getAudioTracks().filter(({ readyState }) => readyState === 'live') ?? []
+
+export const isLive = (capture: AcquiredCapture): boolean => !capture.unavailable && liveTrack(capture.stream) !== undefined
+
+/** Calls back when a video track of the stream ends by itself. */
+export function watchVideoEnd(stream: MediaStream | undefined, ended: () => void): () => void {
+  const tracks = stream?.getVideoTracks() ?? []
+  for (const track of tracks) track.addEventListener('ended', ended)
+  return () => {
+    for (const track of tracks) track.removeEventListener('ended', ended)
+  }
+}

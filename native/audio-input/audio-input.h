@@ -1,0 +1,53 @@
+#pragma once
+
+#include <pulse/pulseaudio.h>
+
+#include <cstdint>
+#include <deque>
+#include <string>
+#include <vector>
+
+namespace lyr {
+
+/** A device that sound comes from, as the sound server knows it. */
+struct InputDevice {
+  /** Stays the same when it is plugged in again and when the server restarts. */
+  std::string id;
+  std::string name;
+  uint32_t channels = 0;
+};
+
+std::vector<InputDevice> listInputDevices();
+
+struct InputPiece {
+  /** Interleaved. */
+  std::vector<float> samples;
+  uint32_t frames = 0;
+  /** Of its first frame; what was lost is counted, so that a gap can be seen. */
+  uint64_t position = 0;
+  uint32_t rate = 0;
+};
+
+/** Records all channels of one device as they are: nothing is mixed, resampled or moved to another device. */
+class AudioInput {
+ public:
+  /** Throws when there is no such device. */
+  explicit AudioInput(const std::string& device);
+  ~AudioInput();
+  AudioInput(const AudioInput&) = delete;
+  AudioInput& operator=(const AudioInput&) = delete;
+
+  uint32_t channels() const { return spec_.channels; }
+  /** What has come since the last time, `most` frames of it. Throws when the device is gone. */
+  InputPiece read(uint32_t most);
+
+ private:
+  void take();
+
+  pa_sample_spec spec_{};
+  pa_stream* stream_ = nullptr;
+  std::deque<float> waiting_;
+  uint64_t position_ = 0;
+};
+
+}  // namespace lyr

@@ -1,0 +1,80 @@
+// Multichannel sound devices, as JavaScript sees them.
+#include <cstring>
+#include <map>
+#include <memory>
+
+#include "audio-input.h"
+#include "node/background.h"
+
+using namespace lyr;
+
+namespace {
+
+/** More than that no receiver takes at once. */
+constexpr uint32_t kMostFrames = 8192;
+
+std::map<std::string, std::unique_ptr<AudioInput>> inputs;
+
+/** What the sound server refuses is an error of JavaScript. */
+template <class Call>
+Napi::Value guarded(const Napi::CallbackInfo& info, const Call& call) {
+  try {
+    return call(info.Env());
+  } catch (const Napi::Error&) {
+    throw;
+  } catch (const std::exception& error) {
+    throw errorOf(info.Env(), error);
+  }
+}
+
+Napi::Value list(const Napi::CallbackInfo& info) {
+  return guarded(info, [](Napi::Env env) -> Napi::Value {
+    Napi::Array list = Napi::Array::New(env);
+    for (const InputDevice& device : listInputDevices()) {
+      Napi::Object row = Napi::Object::New(env);
+      row.Set("id", device.id);
+      row.Set("name", device.name);
+      row.Set("channels", device.channels);
+      list.Set(list.Length(), row);
+    }
+    return list;
+  });
+}
+
+Napi::Value start(const Napi::CallbackInfo& info) {
+  return guarded(info, [&](Napi::Env env) -> Napi::Value {
+    auto& input = inputs[info[0].ToString()];
+    if (!input) input = std::make_unique<AudioInput>(info[0].ToString());
+    Napi::Object result = Napi::Object::New(env);
+    result.Set("channels", input->channels());
+    return result;
+  });
+}
+
+Napi::Value read(const Napi::CallbackInfo& info) {
+  return guarded(info, [&](Napi::Env env) -> Napi::Value {
+    const auto found = inputs.find(info[0].ToString());
+    if (found == inputs.end() || !found->second) throw std::runtime_error("Аудиовход не запущен.");
+    const InputPiece piece = found->second->read(kMostFrames);
+    Napi::Object result = Napi::Object::New(env);
+    Napi::Float32Array samples = Napi::Float32Array::New(env, piece.samples.size());
+    std::memcpy(samples.Data(), piece.samples.data(), piece.samples.size() * sizeof(float));
+    result.Set("frames", piece.frames);
+    result.Set("samples", samples);
+    result.Set("position", double(piece.position));
+    result.Set("sampleRate", piece.rate);
+    return result;
+  });
+}
+
+Napi::Object init(Napi::Env env, Napi::Object exports) {
+  exports.Set("list", Napi::Function::New(env, list));
+  exports.Set("start", Napi::Function::New(env, start));
+  exports.Set("read", Napi::Function::New(env, read));
+  exports.Set("stop", Napi::Function::New(env, [](const Napi::CallbackInfo& info) { inputs.erase(info[0].ToString()); }));
+  return exports;
+}
+
+}  // namespace
+
+NODE_API_MODULE(lyr_audio_input, init)

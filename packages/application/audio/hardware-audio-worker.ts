@@ -1,0 +1,134 @@
+import type { HardwareAudioInputs } from '#contracts/audio/hardware-audio-protocol.ts'
+import { type InputPcmPacket, PACKET_WINDOW } from '#contracts/audio/input-pcm.ts'
+import { errorMessage } from '#contracts/core/coded-error.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import type { PcmPort } from '#ports/audio/process-audio.ts'
+
+export interface HardwareAudioWorkerOptions {
+  readonly inputs: HardwareAudioInputs
+  readonly send: (message: unknown) => void
+  /** Ends the process once everything sent has gone out. */
+  readonly exit: (code: number) => void
+  readonly now: () => number
+}
+
+interface Source {
+  port: PcmPort | undefined
+  ready: boolean
+  readonly credits: Set<unknown>
+  sequence: number
+  lastProgress: number
+}
+
+const BEAT_MS = 5
+const STALL_MS = 3000
+const SILENCE_MS = 5000
+
+/** Reads multichannel devices and sends their sound to the operator's page. */
+export function createHardwareAudioWorker({ inputs, send, exit, now }: HardwareAudioWorkerOptions) {
+  const sources = new Map<string, Source>()
+  let closing = false
+
+  function stop(uid: string): void {
+    const source = sources.get(uid)
+    sources.delete(uid)
+    source?.port?.close()
+    inputs.stop(uid)
+  }
+
+  function fail(uid: string, message: string): void {
+    send({ type: 'input-error', uid, message })
+    stop(uid)
+  }
+
+  function sendPacket(uid: string, source: Source): void {
+    if (source.credits.size >= PACKET_WINDOW) {
+      if (now() - source.lastProgress > STALL_MS) fail(uid, 'Получатель аудиовхода не отвечает.')
+      return
+    }
+    const piece = inputs.read(uid)
+    if (!piece.frames) {
+      if (now() - source.lastProgress > SILENCE_MS) fail(uid, 'От аудиоустройства больше не поступает сигнал.')
+      return
+    }
+    const sequence = ++source.sequence
+    source.credits.add(sequence)
+    source.port?.postMessage({ type: 'pcm', sequence, ...piece } satisfies InputPcmPacket)
+  }
+
+  function tick(): void {
+    for (const [uid, source] of sources) {
+      if (!source.port || !source.ready) continue
+      try {
+        sendPacket(uid, source)
+      } catch (error) {
+        fail(uid, errorMessage(error))
+      }
+    }
+  }
+
+  function start(uid: string): unknown {
+    if (closing) throw new Error('Аудиовходы закрываются.')
+    const started = inputs.start(uid)
+    if (!sources.has(uid))
+      sources.set(uid, { port: undefined, ready: false, credits: new Set(), sequence: 0, lastProgress: now() })
+    return started
+  }
+
+  function connect(uid: string, port: PcmPort | undefined): void {
+    const source = sources.get(uid)
+    if (!source || !port) throw new Error('Аудиовход не запущен.')
+    source.port?.close()
+    Object.assign(source, { port, ready: false })
+    source.credits.clear()
+    port.on('message', (message) => {
+      if (source.port !== port) return
+      const type = ownField(message, 'type')
+      if (type === 'ready') {
+        source.ready = true
+        source.lastProgress = now()
+      } else if (type === 'credit') {
+        if (source.credits.delete(ownField(message, 'sequence'))) source.lastProgress = now()
+      } else if (type === 'closed' && sources.get(uid) === source) stop(uid)
+    })
+    port.start()
+  }
+
+  let timer: NodeJS.Timeout | undefined
+
+  function shutdown(): unknown {
+    closing = true
+    clearInterval(timer)
+    for (const uid of [...sources.keys()]) stop(uid)
+    setImmediate(() => exit(0))
+    return { ok: true }
+  }
+
+  return Object.freeze({
+    begin(): void {
+      timer = setInterval(tick, BEAT_MS)
+      send({ type: 'ready' })
+    },
+    receive(message: unknown, [port]: readonly PcmPort[]): void {
+      const [id, uid] = [ownField(message, 'id'), String(ownField(message, 'uid'))]
+      const jobs: Readonly<Record<string, () => unknown>> = {
+        list: inputs.list,
+        start: () => start(uid),
+        connect: () => connect(uid, port),
+        stop() {
+          stop(uid)
+          return { ok: true }
+        },
+        shutdown,
+      }
+      const job = jobs[String(ownField(message, 'type'))]
+      if (!job) return
+      try {
+        const value = job()
+        if (id !== undefined) send({ id, value, error: null })
+      } catch (error) {
+        send({ id, value: null, error: errorMessage(error) })
+      }
+    },
+  })
+}

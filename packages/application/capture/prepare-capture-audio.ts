@@ -1,0 +1,53 @@
+import { windowNumberOf, type WindowRegistry } from '#contracts/capture/desktop-windows.ts'
+import { captureSourceOf } from '#contracts/capture/capture-source.ts'
+import type { CaptureSurface } from '#contracts/capture/capture-preparation.ts'
+import type { CompositionLayerRequest } from '#contracts/composition/composition-presentation.ts'
+import type { Material } from '#contracts/project/project-document.ts'
+import type { ProcessAudioManager } from '../audio/process-audio/process-audio-manager.ts'
+
+export interface CaptureAudioOptions {
+  readonly audio: Pick<ProcessAudioManager, 'prepareObservation'>
+  readonly registry: Pick<WindowRegistry, 'windowOwner'>
+}
+
+export interface CaptureAudioRequest {
+  readonly surface: CaptureSurface
+  readonly captureId: string
+  readonly compositionLayer?: CompositionLayerRequest | undefined
+  readonly isPreparationCurrent: () => boolean
+}
+
+const SILENCE_DB = -90
+
+/** The sound of the program whose window is captured. On previews it is only listened to, so that its level can be seen. */
+export const createCaptureAudio =
+  ({ audio, registry }: CaptureAudioOptions) =>
+  async (material: Material, { surface, captureId, compositionLayer, isPreparationCurrent }: CaptureAudioRequest) => {
+    if (surface !== 'preview' && surface !== 'stream-preview') return undefined
+    if (compositionLayer && compositionLayer.gainDb <= SILENCE_DB) return undefined
+    const { captureKind } = captureSourceOf(material)
+    const windowId = windowNumberOf(captureId)
+    if ((captureKind !== 'window' && captureKind !== 'browser') || windowId === 0) return undefined
+    const owner = await registry.windowOwner(windowId)
+    if (!owner) return undefined
+
+    /** What the last look found; each question has it look again. */
+    let isOwners = true
+    function verifyWindowOwner(): boolean {
+      registry.windowOwner(windowId).then(
+        (now) => (isOwners = now?.pid === owner?.pid),
+        () => (isOwners = false),
+      )
+      return isOwners
+    }
+    return audio.prepareObservation({
+      materialId: material.id,
+      pid: owner.pid,
+      // Browsers and their like play their sound in processes of their own.
+      ownerRootPid: owner.pid,
+      ownerName: owner.name,
+      originSurface: surface,
+      isCurrent: isPreparationCurrent,
+      verifyWindowOwner,
+    })
+  }

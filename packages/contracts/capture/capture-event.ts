@@ -1,0 +1,28 @@
+import type { Material, ProjectDocument } from '../project/project-document.ts'
+
+export interface CaptureCardFrame {
+  readonly thumbnailUrl: string
+  readonly width: number
+  readonly height: number
+}
+
+/** What is told of the live sources in the open project. */
+export type CaptureEvent =
+  | {
+      readonly type: 'capture.ready.v1'
+      readonly material: Material
+      readonly project: ProjectDocument
+      readonly frame: CaptureCardFrame
+      /** It was in the project already. */
+      readonly reconnect?: true
+    }
+  | { readonly type: 'capture.removed.v1'; readonly materialId: string }
+  | {
+      readonly type: 'capture.settings.changed.v1'
+      readonly material: Material
+      readonly project: ProjectDocument
+      readonly patch: Readonly<Record<string, unknown>>
+    }
+  | { readonly type: 'capture.library.reset.v1' }
+
+export type CaptureReadyEvent = Extract<CaptureEvent, { type: 'capture.ready.v1' }>

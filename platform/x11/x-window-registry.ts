@@ -1,0 +1,78 @@
+import type { DesktopWindow, WindowRegistry } from '#contracts/capture/desktop-windows.ts'
+import { findExtension, words, type XConnection } from './x-connection.ts'
+import { createXProperties } from './x-properties.ts'
+
+const MAP_WINDOW = 8
+const ICONIC = 3
+
+/** Asks for the process behind a window, whether or not its program tells it. */
+const QUERY_CLIENT_IDS = 4
+const PROCESS_ID = 2
+
+const text = (value: Buffer): string => value.toString('utf8').replaceAll('\0', '')
+
+/** The windows of all programs on a screen. */
+export async function openXWindowRegistry(x: XConnection): Promise<WindowRegistry> {
+  const { atom, readProperty, readNumbers } = createXProperties(x)
+  const resources = await findExtension(x, 'X-Resource')
+
+  const stateAtoms = await Promise.all(['_NET_WM_STATE_HIDDEN', '_NET_WM_STATE_SKIP_TASKBAR'].map(atom))
+  const [hidden = 0, offTaskbar = 0] = stateAtoms
+  const ordinaryTypes = await Promise.all(['_NET_WM_WINDOW_TYPE_NORMAL', '_NET_WM_WINDOW_TYPE_DIALOG'].map(atom))
+
+  async function processOf(window: number): Promise<number> {
+    const [told] = await readNumbers(window, '_NET_WM_PID')
+    if (told !== undefined || !resources) return told ?? 0
+    const answer = await x.ask(resources.opcode, QUERY_CLIENT_IDS, words(1, window, PROCESS_ID))
+    return answer.readUInt32LE(8) > 0 && answer.length >= 48 ? answer.readUInt32LE(44) : 0
+  }
+
+  async function titleOf(window: number): Promise<string> {
+    return text(await readProperty(window, '_NET_WM_NAME')) || text(await readProperty(window, 'WM_NAME'))
+  }
+
+  async function describe(windowId: number): Promise<DesktopWindow> {
+    const [title, names, pid, [state], states, [type]] = await Promise.all([
+      titleOf(windowId),
+      readProperty(windowId, 'WM_CLASS'),
+      processOf(windowId),
+      readNumbers(windowId, 'WM_STATE'),
+      readNumbers(windowId, '_NET_WM_STATE'),
+      readNumbers(windowId, '_NET_WM_WINDOW_TYPE'),
+    ])
+    const [instance = '', name = instance] = names.toString('utf8').split('\0')
+    return {
+      windowId,
+      pid,
+      title,
+      ownerName: name,
+      bundleId: name,
+      onScreen: state !== ICONIC && !states.includes(hidden),
+      regularApplication: !states.includes(offTaskbar) && (type === undefined || ordinaryTypes.includes(type)),
+    }
+  }
+
+  async function listWindows(): Promise<readonly DesktopWindow[]> {
+    const ids = await readNumbers(x.root, '_NET_CLIENT_LIST')
+    // A window may close while it is looked at.
+    const described = await Promise.all(ids.map((id) => describe(id).catch(() => undefined)))
+    return described.filter((window) => window !== undefined)
+  }
+
+  return Object.freeze({
+    listWindows,
+    async windowOwner(windowId: number) {
+      const { pid, bundleId, ownerName } = (await describe(windowId).catch(() => undefined)) ?? {}
+      return pid ? { pid, bundleId: bundleId ?? '', name: ownerName ?? '' } : undefined
+    },
+    async keepWindowVisible(windowId: number) {
+      const isThere = (await readNumbers(x.root, '_NET_CLIENT_LIST')).includes(windowId)
+      if (!isThere) return { ok: false, reason: 'WINDOW_GONE', minimizedStatus: '' } as const
+      // The window manager takes this for the wish to have it back.
+      x.send(MAP_WINDOW, 0, words(windowId))
+      return { ok: true } as const
+    },
+    // Windows are painted here as soon as they are back, whoever stands in front.
+    activateApplication: async (pid: number) => (await listWindows()).some((window) => window.pid === pid),
+  } satisfies WindowRegistry)
+}
