@@ -77,6 +77,8 @@ export function createApplication(options: ApplicationOptions) {
     ending = true
     notices.emit('will-quit')
     await Promise.allSettled([options.dispose(), lock.handedOver()])
+    // The system keeps a process, and all it has open, until a share has answered it: the next studio must not wait for that.
+    lock.release()
     await filesAnswered()
     process.exit()
   }

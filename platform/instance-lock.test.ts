@@ -12,4 +12,6 @@ test('one holder for a folder, who hears of every refused launch', async () => {
   await other.handedOver()
   expect(heard).toEqual([launch])
   expect(other.request(`${folder}-2`, launch)).toBe(true)
+  holder.release()
+  expect(createInstanceLock(() => undefined).request(folder, launch)).toBe(true)
 })

@@ -72,5 +72,10 @@ export function createInstanceLock(onLaunch: (launch: Launch) => void) {
     request,
     /** Resolves when the holder has heard of the refused launch. */
     handedOver: () => handover,
+    /** Lets others in before this process has ended. */
+    release(): void {
+      held?.close()
+      held = undefined
+    },
   })
 }

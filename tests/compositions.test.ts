@@ -94,34 +94,30 @@ async function pictureOnAir({ program }: ReturnType<typeof openProgram>): Promis
 test.each([
   { width: 640, height: 360, fits: ['contain'], cases: Object.entries(CASES) },
   { width: 480, height: 480, fits: ['contain', 'cover', 'stretch'], cases: Object.entries(CASES).slice(0, 2) },
-])(
-  'compositions look the same without a page: $width × $height',
-  async ({ width, height, fits, cases }) => {
-    const direct = openProgram(desk, { width, height })
-    const drawn = openProgram(desk, { width, height, stillFileOf: () => undefined })
-    for (const fit of fits)
-      for (const [name, shown] of cases) {
-        const [mixed, page] = await Promise.all(
-          [direct, drawn].map(async (road) => {
-            await road.take(name, { ...shown, fit })
-            return pictureOnAir(road)
-          }),
-        )
-        let different = 0
-        for (let y = 0; y < height; y++)
-          for (let x = 0; x < width; x++) {
-            const expected = page!.at(x, y)
-            if (mixed!.at(x, y).some((value, channel) => Math.abs(value - expected[channel]!) > 24)) different++
-          }
-        // Edges between the cells are smoothed a little otherwise; a shift by one pixel would make twice as many differ.
-        expect.soft(different / (width * height), `${name}, ${fit}`).toBeLessThan(0.025)
-      }
-    expect(direct.pages()).toBe(0)
-    expect(direct.problems).toEqual([])
-    await Promise.all([direct.program.dispose(), drawn.program.dispose()])
-  },
-  120_000,
-)
+])('compositions look the same without a page: $width × $height', async ({ width, height, fits, cases }) => {
+  const direct = openProgram(desk, { width, height })
+  const drawn = openProgram(desk, { width, height, stillFileOf: () => undefined })
+  for (const fit of fits)
+    for (const [name, shown] of cases) {
+      const [mixed, page] = await Promise.all(
+        [direct, drawn].map(async (road) => {
+          await road.take(name, { ...shown, fit })
+          return pictureOnAir(road)
+        }),
+      )
+      let different = 0
+      for (let y = 0; y < height; y++)
+        for (let x = 0; x < width; x++) {
+          const expected = page!.at(x, y)
+          if (mixed!.at(x, y).some((value, channel) => Math.abs(value - expected[channel]!) > 24)) different++
+        }
+      // Edges between the cells are smoothed a little otherwise; a shift by one pixel would make twice as many differ.
+      expect.soft(different / (width * height), `${name}, ${fit}`).toBeLessThan(0.025)
+    }
+  expect(direct.pages()).toBe(0)
+  expect(direct.problems).toEqual([])
+  await Promise.all([direct.program.dispose(), drawn.program.dispose()])
+})
 
 test('every transition leads from a composition without a page to one on a page and back', async () => {
   const { program, air, take, problems } = openProgram(desk, { shares: [0.3] })
@@ -145,4 +141,4 @@ test('every transition leads from a composition without a page to one on a page 
     }
   expect(problems).toEqual([])
   await program.dispose()
-}, 120_000)
+})

@@ -157,7 +157,7 @@ test('the pictures of a native source go through a composition in their turn', a
     numbers.push(bits.reduce((sum, bit) => sum + bit))
   })
   await compositor.commit(await prepare(compositor, 'set', composition))
-  await expect.poll(() => new Set(numbers).size, { timeout: 30_000 }).toBeGreaterThan(5)
+  await expect.poll(() => new Set(numbers).size).toBeGreaterThan(5)
   expect(numbers).toEqual(numbers.toSorted((a, b) => a - b))
   await compositor.dispose()
   expect(router.diagnostics().entries).toBe(0)

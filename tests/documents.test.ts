@@ -24,7 +24,7 @@ beforeAll(async () => {
   await run(findChromium(), print)
   await writeFile(join(folder, 'broken.pdf'), '%PDF-1.7 and nothing more')
   await addAllOf(studio, folder)
-}, 60_000)
+})
 afterAll(() => studio?.dispose())
 
 const previewShows = (colour: string) =>

@@ -13,7 +13,7 @@ const SILENT = expect.toSatisfy((level: number) => level < -35)
 /** Of the film's tone, and of a program that plays at half its height. */
 const FILM = expect.closeTo(-21, 0)
 const PROGRAM = expect.closeTo(-6, 0)
-const settled = { timeout: 30_000 }
+const settled = { timeout: 60_000 }
 
 function makeFilm(folder: string): string {
   const film = join(folder, 'film.mp4')

@@ -161,7 +161,7 @@ test('pages that die hold nobody up, and show the program again when they come b
   expect(dropped).toBe(before.dropped)
 
   await page.load()
-  await expect.poll(async () => (await seen(air.operator)).at(-1)?.[0], { timeout: 5000 }).toBeGreaterThan(0)
+  await expect.poll(async () => (await seen(air.operator)).at(-1)?.[0]).toBeGreaterThan(0)
   await air.end()
 })
 

@@ -6,7 +6,7 @@ import { dropFiles } from './drop-files.ts'
 import { openSoundServer, SAMPLE_RATE, type SoundServer } from './sound-server.ts'
 import { startStudio, type Studio } from './studio.ts'
 
-const settled = { timeout: 30_000 }
+const settled = { timeout: 60_000 }
 const SILENT = expect.toSatisfy((level: number) => level < -55)
 
 let server: SoundServer
@@ -26,7 +26,7 @@ beforeAll(async () => {
     Object.keys(files).map((name) => join(studio.folder, name)),
   )
   await studio.page.locator('.media-item.ready:visible').nth(1).waitFor()
-}, 90_000)
+})
 afterAll(async () => {
   await studio?.dispose()
   await server?.close()

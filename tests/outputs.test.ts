@@ -40,7 +40,7 @@ beforeAll(async () => {
     ])
   await addAllOf(studio, folder)
   await until(async () => (await studio.page.locator('.media-item:visible').count()) === 2, { what: 'The import' })
-}, 60_000)
+})
 afterAll(async () => {
   await studio?.dispose()
   await monitors?.dispose()
@@ -94,7 +94,7 @@ test('the program stands on a display of its own, whatever happens to the page u
   await until(async () => (await studio.page.locator('.efir-btn').innerText()) === 'ЭФИР: НЕТ ЭКРАНА')
   await monitors.plug(HALL)
   await shows(HALL, RED)
-}, 90_000)
+})
 
 test('a further display follows the program, or shows a program of its own', async () => {
   await command({ type: 'physical-configure', outputId: 'physical-1', configuration: { sourceMode: 'main' } })
@@ -105,7 +105,7 @@ test('a further display follows the program, or shows a program of its own', asy
   await command({ type: 'physical-configure', outputId: 'physical-1', configuration: { sourceMode: 'independent' } })
   await shows(FOYER, BLACK)
   await shows(HALL, BLUE)
-}, 60_000)
+})
 
 async function displayOf(monitor: number) {
   const displays = (await command({ type: 'displays' })) as readonly { id: string; bounds: { x: number } }[]

@@ -51,7 +51,7 @@ beforeAll(async () => {
   await until(async () => (await studio.page.locator('.media-item:visible').count()) === 2, { what: 'The import' })
   await take('blue')
   await studio.page.locator('.efir-btn').click()
-}, 120_000)
+})
 afterAll(async () => {
   await studio?.dispose()
   await monitors?.dispose()
@@ -67,7 +67,7 @@ async function shows(places: readonly (readonly [x: number, y: number, colour: s
   const { x: left } = monitors.places[1]!
   const colours = async () => (await monitors.colors(places.map(([x, y]) => [left + x, y]))).map(roughly)
   const wanted = places.map(([, , colour]) => colour)
-  await expect.poll(colours, { timeout: 30_000 }).toEqual(wanted)
+  await expect.poll(colours).toEqual(wanted)
 }
 
 const quick = (slot: number) => studio.page.locator(`[data-overlay-quick-slot="${slot}"]`)
@@ -104,7 +104,7 @@ test('a title made in the editor stands on the program to the pixel, whatever is
   await take('blue')
   await quick(1).click()
   await shows([[100, 540, BLUE]])
-}, 120_000)
+})
 
 test('an overlay comes and goes little by little', async () => {
   const { x: left } = monitors.places[1]!
@@ -120,7 +120,7 @@ test('an overlay comes and goes little by little', async () => {
     await shows([[100, 540, end]])
   }
   await send('remove', 4)
-}, 90_000)
+})
 
 test('black picture and test chart lie over everything, one in place of the other', async () => {
   const { page } = studio
@@ -135,7 +135,7 @@ test('black picture and test chart lie over everything, one in place of the othe
     [1020, 352, BLUE],
   ])
   await quick(1).click()
-}, 90_000)
+})
 
 test('the program shows through a clip, which leaves when it has ended', async () => {
   await put(2, { kind: 'video', source: file('square.webm') })
@@ -146,7 +146,7 @@ test('the program shows through a clip, which leaves when it has ended', async (
   ])
   await shows([[100, 540, BLUE]])
   expect(await quick(2).getAttribute('aria-pressed')).toBe('false')
-}, 90_000)
+})
 
 test('files that can not be shown say so, and hold up neither other overlays nor a take', async () => {
   const { page } = studio
@@ -161,10 +161,10 @@ test('files that can not be shown say so, and hold up neither other overlays nor
   // Converted meanwhile, without anybody waiting for it.
   const kept = () => page.evaluate(() => document.querySelector<HTMLVideoElement>('.overlay-stage video')?.src ?? '')
   await page.locator('[data-overlay-slot="3"]').click()
-  await expect.poll(kept, { timeout: 30_000 }).toContain('overlay-video-cache')
+  await expect.poll(kept).toContain('overlay-video-cache')
   await quick(3).click()
   await shows([[960, 540, LIME]])
-}, 120_000)
+})
 
 test('overlays outlive a studio that is killed', async () => {
   const before = await studio.page.locator('#overlayLayerList').innerText()
@@ -173,4 +173,4 @@ test('overlays outlive a studio that is killed', async () => {
   await openStudio()
   await expect.poll(() => studio.page.locator('#overlayLayerList').innerText()).toBe(before)
   expect(await quick(3).getAttribute('aria-pressed')).toBe('false')
-}, 90_000)
+})

@@ -122,7 +122,7 @@ test('a cancelled preparation leaves the program as it is, and the next take wor
   await take('blue', image(picture('#00f')))
   expect(air.at(-1)).toMatchObject({ materialId: 'blue', colours: [BLUE] })
   await program.dispose()
-}, 120_000)
+})
 
 test("a picture drawn ahead is there for its take, and in nobody else's way", async () => {
   const { program, air, take, prepare } = openProgram(desk)
@@ -142,7 +142,7 @@ test("a picture drawn ahead is there for its take, and in nobody else's way", as
   await dissolved
   expect(air.at(-1)?.colours).toEqual([BLUE])
   await program.dispose()
-}, 120_000)
+})
 
 test('the program grows from 1080 to 2160 lines without a dark frame, or stays as it is', async () => {
   const { program, air, take } = openProgram(desk, { width: 1920, height: 1080 })
@@ -154,7 +154,7 @@ test('the program grows from 1080 to 2160 lines without a dark frame, or stays a
   await expect.poll(() => air.at(-1)?.width).toBe(3840)
   expect(new Set(air.map(({ colours }) => String(colours)))).toEqual(new Set([String(RED)]))
   await program.dispose()
-}, 120_000)
+})
 
 test('a direction whose first start was too slow starts with the next take', async () => {
   let isSlow = true
@@ -194,12 +194,12 @@ test('a program outlives the pages that draw it, and so does a take in that mome
   for (const id of desk.renderers()) if (!others.has(id)) process.kill(id, 'SIGKILL')
   // Only a page that lives can do this.
   const turnBlack = () => program.previewMaterial({ materialId: 'green', settings: { offsetX: 100 } }).catch(() => false)
-  await expect.poll(turnBlack, { timeout: 60_000 }).toBe(true)
+  await expect.poll(turnBlack).toBe(true)
   await expect.poll(() => air.at(-1)?.colours).toEqual([BLACK])
   await take('blue', image(picture('#00f')))
   expect(air.at(-1)?.colours).toEqual([BLUE])
   await program.dispose()
-}, 120_000)
+})
 
 test('a still goes on air without a page, unless nobody else can read it', async () => {
   const red = loadOutputView().createStaticImageFrameProvider(
@@ -226,7 +226,7 @@ test('a still goes on air without a page, unless nobody else can read it', async
   expect(air.at(-1)?.colours).toEqual([BLUE, BLUE])
   expect(open).toBe(0)
   await program.dispose()
-}, 120_000)
+})
 
 test('a film goes on air without a page, and under the layers of a composition as well', async () => {
   const { program, air, take, pages, leases, problems } = openProgram(desk, { films: { film: GREEN }, shares: [0.1, 0.5] })

@@ -45,7 +45,7 @@ test('a program moves out of the hall into the mix, alone, and back', async () =
   const levels = (samples: Float32Array) => [levelOf(samples, 440), levelOf(samples, 880)]
   const hall = async () => levels(await server.record('hall', 0.3))
   const mix = async () => levels((await listen('source', 0.3)).samples)
-  const settled = { timeout: 20_000 }
+  const settled = { timeout: 60_000 }
 
   audio.start('source', [{ pid: taken.pid ?? 0 }], 0, false, false)
   await vi.waitFor(

@@ -34,7 +34,7 @@ async function run() {
 }
 run()`
 
-test('JavaScript may end while native code still has pictures for it', { timeout: 60_000 }, async () => {
+test('JavaScript may end while native code still has pictures for it', async () => {
   const { stdout } = await promisify(execFile)(process.execPath, ['-e', MAIN])
   expect(stdout).toBe('whole')
 })

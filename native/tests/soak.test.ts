@@ -104,7 +104,7 @@ test(
 
       await greedyConsumer(core.getCommittedHandle())
       const { painted } = core.diagnostics()
-      await expect.poll(() => core.diagnostics().painted, { timeout: 3000 }).toBeGreaterThan(painted + 5)
+      await expect.poll(() => core.diagnostics().painted).toBeGreaterThan(painted + 5)
 
       const frame = view.acquireFrameProviderSharedTexture(core.getCommittedHandle())!
       expect(frame.generation).toBeGreaterThan(generation)

@@ -88,7 +88,7 @@ test('a source that stands still keeps the stream going', async () => {
   const encoder = createVideoEncoder(profile)
   await encoder.prepare()
   await encoder.submit(picture(640, 360), 1)
-  await expect.poll(() => encoder.diagnostics().repeated, { timeout: 10_000 }).toBeGreaterThan(4)
+  await expect.poll(() => encoder.diagnostics().repeated).toBeGreaterThan(4)
   expect(encoder.setVideoBitrateKbps(500)).toBe(true)
   await encoder.stop()
   const { encoded, repeated } = encoder.diagnostics()

@@ -1,7 +1,17 @@
-import { parentPort, workerData } from 'node:worker_threads'
-import { runBundleTask, type BundleTask } from '#adapters/bundle/bundle-files.ts'
+import { runBundleTask, type BundleAnswer, type BundleTask } from '#adapters/bundle/bundle-files.ts'
+import { errorMessage } from '#contracts/core/coded-error.ts'
 
 const stop = new AbortController()
-parentPort?.once('message', () => stop.abort())
-parentPort?.postMessage(await runBundleTask(workerData as BundleTask, stop.signal))
-parentPort?.close()
+// The studio needs it no longer, or is gone.
+process.once('disconnect', () => stop.abort())
+
+function answer(message: BundleAnswer): void {
+  if (process.connected) process.send?.(message, undefined, undefined, () => process.connected && process.disconnect())
+}
+
+process.once('message', (task: BundleTask) => {
+  runBundleTask(task, stop.signal).then(
+    (result) => answer({ result }),
+    (error: unknown) => answer({ fault: errorMessage(error) }),
+  )
+})

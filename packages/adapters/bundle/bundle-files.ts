@@ -1,45 +1,61 @@
-import { Worker } from 'node:worker_threads'
-import { errorMessage } from '#contracts/core/coded-error.ts'
+import { fork, type ChildProcess } from 'node:child_process'
 import { noSpace } from './bundle-limits.ts'
 import { readStudioBundle, type OpenedBundle } from './read-studio-bundle.ts'
 import { writeStudioBundle, type WrittenBundle } from './write-studio-bundle.ts'
 
-/** What the thread is started for. */
+/** What the process is started for. */
 export type BundleTask =
   | { readonly write: string; readonly manifest: unknown; readonly portable: boolean }
   | { readonly read: string; readonly assetDirectory: string }
 
-/** The thread's whole work. */
+export type BundleAnswer = { readonly result: WrittenBundle | OpenedBundle } | { readonly fault: string }
+
+/** Time to clear up. A share that never answers would hold the process, and with it the end of the studio, for ever. */
+const ENDING_MS = 3_000
+
+/** The process's whole work. */
 export const runBundleTask = (task: BundleTask, signal: AbortSignal): Promise<WrittenBundle | OpenedBundle> =>
   'write' in task
     ? writeStudioBundle(task.write, task.manifest, { portable: task.portable, signal })
     : readStudioBundle(task.read, { assetDirectory: task.assetDirectory, signal })
 
-/** Reads and writes bundles on threads of their own: the media of a whole show go through while another is on air. */
+/** Reads and writes bundles in processes of their own: the media of a whole show go through while another is on air. */
 export function createBundleFiles({ script, assetDirectory }: { readonly script: string; readonly assetDirectory: string }) {
-  const running = new Map<Worker, Promise<unknown>>()
+  const running = new Map<ChildProcess, Promise<unknown>>()
 
   function run<Result>(task: BundleTask): Promise<Result> {
-    const worker = new Worker(script, { workerData: task })
+    const worker = fork(script, { stdio: ['ignore', 'inherit', 'inherit', 'ipc'], serialization: 'advanced' })
     const result = new Promise<Result>((resolve, reject) => {
-      worker.once('message', resolve)
-      worker.once('error', (error) => reject(/ENOSPC|EDQUOT/.test(errorMessage(error)) ? noSpace(error) : error))
-      worker.once('exit', () => {
+      worker.once('message', (answer: BundleAnswer) => {
+        if ('result' in answer) return resolve(answer.result as Result)
+        const error = new Error(answer.fault)
+        reject(/ENOSPC|EDQUOT/.test(answer.fault) ? noSpace(error) : error)
+      })
+      worker.once('error', reject)
+      worker.once('close', () => {
         running.delete(worker)
         reject(new Error('Работа с набором прервана.'))
       })
     })
-    running.set(worker, new Promise((resolve) => worker.once('exit', resolve)))
+    running.set(worker, new Promise((resolve) => worker.once('close', resolve)))
+    worker.send(task, () => undefined)
     return result
+  }
+
+  async function end(worker: ChildProcess, ended: Promise<unknown>): Promise<void> {
+    if (worker.connected) worker.disconnect()
+    let timer: NodeJS.Timeout | undefined
+    await Promise.race([ended, new Promise((resolve) => (timer = setTimeout(resolve, ENDING_MS)))])
+    clearTimeout(timer)
+    worker.kill('SIGKILL')
   }
 
   return Object.freeze({
     write: (target: string, manifest: unknown, portable: boolean) => run<WrittenBundle>({ write: target, manifest, portable }),
     read: (file: string) => run<OpenedBundle>({ read: file, assetDirectory }),
-    /** Stops what is under way and waits until it has cleared up behind itself. */
+    /** Stops what is under way and lets it clear up behind itself. */
     async dispose(): Promise<void> {
-      for (const worker of running.keys()) worker.postMessage('stop')
-      await Promise.all(running.values())
+      await Promise.all([...running].map(([worker, ended]) => end(worker, ended)))
     },
   })
 }

@@ -8,7 +8,11 @@ const LANES = 3
  * Runs a task with files for each item. Stops at the first failure, but settles only when no task runs any more: the caller
  * may remove what they wrote.
  */
-export async function inParallel<Item>(items: readonly Item[], task: (item: Item) => Promise<void>): Promise<void> {
+export async function inParallel<Item>(
+  items: readonly Item[],
+  task: (item: Item) => Promise<void>,
+  lanes = LANES,
+): Promise<void> {
   const left = items.values()
   const failures: unknown[] = []
   async function work(): Promise<void> {
@@ -17,6 +21,6 @@ export async function inParallel<Item>(items: readonly Item[], task: (item: Item
       await task(item).catch((error: unknown) => failures.push(error))
     }
   }
-  await Promise.all(Array.from({ length: LANES }, work))
+  await Promise.all(Array.from({ length: lanes }, work))
   if (failures.length > 0) throw failures[0]
 }

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs'
+import { statfs } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { FILE_SILENCE, isFileSilence, type FileSilence } from '#contracts/material/file-silence.ts'
@@ -9,6 +10,7 @@ const SHARE_PATIENCE_MS = 1_000
 /** A disk that sleeps takes its time to wake up. */
 const DISK_PATIENCE_MS = 10_000
 const MOUNTS_KNOWN_FOR_MS = 100
+const WATCH_PAUSE_MS = 2_000
 
 interface Place {
   ask<Answer>(question: () => Promise<Answer>, onLate: (answer: Answer) => unknown): Promise<Answer>
@@ -37,8 +39,12 @@ function knownShares(): readonly string[] {
   return shares
 }
 
+/** Where the share is mounted that a path lies on; nothing for this machine's own disks. */
+export const shareOf = (path: string): string | undefined =>
+  knownShares().find((point) => path === point || path.startsWith(`${point}/`))
+
 function placeOf(path: string): Place {
-  const share = knownShares().find((point) => path === point || path.startsWith(`${point}/`))
+  const share = shareOf(path)
   const key = share ?? dirname(path)
   const place = places.get(key) ?? openPlace(share ? SHARE_PATIENCE_MS : DISK_PATIENCE_MS, () => places.delete(key))
   places.set(key, place)
@@ -118,6 +124,32 @@ export async function patiently<Answer>(ask: () => Promise<Answer>, limitMs = 10
       if (!isFileSilence(error) || !(await settlesWithin(error.heard, error.since + limitMs - performance.now()))) throw error
     }
   }
+}
+
+/**
+ * For work that writes on a share for as long as that takes. It is given up once the share answers nothing at all; the signal
+ * tells it so, should the share ever be heard again.
+ */
+export async function whileHeard<Answer>(path: string, work: (signal: AbortSignal) => Promise<Answer>): Promise<Answer> {
+  const ending = new AbortController()
+  const result = work(ending.signal)
+  const end = result.then(
+    () => undefined,
+    () => undefined,
+  )
+  while (!(await settlesWithin(end, WATCH_PAUSE_MS))) {
+    const share = shareOf(path)
+    if (share === undefined) continue
+    const look = patiently(() => withinReach(share, () => statfs(share))).then(
+      () => undefined,
+      (error: unknown) => (isFileSilence(error) ? error : undefined),
+    )
+    const silence = await Promise.race([look, end])
+    if (silence === undefined) continue
+    ending.abort(silence)
+    throw silence
+  }
+  return result
 }
 
 async function settlesWithin(work: Promise<void>, ms: number): Promise<boolean> {

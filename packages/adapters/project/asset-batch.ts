@@ -6,7 +6,7 @@ import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { inParallel } from '../files/in-parallel.ts'
 import { lookAt, openMedia, readMedia } from '../files/media-files.ts'
 import { flushFile, flushFolder, writeNewFile } from '../files/private-files.ts'
-import { patiently, withinReach } from '../files/within-reach.ts'
+import { patiently, shareOf, withinReach } from '../files/within-reach.ts'
 import { assetName } from './asset-name.ts'
 
 /** Lists the pictures of a folder, or checks the chosen ones. */
@@ -78,18 +78,20 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
    * Returns when every copy, and every folder that names one, is safe on the disk. Answers which media could not be read;
    * nothing is left of those.
    */
-  async function copy(): Promise<ReadonlySet<Asset>> {
+  async function copy(signal: AbortSignal): Promise<ReadonlySet<Asset>> {
     const lost = new Set<Asset>()
     if (copies.length === 0) return lost
     await makeFolder(assetFolder)
     if (!(await lstat(assetFolder)).isDirectory()) throw new Error('Каталог файлов проекта не может быть ссылкой.')
-    await inParallel(copies, async (one) => {
+    const copyOne = async (one: Copy): Promise<void> => {
       if (lost.has(one.asset)) return
-      await copyMedia(one).catch((error: unknown) => {
+      await copyMedia(one, signal).catch((error: unknown) => {
         if (!(error instanceof UnreadableMedia)) throw error
         lost.add(one.asset)
       })
-    })
+    }
+    // A share that falls silent meanwhile may keep one thread, and no more.
+    await inParallel(copies, copyOne, shareOf(assetFolder) === undefined ? undefined : 1)
     const kept = copies.filter(({ asset }) => !lost.has(asset))
     if (kept.length === 0) await remove()
     else for (const { location, itemPaths } of lost) await rm(itemPaths ? location : dirname(location), { recursive: true })
@@ -130,34 +132,39 @@ const reading = <Answer>(ask: () => Promise<Answer>): Promise<Answer> =>
     throw new UnreadableMedia(errorMessage(cause), { cause })
   })
 
-async function copyMedia({ from, to, digest }: Copy): Promise<void> {
+async function copyMedia({ from, to, digest }: Copy, signal: AbortSignal): Promise<void> {
+  signal.throwIfAborted()
   await makeFolder(dirname(to))
   if (digest !== null) await writeNewFile(to, await readOverlayImage(from, digest))
   else if (await isCloned(from, to)) await flushFile(to)
-  else await copyInParts(from, to)
+  else await copyInParts(from, to, signal)
   await flushFolder(dirname(to))
 }
 
 /** A clone takes neither time nor room, where the file system can make one. */
-const isCloned = (from: string, to: string): Promise<boolean> =>
-  withinReach(from, () => copyFile(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE)).then(
-    () => true,
-    (error: unknown) => {
-      // It may still be made: nobody else must write there.
-      if (isFileSilence(error)) throw new UnreadableMedia(error.message, { cause: error })
-      return false
-    },
-  )
+async function isCloned(from: string, to: string): Promise<boolean> {
+  if (shareOf(from) !== shareOf(to)) return false
+  try {
+    await withinReach(from, () => copyFile(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE))
+    return true
+  } catch (error) {
+    // It may still be made: nobody else must write there.
+    if (isFileSilence(error)) throw new UnreadableMedia(error.message, { cause: error })
+    return false
+  }
+}
 
 /** By hand, to tell a medium that can't be read from a disk that can't be written. */
-async function copyInParts(from: string, to: string): Promise<void> {
+async function copyInParts(from: string, to: string, signal: AbortSignal): Promise<void> {
   const source = await reading(() => openMedia(from))
   try {
     const target = await open(to, 'wx', (await reading(source.stat)).mode)
     try {
       const part = Buffer.allocUnsafe(PART_BYTES)
-      for (let position = 0, length; (length = await reading(() => source.read(part, position))) > 0; position += length)
+      for (let position = 0, length; (length = await reading(() => source.read(part, position))) > 0; position += length) {
+        signal.throwIfAborted()
         await target.writeFile(part.subarray(0, length))
+      }
       await target.sync()
     } finally {
       await target.close()

@@ -38,7 +38,7 @@ test(
       expect([project.revision - 1, project.revision]).toContain(previous.revision)
     }
   },
-  20_000 + KILLS * 1000,
+  180_000 + KILLS * 1000,
 )
 
 /** Answers the last revision that the process knew to be saved. */

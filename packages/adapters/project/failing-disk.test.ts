@@ -52,10 +52,23 @@ test.skipIf(!isMounted)('a full or read-only disk fails a save and leaves the la
   await Promise.all([small, large].map(({ workspace }) => rm(workspace.materials[0]?.source.lastKnownPath ?? '')))
 })
 
+/** The share falls silent when everything to be copied is known, and nothing is copied yet. */
+function saveMeanwhile(share: string, servers: (number | undefined)[]) {
+  const list = async (folder: string) => {
+    servers.push(mountSilentShare(share))
+    return { items: [{ location: join(folder, 'picture.png') }] }
+  }
+  const source = { uri: 'external-folder:1', lastKnownPath: tmpdir() }
+  const project = testProject([testMaterial('trip', 'image-folder', { source })])
+  return createProjectRepository({ imageFolders: { list } }).writeAtomic(join(share, 'show.lyrstudio2'), project)
+}
+
 test('a share that is silent holds up nobody: its media count as missing, and nothing can be saved there', async ({ skip }) => {
   const share = mkdtempSync(join(tmpdir(), 'lost-share-'))
+  const falling = mkdtempSync(join(tmpdir(), 'falling-share-'))
   const elsewhere = mkdtempSync(join(tmpdir(), 'elsewhere-'))
   const server = mountSilentShare(share)
+  const servers = [server]
   try {
     if (server === undefined) return skip()
     // The list of shares is read anew every tenth of a second.
@@ -74,11 +87,11 @@ test('a share that is silent holds up nobody: its media count as missing, and no
     expect((await saving).missingFiles).toHaveLength(films.length)
     const there = join(share, 'show.lyrstudio2')
     const refusal = { code: 'FILE_PLACE_SILENT' }
-    const answers = [read(there), writeAtomic(there, testProject())]
+    const answers = [read(there), writeAtomic(there, testProject()), saveMeanwhile(falling, servers)]
     await Promise.all(answers.map((answer) => expect(answer).rejects.toMatchObject(refusal)))
   } finally {
-    if (server !== undefined) closeSync(server)
-    spawnSync('umount', ['-l', share])
-    for (const made of [share, elsewhere]) rmSync(made, { recursive: true })
+    for (const each of servers) if (each !== undefined) closeSync(each)
+    for (const each of [share, falling]) spawnSync('umount', ['-l', each])
+    for (const made of [share, falling, elsewhere]) rmSync(made, { recursive: true })
   }
 })

@@ -25,6 +25,7 @@ export async function preparePortableProjectAssets(
   document: ProjectDocument,
   projectFile: string,
   imageFolders: ImageFolderLister,
+  signal: AbortSignal,
 ): Promise<PortableProjectAssets> {
   const projectFolder = dirname(projectFile)
   const assetFolder = projectAssetDirectory(projectFile)
@@ -43,7 +44,7 @@ export async function preparePortableProjectAssets(
       const media = found.get(reference) ?? null
       assets.set(reference, media && (media.isInPlace ? media.asset : await batch.place(media)))
     }
-    const lost = await batch.copy()
+    const lost = await batch.copy(signal)
     for (const reference of references) {
       const asset = assets.get(reference)
       if (asset && !lost.has(asset)) fileBindings.push(bind(reference, asset, projectFolder))

@@ -8,7 +8,7 @@ import { MAX_PROJECT_BYTES, type ProjectDocument } from '#contracts/project/proj
 import { cloneProjectDocument, validateProjectDocument } from '#contracts/project/validate-project-document.ts'
 import { assertReadable, readMedia } from '../files/media-files.ts'
 import { flushFile, flushFolder, swapFile, writeNewFile } from '../files/private-files.ts'
-import { patiently, withinReach } from '../files/within-reach.ts'
+import { patiently, whileHeard, withinReach } from '../files/within-reach.ts'
 import type { ImageFolderLister } from './asset-batch.ts'
 import { preparePortableProjectAssets } from './portable-project-assets.ts'
 
@@ -45,12 +45,12 @@ export function createProjectRepository({ imageFolders }: { readonly imageFolder
     return raw ? value : validateProjectDocument(value)
   }
 
-  async function writeAtomic(
-    location: string,
+  async function write(
+    target: string,
     document: ProjectDocument,
-    replaces?: ProjectVersion,
+    replaces: ProjectVersion | undefined,
+    signal: AbortSignal,
   ): Promise<ProjectWriteResult> {
-    const target = normalizeProjectLocation(location)
     // Its first save would work, and none after it.
     if (Buffer.byteLength(basename(target)) > MAX_NAME_BYTES)
       throw refusal('PROJECT_NAME_TOO_LONG', 'Имя файла проекта слишком длинное.', { target })
@@ -58,14 +58,16 @@ export function createProjectRepository({ imageFolders }: { readonly imageFolder
     await refuseLink(target)
     try {
       const stored = cloneProjectDocument(document)
-      const { fileBindings, missingFiles, cleanup } = await preparePortableProjectAssets(stored, target, imageFolders)
+      const { fileBindings, missingFiles, cleanup } = await preparePortableProjectAssets(stored, target, imageFolders, signal)
       const content = serialize(stored)
       let keptVersion: string | undefined
       try {
         if (content.length > MAX_PROJECT_BYTES) throw tooLarge(content.length)
         await swapFile(target, content, async () => {
+          signal.throwIfAborted()
           const previous = await keepPrevious(target)
           if (previous && replaces && isForeignVersion(previous, replaces)) keptVersion = await keepReplaced(target)
+          signal.throwIfAborted()
         })
       } catch (error) {
         await cleanup().catch(() => {})
@@ -93,8 +95,7 @@ export function createProjectRepository({ imageFolders }: { readonly imageFolder
    * Puts the ".previous" copy in the place of the project file. That one is kept beside it under a name of its own, and so
    * is a later state of the project that was never saved.
    */
-  async function recoverPrevious(location: string, unsaved: ProjectDocument | null = null): Promise<ProjectRecovery> {
-    const target = normalizeProjectLocation(location)
+  async function recover(target: string, unsaved: ProjectDocument | null, signal: AbortSignal): Promise<ProjectRecovery> {
     await refuseLink(target)
     const document = validateProjectDocument((await load(previousOf(target))).value)
     const content = serialize(document)
@@ -102,6 +103,7 @@ export function createProjectRepository({ imageFolders }: { readonly imageFolder
       await swapFile(target, content, async () => {
         await keepReplaced(target)
         if (unsaved) await writeBeside(target, (path) => writeNewFile(path, serialize(unsaved)))
+        signal.throwIfAborted()
       })
       await flushFolder(dirname(target))
     } catch (error) {
@@ -111,7 +113,17 @@ export function createProjectRepository({ imageFolders }: { readonly imageFolder
     return { location: target, bytes: content.length, revision: document.revision, recovered: true }
   }
 
-  return Object.freeze({ read, writeAtomic, recoverPrevious })
+  return Object.freeze({
+    read,
+    async writeAtomic(location: string, document: ProjectDocument, replaces?: ProjectVersion): Promise<ProjectWriteResult> {
+      const target = normalizeProjectLocation(location)
+      return whileHeard(target, (signal) => write(target, document, replaces, signal))
+    },
+    async recoverPrevious(location: string, unsaved: ProjectDocument | null = null): Promise<ProjectRecovery> {
+      const target = normalizeProjectLocation(location)
+      return whileHeard(target, (signal) => recover(target, unsaved, signal))
+    },
+  })
 }
 
 const previousOf = (target: string) => `${target}.previous`

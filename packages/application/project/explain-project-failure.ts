@@ -17,6 +17,7 @@ const DAMAGED =
   /PROJECT_READ_FAILED|PROJECT_(SCHEMA|SOURCE)_|ProjectContractError|TypeError|COMPOSITION_|SHOW_QUEUE_|STREAM_AUDIO_|CAPTURE_MODE_/
 
 const SAVING: readonly Advice[] = [
+  { error: /FILE_PLACE_SILENT/, text: 'Сохраните проект на другой диск.' },
   { error: /ENOSPC|EDQUOT/, text: 'На диске нет места. Освободите его или сохраните проект на другой диск.' },
   { error: /EACCES|EPERM|EROFS/, text: 'В эту папку нельзя записывать. Выберите другую папку.' },
   { error: /PROJECT_SYMLINK_FORBIDDEN/, text: 'Выберите другое имя.' },

@@ -109,7 +109,7 @@ function watch({ scene, project, leases, screen, sound, events }: ReturnType<typ
   }
 }
 
-test('whatever happens in whatever order, the scene stays whole', { timeout: 120_000 }, async () => {
+test('whatever happens in whatever order, the scene stays whole', async () => {
   const outcomes = new Map<string, number>()
   const count = (outcome: string) => outcomes.set(outcome, (outcomes.get(outcome) ?? 0) + 1)
 
