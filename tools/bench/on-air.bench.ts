@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, statSync } from 'node:fs'
+import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
@@ -9,7 +9,7 @@ import { addAllOf } from '../../tests/choose-file.ts'
 import { makeNumberedVideo } from '../../tests/decoder.ts'
 import { startMonitors } from '../../tests/monitors.ts'
 import { startStudio, type Studio, until } from '../../tests/studio.ts'
-import { holdingsOf, processesUnder } from './studio-use.ts'
+import { runFolder, useOf } from './studio-use.ts'
 
 /** MINUTES=60 npm run bench -- on-air */
 const MINUTES = Number(process.env['MINUTES'] ?? 1)
@@ -19,21 +19,6 @@ const PROGRAM = { width: 1920, height: 1080 }
 // The studio inherits the name of this process's run, so that its pictures can be read here.
 const view = loadOutputView()
 const transport = loadFrameTransport()
-
-const runFolder = () => `/dev/shm/${process.env['LYR_FRAME_RUN']}`
-
-function use(studio: Studio) {
-  const processes = processesUnder(studio.process.pid ?? 0)
-  const holdings = processes.map(holdingsOf)
-  const shared = readdirSync(runFolder()).map((name) => statSync(join(runFolder(), name), { throwIfNoEntry: false })?.blocks ?? 0)
-  const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
-  return {
-    processes: processes.length,
-    handles: sum(holdings.map(({ handles }) => handles)),
-    megabytes: sum(holdings.map(({ megabytes }) => megabytes)),
-    pictures: (sum(shared) * 512) / 1e6,
-  }
-}
 
 /** The one provider that shows a frame sixty times a second although nothing moves. */
 async function findProgram(): Promise<FrameProviderHandle> {
@@ -107,14 +92,14 @@ export const rows = async () => {
       await sleep(3000)
     }
     const program = await findProgram()
-    const measure = async () => ({ ...use(studio), ...(await ageOfFrames(program)) })
+    const measure = async () => ({ ...useOf(studio), ...(await ageOfFrames(program)) })
     const before = await measure()
     console.log('at the beginning', before)
     const start = performance.now()
     for (let number = 7; performance.now() < start + MINUTES * 60_000; number++) {
       await take(studio, number)
       await sleep(SECONDS_PER_TAKE * 1000 - 200)
-      if (number % 60 === 0) console.log(`after ${Math.round((performance.now() - start) / 60_000)} minutes`, use(studio))
+      if (number % 60 === 0) console.log(`after ${Math.round((performance.now() - start) / 60_000)} minutes`, useOf(studio))
     }
     // The same things on air as at the beginning.
     for (let number = 0; number < 7; number++) {

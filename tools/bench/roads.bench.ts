@@ -249,7 +249,7 @@ export const rows = async () => {
       { name: '  frames lost', value: one.lost, unit: '', goal: '<= 0' },
       { name: 'four of them at once, the slowest', value: four.perSecond, unit: 'frames/s', goal: '>= 59.5' },
       { name: '  frames lost', value: four.lost, unit: '', goal: '<= 0' },
-      { name: '  decoders and mixers', value: four.cores, unit: 'cores' },
+      { name: '  decoders and mixers', value: four.cores, unit: 'cores', goal: '< 3' },
       { name: 'painted page, 1920 x 1082 with alpha, changing', value: changing.perSecond, unit: 'pictures/s', goal: '>= 59.5' },
       { name: '  all processes together', value: changing.cores, unit: 'cores' },
       { name: 'painted page, unchanged', value: unchanged * 100, unit: '% of a core', goal: '< 1' },

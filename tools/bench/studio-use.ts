@@ -1,4 +1,5 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 const TICKS = 100
@@ -33,6 +34,23 @@ export function holdingsOf(id: number) {
     return { handles: readdirSync(`/proc/${id}/fd`).length, megabytes: Number(memory) / 1000 }
   } catch {
     return { handles: 0, megabytes: 0 }
+  }
+}
+
+/** Where the shared pictures of this run lie; a studio that was started here inherits its name. */
+export const runFolder = () => `/dev/shm/${process.env['LYR_FRAME_RUN']}`
+
+/** Everything that a studio holds with all its processes. */
+export function useOf({ process: { pid = 0 } }: { readonly process: { readonly pid?: number | undefined } }) {
+  const processes = processesUnder(pid)
+  const holdings = processes.map(holdingsOf)
+  const shared = readdirSync(runFolder()).map((name) => statSync(join(runFolder(), name), { throwIfNoEntry: false })?.blocks ?? 0)
+  const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
+  return {
+    processes: processes.length,
+    handles: sum(holdings.map(({ handles }) => handles)),
+    megabytes: sum(holdings.map(({ megabytes }) => megabytes)),
+    pictures: (sum(shared) * 512) / 1e6,
   }
 }
 

@@ -1,5 +1,5 @@
 import { execFile, spawn } from 'node:child_process'
-import { copyFile, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, mkdtemp, rm, stat, truncate, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -54,11 +54,18 @@ test('what is no video is refused with its reason', async () => {
   await mkdir(join(folder, 'folder.mp4'))
   await copyFile(clip, join(folder, 'clip.mxf'))
   await writeFile(join(folder, 'text.mp4'), 'text')
+  // Both tell at once how long they are.
+  for (const [name, ...options] of [['half.mp4', '-movflags', '+faststart'], ['half.mkv']] as const) {
+    await promisify(execFile)('ffmpeg', ['-v', 'error', '-i', clip, '-c', 'copy', ...options, join(folder, name)])
+    await truncate(join(folder, name), (await stat(join(folder, name))).size >> 1)
+  }
   const cases = {
     'folder.mp4': 'VIDEO_UNSUPPORTED',
     'clip.mxf': 'VIDEO_UNSUPPORTED',
     'missing.mp4': 'ENOENT',
     'text.mp4': 'VIDEO_PROCESS_FAILED',
+    'half.mp4': 'VIDEO_FILE_INCOMPLETE',
+    'half.mkv': 'VIDEO_FILE_INCOMPLETE',
     'sound.mp4': 'VIDEO_STREAM_MISSING',
   }
   for (const [name, code] of Object.entries(cases))

@@ -7,12 +7,16 @@ import { videoFrameRate } from '#domain/video/video-frame-rate.ts'
 import { assertReadable, lookAt } from '../files/media-files.ts'
 import { createBoundedVideoProcessRunner, type SpawnMediaTool } from '../media/bounded-video-process-runner.ts'
 import { createFootageProxyBuilder, footageSuperseded, untilAborted, type FootageProxy } from './footage-proxy-builder.ts'
+import { missingPart } from './missing-part.ts'
 import { createProbeMediaFile, videoStream, type ProbedFile } from './probe-media-file.ts'
 import { createTransportStreamRemuxer, hasFrameIndex, isTransportStream } from './transport-stream-remuxer.ts'
 import { createMotionThumbnails, renderPoster, type ThumbnailOptions } from './video-thumbnails.ts'
 import { createWorkEpoch } from './work-epoch.ts'
 
 const EXTENSIONS: ReadonlySet<string> = new Set(VIDEO_EXTENSIONS)
+
+/** Cameras that lost their power leave films that lack a little and play all the same. */
+const TOLERATED_LOSS = 0.02
 
 export interface VideoSourceAdapterOptions {
   readonly spawnProcess?: SpawnMediaTool
@@ -53,6 +57,7 @@ export function createVideoSourceAdapter({
     await assertReadable(location)
     const video = readProbe(location, await probeMediaFile(location))
     if (video.width === 0 || video.height === 0) throw codedError('VIDEO_STREAM_MISSING', 'VIDEO не содержит видеопотока.')
+    if ((await missingPart(location)) > TOLERATED_LOSS) throw codedError('VIDEO_FILE_INCOMPLETE', 'Файл скопирован не полностью.')
     probes.set(location, video)
     return video
   }

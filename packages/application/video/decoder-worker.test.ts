@@ -82,9 +82,7 @@ test('a whole file repeats as one long video whose clock still reads like the fi
 })
 
 test.each([
-  ['frames that last longer than the file', { frameCount: 126, duration: 5.037, trimEnd: 5.037 }],
   ['a part of the file', { trimEnd: 4 }],
-  ['a file of another kind', { location: '/shows/a.mkv' }],
   ['a video that plays forth and back', { settings: { pingPong: true } }],
 ])('%s: the plain file plays', async (_, change) => {
   const { ask, decoder, worker } = openWorker()
@@ -95,6 +93,27 @@ test.each([
 
   await ask({ type: 'seek', position: 10 })
   expect(decoder.property).toHaveBeenLastCalledWith('time-pos', 4.96)
+  worker.receive({ type: 'shutdown' })
+})
+
+test.each([
+  ['has more sound than pictures', { duration: 5.02, trimEnd: 5.02 }, 5],
+  ['does not tell how many pictures it has', { location: '/shows/a.mkv', frameCount: null }, 5],
+])('a file that %s repeats without a stop too, also when it is told later', async (_, change, cycle) => {
+  const { ask, set, decoder, worker } = openWorker()
+  const request = { ...clip, ...change }
+  const input = `edl://!lyr_repeat;%${Buffer.byteLength(request.location)}%${request.location},0,${cycle}`
+  await ask({ type: 'start', ...request })
+  expect(decoder.load.mock.calls.map(([file]) => file)).toEqual([input])
+  await ask({ type: 'park' })
+
+  await ask({ type: 'start', ...request, loopProperties: { 'loop-file': 'no' } })
+  expect(decoder.load.mock.lastCall?.[0]).toBe(request.location)
+  set({ paused: true, 'time-pos': 2 })
+  await ask({ type: 'properties', values: { 'loop-file': 'inf' } })
+  expect(decoder.load).toHaveBeenLastCalledWith(input, 640, 360, { start: 2, end: 'none', silent: false })
+  set({ 'time-pos': 12 })
+  expect((await ask({ type: 'status' })).value).toMatchObject({ 'time-pos': 2, duration: request.duration })
   worker.receive({ type: 'shutdown' })
 })
 

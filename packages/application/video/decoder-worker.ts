@@ -10,7 +10,13 @@ import type {
 } from '#contracts/video/decoder-protocol.ts'
 import type { FramePublisher, VideoDecoder } from '#ports/video/decoder.ts'
 import { createSerialQueue } from '../core/serial-queue.ts'
-import { type ContinuousTimeline, clipStatusOf, continuousTimelineOf, cycleOf } from './continuous-timeline.ts'
+import {
+  type ContinuousTimeline,
+  clipStatusOf,
+  continuousTimelineOf,
+  cycleOf,
+  repeatedTimelineOf,
+} from './continuous-timeline.ts'
 
 const POLL_INTERVAL = 5
 const CLOCK_INTERVAL = 33
@@ -120,7 +126,7 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
     source = request
     provider = null
     await requireContext('Не создан контекст видео.')
-    timeline = continuousTimelineOf(request)
+    timeline = continuousTimelineOf(request) ?? repeatedTimelineOf(request)
     if (!(timeline && (await loadTimeline(request, timeline)))) {
       timeline = null
       // Some files don't tell how long they are.
@@ -128,7 +134,7 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
       await until(({ ready }) => ready, 'Не получен первый кадр видео.')
     }
     provider = decoder.getFrameProviderHandle()
-    await setProperties(request.loopProperties ?? {})
+    setEach(request.loopProperties ?? {})
     publisher.startPublisher(provider, request.receiver, request.sourceId)
     clearInterval(clock)
     clock = setInterval(tick, CLOCK_INTERVAL)
@@ -167,6 +173,20 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
     decoder.property('pause', status.paused)
   }
 
+  /** The whole file is to repeat from now on. Only a film that stands still can change over unseen. */
+  async function enterTimeline(request: DecoderStart, values: DecoderProperties): Promise<void> {
+    const status = clipStatus()
+    const { width, height, paused, 'time-pos': position } = status
+    const next = paused ? repeatedTimelineOf({ ...request, loopProperties: values }) : null
+    if (!next) return
+    const place = { ...request, width: width || request.width, height: height || request.height, position }
+    timeline = next
+    if (await loadTimeline(place, next)) return
+    timeline = null
+    loadFile(place, { start: position, end: request.trimEnd })
+    await until(({ ready }) => ready, 'Не получен первый кадр видео.')
+  }
+
   function setTimelineLooping(current: ContinuousTimeline, looping: boolean): void {
     if (looping === current.looping) return
     const stopCycle = looping ? null : cycleOf(decoder.status(), current)
@@ -174,19 +194,25 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
     timeline = { ...current, looping, stopCycle }
   }
 
-  async function setProperties(values: DecoderProperties) {
-    if (timeline && source && values['ab-loop-count'] === 'inf') await leaveTimeline(source, values)
+  function setEach(values: DecoderProperties): void {
     for (const [name, value] of Object.entries(values)) {
       if (timeline && name === 'loop-file') setTimelineLooping(timeline, value === 'inf')
       else decoder.property(name, value)
     }
+  }
+
+  async function setProperties(values: DecoderProperties) {
+    if (timeline && source && values['ab-loop-count'] === 'inf') await leaveTimeline(source, values)
+    if (!timeline && source && values['loop-file'] === 'inf') await enterTimeline(source, values)
+    setEach(values)
     return clipStatus()
   }
 
   async function seek(position: number) {
     const status = decoder.status()
     const clip = clipStatusOf(status, timeline)
-    const last = Math.max(0, (clip.duration || position) - frameLength(clip))
+    const length = Math.min(clip.duration || position, timeline?.cycle ?? Infinity)
+    const last = Math.max(0, length - frameLength(clip))
     const base = timeline ? timeline.cycle * (timeline.stopCycle ?? cycleOf(status, timeline)) : 0
     decoder.property('time-pos', base + Math.min(position, last))
     const arrived = await until(({ ready, seekPending }) => ready && !seekPending, 'Не получен готовый кадр после перемотки.')

@@ -6,18 +6,19 @@ import { ownField } from '#contracts/core/shape.ts'
 import { toNumber } from '#contracts/core/to-number.ts'
 import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
 import { isLiveMaterialSurface, isMaterialSurface, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
-import type { ClipStatus, DecoderProperties } from '#contracts/video/decoder-protocol.ts'
-import type {
-  DecoderFrames,
-  DecoderProcess,
-  DecoderSound,
-  DecoderSounds,
-  VideoSourceRequest,
-} from '#ports/video/decoder-process.ts'
+import type { ClipStatus, DecoderProperties, DecoderRequest } from '#contracts/video/decoder-protocol.ts'
+import type { DecoderFrames, DecoderProcess, DecoderSounds, VideoSourceRequest } from '#ports/video/decoder-process.ts'
 import { createSerialQueue, type SerialQueue } from '../core/serial-queue.ts'
 import { settleOwners } from '../core/settle-owners.ts'
 import { createDecoderCalls, type DecoderCalls } from './decoder-calls.ts'
 import type { NativeVideoWorkerPool } from './decoder-pool.ts'
+import {
+  createDecoderSounding,
+  isOnProgram,
+  type Activation,
+  type SoundChange,
+  type SoundingDecoder,
+} from './decoder-sounding.ts'
 import { loopProperties } from './video-loops.ts'
 
 interface Size {
@@ -26,14 +27,6 @@ interface Size {
 }
 
 type Settings = Readonly<Record<string, unknown>>
-
-/** Where a video stands and what it does there. */
-interface Activation {
-  readonly surface: MaterialSurface
-  readonly active: boolean
-  readonly playing: boolean
-  readonly settings: Settings
-}
 
 /** One video of a scene that is to be shown. */
 export interface VideoDestination {
@@ -72,6 +65,8 @@ export interface NativeVideoSourceOwnerOptions {
   readonly assertReadable?: (location: string) => Promise<void>
   readonly onClock?: (clock: VideoClock) => void
   readonly onError?: (error: unknown, context: VideoFailureContext) => void
+  /** The page can't repeat the sound of a film. Nothing is lost: its decoder plays it. */
+  readonly onLoopAudioError?: (error: unknown, sourceId: string) => void
   readonly renderBoundsForSurface?: (surface: MaterialSurface) => Size
   readonly deadlineMs?: number
   readonly maxBytes?: number
@@ -79,29 +74,32 @@ export interface NativeVideoSourceOwnerOptions {
 }
 
 /** One running decoder. */
-interface Entry {
-  readonly id: string
+interface Entry extends SoundingDecoder {
   readonly worker: DecoderProcess
   readonly calls: DecoderCalls
   readonly work: SerialQueue
   key: string
   bytes: number
-  request: VideoSourceRequest
   size: Size
   references: number
   visualReferences: number
-  state: ClipStatus | undefined
   provider: FrameProviderHandle | undefined
-  activation: Activation | undefined
-  active: boolean
   usedInScene: boolean
   warm: boolean
   lastUsed: number
-  hasSound: boolean
   exited: boolean
   failed: Error | undefined
   started: Promise<void>
   stopping: Promise<void> | undefined
+}
+
+/** What a scene makes of one video. */
+interface Change {
+  readonly entry: Entry
+  /** Whether the scene shows it. */
+  readonly isNamed: boolean
+  readonly before: Activation
+  readonly next: Activation
 }
 
 const GIGABYTE = 1_073_741_824
@@ -155,6 +153,7 @@ export function createNativeVideoSourceOwner({
   assertReadable = async () => {},
   onClock = () => {},
   onError = () => {},
+  onLoopAudioError = () => {},
   renderBoundsForSurface = () => FULL_HD,
   deadlineMs = 15_000,
   maxBytes = GIGABYTE,
@@ -203,9 +202,24 @@ export function createNativeVideoSourceOwner({
     })
   }
 
-  async function setProperties(entry: Entry, values: DecoderProperties): Promise<void> {
-    entry.state = await entry.calls.ask({ type: 'properties', values }, deadlineMs)
+  function follow(entry: Entry, state: ClipStatus): void {
+    entry.state = state
+    entry.stateTime = performance.timeOrigin + performance.now()
   }
+
+  async function ask(entry: Entry, request: DecoderRequest): Promise<void> {
+    follow(entry, await entry.calls.ask(request, deadlineMs))
+  }
+
+  const setProperties = (entry: Entry, values: DecoderProperties) => ask(entry, { type: 'properties', values })
+
+  const sounding = createDecoderSounding<Entry>({
+    audio,
+    isAvailable,
+    setProperties,
+    inTurn: (entry, step) => inTurn(async () => (isAvailable(entry) ? on(entry, step) : undefined)),
+    onLoopAudioError,
+  })
 
   /* ------------------------------------------------------------ starting */
 
@@ -216,33 +230,6 @@ export function createNativeVideoSourceOwner({
   async function until(met: () => boolean, failure: Error): Promise<void> {
     for (const deadline = performance.now() + deadlineMs; !met(); await wait(LOOK_MS))
       if (performance.now() > deadline) throw failure
-  }
-
-  function soundOf(
-    { id, worker, request }: Entry,
-    { surface, settings }: Pick<Activation, 'surface' | 'settings'>,
-  ): DecoderSound {
-    return {
-      sourceId: id,
-      materialId: request.materialId,
-      pid: worker.pid,
-      surface: isStream(surface) ? 'stream-program' : 'program',
-      settings,
-    }
-  }
-
-  async function prepareSound(entry: Entry, { surface, settings, hasAudio }: VideoSourceRequest): Promise<void> {
-    if (entry.hasSound || !hasAudio || !audio) return
-    await audio.prepare(soundOf(entry, { surface, settings }))
-    try {
-      await setProperties(entry, { mute: false })
-      entry.hasSound = true
-    } catch (error) {
-      await audio.release(entry.id).catch((problem: unknown) => {
-        throw new AggregateError([error, problem], 'Не удалось подготовить звуковой порт видео.', { cause: error })
-      })
-      throw error
-    }
   }
 
   function start(request: VideoSourceRequest, size: Size, key: string): Entry {
@@ -268,6 +255,7 @@ export function createNativeVideoSourceOwner({
       references: 0,
       visualReferences: 0,
       state: undefined,
+      stateTime: 0,
       provider: undefined,
       activation: undefined,
       active: false,
@@ -275,6 +263,9 @@ export function createNativeVideoSourceOwner({
       warm: false,
       lastUsed: 0,
       hasSound: false,
+      isTapOpen: false,
+      loop: undefined,
+      isLoopLost: false,
       exited: false,
       failed: undefined,
       started: Promise.resolve(),
@@ -303,7 +294,7 @@ export function createNativeVideoSourceOwner({
   const listeners = new WeakMap<Entry, (() => void)[]>()
 
   async function begin(entry: Entry, hasBegun: () => boolean): Promise<void> {
-    const { id, worker, request, size, calls } = entry
+    const { id, worker, request, size } = entry
     const assertRuns = () => {
       if (entry.failed) throw entry.failed
       if (entry.stopping) throw codedError(DISPOSED, 'Подготовка видео отменена.')
@@ -313,27 +304,24 @@ export function createNativeVideoSourceOwner({
     const provider = frames.open(id, worker.pid)
     entry.provider = provider
     const { keepWarm: _1, forceNew: _2, reuseSourceId: _3, reuseAtPosition: _4, ...source } = request
-    entry.state = await calls.ask(
-      {
-        type: 'start',
-        ...source,
-        ...size,
-        loopProperties: loopProperties(request),
-        sourceId: id,
-        receiver: frames.receiver,
-        silent: !isLiveMaterialSurface(request.surface) && !(audio && request.hasAudio),
-      },
-      deadlineMs,
-    )
+    await ask(entry, {
+      type: 'start',
+      ...source,
+      ...size,
+      loopProperties: loopProperties(request),
+      sourceId: id,
+      receiver: frames.receiver,
+      silent: !isLiveMaterialSurface(request.surface) && !(audio && request.hasAudio),
+    })
     await until(
       () => (assertRuns(), frames.hasPicture(provider)),
       codedError('NATIVE_VIDEO_FRAME_TIMEOUT', 'Не получена готовая видеоповерхность.'),
     )
-    await prepareSound(entry, request)
+    await sounding.openPort(entry, request)
   }
 
   function followClock(entry: Entry, state: ClipStatus): void {
-    entry.state = state
+    follow(entry, state)
     if (!entry.active || !isAvailable(entry)) return
     const { materialId, surface } = entry.request
     try {
@@ -355,10 +343,7 @@ export function createNativeVideoSourceOwner({
     if (entry.failed || entry.stopping) return
     const error = codedError('NATIVE_VIDEO_SOURCE_FAILED', message)
     invalidate(entry, error)
-    if (entry.hasSound)
-      audio
-        ?.set({ ...soundOf(entry, entry.request), enabled: false })
-        .catch((problem: unknown) => report(problem, { sourceId: entry.id, operation: 'close-audio-gate' }))
+    sounding.silence(entry).catch((problem: unknown) => report(problem, { sourceId: entry.id, operation: 'close-audio-gate' }))
     report(error, { sourceId: entry.id })
     if (entry.references === 0) void stop(entry).catch(() => undefined)
   }
@@ -402,13 +387,17 @@ export function createNativeVideoSourceOwner({
       }
     }
     if (!entry.exited && !entry.failed) await tryTo(() => setProperties(entry, { mute: true, pause: true }))
-    if (entry.hasSound) await tryTo(() => audio?.release(entry.id))
+    // The page may take its time: nobody has to wait for that decoder.
+    const loopClosed = sounding.close(entry)
+    loopClosed.catch(() => undefined)
+    await tryTo(() => sounding.release(entry))
     if (entry.provider !== undefined) await tryTo(() => frames.close(entry.id))
     for (const stopListening of listeners.get(entry) ?? []) stopListening()
     entry.calls.release()
     await tryTo(() => endWorker(entry))
     entries.delete(entry.id)
     allocated -= entry.bytes
+    await tryTo(() => loopClosed)
     if (failures.length > 0) throw new AggregateError(failures, 'Не удалось штатно завершить видеодекодер.')
   }
 
@@ -552,13 +541,14 @@ export function createNativeVideoSourceOwner({
       }
       entry = await starting
     }
+    sounding.prime(entry, request)
     if (request.keepWarm || (prewarm && epoch === warmEpoch)) entry.warm = true
     entry.lastUsed = performance.now()
     const resourceLease = leaseOf(entry)
     try {
       await entry.started
       if (disposed || !isAvailable(entry)) throw codedError(DISPOSED, 'Подготовка видео отменена.')
-      if (request.hasAudio && !entry.hasSound) await on(entry, () => prepareSound(entry, request))
+      if (request.hasAudio && !entry.hasSound) await on(entry, () => sounding.openPort(entry, request))
       const { activation } = entry
       const goesOn =
         activation?.playing === true &&
@@ -598,17 +588,6 @@ export function createNativeVideoSourceOwner({
     reRegister(entry)
   }
 
-  /** What begins is heard before it moves; what ends stands still first. */
-  async function apply(entry: Entry, { surface, active, playing, settings }: Activation): Promise<void> {
-    const openSound = async () => {
-      if (entry.hasSound)
-        await audio?.set({ ...soundOf(entry, { surface, settings }), enabled: active && isLiveMaterialSurface(surface) })
-    }
-    if (playing) await openSound()
-    await setProperties(entry, { pause: !playing })
-    if (!playing) await openSound()
-  }
-
   const activationOf = ({ request, active, activation }: Entry): Activation => ({
     surface: request.surface,
     active,
@@ -621,14 +600,17 @@ export function createNativeVideoSourceOwner({
     if (!entry) throw codedError(MISSING, 'Источник видео отсутствует.')
     return inTurn(() =>
       on(entry, async () => {
-        if (position !== undefined) entry.state = await entry.calls.ask({ type: 'seek', position }, deadlineMs)
+        if (position !== undefined) await ask(entry, { type: 'seek', position })
         if (settings) await configureLoop(entry, settings)
         const before = activationOf(entry)
         const next = { ...before, playing: playing ?? before.playing, settings: settings ? deepCopy(settings) : before.settings }
-        if (playing !== undefined) await apply(entry, next)
-        else if (settings && entry.hasSound)
-          await audio?.set({ ...soundOf(entry, next), enabled: next.active && isLiveMaterialSurface(next.surface) })
+        await sounding.apply(entry, next, {
+          updatePlayback: playing !== undefined,
+          restart: position !== undefined,
+          updateTap: settings !== undefined,
+        })
         entry.activation = next
+        sounding.promote(entry)
         return entry.state
       }),
     )
@@ -643,18 +625,46 @@ export function createNativeVideoSourceOwner({
     return available.filter((entry) => isNamed(entry) || !isPhysical(entry.request.surface))
   }
 
-  async function switchTo(entry: Entry, before: Activation, next: Activation, force = false): Promise<void> {
+  async function switchTo(
+    entry: Entry,
+    before: Activation,
+    next: Activation,
+    { force = false, ...change }: SoundChange & { readonly force?: boolean } = {},
+  ): Promise<void> {
     if (!force && deepEqual(before, next)) return
     await on(entry, async () => {
       await configureLoop(entry, next.settings, force)
-      await apply(entry, next)
+      await sounding.apply(entry, next, { ...change, updatePlayback: true })
     })
+  }
+
+  /** Loops that are about to be heard, each with the decoder whose loop of the same film it takes over, if there is one. */
+  function loopEntrances(changes: readonly Change[]): ReadonlyMap<Entry, string | undefined> {
+    const isAudible = ({ settings }: Activation) => !settings['muted'] && Number(settings['volume'] ?? 100) > 0
+    const isEntering = ({ entry: { request }, before, next }: Change) => {
+      const { settings } = next
+      const loop = settings['loop'] === undefined ? request.loop : Boolean(settings['loop'])
+      return isOnProgram(next) && !isOnProgram(before) && isAudible(next) && sounding.isLoopable({ ...request, settings, loop })
+    }
+    const entering = changes.filter(isEntering)
+    const leaving = changes.filter(
+      ({ entry, before, next }) => entry.loop?.isHeard && isOnProgram(before) && isAudible(before) && !isOnProgram(next),
+    )
+    return new Map(
+      entering.map(({ entry }) => {
+        const { materialId, location } = entry.request
+        const isSame = ({ entry: { request } }: Change) => request.materialId === materialId && request.location === location
+        const partners = leaving.filter(isSame)
+        const isAlone = entering.filter((other) => other.entry.request.materialId === materialId).length === 1
+        return [entry, partners.length === 1 && isAlone ? partners[0]?.entry.id : undefined]
+      }),
+    )
   }
 
   async function activateNow(destinations: readonly VideoDestination[], surfaces?: readonly string[]): Promise<void> {
     if (destinations.some(({ sourceId }) => !isAvailable(entries.get(sourceId))))
       throw codedError(MISSING, 'Подготовленный видеоисточник больше недоступен.')
-    const changes = scopeOf(destinations, surfaces).map((entry) => {
+    const changes = scopeOf(destinations, surfaces).map((entry): Change => {
       const destination = destinations.find(({ sourceId }) => sourceId === entry.id)
       const before = activationOf(entry)
       const staysMoving = before.playing && (entry.visualReferences > 0 || playsHidden(entry))
@@ -669,8 +679,13 @@ export function createNativeVideoSourceOwner({
       return { entry, isNamed: destination !== undefined, before, next }
     })
     const failures: unknown[] = []
-    async function applyAll(group: typeof changes): Promise<void> {
-      const outcomes = await Promise.allSettled(group.map(({ entry, before, next }) => switchTo(entry, before, next)))
+    const loops = loopEntrances(changes)
+    async function applyAll(group: readonly Change[]): Promise<void> {
+      const outcomes = await Promise.allSettled(
+        group.map(({ entry, before, next }) =>
+          switchTo(entry, before, next, { requireAudible: loops.has(entry), handoverSourceId: loops.get(entry) }),
+        ),
+      )
       for (const [index, outcome] of outcomes.entries()) {
         const change = group[index]
         if (outcome.status === 'rejected' && change && (change.isNamed || isAvailable(change.entry)))
@@ -678,8 +693,7 @@ export function createNativeVideoSourceOwner({
       }
     }
     // The new Program is there before the old one falls silent.
-    const begins = ({ before, next }: (typeof changes)[number]) =>
-      next.active && next.playing && next.surface === 'program' && !(before.active && before.playing)
+    const begins = ({ before, next }: Change) => isOnProgram(next) && !isOnProgram(before)
     await applyAll(changes.filter(begins))
     if (failures.length === 0) await applyAll(changes.filter((change) => !begins(change)))
     if (failures.length === 0 && changes.some(({ entry, isNamed }) => isNamed && !isAvailable(entry)))
@@ -693,15 +707,15 @@ export function createNativeVideoSourceOwner({
       entry.usedInScene ||= next.active
       entry.request = { ...entry.request, surface: next.surface }
       reRegister(entry)
+      sounding.promote(entry)
     }
   }
 
-  async function takeBack(
-    changes: readonly { readonly entry: Entry; readonly before: Activation; readonly next: Activation }[],
-    failures: readonly unknown[],
-  ): Promise<unknown> {
+  async function takeBack(changes: readonly Change[], failures: readonly unknown[]): Promise<unknown> {
     const outcomes = await Promise.allSettled(
-      changes.filter(({ entry }) => isAvailable(entry)).map(({ entry, before, next }) => switchTo(entry, next, before, true)),
+      changes
+        .filter(({ entry }) => isAvailable(entry))
+        .map(({ entry, before, next }) => switchTo(entry, next, before, { force: true })),
     )
     const problems = outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason as unknown] : []))
     const [cause] = failures
@@ -737,7 +751,7 @@ export function createNativeVideoSourceOwner({
     // Both sizes exist while the decoder changes over.
     allocated += bytes
     try {
-      entry.state = await on(entry, () => entry.calls.ask({ type: 'resize', ...size }, deadlineMs))
+      await on(entry, () => ask(entry, { type: 'resize', ...size }))
       if (!isAvailable(entry)) throw codedError(MISSING, 'Источник видео больше недоступен.')
     } catch (error) {
       allocated -= bytes
@@ -838,6 +852,11 @@ export function createNativeVideoSourceOwner({
     control,
     activate,
     resizeMainSources,
+    /** The page does not play the loop of this film any more. */
+    async recoverLoopAudio(sourceId: string, error: unknown): Promise<void> {
+      const entry = entries.get(sourceId)
+      if (isAvailable(entry)) await sounding.recover(entry, error)
+    },
     getFrameProviderHandle: (sourceId: string): FrameProviderHandle | null => {
       const entry = entries.get(sourceId)
       return isAvailable(entry) ? (entry.provider ?? null) : null

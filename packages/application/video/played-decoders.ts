@@ -1,5 +1,6 @@
 import type { DecoderOrder } from '#contracts/video/decoder-protocol.ts'
 import type { DecoderFrames, DecoderProcess, VideoSourceRequest } from '#ports/video/decoder-process.ts'
+import { continuousTimelineOf } from './continuous-timeline.ts'
 import { createNativeVideoWorkerPool } from './decoder-pool.ts'
 
 export interface PlayedDecoder extends DecoderProcess {
@@ -16,12 +17,24 @@ export function createPlayedDecoders({ refuses = () => false }: { readonly refus
   function spawnWorker(): PlayedDecoder {
     const listeners = { message: new Set<(message: unknown) => void>(), exit: new Set<(code: number | null) => void>() }
     const orders: DecoderOrder[] = []
-    let state = { ready: true, paused: true, seekPending: false, generation: 1, 'time-pos': 0, width: 0, height: 0 }
+    let state = {
+      continuousTimeline: false,
+      ready: true,
+      paused: true,
+      seekPending: false,
+      generation: 1,
+      'time-pos': 0,
+      width: 0,
+      height: 0,
+    }
     const tell = (message: object) => [...listeners.message].forEach((listener) => listener(message))
     const end = (code: number | null) => [...listeners.exit].forEach((listener) => listener(code))
 
     function follow(order: DecoderOrder): void {
-      if (order.type === 'start') state = { ...state, 'time-pos': order.position, width: order.width, height: order.height }
+      if (order.type === 'start') {
+        const { position, width, height } = order
+        state = { ...state, continuousTimeline: continuousTimelineOf(order) !== null, 'time-pos': position, width, height }
+      }
       if (order.type === 'resize') state = { ...state, width: order.width, height: order.height }
       if (order.type === 'seek') state = { ...state, 'time-pos': order.position }
       if (order.type === 'properties' && 'pause' in order.values) state = { ...state, paused: order.values['pause'] === true }

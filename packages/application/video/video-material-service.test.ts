@@ -98,3 +98,12 @@ test('a film whose decoder falls is not said to play, and goes on from there whe
   expect(refreshed).toHaveBeenCalledOnce()
   expect(decoders[1]?.orders).toContainEqual(expect.objectContaining({ type: 'start', position: 4 }))
 })
+
+test('a film that was sought is told to be there, whatever its clock said before it arrived', async () => {
+  const { service, show, decoders, program } = await openFilm()
+  await show('preview')
+  const seeking = service.seek({ materialId: 'film', surface: 'program', positionSeconds: 6, purpose: 'playback' })
+  decoders[0]?.say({ type: 'clock', state: { ready: true, paused: true, seekPending: false, 'time-pos': 1 } })
+  expect(await seeking).toMatchObject({ state: { position: 6 } })
+  expect(program()).toMatchObject({ position: 6 })
+})

@@ -53,17 +53,34 @@ export function createVideoTransport({ decoders, surfaces, scope, need, find, re
     return { base: settings.trimStart, end: settings.trimEnd ?? resource.probe.duration }
   }
 
-  async function steer(materialId: string, surface: MaterialSurface, change: { position?: number; playing?: boolean }) {
+  /** Answers where the film really is then, if it has a decoder. */
+  async function steer(
+    materialId: string,
+    surface: MaterialSurface,
+    change: { position?: number; playing?: boolean },
+  ): Promise<number | undefined> {
     const sourceId = surfaces.shown(surface, materialId)?.nativeSourceId
-    if (sourceId === undefined || !decoders) return
-    if (decoders.has(sourceId)) await decoders.control(sourceId, change)
+    if (sourceId === undefined || !decoders) return undefined
+    if (decoders.has(sourceId)) return (await decoders.control(sourceId, change))?.['time-pos']
     // Its decoder has fallen, and the last picture stands: a new one goes on from there.
-    else await refreshSurface(materialId, surface)
+    await refreshSurface(materialId, surface)
+    return undefined
   }
 
-  /** The decoder's clock may have told of the very picture meanwhile: what was only asked for must not follow that. */
-  const newest = (surface: MaterialSurface, materialId: string, asked: VideoPlaybackState): VideoPlaybackState =>
-    surfaces.states[surface].get(materialId) ?? asked
+  /**
+   * What was asked for, where the decoder is with it. Its clock may have told of a picture from before that order, or of a newer
+   * one: only its answer to the order itself is sure to belong to it.
+   */
+  function arrive(
+    surface: MaterialSurface,
+    materialId: string,
+    asked: VideoPlaybackState,
+    reached: number | undefined,
+  ): VideoPlaybackState {
+    const state = reached === undefined ? (surfaces.states[surface].get(materialId) ?? asked) : { ...asked, position: reached }
+    surfaces.setState(surface, materialId, state)
+    return state
+  }
 
   async function playback({
     materialId,
@@ -94,9 +111,9 @@ export function createVideoTransport({ decoders, surfaces, scope, need, find, re
     const change = { playing: next.playing, ...(isMoved && { position: next.position }) }
     const startsAgain = action === 'play' && before.ended === true
     if (!startsAgain) surfaces.setState(surface, materialId, next)
-    await steer(materialId, surface, change)
+    const reached = await steer(materialId, surface, change)
     if (startsAgain) surfaces.setState(surface, materialId, next)
-    const state = { ...newest(surface, materialId, next), duration: end }
+    const state = { ...arrive(surface, materialId, next, reached), duration: end }
     const event = { type: 'video.playback.changed.v1', material: video.material, surface, state, command: action } as const
     publish(event)
     return event
@@ -150,15 +167,16 @@ export function createVideoTransport({ decoders, surfaces, scope, need, find, re
     const before = surfaces.states[surface].get(materialId) ?? { position: rangeOf(video).base, playing: false }
     const { state, refreshes } = target(video, wish, before)
     surfaces.setState(surface, materialId, state)
+    let position: number | undefined
     if (refreshes) {
       await refreshSurface(materialId, surface)
       if (!scope.current(token)) return { type: 'video.settings.superseded.v1', materialId }
       surfaces.setState(surface, materialId, state)
     } else if (purpose === 'playback') {
-      await steer(materialId, surface, { position: state.position })
+      position = await steer(materialId, surface, { position: state.position })
     }
 
-    const reached = newest(surface, materialId, state)
+    const reached = arrive(surface, materialId, state, position)
     const footage = video.settings.pingPong && !reached.trimPreview ? video.resource.footage : undefined
     const shown: ShownVideoPlayback = {
       ...reached,

@@ -103,6 +103,7 @@ async function buildResolution(root: Root): Promise<void> {
       const resized = await Promise.all(root.contributions('mainOutputVideos').map((resize) => resize(size)))
       return { restore: () => Promise.all(resized.map(({ restore }) => restore())) }
     },
+    warmUp: async () => root.find('warmFor2160p')?.(),
     onError: (error) => console.error('[LYR2 OUTPUT RESOLUTION ROLLBACK FAILED]', error),
   })
   root.provide('mainOutputResolution', resolution)
@@ -122,6 +123,7 @@ async function buildOutputs(root: Root): Promise<void> {
     initialVersion: Number(ownField(stored, 'version')) || 1,
     async getProgram(directionId) {
       await root.need('directionScenes').owner(directionId).ready?.()
+      await root.find('prepareAirVideoReserve')?.(`HDMI:${directionId}`)
       if (directionId === 'main') return root.find('mainCompositor')
       return root.find('directionCompositors')?.get(directionId)
     },

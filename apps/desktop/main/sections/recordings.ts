@@ -98,6 +98,7 @@ function buildCommands(root: Root): void {
     interrupt: root.need('recordAdapter').cancelPending,
     readSettings: root.need('recordSettings').read,
     getScene: root.need('outputScene'),
+    beforeStart: () => root.find('prepareAirVideoReserve')?.('record'),
   })
   root.contribute('shellRequests', 14, { channel: CHANNEL.recordCommand, run })
   root.atShutdown('outputs', 2, () => run({ type: 'record.stop.v1' }), { together: true, always: true })

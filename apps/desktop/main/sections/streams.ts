@@ -80,6 +80,7 @@ function buildCommands(root: Root): void {
     },
     readSettings: root.need('streamSettings').resolve,
     getScene: root.need('outputScene'),
+    beforeStart: () => root.find('prepareAirVideoReserve')?.('stream'),
   })
   root.contribute('shellRequests', 13, { channel: CHANNEL.streamCommand, run })
   root.atShutdown('outputs', 2, () => run({ type: 'stream.stop.v1' }), { together: true, always: true })

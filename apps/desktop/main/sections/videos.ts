@@ -6,8 +6,10 @@ import { createRuntimeToolPaths, type RuntimeTool, type RuntimeToolPaths } from 
 import { TRANSPORT_WORK_FOLDERS } from '#adapters/video/transport-stream-remuxer.ts'
 import { createVideoSourceAdapter, type VideoSourceAdapter } from '#adapters/video/video-source-adapter.ts'
 import { followPhysicalSurfaces } from '#application/scene/follow-physical-surfaces.ts'
+import { createAirVideoReserve, type PrepareAirVideoReserve } from '#application/video/air-video-reserve.ts'
 import { createNativeVideoWorkerPool, type NativeVideoWorkerPool } from '#application/video/decoder-pool.ts'
 import { createNativeVideoSourceOwner, type NativeVideoSourceOwner } from '#application/video/native-video-source-owner.ts'
+import { createProgramFileLoopAudio } from '#application/video/program-file-loop-audio.ts'
 import { createVideoCommandHandler } from '#application/video/video-command-handler.ts'
 import { createVideoMaterialService, type VideoMaterialService } from '#application/video/video-material-service.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
@@ -25,6 +27,10 @@ declare module '../root.ts' {
     runtimeTools: RuntimeToolPaths
     videoSource: VideoSourceAdapter
     videoWorkers: NativeVideoWorkerPool
+    /** To be awaited before an output begins. */
+    prepareAirVideoReserve: PrepareAirVideoReserve
+    /** Starts the decoders that larger pictures need, unless somebody watches. */
+    warmFor2160p: () => Promise<unknown>
     nativeVideos: NativeVideoSourceOwner
     videos: VideoMaterialService
     /** Brings the sound of decoders into the mix. */
@@ -36,6 +42,8 @@ declare module '../root.ts' {
 const MOST_DECODERS = 14
 const DECODERS_FOR_2160P = 8
 const WARM_FILE = 'video/internal-video-prewarm.mp4'
+
+const isUltraHd = (root: Root) => root.need('mainOutputResolution').state().active === '2160p'
 
 function buildVideoSource(root: Root): void {
   const { packaged, folder } = root.shell.application
@@ -59,13 +67,31 @@ function buildWorkerPool(root: Root): void {
     onError: (error) => console.error('[LYR2 VIDEO POOL FAILED]', error),
   })
   root.provide('videoWorkers', pool)
+  const isOnAir = () => root.contributions('runningOutputs').some((names) => names().length > 0)
+  const reserve = createAirVideoReserve({ pool, isNeeded: () => isUltraHd(root), isOnAir, log: console.info })
+  root.provide('prepareAirVideoReserve', reserve)
+  root.provide('warmFor2160p', async () => {
+    if (!isOnAir()) console.info('[LYR2 VIDEO POOL 4K READY]', JSON.stringify(await pool.start(DECODERS_FOR_2160P)))
+  })
 }
+
+/** The page repeats the sound of films; where it can't, their decoders do. */
+function buildSounds(root: Root): DecoderSounds | undefined {
+  const sounds = root.find('decoderSounds')
+  const fileLoop = createProgramFileLoopAudio({
+    cache: root.need('loopPcm'),
+    renderer: root.need('rendererSceneAudio').fileLoop,
+  })
+  return sounds && { ...sounds, fileLoop }
+}
+
+const tellLostLoop = (error: unknown) => console.warn('[LYR2 PROGRAM LOOP PCM FALLBACK]', error)
 
 function buildNativeVideos(root: Root): void {
   const owner = createNativeVideoSourceOwner({
     frames: createDecoderFrames({ transport: loadFrameTransport(), view: root.need('nativeFrames').view }),
     workerPool: root.need('videoWorkers'),
-    audio: root.find('decoderSounds'),
+    audio: buildSounds(root),
     assertReadable,
     maxSources: MOST_DECODERS,
     renderBoundsForSurface: (surface) =>
@@ -77,8 +103,10 @@ function buildNativeVideos(root: Root): void {
       console.error('[LYR2 NATIVE VIDEO FAILED]', context, error)
       root.find('videos')?.observeNativeFailure(error, context)
     },
+    onLoopAudioError: tellLostLoop,
   })
   root.provide('nativeVideos', owner)
+  root.contribute('fileLoopRecoveries', 1, owner.recoverLoopAudio)
   root.atShutdown('native-video', 1, owner.dispose)
   root.contribute('nativeSourceOwners', 1, {
     owns: (sourceId) => sourceId.startsWith('native-video:'),
@@ -149,10 +177,10 @@ export const videosSection: MainSection = {
     32: buildVideos,
     /** The first film must not wait for a process; the desk must not wait for the films. */
     77: withFrames((root) => {
-      const count = root.need('mainOutputResolution').state().active === '2160p' ? DECODERS_FOR_2160P : undefined
       root
         .need('videoWorkers')
-        .start(count)
+        .start(isUltraHd(root) ? DECODERS_FOR_2160P : undefined)
+        .then((diagnostics) => console.info('[LYR2 VIDEO POOL READY]', JSON.stringify(diagnostics)))
         .catch(() => undefined)
     }),
   },

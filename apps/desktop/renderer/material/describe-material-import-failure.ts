@@ -28,6 +28,7 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
   ],
   [/TIMEOUT/, 'Материал не подготовился вовремя. Попробуйте ещё раз.'],
   [/PASSWORD/, 'Файл защищён паролем.'],
+  [/VIDEO_FILE_INCOMPLETE/, 'Файл скопирован не полностью. Дождитесь конца копирования и добавьте его снова.'],
   [/IMAGE_FOLDER_EMPTY|В папке не найдено/, 'В папке не найдено поддерживаемых изображений.'],
   // These say nothing about the file itself.
   [/MATERIAL_IMPORT_KIND_UNSUPPORTED|No handler registered/, 'Материалы этого вида пока не поддерживаются.'],

@@ -13,6 +13,7 @@ const RULES: readonly Rule[] = [
   { code: /^FILE_PLACE_SILENT$/, text: 'Диск не отвечает.' },
   { code: /^(EACCES|EPERM)$/, message: /permission denied|^нет доступа/i, text: 'Нет доступа к файлу.' },
   { code: /^ENOENT$|_(FILE|ITEM)_UNAVAILABLE$/, message: /\bENOENT\b|no such file or directory/i, text: 'Файл не найден.' },
+  { code: /^VIDEO_FILE_INCOMPLETE$/, text: 'Файл скопирован не полностью.' },
   { code: /PASSWORD/, message: /password required/i, text: 'Файл защищён паролем.' },
   {
     message: /invalid pdf|invalid data found|moov atom not found|corrupt/i,

@@ -160,6 +160,7 @@ function buildProgramLoops(root: PageRoot): void {
     runtime: root.need('audioRuntime'),
     graph: root.need('audioGraph'),
     read: (id, start, frames) => bridge.processAudio.physicalFileLoop<Uint8Array>({ action: 'read', id, start, frames }),
+    whenDue: () => root.find('soundReceivers')?.whenDue(),
     onFailure: (sourceId, error) => programFileLoopFailed({ sourceId, message: errorMessage(error) }),
     onStarted: (sourceId, materialId) => console.info('[LYR2 PROGRAM LOOP PCM]', sourceId, materialId),
     onHandover: (from, to, startAt) => console.info('[LYR2 PROGRAM LOOP HANDOVER]', from, to, startAt),

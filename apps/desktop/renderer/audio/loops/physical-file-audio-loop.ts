@@ -6,6 +6,11 @@ export interface PhysicalFileAudioLoopOptions {
   readonly descriptor: LoopPcm
   readonly read: (id: string, start: number, frames: number) => Promise<Uint8Array>
   readonly onError: (error: unknown) => void
+  /**
+   * For what belongs to pictures: when those are due, by the page's clock, that are seen as the beginning of the graph's time is
+   * heard. Nothing while nobody knows.
+   */
+  readonly whenDue?: (() => number | undefined) | undefined
 }
 
 /** What is repeated, and from where, in seconds. */
@@ -29,6 +34,9 @@ const LONGEST_LEAD = 0.04
 const AHEAD = 2
 const REFILL_MS = 150
 const START_LIMIT_MS = 250
+/** Seconds by which sound and picture may differ before the sound is made to follow, and by how much of its pace it does. */
+const LARGEST_DRIFT = 0.004
+const LARGEST_BEND = 0.003
 /** Somewhat longer than a release, since a timer knows nothing of the audio thread. */
 const RELEASE_WAIT_MS = 16
 
@@ -50,6 +58,8 @@ interface Run {
   epoch?: number
   handover?: number | undefined
   scheduled: number
+  /** How many frames the pictures are ahead of the sound that is heard at a time of the graph. */
+  drift: (time: number) => number
   filling: boolean
   timer?: number
 }
@@ -66,6 +76,7 @@ export function createPhysicalFileAudioLoop({
   descriptor,
   read,
   onError,
+  whenDue = () => undefined,
 }: PhysicalFileAudioLoopOptions): PhysicalFileAudioLoop {
   const { id, frames, sampleRate } = descriptor
   const block = Math.min(sampleRate, LOOP_PCM_MOST_FRAMES)
@@ -118,10 +129,16 @@ export function createPhysicalFileAudioLoop({
     if (run !== current || run.epoch === undefined) return
     const at = run.epoch + run.scheduled / sampleRate
     if (at < context.currentTime) throw new Error('PCM_LOOP_UNDERRUN')
-    const player = new AudioBufferSourceNode(context, { buffer })
+    const frames = block - offset
+    const drift = run.drift(at)
+    const isOff = Math.abs(drift) > LARGEST_DRIFT * sampleRate
+    const playbackRate = isOff ? 1 + Math.min(LARGEST_BEND, Math.max(-LARGEST_BEND, drift / frames)) : 1
+    const player = new AudioBufferSourceNode(context, { buffer, playbackRate })
     player.connect(run.stage)
     player.start(at, offset / sampleRate)
-    run.scheduled += block - offset
+    run.scheduled += frames
+    // What is played faster is over sooner: the next block follows it all the same.
+    run.epoch += (frames / playbackRate - frames) / sampleRate
     run.players.add(player)
     player.onended = () => {
       player.disconnect()
@@ -179,6 +196,14 @@ export function createPhysicalFileAudioLoop({
     return lag < block / 2 ? { ...ready, lag } : undefined
   }
 
+  /** What has passed of a film since it was at a position, as this time of the graph is heard. */
+  function framesSince(positionTime: number | undefined, time: number): number {
+    if (positionTime === undefined) return 0
+    const { timeOrigin } = window.performance
+    const beginning = whenDue() ?? timeOrigin + window.performance.now() - context.currentTime * 1000
+    return ((beginning + time * 1000 - positionTime) / 1000) * sampleRate
+  }
+
   async function play({ positionTime, handoverFrom, ...range }: LoopStart) {
     if (closed) throw new Error('PCM_LOOP_CLOSED')
     pause()
@@ -186,20 +211,31 @@ export function createPhysicalFileAudioLoop({
     const ready = takePrepared(wanted)
     const stage = new GainNode(context, { gain: 0 })
     stage.connect(output)
-    const run: Run = { cursor: ready?.cursor ?? wanted, stage, players: new Set(), attack: ATTACK, scheduled: 0, filling: false }
+    const run: Run = {
+      cursor: ready?.cursor ?? wanted,
+      stage,
+      players: new Set(),
+      attack: ATTACK,
+      scheduled: 0,
+      drift: () => 0,
+      filling: false,
+    }
     current = run
     let paired = false
     try {
       const [first, second] = ready?.blocks ?? [await nextBlock(run.cursor), await nextBlock(run.cursor)]
       if (run !== current) return undefined
       const lead = handoverFrom ? Math.max(ATTACK, Math.min(LONGEST_LEAD, context.baseLatency)) : ATTACK
-      const now = context.currentTime
-      const epoch = Math.ceil((now + lead) * context.sampleRate) / context.sampleRate
-      const { timeOrigin } = window.performance
-      const since = positionTime === undefined ? 0 : (timeOrigin + window.performance.now() - positionTime) / 1000 + epoch - now
-      const offset = (ready?.lag ?? 0) + Math.round(Math.max(0, since) * sampleRate)
+      const earliest = Math.ceil((context.currentTime + lead) * context.sampleRate) / context.sampleRate
+      const lag = ready?.lag ?? 0
+      const ahead = lag + Math.round(framesSince(positionTime, earliest))
+      // A picture that is still on its way keeps its sound waiting.
+      const offset = Math.max(0, ahead)
       if (offset >= block) throw new Error('PCM_LOOP_START_DEADLINE')
+      const epoch = earliest + (offset - ahead) / sampleRate
       run.epoch = epoch
+      if (positionTime !== undefined)
+        run.drift = (time) => (whenDue() === undefined ? 0 : lag + framesSince(positionTime, time) - offset - run.scheduled)
       paired = handoverFrom?.scheduleHandover(epoch) === true
       if (paired) run.attack = HANDOVER
       stage.gain.setValueAtTime(0, epoch)

@@ -33,7 +33,7 @@ export type ProgramFileLoopRequest =
     }
   | { readonly action: 'release'; readonly sourceId: string }
 
-export interface ProgramFileAudioLoopOptions extends Pick<PhysicalFileAudioLoopOptions, 'window' | 'read'> {
+export interface ProgramFileAudioLoopOptions extends Pick<PhysicalFileAudioLoopOptions, 'window' | 'read' | 'whenDue'> {
   readonly runtime: Pick<AudioGraphRuntime, 'getProcessingContext' | 'activateProcessing'>
   readonly graph: Pick<AudioGraphController, 'attachProgramFileLoop' | 'setProgramFileLoop' | 'detachProgramFileLoop'>
   readonly onFailure: (sourceId: string, error: unknown) => void
@@ -50,7 +50,7 @@ interface Entry {
 
 /** Plays the sound of films that repeat on Program, and hands it over without a gap when another decoder shows them. */
 export function createProgramFileAudioLoopController(options: ProgramFileAudioLoopOptions) {
-  const { window, read, runtime, graph, onFailure, onStarted, onHandover } = options
+  const { window, read, whenDue, runtime, graph, onFailure, onStarted, onHandover } = options
   const entries = new Map<string, Entry>()
 
   async function release(sourceId: string): Promise<void> {
@@ -69,6 +69,7 @@ export function createProgramFileAudioLoopController(options: ProgramFileAudioLo
       window,
       descriptor,
       read,
+      whenDue,
       onError(error) {
         if (entries.get(sourceId)?.player === player) onFailure(sourceId, error)
       },

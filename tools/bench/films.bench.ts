@@ -1,0 +1,107 @@
+import { copyFileSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import { loadOutputView } from '#native/output-view/index.ts'
+import { addAllOf } from '../../tests/choose-file.ts'
+import { makeNumberedVideo } from '../../tests/decoder.ts'
+import { startStudio, type Studio, until } from '../../tests/studio.ts'
+import { useOf } from './studio-use.ts'
+
+// The studio inherits the name of this process's run, so that its pictures can be counted here.
+loadOutputView()
+
+/** More than wait ready: most of them have to be opened when they are called for. */
+const FILMS = 8
+const TURNS = 100
+
+const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? NaN
+
+type Probe = typeof globalThis & { pressedAt: number; shownAt: Record<string, number>; movedAt: number }
+
+/** Notes when a button is pressed, when a stage has its new picture, and when the film on Preview moves. */
+async function watchStages(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    const probe = globalThis as Probe
+    Object.assign(probe, { pressedAt: 0, shownAt: {}, movedAt: 0 })
+    document.addEventListener('click', ({ timeStamp, isTrusted }) => isTrusted && (probe.pressedAt = timeStamp), true)
+    document.addEventListener('lyr-scene-frame-ready', ({ target }) => {
+      const { id } = target as HTMLElement
+      probe.shownAt[id] ??= performance.now()
+      // Whoever waits for the film presses here as soon as he sees it.
+      if (id === 'previewFrame')
+        document.querySelector<HTMLElement>('[data-transport-surface=preview] [data-transport-action=play]')?.click()
+    })
+    const progress = document.querySelector('#previewProgress') as HTMLInputElement
+    const look = () => {
+      if (probe.shownAt['previewFrame'] && progress.valueAsNumber > 0) probe.movedAt ||= performance.now()
+      requestAnimationFrame(look)
+    }
+    look()
+  })
+}
+
+async function timeTo(page: Page, what: 'moved' | 'taken', press: () => Promise<void>): Promise<number> {
+  await page.evaluate(() => Object.assign(globalThis, { shownAt: {}, movedAt: 0 }))
+  await press()
+  const time = await page.waitForFunction((wanted) => {
+    const { shownAt, movedAt, pressedAt } = globalThis as Probe
+    const at = wanted === 'moved' ? movedAt : shownAt['programFrame']
+    return at ? at - pressedAt : undefined
+  }, what)
+  return (await time.jsonValue()) ?? NaN
+}
+
+async function stageTimes({ page }: Studio) {
+  const times = { preview: [] as number[], take: [] as number[] }
+  for (const card of await page.locator('.media-item.ready:visible .media-preview').all()) {
+    times.preview.push(await timeTo(page, 'moved', () => card.click()))
+    await sleep(500)
+    times.take.push(await timeTo(page, 'taken', () => page.locator('#sceneTake').click()))
+    await sleep(500)
+  }
+  return { preview: median(times.preview), take: median(times.take) }
+}
+
+async function playInTurn({ page }: Studio, turns: number): Promise<void> {
+  const cards = page.locator('.media-item.ready:visible .media-preview')
+  for (let turn = 0; turn < turns; turn++) {
+    await cards.nth(turn % FILMS).click()
+    await sleep(300)
+    await page.locator('#sceneTake').click()
+    await sleep(200)
+  }
+  // What has ended is given back in the background.
+  await sleep(5000)
+}
+
+/** How soon films follow the operator, and what many of them leave behind. */
+export const rows = async () => {
+  const studio = await startStudio()
+  try {
+    const films = join(studio.folder, 'films')
+    mkdirSync(films)
+    makeNumberedVideo(join(films, '0.mp4'), { width: 1920, height: 1080 })
+    for (let film = 1; film < FILMS; film++) copyFileSync(join(films, '0.mp4'), join(films, `${film}.mp4`))
+    await addAllOf(studio, films)
+    await until(async () => (await studio.page.locator('.media-item.ready:visible').count()) === FILMS, { what: 'The import' })
+    await sleep(5000)
+    await watchStages(studio.page)
+    const { preview, take } = await stageTimes(studio)
+    await playInTurn(studio, 2 * FILMS)
+    const before = useOf(studio)
+    await playInTurn(studio, TURNS)
+    const after = useOf(studio)
+    const grown = (what: keyof typeof after) => after[what] - before[what]
+    return [
+      { name: 'press on the card of a 1080p60 film until it moves on Preview', value: preview, unit: 'ms', goal: '< 400' },
+      { name: 'press on TAKE until it is on Program, cut', value: take, unit: 'ms', goal: '< 100' },
+      { name: `${TURNS} films played and ended: processes more`, value: grown('processes'), unit: '', goal: '<= 0' },
+      { name: '  file handles', value: grown('handles'), unit: '', goal: '<= 10' },
+      { name: '  memory of all processes', value: grown('megabytes'), unit: 'MB', goal: '<= 100' },
+      { name: '  shared pictures', value: grown('pictures'), unit: 'MB', goal: '<= 50' },
+    ]
+  } finally {
+    await studio.dispose()
+  }
+}
