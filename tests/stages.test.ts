@@ -12,7 +12,7 @@ test('a picture that comes late never shows, and one that fails leaves the old o
   const { page, assign, colours } = desk
   const held: (() => void)[] = []
   await page.route('**/media/lyr-image/**', async (route) => {
-    const colour = route.request().url().split('/').at(-1) ?? ''
+    const colour = new URL(route.request().url()).pathname.split('/').at(-1) ?? ''
     if (colour === 'red') await new Promise<void>((resolve) => held.push(resolve))
     if (colour === 'broken') return route.fulfill({ status: 404 })
     const body = decodeURIComponent(picture(colour).split(',').slice(1).join(','))
@@ -36,7 +36,7 @@ test('a picture that comes late never shows, and one that fails leaves the old o
   await assign('c', image('lyr-image://frame/broken'))
 
   const seen = () => page.evaluate(() => (globalThis as never as { seen: unknown[] }).seen)
-  await expect.poll(seen).toEqual(['/media/lyr-image/frame/blue', 'SCENE_PICTURE_FAILED'])
+  await expect.poll(seen).toEqual(['/media/lyr-image/frame/blue?variant=stage', 'SCENE_PICTURE_FAILED'])
   expect(await colours('#previewFrame', [[50, 50]])).toEqual([BLUE])
 })
 

@@ -5,20 +5,24 @@ import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { loadOutputView } from '#native/output-view/index.ts'
 import { createProcesses } from '#platform/processes/processes.ts'
+import { createPictureReader, type PictureReader } from '../apps/desktop/adapters/frame/picture-reader.ts'
 import { createStillPictures, type StillPictures } from '../apps/desktop/adapters/frame/still-pictures.ts'
 import { pictureOf } from '#native/tests/pictures.ts'
 
 const view = loadOutputView()
 const processes = createProcesses()
 let folder = ''
+let reader: PictureReader
 let stills: StillPictures
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'stills-'))
   const script = join(process.cwd(), 'build/main/still-worker.js')
-  stills = createStillPictures({ view, startReader: () => processes.processes.fork(script, { displayName: 'stills' }) })
+  reader = createPictureReader(() => processes.processes.fork(script, { displayName: 'stills' }))
+  stills = createStillPictures({ view, reader })
 })
 afterAll(async () => {
   await stills.dispose()
+  reader.dispose()
   processes.dispose()
   await rm(folder, { recursive: true, force: true })
 })
@@ -50,4 +54,13 @@ test('a file that is no picture is refused, and the next one is read', async () 
   await expect(stills.open({ ...wish, path: join(process.cwd(), 'package.json') })).rejects.toThrow()
   const { close } = await stills.open({ ...wish, path: join(folder, 'logo.png') })
   await close()
+})
+
+test('a stage gets a small copy of a large photo, and small pictures as they are', async () => {
+  const photo = join(folder, 'large.jpg')
+  const sky = { create: { width: 4000, height: 3000, channels: 3, background: '#0000ff' } } as const
+  await sharp(sky).withMetadata({ orientation: 6 }).jpeg().toFile(photo)
+  const copy = await reader.read('copy', { path: photo })
+  expect(await sharp(copy!).metadata()).toMatchObject({ format: 'jpeg', width: 1600, height: 2133 })
+  expect(await reader.read('copy', { path: join(folder, 'logo.png') })).toBeNull()
 })

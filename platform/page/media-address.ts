@@ -28,3 +28,7 @@ export function mediaUrl(address: string): string {
   const [, scheme, rest] = /^(?:[a-z]+:\/\/[^/]+)?\/media\/([a-z-]+)\/(.*)$/s.exec(address) ?? []
   return scheme !== undefined && MEDIA_SCHEMES.includes(scheme) ? `${scheme}://${rest}` : address
 }
+
+/** Where an operator's stage finds a picture: it has no use for all pixels of a large one. */
+export const stageAddress = (mediaUrl: string): string =>
+  pageAddress(/^lyr-image(-folder)?:[^?]*$/.test(mediaUrl) ? `${mediaUrl}?variant=stage` : mediaUrl)

@@ -38,11 +38,14 @@ async function watchStages(page: Page): Promise<void> {
     const probe = globalThis as Probe
     Object.assign(probe, { pressedAt: 0, drawnAt: {} })
     document.addEventListener('click', ({ timeStamp }) => (probe.pressedAt = timeStamp), true)
-    for (const stage of ['preview', 'program'])
-      new MutationObserver((records) => {
-        for (const node of records.flatMap(({ addedNodes }) => [...addedNodes]))
-          if (node instanceof HTMLImageElement) node.setAttribute('elementtiming', stage)
-      }).observe(document.querySelector(`#${stage}Frame`) as Element, { childList: true })
+    new MutationObserver((records) => {
+      for (const node of records.flatMap(({ addedNodes }) => [...addedNodes]))
+        if (node instanceof HTMLImageElement) node.setAttribute('elementtiming', 'preview')
+    }).observe(document.querySelector('#previewFrame') as Element, { childList: true })
+    // The program's picture comes from outside the page, which is told of it.
+    document.querySelector('#programFrame')?.addEventListener('lyr-scene-frame-ready', ({ timeStamp }) => {
+      probe.drawnAt['program'] ??= timeStamp
+    })
     new PerformanceObserver((list) => {
       for (const entry of list.getEntries()) probe.drawnAt[Reflect.get(entry, 'identifier')] = Reflect.get(entry, 'renderTime')
     }).observe({ type: 'element' })

@@ -3,13 +3,12 @@ import { join } from 'node:path'
 import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
 import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { lookAt } from '#adapters/files/media-files.ts'
-import type { PixelOrder, PixelSize } from '#adapters/image/write-pixels.ts'
+import type { PixelOrder } from '#adapters/image/write-pixels.ts'
 import type { OutputView, Still } from '#native/output-view/index.ts'
-import type { UtilityProcess } from '#platform/shell.ts'
+import type { PictureReader } from './picture-reader.ts'
 
 export interface StillPicturesOptions {
-  /** Starts the process that reads pictures: a damaged file must not end more than that. */
-  readonly startReader: () => UtilityProcess
+  readonly reader: Pick<PictureReader, 'read'>
   readonly view: Pick<OutputView, 'createStill'>
 }
 
@@ -19,8 +18,6 @@ export interface StillPicture {
   readonly provider: FrameProviderHandle
   close(): Promise<void>
 }
-
-type Answer = { readonly id: number } & (PixelSize | { readonly fault: string })
 
 interface Entry {
   readonly still: Promise<Still>
@@ -32,41 +29,17 @@ const SPARE = 4
 const SHARED_MEMORY = '/dev/shm'
 
 /** Pictures out of files, where the cores can read them. No page is needed to show them. */
-export function createStillPictures({ startReader, view }: StillPicturesOptions) {
+export function createStillPictures({ reader, view }: StillPicturesOptions) {
   const entries = new Map<string, Entry>()
-  const waiting = new Map<number, { readonly resolve: (size: PixelSize) => void; readonly reject: (error: Error) => void }>()
-  let reader: UtilityProcess | undefined
   let folder: Promise<string> | undefined
-  let lastOrder = 0
+  let lastFile = 0
   let disposed = false
 
-  function readerProcess(): UtilityProcess {
-    if (reader) return reader
-    const own = (reader = startReader())
-    own.on('message', (message) => {
-      const { id, ...answer } = message as Answer
-      const order = waiting.get(id)
-      waiting.delete(id)
-      if ('fault' in answer) order?.reject(new Error(answer.fault))
-      else order?.resolve(answer)
-    })
-    own.on('exit', () => {
-      if (reader === own) reader = undefined
-      for (const { reject } of waiting.values()) reject(new Error('The picture has ended its reader'))
-      waiting.clear()
-    })
-    return own
-  }
-
   async function make(wish: StillWish): Promise<Still> {
-    const id = ++lastOrder
     folder ??= mkdtemp(join(SHARED_MEMORY, `lyr-stills-${process.pid}-`))
-    const target = join(await folder, String(id))
+    const target = join(await folder, String(++lastFile))
     try {
-      const { width, height } = await new Promise<PixelSize>((resolve, reject) => {
-        waiting.set(id, { resolve, reject })
-        readerProcess().postMessage({ id, ...wish, target } satisfies PixelOrder & { id: number })
-      })
+      const { width, height } = await reader.read('pixels', { ...wish, target })
       return await view.createStill({ path: target, width, height })
     } finally {
       await rm(target, { force: true })
@@ -126,7 +99,6 @@ export function createStillPictures({ startReader, view }: StillPicturesOptions)
     },
     async dispose(): Promise<void> {
       disposed = true
-      reader?.kill()
       for (const [key, entry] of entries) drop(key, entry)
       const made = await folder?.catch(() => undefined)
       if (made !== undefined) await rm(made, { recursive: true, force: true })

@@ -1,38 +1,50 @@
-import { readMedia } from '#adapters/files/media-files.ts'
+import { lookAt, readMedia } from '#adapters/files/media-files.ts'
 import { isFileSilence } from '#contracts/material/file-silence.ts'
 
 const MOST_BYTES = 64 * 1024 * 1024
 
-/** Reads pictures for pages. While their share is silent, those that were read last still go from stage to stage. */
-export function createShownPictures(mostBytes = MOST_BYTES) {
-  /** The last one read is the last to go. */
-  const known = new Map<string, Buffer>()
+interface ShownPicture {
+  readonly picture: Uint8Array
+  /** A file that was written anew is another picture. */
+  readonly version: string
+}
+
+/**
+ * Pictures for pages. Those that were shown last are at hand when they go from stage to stage, also while their share is
+ * silent.
+ */
+export function createShownPictures(read: (path: string) => Promise<Uint8Array> = readMedia, mostBytes = MOST_BYTES) {
+  /** The last one shown is the last to go. */
+  const known = new Map<string, ShownPicture>()
   let bytes = 0
 
   function forget(path: string): void {
-    bytes -= known.get(path)?.length ?? 0
+    bytes -= known.get(path)?.picture.length ?? 0
     known.delete(path)
   }
 
-  function remember(path: string, picture: Buffer): void {
+  function remember(path: string, shown: ShownPicture): void {
     forget(path)
-    known.set(path, picture)
-    bytes += picture.length
+    known.set(path, shown)
+    bytes += shown.picture.length
     for (const oldest of known.keys()) {
       if (bytes <= mostBytes) return
       forget(oldest)
     }
   }
 
-  return async (path: string): Promise<Buffer> => {
+  return async (path: string): Promise<Uint8Array> => {
     try {
-      const picture = await readMedia(path)
-      remember(path, picture)
-      return picture
+      const { mtimeMs, size } = await lookAt(path)
+      const version = `${mtimeMs} ${size}`
+      const last = known.get(path)
+      const shown = last?.version === version ? last : { picture: await read(path), version }
+      remember(path, shown)
+      return shown.picture
     } catch (error) {
-      const picture = isFileSilence(error) && known.get(path)
-      if (!picture) throw error
-      return picture
+      const last = isFileSilence(error) && known.get(path)
+      if (!last) throw error
+      return last.picture
     }
   }
 }

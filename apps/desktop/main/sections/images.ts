@@ -18,7 +18,7 @@ import type { CommandEnvelope } from '#contracts/core/envelopes.ts'
 import type { StreamSceneEvent } from '#contracts/scene/stream-scene-event.ts'
 import { shownMaterials } from '#domain/scene/shown-materials.ts'
 import type { ImageSource } from '#ports/image/image-sources.ts'
-import { imageFolderScheme, imageScheme } from '../../adapters/media-schemes/image-scheme.ts'
+import { imageFolderScheme, imageScheme, type PictureVariants } from '../../adapters/media-schemes/image-scheme.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
@@ -81,10 +81,14 @@ function buildImages(root: Root): void {
   root.contribute('shellRequests', 4, { channel: CHANNEL.imageDialog, run: () => root.need('fileDialogs').openImage() })
   root.contribute('shellEvents', 4, { channel: CHANNEL.imageEvent, source: images })
   root.contribute('missedEvents', 1, { channel: CHANNEL.imageEvent, list: images.currentEvents })
-  const { motionThumbnail } = root.need('videoSource')
-  const handler = imageScheme({ getRuntimeLocation: images.getRuntimeLocation, motionThumbnail })
+  const handler = imageScheme({ getRuntimeLocation: images.getRuntimeLocation, ...pictureVariants(root) })
   root.contribute('mediaAddresses', 1, { scheme: 'lyr-image', handler })
 }
+
+const pictureVariants = (root: Root): PictureVariants => ({
+  motionThumbnail: root.need('videoSource').motionThumbnail,
+  stageCopy: (path) => root.find('pictureReader')?.read('copy', { path }),
+})
 
 function buildImageFolders(root: Root): void {
   const folders = createImageFolderMaterialService({
@@ -118,8 +122,7 @@ function buildImageFolders(root: Root): void {
   })
   root.contribute('shellEvents', 5, { channel: CHANNEL.imageFolderEvent, source: folders })
   root.contribute('missedEvents', 2, { channel: CHANNEL.imageFolderEvent, list: folders.currentEvents })
-  const { motionThumbnail } = root.need('videoSource')
-  const handler = imageFolderScheme({ getRuntimeLocation: folders.getRuntimeLocation, motionThumbnail })
+  const handler = imageFolderScheme({ getRuntimeLocation: folders.getRuntimeLocation, ...pictureVariants(root) })
   root.contribute('mediaAddresses', 2, { scheme: 'lyr-image-folder', handler })
 }
 

@@ -2,12 +2,14 @@ import { fileURLToPath } from 'node:url'
 import { ownField } from '#contracts/core/shape.ts'
 import { fileExtension } from '#contracts/material/file-extensions.ts'
 import type { MaterialPresentation } from '#contracts/scene/scene-source.ts'
+import { createPictureReader, type PictureReader } from '../../adapters/frame/picture-reader.ts'
 import { createStillPictures, type StillPictures } from '../../adapters/frame/still-pictures.ts'
 import type { StillPictures as StillFiles } from '../../adapters/program-compositor/still-picture.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
   interface Services {
+    pictureReader: PictureReader
     /** Pictures out of files, where the mixers of the programs can read them. */
     stillPictures: StillPictures
     stillFileOf: StillFiles['stillFileOf']
@@ -20,16 +22,19 @@ const FOR_PAGES: readonly string[] = ['gif', 'bmp']
 function buildStills(root: Root): void {
   if (!root.shell.capabilities.nativeFrames) return
   const script = fileURLToPath(new URL('./still-worker.js', import.meta.url))
-  const stills = createStillPictures({
-    startReader: () => root.shell.processes.fork(script, { displayName: 'ЛИР Darave 2 — изображения' }),
-    view: root.need('nativeFrames').view,
-  })
+  const reader = createPictureReader(() => root.shell.processes.fork(script, { displayName: 'ЛИР Darave 2 — изображения' }))
+  const stills = createStillPictures({ reader, view: root.need('nativeFrames').view })
+  root.provide('pictureReader', reader)
   root.provide('stillPictures', stills)
+  const endStills = () => {
+    reader.dispose()
+    return stills.dispose()
+  }
   root.provide('stillFileOf', (presentation) => {
     const path = locate(root, presentation)
     return path === undefined || FOR_PAGES.includes(fileExtension(path)) ? undefined : path
   })
-  root.atShutdown('native-source-frames', 1, stills.dispose, { together: true })
+  root.atShutdown('native-source-frames', 1, endStills, { together: true })
 }
 
 function locate(root: Root, presentation: MaterialPresentation): string | undefined {

@@ -63,8 +63,14 @@ const isDecoded = (layer: HTMLImageElement) =>
     () => false,
   )
 
+export interface PageTransitionOptions {
+  readonly window: Window
+  /** Where the frames find their pages, if not where everybody does. */
+  readonly addressOf?: ((mediaUrl: string) => string) | undefined
+}
+
 /** Shows page after page of documents, picture folders and slides, each turned as the material says. Only the newest page counts. */
-export function createPdfPageTransitionAdapter({ window }: { readonly window: Window }) {
+export function createPdfPageTransitionAdapter({ window, addressOf = pageAddress }: PageTransitionOptions) {
   const frames = new WeakMap<HTMLElement, Pages>()
 
   /** Whatever is on its way no longer arrives; the page shown last stands still. */
@@ -130,7 +136,7 @@ export function createPdfPageTransitionAdapter({ window }: { readonly window: Wi
       bringIn(pages, arrival)
       return true
     }
-    layer.src = pageAddress(request.presentation.url ?? '')
+    layer.src = addressOf(request.presentation.url ?? '')
     const arrival: Arrival = { layer, request, shown: Promise.resolve().then(show) }
     pages.arrival = arrival
     return arrival.shown

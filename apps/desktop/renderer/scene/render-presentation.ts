@@ -1,4 +1,4 @@
-import { mediaUrl, pageAddress } from '#platform/page/media-address.ts'
+import { pageAddress } from '#platform/page/media-address.ts'
 import { createCompositionVisual, updateCompositionGeometry } from './composition-visual.ts'
 import { applyMaterialPresentation, backgroundOf, fitOf } from './material-presentation-style.ts'
 import type { PdfPageTransitionAdapter } from './pdf-page-transition-adapter.ts'
@@ -13,6 +13,8 @@ export interface RenderOptions {
   /** What an empty frame says. */
   readonly emptyText?: string
   readonly transitionAdapter: PdfPageTransitionAdapter
+  /** Where the frame finds its media, if not where everybody does. */
+  readonly addressOf?: ((mediaUrl: string) => string) | undefined
   /** Brings a film that is already there to the given position and play state. */
   readonly synchronizeClock?: boolean
   /** Holds the films of a composition until they are started. */
@@ -75,7 +77,7 @@ function drawNothing({ document, frame, options, settle }: Drawing): void {
 
 function drawComposition(drawing: Drawing, presentation: StagePresentation): void {
   const { document, frame, generation, options, isCurrent, settle } = drawing
-  const { transitionAdapter, synchronizeClock, deferCompositionPlayback } = options
+  const { transitionAdapter, addressOf, synchronizeClock, deferCompositionPlayback } = options
   transitionAdapter.cancel(frame, { retainVisible: true })
   const visual = createCompositionVisual({
     document,
@@ -86,6 +88,7 @@ function drawComposition(drawing: Drawing, presentation: StagePresentation): voi
       renderPresentation(document, layer, shown, {
         materialId,
         transitionAdapter,
+        addressOf,
         synchronizeClock,
         deferCompositionPlayback,
       }),
@@ -186,9 +189,9 @@ function createPicture(document: Document, alt: string): HTMLImageElement {
 
 async function drawNewMedia(drawing: Drawing, presentation: StagePresentation & { readonly url: string }): Promise<void> {
   const { document, frame, options, isCurrent, settle } = drawing
-  const { materialId, alt = '' } = options
+  const { materialId, alt = '', addressOf = pageAddress } = options
   const media = presentation.kind === 'video' ? createStageVideo(document) : createPicture(document, alt)
-  media.src = pageAddress(presentation.url)
+  media.src = addressOf(presentation.url)
   const isVideo = media instanceof HTMLVideoElement
   const loaded = isVideo ? filmLoaded(media, presentation, isCurrent) : pictureLoaded(media)
   const shown = (await loaded.catch(() => false)) && isCurrent()
@@ -211,11 +214,11 @@ async function drawNewMedia(drawing: Drawing, presentation: StagePresentation & 
 
 function drawMedia(drawing: Drawing, presentation: StagePresentation & { readonly url: string }): void {
   const { frame, options, settle } = drawing
-  const { materialId, alt = '', transitionAdapter, synchronizeClock } = options
+  const { materialId, alt = '', transitionAdapter, addressOf = pageAddress, synchronizeClock } = options
   transitionAdapter.cancel(frame, { retainVisible: true })
   const selector = presentation.kind === 'video' ? 'video' : 'img'
   const media = frame.querySelector<HTMLVideoElement | HTMLImageElement>(`:scope > ${selector}`)
-  const isSame = frame.dataset['materialId'] === materialId && mediaUrl(media?.getAttribute('src') ?? '') === presentation.url
+  const isSame = frame.dataset['materialId'] === materialId && media?.getAttribute('src') === addressOf(presentation.url)
   if (!media || !isSame) {
     void drawNewMedia(drawing, presentation)
     return

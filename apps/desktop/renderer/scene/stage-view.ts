@@ -1,3 +1,4 @@
+import { stageAddress } from '#platform/page/media-address.ts'
 import { DIRECTION_STAGES, type DirectionStage } from '#contracts/output/directions.ts'
 import type { StoredScene } from '#contracts/project/project-document.ts'
 import type {
@@ -76,7 +77,7 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
   const bindings = new AbortController()
   const { signal } = bindings
   const window = document.defaultView ?? globalThis.window
-  const transitionAdapter = createPdfPageTransitionAdapter({ window })
+  const transitionAdapter = createPdfPageTransitionAdapter({ window, addressOf: stageAddress })
   const takeButton = pageElement<HTMLButtonElement>(document, '#sceneTake')
   const createStage = (surface: DirectionStage) => ({
     frame: pageElement(document, `#${surface}Frame`),
@@ -129,7 +130,7 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     const { frame } = stages[surface]
     if (surface === 'program') frame.dataset['finalCompositionRevision'] = String(scene.revision)
     const isRead = Date.now() < readUntil[surface] && (frame.dataset['materialId'] ?? '') === (materialId ?? '')
-    const options = { materialId, alt, emptyText, transitionAdapter, synchronizeClock }
+    const options = { materialId, alt, emptyText, transitionAdapter, addressOf: stageAddress, synchronizeClock }
     const isFilled = renderPresentation(document, frame, presentation, options)
     if (!isRead) say(surface, isFilled && presentation ? metaText(presentation, materialId) : emptyMeta)
     if (isFilled && materialId !== null) void reportMissingPicture(surface, cardName(materialId))
