@@ -29,6 +29,7 @@ import { openScreenSources } from './screen-sources.ts'
 import { openScreen } from './screen.ts'
 import { answerSoundFiles } from './sound/sound-files.ts'
 import { watchShortages } from './shortages.ts'
+import { PICTURE_DELAY_CHANNEL } from './sound/sound-messages.ts'
 import { followSoundOutputs } from './sound/sound-outputs.ts'
 import type { PageKind, Shell, StudioWindow, WindowOptions } from './shell.ts'
 import { createHostedWindow, type StudioHostedWindow } from './windows/hosted-window.ts'
@@ -151,6 +152,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     userData,
     windows: () => Array.from(windows.values(), ({ window }) => window),
     async dispose() {
+      clearInterval(delayBeat)
       shortages.dispose()
       utilities.dispose()
       secretStorage.dispose()
@@ -162,9 +164,10 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
 
   answerSoundFiles(server.channels)
   const shortages = watchShortages(server.channels)
-  followSoundOutputs((channel, news) => {
+  const tellPages = (channel: string, news: unknown) => {
     for (const window of application.windows()) if (!window.isDestroyed()) window.page.send(channel, news)
-  })
+  }
+  followSoundOutputs(tellPages)
   const roads = openFrameRoads(server.channels, application.windows)
   const audience =
     roads && !headless
@@ -177,6 +180,11 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
           surfaces: roads.surfaces,
         })
       : undefined
+  // The sound of films goes by it.
+  const delayBeat = setInterval(() => {
+    const delay = audience?.pictureDelay()
+    if (delay !== undefined) tellPages(PICTURE_DELAY_CHANNEL, delay)
+  }, 1000)
   // One record for the main process and for every page: the two must never disagree.
   const nativeFrames = roads !== undefined && (await nativeFramesWork())
   const capabilities: Capabilities = {

@@ -9,8 +9,11 @@ const ADDRESS = 'http://operator.localhost/'
 const headers = { 'Cross-Origin-Opener-Policy': 'same-origin', 'Cross-Origin-Embedder-Policy': 'require-corp' }
 const TYPES: Readonly<Record<string, string>> = { html: 'text/html', css: 'text/css', js: 'text/javascript' }
 
-/** The studio's own page in a real browser, run by the given script in place of its main one, with no studio behind it. */
-export async function openOperatorPage(script: string) {
+/**
+ * The studio's own page in a real browser, run by the given script in place of its main one, with no studio behind it.
+ * `sounding`: it plays on the devices of the sound server.
+ */
+export async function openOperatorPage(script: string, { sounding = false } = {}) {
   const root = process.cwd()
   const bundle = await build({
     stdin: { contents: script, resolveDir: root, loader: 'ts' },
@@ -19,8 +22,16 @@ export async function openOperatorPage(script: string) {
     format: 'esm',
     target: 'chrome140',
   })
-  const browser = await chromium.launch({ executablePath: findChromium(), chromiumSandbox: process.getuid?.() !== 0 })
-  const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } })
+  const browser = await chromium.launch({
+    executablePath: findChromium(),
+    chromiumSandbox: process.getuid?.() !== 0,
+    ...(sounding && { ignoreDefaultArgs: ['--mute-audio'], args: ['--autoplay-policy=no-user-gesture-required'] }),
+  })
+  const page = await browser.newPage({
+    viewport: { width: 1920, height: 1080 },
+    // Without it devices have no names and can't be chosen.
+    ...(sounding && { permissions: ['microphone'] }),
+  })
   await page.route(`${ADDRESS}**`, async (route) => {
     const name = new URL(route.request().url()).pathname.slice(1) || 'index.html'
     const contentType = TYPES[name.split('.').at(-1) ?? ''] ?? 'application/octet-stream'

@@ -35,9 +35,10 @@ Napi::Value openScreenWindow(const Napi::CallbackInfo& info) {
              }));
   result.Set("figures", Napi::Function::New(env, [window](const Napi::CallbackInfo& call) {
                Napi::Object figures = Napi::Object::New(call.Env());
-               const ScreenWindow::Figures now = *window ? (*window)->figures() : ScreenWindow::Figures{0, 0, true};
+               const ScreenWindow::Figures now = *window ? (*window)->figures() : ScreenWindow::Figures{0, 0, 0, true};
                figures.Set("shown", double(now.shown));
                figures.Set("shownAt", double(now.shownAt));
+               figures.Set("delay", double(now.delay));
                figures.Set("lost", now.lost);
                return figures;
              }));

@@ -15,6 +15,8 @@ export interface ScreenWindow {
     readonly shown: number
     /** When the newest did, in microseconds of the media clock. */
     readonly shownAt: number
+    /** From the stamp of a picture to its light on the screen, in microseconds. 0 until it is known. */
+    readonly delay: number
     /** Nothing reaches the screen any more. */
     readonly lost: boolean
   }

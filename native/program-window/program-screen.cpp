@@ -24,6 +24,10 @@ constexpr size_t kMostReadings = 3;
  * needs to wait for it.
  */
 constexpr uint64_t kPretendedPeriod = 16'667;
+/** A picture that is older had stood still before, and says nothing of the way to the screen. */
+constexpr int64_t kLongestDelay = 200'000;
+/** Hiccups count little. */
+constexpr double kMostSurprise = 2'000, kDelayShare = 0.1;
 
 struct Free {
   void operator()(void* reply) const { std::free(reply); }
@@ -200,8 +204,9 @@ bool ProgramScreen::show(const FrameLease& picture, const Placement& placement) 
   if (hasBeat_) {
     waiting->busy = true;
     const uint64_t beat = beat_.beatFor(picture.timestamp(), nowMicroseconds());
-    xcb_present_pixmap(connection_, window_, waiting->pixmap, 0, 0, 0, 0, 0, 0, 0, 0, XCB_PRESENT_OPTION_NONE, beat, 0, 0, 0,
-                       nullptr);
+    stamps_[++lastNumber_ % stamps_.size()] = picture.timestamp();
+    xcb_present_pixmap(connection_, window_, waiting->pixmap, lastNumber_, 0, 0, 0, 0, 0, 0, 0, XCB_PRESENT_OPTION_NONE, beat, 0,
+                       0, 0, nullptr);
   }
   xcb_flush(connection_);
   return true;
@@ -229,10 +234,9 @@ void ProgramScreen::hear(const xcb_generic_event_t& event) {
   if (type == completion_ && !readings_.empty()) {
     // They come in the order in which the pictures were given.
     if (Plate* const plate = readings_.front().plate) plate->busy = false;
+    const int64_t stamp = readings_.front().picture.timestamp();
     readings_.pop_front();
-    if (hasBeat_) return;
-    ++shown_;
-    shownAt_ = nowMicroseconds();
+    if (!hasBeat_) stood(stamp, nowMicroseconds());
   } else if (type == XCB_VISIBILITY_NOTIFY) {
     const auto& change = reinterpret_cast<const xcb_visibility_notify_event_t&>(event);
     if (change.state != XCB_VISIBILITY_UNOBSCURED) covered_ = true;
@@ -253,9 +257,17 @@ void ProgramScreen::hearBeat(const xcb_present_generic_event_t& event) {
     hasBeat_ = done.msc != (done.ust + kPretendedPeriod / 2) / kPretendedPeriod;
   } else if (done.mode != XCB_PRESENT_COMPLETE_MODE_SKIP) {
     beat_.stood(done.msc, int64_t(done.ust));
-    ++shown_;
-    shownAt_ = int64_t(done.ust);
+    stood(stamps_[done.serial % stamps_.size()], int64_t(done.ust));
   }
+}
+
+void ProgramScreen::stood(int64_t stamp, int64_t time) {
+  ++shown_;
+  shownAt_ = time;
+  const int64_t delay = time - stamp;
+  if (delay <= 0 || delay > kLongestDelay) return;
+  if (delay_ == 0) delay_ = double(delay);
+  delay_ += std::clamp(double(delay) - delay_, -kMostSurprise, kMostSurprise) * kDelayShare;
 }
 
 }  // namespace lyr

@@ -42,6 +42,8 @@ class ProgramScreen {
   /** Pictures that stood on the screen, and when the newest did. */
   uint64_t shown() const { return shown_; }
   int64_t shownAt() const { return shownAt_; }
+  /** How long after their stamps pictures stand on the screen, in microseconds. 0 until it is known. */
+  int64_t delay() const { return int64_t(delay_); }
 
  private:
   /** Memory of our own, for pictures that have to be scaled or moved first. */
@@ -74,6 +76,7 @@ class ProgramScreen {
   bool findSource(const FrameLease& picture, const Placement& placement, Source& source);
   void hear(const xcb_generic_event_t& event);
   void hearBeat(const xcb_present_generic_event_t& event);
+  void stood(int64_t stamp, int64_t time);
 
   xcb_connection_t* connection_ = nullptr;
   xcb_screen_t* root_ = nullptr;
@@ -97,6 +100,10 @@ class ProgramScreen {
   int64_t raisedAt_ = 0;
   uint64_t shown_ = 0;
   int64_t shownAt_ = 0;
+  double delay_ = 0;
+  /** Of the pictures that wait for their beat, by their number. */
+  std::array<int64_t, 8> stamps_{};
+  uint32_t lastNumber_ = 0;
 };
 
 }  // namespace lyr

@@ -43,6 +43,7 @@ struct ScreenWindow::Work {
       }
       shown = screen.shown();
       shownAt = screen.shownAt();
+      delay = screen.delay();
       if (screen.wasUncovered()) identity = 0;
       if (changed.exchange(false)) {
         const Wish former = std::exchange(now, wish());
@@ -94,7 +95,7 @@ struct ScreenWindow::Work {
   ProgramScreen screen;
   std::atomic<bool> closed{false}, lost{false}, changed{false};
   std::atomic<uint64_t> shown{0};
-  std::atomic<int64_t> shownAt{0};
+  std::atomic<int64_t> shownAt{0}, delay{0};
   std::mutex lock;
   Wish wanted;
 };
@@ -121,6 +122,6 @@ void ScreenWindow::show(const std::string& provider, const Placement& placement,
   });
 }
 
-ScreenWindow::Figures ScreenWindow::figures() const { return {work_->shown, work_->shownAt, work_->lost}; }
+ScreenWindow::Figures ScreenWindow::figures() const { return {work_->shown, work_->shownAt, work_->delay, work_->lost}; }
 
 }  // namespace lyr

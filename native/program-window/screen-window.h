@@ -29,6 +29,8 @@ class ScreenWindow {
     /** Pictures that stood on the screen, and when the newest did, in microseconds of the media clock. */
     uint64_t shown;
     int64_t shownAt;
+    /** From the stamp of a picture to its light on the screen, in microseconds. 0 until it is known. */
+    int64_t delay;
     /** Nothing reaches the screen any more. */
     bool lost;
   };

@@ -26,6 +26,9 @@ interface Surface {
   visible: boolean
 }
 
+/** Milliseconds that a film's picture waits on average until the program takes it up: half a beat. */
+const HALF_BEAT = 8
+
 const DONE: SurfaceResult = Object.freeze({ ok: true })
 
 const sameBounds = (a: Rectangle, b: Rectangle) => a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height
@@ -124,5 +127,11 @@ export function createAudienceWindows(options: AudienceWindowsOptions) {
     },
   } satisfies WindowSurfaces)
 
-  return { place, close, surfaces: routed }
+  /** Milliseconds from the moment when a film's picture is due to its light on the display that was opened first. */
+  function pictureDelay(): number | undefined {
+    const [delay] = [...open.values()].map(({ native }) => native.figures().delay).filter((one) => one > 0)
+    return delay === undefined ? undefined : delay / 1000 + HALF_BEAT
+  }
+
+  return { place, close, surfaces: routed, pictureDelay }
 }

@@ -1,9 +1,14 @@
 import type { PageLink } from '../page/page-link.ts'
-import { SOUND_OUTPUTS_CHANNEL, type SoundOutputsNews } from './sound-messages.ts'
+import { PICTURE_DELAY_CHANNEL, SOUND_OUTPUTS_CHANNEL, type SoundOutputsNews } from './sound-messages.ts'
 
 export interface PageOutputs {
   /** The sound server is gone, with all that played on it; or it is back, and what is to be heard must begin anew. */
   onServer(listener: (state: 'lost' | 'returned') => void): () => void
+  /**
+   * Milliseconds from the moment when a film's picture is due to its light on the audience's display. Nothing as long as none has
+   * been seen there.
+   */
+  pictureDelay(): number | undefined
 }
 
 const LOOK_MS = 250
@@ -28,11 +33,14 @@ export function followPageOutputs(link: PageLink): PageOutputs {
     if (news !== 'lost') navigator.mediaDevices.dispatchEvent(new Event('devicechange'))
   }
   link.on(SOUND_OUTPUTS_CHANNEL, (news) => void follow(news as SoundOutputsNews))
+  let pictureDelay: number | undefined
+  link.on(PICTURE_DELAY_CHANNEL, (delay) => (pictureDelay = Number(delay)))
 
   return {
     onServer(listener) {
       listeners.add(listener)
       return () => void listeners.delete(listener)
     },
+    pictureDelay: () => pictureDelay,
   }
 }

@@ -5,6 +5,7 @@ import { Worker } from 'node:worker_threads'
 import { loadFrameTransport } from '#native/frame-transport/index.ts'
 import { loadProcessAudio } from '#native/process-audio/index.ts'
 import { rowsOf } from '#native/tests/pictures.ts'
+import { USUAL_PICTURE_DELAY } from '../../apps/desktop/renderer/audio/sound-receivers.ts'
 import { openDecoder } from '../../tests/decoder.ts'
 import { openSoundDesk } from '../../tests/sound-desk.ts'
 import { openSoundServer, SAMPLE_RATE } from '../../tests/sound-server.ts'
@@ -13,8 +14,6 @@ import { openSoundServer, SAMPLE_RATE } from '../../tests/sound-server.ts'
 const MINUTES = Number(process.env['MINUTES'] ?? 1)
 const CALM_SECONDS = 20
 const BUSY_THREADS = Number(process.env['BUSY'] ?? 14)
-/** What the page assumes between a picture's moment and its light. */
-const PICTURE_DELAY = 60
 
 /** A flash and a beep each second. */
 function makeFlashes(path: string): void {
@@ -90,7 +89,8 @@ export async function rows() {
     const grown = (lane: number, what: 'gaps' | 'missing') => (after[lane]?.[what] ?? NaN) - (before[lane]?.[what] ?? 0)
     const off = flashes
       .map(
-        (flash) => ear.beeps.map((beep) => beep - flash - PICTURE_DELAY).toSorted((a, b) => Math.abs(a) - Math.abs(b))[0] ?? NaN,
+        (flash) =>
+          ear.beeps.map((beep) => beep - flash - USUAL_PICTURE_DELAY).toSorted((a, b) => Math.abs(a) - Math.abs(b))[0] ?? NaN,
       )
       .filter((distance) => Math.abs(distance) < 450)
       .toSorted((a, b) => a - b)

@@ -78,7 +78,8 @@ export function createAudioMaterialLibraryController(options: AudioMaterialLibra
   })
 
   function createPlayer(surface: MaterialSurface, materialId: string, location: string): AudioPlayer {
-    const player = createAudioPlayer(document, surface, materialId, location)
+    const pause = (element: HTMLMediaElement) => runtime.pauseMediaElement(element)
+    const player = createAudioPlayer({ document, surface, materialId, location, pause })
     for (const name of OBSERVED) player.element.addEventListener(name, () => observe(surface, player))
     return player
   }

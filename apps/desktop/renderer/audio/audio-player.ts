@@ -14,8 +14,17 @@ export interface GraphBindingOptions {
   readonly staged?: boolean
 }
 
+export interface AudioPlayerOptions {
+  readonly document: Document
+  readonly surface: MaterialSurface
+  readonly materialId: string
+  readonly location: string
+  /** Pauses without a click. */
+  readonly pause: (element: HTMLMediaElement) => Promise<void>
+}
+
 /** A player for one sound file. It is heard through the mixer alone. */
-export function createAudioPlayer(document: Document, surface: MaterialSurface, materialId: string, location: string) {
+export function createAudioPlayer({ document, surface, materialId, location, pause }: AudioPlayerOptions) {
   const element = document.createElement('audio')
   element.preload = 'auto'
   element.crossOrigin = 'anonymous'
@@ -78,8 +87,7 @@ export function createAudioPlayer(document: Document, surface: MaterialSurface, 
     },
     /** Still there, but not heard any more. */
     async silence(settings: SoundSettings): Promise<void> {
-      await this.bind({ ...settings, muted: true }, { staged: true })
-      element.pause()
+      await Promise.all([pause(element), this.bind({ ...settings, muted: true }, { staged: true })])
     },
     release(): void {
       if (signal.aborted) return

@@ -1,26 +1,40 @@
 import { CLOCK, clocksOf } from '#contracts/audio/sound-lanes.ts'
 
 export interface OutputClockOptions {
+  /** The graph that mixes. */
   readonly context: AudioContext
   readonly memory: SharedArrayBuffer
-  readonly delayBehind: () => number
+  /**
+   * When the beginning of this graph's time is heard, where its sound goes on to a device with a clock of its own. Nothing while
+   * that is silent.
+   */
+  readonly heardAt: () => number | undefined
   readonly pictureDelay: () => number
 }
 
 const BEAT = 100
 /** A graph that has just begun tells nonsense of its delay for a while; single values are always a little off. */
 const VALUES = 20
+/** Milliseconds a beat by which sound follows another way of the pictures: nobody hears that it runs a little faster. */
+const FOLLOWING = 0.25
 
 /** Tells the audio thread when its sound is heard, as long as the graph runs. Answers how to end it. */
-export function followOutputClock({ context, memory, delayBehind, pictureDelay }: OutputClockOptions): () => void {
+export function followOutputClock({ context, memory, heardAt, pictureDelay }: OutputClockOptions): () => void {
   const clocks = clocksOf(memory)
   const values: number[] = []
+  /** Milliseconds from this graph's own output to the device. While that is silent, those that it was last. */
+  let behind = 0
 
   function look(): void {
-    clocks[CLOCK.Picture] = pictureDelay()
+    const wanted = pictureDelay()
+    const picture = clocks[CLOCK.Picture] || wanted
+    clocks[CLOCK.Picture] = picture + Math.min(FOLLOWING, Math.max(-FOLLOWING, wanted - picture))
     const { contextTime = 0, performanceTime = 0 } = context.getOutputTimestamp()
     if (contextTime === 0 || context.state !== 'running') return
-    values.push(performance.timeOrigin + performanceTime - contextTime * 1000 + delayBehind())
+    const own = performance.timeOrigin + performanceTime - contextTime * 1000
+    const heard = heardAt()
+    if (heard !== undefined) behind = heard - own
+    values.push(own + behind)
     if (values.length > VALUES) values.shift()
     const middle = values.toSorted((a, b) => a - b)[values.length >> 1]
     if (values.length === VALUES && middle !== undefined) clocks[CLOCK.Heard] = middle

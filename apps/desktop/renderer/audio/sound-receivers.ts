@@ -23,24 +23,24 @@ export interface DeviceReceiverOptions {
 export interface SoundReceiversOptions {
   /** The graph that mixes. */
   readonly context: AudioContext
-  /** Milliseconds from this graph's own output to what the hall hears, where more lies between them than the device. */
-  readonly delayBehind?: () => number
-  /** Milliseconds from the moment when a film's picture is due to its light on the display. */
-  readonly pictureDelay?: () => number
+  /** When the hall hears the beginning of this graph's time, where a graph of its device lies between them. */
+  readonly heardAt?: () => number | undefined
+  /** Milliseconds from the moment when a film's picture is due to its light on the display, where they can be measured. */
+  readonly pictureDelay?: () => number | undefined
   /** The page's shared memory for sound, where it has one; without it all sound comes in messages. */
   readonly openSound: () => Promise<PageSound>
   readonly onError: (error: unknown) => void
 }
 
-/** Compositor, page and display take about so long. */
-const USUAL_PICTURE_DELAY = 60
+/** Program and display take about so long. */
+export const USUAL_PICTURE_DELAY = 45
 
 /**
  * Makes the nodes in which the sound of films, of other programs and of devices arrives. The sound of films is heard when
  * their pictures are seen: that needs a graph which keeps running.
  */
 export function createSoundReceivers(options: SoundReceiversOptions) {
-  const { context, delayBehind = () => 0, pictureDelay = () => USUAL_PICTURE_DELAY, openSound, onError } = options
+  const { context, heardAt = () => undefined, pictureDelay = () => undefined, openSound, onError } = options
   const modules = new Map<string, Promise<void>>()
   let stopClock = () => {}
   let clocks: Float64Array | undefined
@@ -49,7 +49,9 @@ export function createSoundReceivers(options: SoundReceiversOptions) {
   const sound = openSound().then(
     (opened) => {
       clocks = clocksOf(opened.memory)
-      if (!disposed) stopClock = followOutputClock({ context, memory: opened.memory, delayBehind, pictureDelay })
+      const { memory } = opened
+      const wayOfPictures = () => pictureDelay() ?? USUAL_PICTURE_DELAY
+      if (!disposed) stopClock = followOutputClock({ context, memory, heardAt, pictureDelay: wayOfPictures })
       return opened
     },
     (error: unknown) => {

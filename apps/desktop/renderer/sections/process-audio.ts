@@ -17,7 +17,8 @@ function buildReceivers(root: PageRoot): SoundReceivers {
     'soundReceivers',
     createSoundReceivers({
       context: runtime.getProcessingContext(),
-      delayBehind: runtime.readAirDelay,
+      heardAt: runtime.airHeardAt,
+      pictureDelay: root.window.lyrSound.pictureDelay,
       openSound: root.window.lyrSound.open,
       onError: report,
     }),

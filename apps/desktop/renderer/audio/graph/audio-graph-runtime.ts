@@ -154,7 +154,7 @@ export function createAudioGraphRuntime({
     registerProcessAudioNode: sources.registerProcessAudioNode,
     readProcessAudioNode: sources.readProcessAudioNode,
     getProcessingContext: () => mixer,
-    readAirDelay: outputs.readAirDelay,
+    airHeardAt: outputs.airHeardAt,
     activateProcessing,
     activatePlayback,
     getDestinationStream: (id: AudioDestinationId): MediaStream | undefined =>

@@ -1,6 +1,8 @@
 /** What the audio thread offers to a processor; the page itself has none of it. */
 export interface ProcessorScope {
   readonly currentFrame: number
+  /** In seconds. */
+  readonly currentTime: number
   readonly sampleRate: number
   readonly AudioWorkletProcessor: new () => { readonly port: MessagePort }
   registerProcessor(name: string, processor: new (...options: never[]) => object): void

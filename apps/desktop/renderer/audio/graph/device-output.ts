@@ -10,7 +10,6 @@ export function createDeviceOutput(window: Window & typeof globalThis, mix: Mix)
   const element = window.document.createElement('audio')
   element.srcObject = mix.output.stream
   let current: { readonly context: AudioContext; readonly line: MixLine; readonly deviceId: string } | undefined
-  let lastDelay = 0
 
   function close(): void {
     current?.line.close()
@@ -66,8 +65,8 @@ export function createDeviceOutput(window: Window & typeof globalThis, mix: Mix)
     },
     /** Where the sound can be measured on its way to the device. */
     carrier: () => current && { context: current.context, node: current.line.node },
-    /** Milliseconds from the mixer to the ear. While nothing is heard, those that it was last. */
-    delay: (): number => (lastDelay = current?.line.delay() ?? lastDelay),
+    /** When the beginning of the mixer's time is heard, in milliseconds of the page's clock. Nothing while nothing is. */
+    heardAt: (): number | undefined => current?.line.heardAt(),
   }
 }
 

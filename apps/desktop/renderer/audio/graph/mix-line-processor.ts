@@ -27,11 +27,11 @@ scope.registerProcessor(
 
     constructor({ processorOptions }: Options) {
       super()
-      this.#writer = createLineWriter(processorOptions.memory)
+      this.#writer = createLineWriter(processorOptions.memory, scope.sampleRate)
     }
 
     process([input = []]: Float32Array[][], [silence = []]: Float32Array[][]): boolean {
-      this.#writer.write(input, silence[0]?.length ?? 128)
+      this.#writer.write(input, silence[0]?.length ?? 128, scope.currentTime)
       return this.isOpen
     }
   },
@@ -48,7 +48,7 @@ scope.registerProcessor(
     }
 
     process(_: Float32Array[][], [output = []]: Float32Array[][]): boolean {
-      this.#player.render(output)
+      this.#player.render(output, scope.currentTime)
       return this.isOpen
     }
   },

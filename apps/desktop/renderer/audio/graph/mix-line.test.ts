@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createLinePlayer, createLineWriter, LINE_BYTES, readLineDelay } from './mix-line.ts'
+import { createLinePlayer, createLineWriter, LINE_BYTES, readLineAhead } from './mix-line.ts'
 
 const QUANTUM = 128
 const RATE = 48_000
@@ -8,7 +8,7 @@ const TONE = 9000
 /** A mixer that works in bursts, and a device whose clock is off by so many millionths. */
 function open(millionths: number) {
   const memory = new SharedArrayBuffer(LINE_BYTES)
-  const writer = createLineWriter(memory)
+  const writer = createLineWriter(memory, RATE)
   const player = createLinePlayer(memory, RATE)
   const input = new Float32Array(QUANTUM)
   const output = [new Float32Array(QUANTUM), new Float32Array(QUANTUM)]
@@ -18,19 +18,20 @@ function open(millionths: number) {
   function mix(): void {
     for (let frame = 0; frame < QUANTUM; ++frame)
       input[frame] = 0.5 * Math.sin((2 * Math.PI * TONE * ((written + frame) % RATE)) / RATE)
-    writer.write([input], QUANTUM)
+    writer.write([input], QUANTUM, written / RATE)
     written += QUANTUM
   }
 
   return {
-    delay: () => readLineDelay(memory),
+    /** Milliseconds between the newest sound of the mixer and what the device plays. */
+    delay: () => ((written - played) / RATE - readLineAhead(memory)) * 1000,
     /** Plays for so long, and gives each quantum of sound to whoever listens. */
     run(seconds: number, listen: (samples: Float32Array) => void = () => undefined, { mixes = true } = {}): void {
       for (const until = now + seconds; now < until; now += 4 * (QUANTUM / RATE)) {
         while (mixes && written < now * RATE) mix()
         if (!mixes) written = Math.max(written, Math.floor((now * RATE) / QUANTUM) * QUANTUM)
         while (played < now * RATE * pace) {
-          player.render(output)
+          player.render(output, played / RATE)
           played += QUANTUM
           if (output[1]) listen(output[1])
         }

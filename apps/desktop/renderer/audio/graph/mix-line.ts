@@ -12,25 +12,29 @@ const CHANNELS = 2
 const SAMPLES_AT = 64
 export const LINE_BYTES = SAMPLES_AT + CHANNELS * FRAMES * 4
 
-/** How many frames were written, in 32 bits; how long they lie in store, in milliseconds. */
+/** How many frames were written, in 32 bits. */
 const writtenOf = (memory: SharedArrayBuffer) => new Int32Array(memory, 0, 1)
-const delayOf = (memory: SharedArrayBuffer) => new Float64Array(memory, 8, 1)
+/** In seconds: the mixer's time at the first frame, and by how much the mixer's time of a sample is ahead of the device's. */
+const timesOf = (memory: SharedArrayBuffer) => new Float64Array(memory, 8, 2)
+const [FIRST, AHEAD] = [0, 1]
 const channelsOf = (memory: SharedArrayBuffer) =>
   Array.from({ length: CHANNELS }, (_, channel) => new Float32Array(memory, SAMPLES_AT + channel * FRAMES * 4, FRAMES))
 
-/** Milliseconds that sound spends in a line. */
-export const readLineDelay = (memory: SharedArrayBuffer): number => delayOf(memory)[0] ?? 0
+/** What is to be added to the time of the device to have the mixer's time of the same sample, in seconds. 0: it is silent yet. */
+export const readLineAhead = (memory: SharedArrayBuffer): number => timesOf(memory)[AHEAD] ?? 0
 
-/** The end at the mixer. */
-export function createLineWriter(memory: SharedArrayBuffer) {
+/** The end at the mixer. `rate`: that of both graphs. */
+export function createLineWriter(memory: SharedArrayBuffer, rate: number) {
   const written = writtenOf(memory)
+  const times = timesOf(memory)
   const rings = channelsOf(memory)
   let at = 0
 
   return {
-    /** Nothing in a channel is silence; one channel goes to both sides. */
-    write([left, right = left]: readonly (Float32Array | undefined)[], length: number): void {
+    /** Nothing in a channel is silence; one channel goes to both sides. `now`: the time of the mixer, in seconds. */
+    write([left, right = left]: readonly (Float32Array | undefined)[], length: number, now: number): void {
       const place = at % FRAMES
+      times[FIRST] = now - at / rate
       for (const [channel, samples] of [left, right].entries()) {
         if (samples) rings[channel]?.set(samples, place)
         else rings[channel]?.fill(0, place, place + length)
@@ -60,10 +64,10 @@ const FADE = 3
 
 const within = (value: number, most: number) => Math.min(most, Math.max(-most, value))
 
-/** The end at the device. `rate`: that of both graphs. */
+/** The end at the device. */
 export function createLinePlayer(memory: SharedArrayBuffer, rate: number) {
   const written = writtenOf(memory)
-  const delay = delayOf(memory)
+  const times = timesOf(memory)
   const rings = channelsOf(memory)
   const weightsAt = createWeights()
   const frames = (milliseconds: number) => (rate * milliseconds) / 1000
@@ -106,7 +110,6 @@ export function createLinePlayer(memory: SharedArrayBuffer, rate: number) {
     if (seconds < LOOK) return
     const mean = sum / looks
     sway = Math.min(frames(MOST_STORE), Math.max(mean - least, sway - (frames(SHRINKING) * seconds) / 60))
-    delay[0] = (mean * 1000) / rate
     const error = mean - usualStore()
     if (Math.abs(error) > frames(MOST_ERROR)) isPlaying = false
     const wanted = drift + error / rate / PATIENCE
@@ -135,7 +138,8 @@ export function createLinePlayer(memory: SharedArrayBuffer, rate: number) {
   }
 
   return {
-    render(output: readonly Float32Array[]): void {
+    /** `now`: the time of the device's graph, in seconds. */
+    render(output: readonly Float32Array[], now: number): void {
       const [{ length } = { length: 0 }] = output
       end += (Atomics.load(written, 0) - end) | 0
       if (!isPlaying) {
@@ -150,6 +154,7 @@ export function createLinePlayer(memory: SharedArrayBuffer, rate: number) {
         sway = Math.min(frames(MOST_STORE), sway + frames(GROWTH))
         return fadeAway(output, length)
       }
+      times[AHEAD] = (times[FIRST] ?? 0) + at / rate - now
       steer(store, length)
       play(output, length)
     },

@@ -1,11 +1,11 @@
-import { LINE_BYTES, readLineDelay } from './mix-line.ts'
+import { LINE_BYTES, readLineAhead } from './mix-line.ts'
 
 /** What a device plays of a mix. */
 export interface MixLine {
   /** In the graph of the device. */
   readonly node: AudioNode
-  /** Milliseconds from the mixer to the ear. */
-  delay(): number
+  /** When the beginning of the mixer's time is heard, in milliseconds of the page's clock. Nothing as long as that is unknown. */
+  heardAt(): number | undefined
   close(): void
 }
 
@@ -35,7 +35,12 @@ export async function openMixLine(mix: AudioNode, context: AudioContext): Promis
 
   return {
     node,
-    delay: () => readLineDelay(memory) + (context.baseLatency + context.outputLatency) * 1000,
+    heardAt() {
+      const ahead = readLineAhead(memory)
+      const { contextTime = 0, performanceTime = 0 } = context.getOutputTimestamp()
+      if (ahead === 0 || contextTime === 0 || context.state !== 'running') return undefined
+      return performance.timeOrigin + performanceTime - (contextTime + ahead) * 1000
+    },
     close() {
       if (!isOpen) return
       isOpen = false

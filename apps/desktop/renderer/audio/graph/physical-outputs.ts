@@ -346,8 +346,8 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
       const custom = isCustomAudioDestination(id) ? customs.get(id) : undefined
       return custom && { context: custom.context, node: custom.merger }
     },
-    /** Milliseconds from the mixer to what the hall hears. */
-    readAirDelay: air.delay,
+    /** When the hall hears the beginning of the mixer's time. */
+    airHeardAt: air.heardAt,
     activatePhysicalOutputs(): Promise<void> {
       activation ??= onChain(activate).finally(() => (activation = undefined))
       return activation
