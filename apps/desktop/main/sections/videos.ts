@@ -9,7 +9,6 @@ import { followPhysicalSurfaces } from '#application/scene/follow-physical-surfa
 import { createAirVideoReserve, type PrepareAirVideoReserve } from '#application/video/air-video-reserve.ts'
 import { createNativeVideoWorkerPool, type NativeVideoWorkerPool } from '#application/video/decoder-pool.ts'
 import { createNativeVideoSourceOwner, type NativeVideoSourceOwner } from '#application/video/native-video-source-owner.ts'
-import { createProgramFileLoopAudio } from '#application/video/program-file-loop-audio.ts'
 import { createVideoCommandHandler } from '#application/video/video-command-handler.ts'
 import { createVideoMaterialService, type VideoMaterialService } from '#application/video/video-material-service.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
@@ -75,23 +74,12 @@ function buildWorkerPool(root: Root): void {
   })
 }
 
-/** The page repeats the sound of films; where it can't, their decoders do. */
-function buildSounds(root: Root): DecoderSounds | undefined {
-  const sounds = root.find('decoderSounds')
-  const fileLoop = createProgramFileLoopAudio({
-    cache: root.need('loopPcm'),
-    renderer: root.need('rendererSceneAudio').fileLoop,
-  })
-  return sounds && { ...sounds, fileLoop }
-}
-
-const tellLostLoop = (error: unknown) => console.warn('[LYR2 PROGRAM LOOP PCM FALLBACK]', error)
-
 function buildNativeVideos(root: Root): void {
   const owner = createNativeVideoSourceOwner({
     frames: createDecoderFrames({ transport: loadFrameTransport(), view: root.need('nativeFrames').view }),
     workerPool: root.need('videoWorkers'),
-    audio: buildSounds(root),
+    // Without `fileLoop`: decoders repeat their sound without a seam too, and go on where a busy machine silences the page's loops.
+    audio: root.find('decoderSounds'),
     assertReadable,
     maxSources: MOST_DECODERS,
     renderBoundsForSurface: (surface) =>
@@ -103,10 +91,8 @@ function buildNativeVideos(root: Root): void {
       console.error('[LYR2 NATIVE VIDEO FAILED]', context, error)
       root.find('videos')?.observeNativeFailure(error, context)
     },
-    onLoopAudioError: tellLostLoop,
   })
   root.provide('nativeVideos', owner)
-  root.contribute('fileLoopRecoveries', 1, owner.recoverLoopAudio)
   root.atShutdown('native-video', 1, owner.dispose)
   root.contribute('nativeSourceOwners', 1, {
     owns: (sourceId) => sourceId.startsWith('native-video:'),
