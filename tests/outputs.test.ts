@@ -14,6 +14,14 @@ const [, HALL, FOYER] = [0, 1, 2]
 const RED = 'ff0000'
 const BLUE = '0000ff'
 const BLACK = '000000'
+/** Each pixel of a picture in which every neighbour looks different. */
+const GRAIN = [
+  ['r', 7, 13],
+  ['g', 5, 3],
+  ['b', 11, 17],
+] as const
+const grainAt = (x: number, y: number) =>
+  GRAIN.map(([, across, down]) => ((across * x + down * y) % 256).toString(16).padStart(2, '0')).join('')
 
 let monitors: Awaited<ReturnType<typeof startMonitors>>
 let studio: Studio
@@ -38,8 +46,11 @@ beforeAll(async () => {
       '1',
       join(folder, `${name}.png`),
     ])
+  const grain = GRAIN.map(([channel, across, down]) => `${channel}='mod(${across}*X+${down}*Y,256)'`).join(':')
+  const source = `nullsrc=s=1920x1080,format=gbrp,geq=${grain},format=rgb24`
+  await run('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', source, '-frames:v', '1', join(folder, 'grain.png')])
   await addAllOf(studio, folder)
-  await until(async () => (await studio.page.locator('.media-item:visible').count()) === 2, { what: 'The import' })
+  await until(async () => (await studio.page.locator('.media-item:visible').count()) === 3, { what: 'The import' })
 })
 afterAll(async () => {
   await studio?.dispose()
@@ -102,6 +113,14 @@ test('a further display follows the program, or shows a program of its own', asy
   await shows(FOYER, RED)
   await take('blue.png')
   await shows(FOYER, BLUE)
+
+  await take('grain.png')
+  const places = Array.from({ length: 2000 }, (_, index) => [(index * 877) % 1920, (index * 541) % 1080] as const)
+  const left = monitors.places[FOYER]!.x
+  const colours = () => monitors.colors(places.map(([x, y]) => [left + x, y]))
+  await expect.poll(colours, { timeout: 30_000 }).toEqual(places.map(([x, y]) => grainAt(x, y)))
+  await take('blue.png')
+  await shows(HALL, BLUE)
   await command({ type: 'physical-configure', outputId: 'physical-1', configuration: { sourceMode: 'independent' } })
   await shows(FOYER, BLACK)
   await shows(HALL, BLUE)

@@ -10,11 +10,15 @@ const RandR = {
   GetOutputProperty: 15,
   GetCrtcInfo: 20,
   GetScreenResourcesCurrent: 25,
-  GetOutputPrimary: 31,
+  GetMonitors: 42,
 } as const
 
 /** Screen, picture generator and output changes. */
 const ALL_CHANGES = 7
+
+/** Where the number of monitors stands in the answer; they follow, and what is before changes each time. */
+const MONITORS_COUNT = 12
+const LOOK_MS = 2_000
 
 const QUARTER_TURNS: Readonly<Record<number, number>> = { 2: 90, 4: 180, 8: 270 }
 
@@ -40,9 +44,18 @@ function overlap(a: Rectangle, b: Rectangle): Rectangle {
   return width > 0 && height > 0 ? { x, y, width, height } : a
 }
 
-/** The connected displays of a real or virtual screen, in the browser's units. */
+/** The parts of the answer, each as long as its list of outputs makes it. */
+function* eachMonitor(answer: Buffer): Generator<Buffer> {
+  for (let start = 32, count = answer.readUInt32LE(MONITORS_COUNT); count > 0; count--) {
+    const monitor = answer.subarray(start, start + 24 + answer.readUInt16LE(start + 6) * 4)
+    yield monitor
+    start += monitor.length
+  }
+}
+
+/** The monitors of a real or virtual screen as its desktop divides it, in the browser's units. */
 export async function openXDisplays(x: XConnection, scaleFactor: number) {
-  const { atom, readNumbers } = createXProperties(x)
+  const { atom, atomName, readNumbers } = createXProperties(x)
   const extension = await findExtension(x, 'RANDR')
   if (!extension) throw new Error('The screen does not tell its displays')
   const { opcode, firstEvent } = extension
@@ -56,41 +69,49 @@ export async function openXDisplays(x: XConnection, scaleFactor: number) {
     return answer.subarray(32, 32 + answer.readUInt32LE(16))
   }
 
-  async function describe(crtc: number, at: number, primaryOutput: number, workArea: Rectangle | undefined) {
-    const info = await ask(RandR.GetCrtcInfo, crtc, at)
-    const outputCount = info.readUInt16LE(28)
-    if (info.readUInt32LE(20) === 0 || outputCount === 0) return undefined
-    const output = info.readUInt32LE(32)
-    const outputInfo = await ask(RandR.GetOutputInfo, output, at)
+  /** The connector behind a monitor; nothing for a part of a picture that another one has already. */
+  async function describeOutput(output: number, at: number) {
+    const info = await ask(RandR.GetOutputInfo, output, at)
     // After the fixed part come the lists of picture generators, modes and clones, then the name.
-    const lists = outputInfo.readUInt16LE(26) + outputInfo.readUInt16LE(28) + outputInfo.readUInt16LE(32)
+    const lists = info.readUInt16LE(26) + info.readUInt16LE(28) + info.readUInt16LE(32)
     const nameStart = 36 + lists * 4
-    const connector = outputInfo.toString('utf8', nameStart, nameStart + outputInfo.readUInt16LE(34))
-    const bounds: Rectangle = {
-      x: scaled(info.readInt16LE(12)),
-      y: scaled(info.readInt16LE(14)),
-      width: scaled(info.readUInt16LE(16)),
-      height: scaled(info.readUInt16LE(18)),
+    const connector = info.toString('utf8', nameStart, nameStart + info.readUInt16LE(34))
+    const crtc = await ask(RandR.GetCrtcInfo, info.readUInt32LE(12), at)
+    return {
+      name: monitorName(await identification(output)),
+      rotation: QUARTER_TURNS[crtc.readUInt16LE(24) & 15] ?? 0,
+      internal: /^(eDP|LVDS|DSI)/i.test(connector),
     }
-    const display: Display = {
-      // The connector names the display: the same number after every restart.
-      id: createHash('sha256').update(connector).digest().readUInt32BE(0) >>> 1,
-      label: monitorName(await identification(output)) ?? connector,
+  }
+
+  async function describe(monitor: Buffer, at: number, workArea: Rectangle | undefined): Promise<Display> {
+    const name = await atomName(monitor.readUInt32LE(0))
+    const isWhole = monitor[5] === 1
+    const output = monitor.readUInt16LE(6) > 0 ? await describeOutput(monitor.readUInt32LE(24), at) : undefined
+    const bounds: Rectangle = {
+      x: scaled(monitor.readInt16LE(8)),
+      y: scaled(monitor.readInt16LE(10)),
+      width: scaled(monitor.readUInt16LE(12)),
+      height: scaled(monitor.readUInt16LE(14)),
+    }
+    return {
+      // The connector, or whatever somebody called his part of a wall: the same number after every restart.
+      id: createHash('sha256').update(name).digest().readUInt32BE(0) >>> 1,
+      label: (isWhole && output?.name) || name,
       size: { width: bounds.width, height: bounds.height },
       bounds,
       workArea: workArea ? overlap(bounds, workArea) : bounds,
-      primary: output === primaryOutput,
+      primary: monitor[4] === 1,
       scaleFactor,
-      rotation: QUARTER_TURNS[info.readUInt16LE(24) & 15] ?? 0,
-      internal: /^(eDP|LVDS|DSI)/i.test(connector),
+      rotation: output?.rotation ?? 0,
+      internal: output?.internal ?? false,
     }
-    return display
   }
 
   async function list(): Promise<readonly Display[]> {
-    const [resources, primary, area] = await Promise.all([
+    const [resources, monitors, area] = await Promise.all([
       ask(RandR.GetScreenResourcesCurrent, x.root),
-      ask(RandR.GetOutputPrimary, x.root),
+      ask(RandR.GetMonitors, x.root, 1),
       readNumbers(x.root, '_NET_WORKAREA'),
     ])
     const [left, top, width, height] = area
@@ -98,11 +119,9 @@ export async function openXDisplays(x: XConnection, scaleFactor: number) {
       left === undefined || top === undefined || width === undefined || height === undefined
         ? undefined
         : { x: scaled(left), y: scaled(top), width: scaled(width), height: scaled(height) }
-    const crtcs = Array.from({ length: resources.readUInt16LE(16) }, (_, index) => resources.readUInt32LE(32 + index * 4))
-    const described = await Promise.all(
-      crtcs.map((crtc) => describe(crtc, resources.readUInt32LE(12), primary.readUInt32LE(8), workArea)),
+    const displays = await Promise.all(
+      [...eachMonitor(monitors)].map((monitor) => describe(monitor, resources.readUInt32LE(12), workArea)),
     )
-    const displays = described.filter((display) => display !== undefined)
     // Some screens name no primary display: then it is the one at the origin.
     if (displays.some((display) => display.primary)) return displays
     const first = displays.find(({ bounds }) => bounds.x === 0 && bounds.y === 0) ?? displays[0]
@@ -115,6 +134,14 @@ export async function openXDisplays(x: XConnection, scaleFactor: number) {
       const kind = (event[0] ?? 0) & 0x7f
       if (kind === firstEvent || kind === firstEvent + 1) changed()
     })
+    // Nobody is told when a wall is divided anew.
+    let known: string | undefined
+    const look = async () => {
+      const monitors = (await ask(RandR.GetMonitors, x.root, 1)).toString('latin1', MONITORS_COUNT)
+      if (known !== undefined && monitors !== known) changed()
+      known = monitors
+    }
+    setInterval(() => void look().catch(() => undefined), LOOK_MS).unref()
   }
 
   return { list, onChange }

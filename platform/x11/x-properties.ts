@@ -1,6 +1,6 @@
 import { words, type XConnection } from './x-connection.ts'
 
-const Request = { InternAtom: 16, ChangeProperty: 18, GetProperty: 20 } as const
+const Request = { InternAtom: 16, GetAtomName: 17, ChangeProperty: 18, GetProperty: 20 } as const
 
 /** The named values that programs and window managers attach to windows. */
 export function createXProperties(x: XConnection) {
@@ -15,6 +15,11 @@ export function createXProperties(x: XConnection) {
     const asked = x.ask(Request.InternAtom, 0, Buffer.concat([length, text])).then((answer) => answer.readUInt32LE(8))
     atoms.set(name, asked)
     return asked
+  }
+
+  async function atomName(atom: number): Promise<string> {
+    const answer = await x.ask(Request.GetAtomName, 0, words(atom))
+    return answer.toString('utf8', 32, 32 + answer.readUInt16LE(8))
   }
 
   async function readProperty(window: number, name: string): Promise<Buffer> {
@@ -34,7 +39,7 @@ export function createXProperties(x: XConnection) {
     x.send(Request.ChangeProperty, 0, Buffer.concat([head, data]))
   }
 
-  return { atom, readProperty, readNumbers, writeNumbers }
+  return { atom, atomName, readProperty, readNumbers, writeNumbers }
 }
 
 export type XProperties = ReturnType<typeof createXProperties>

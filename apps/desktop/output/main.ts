@@ -1,4 +1,5 @@
 import type { OutputCover } from '#contracts/output/output-snapshot.ts'
+import type { FinalFrameMetadata } from '#contracts/frame/final-frame-metadata.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import { outputPresentationTransform, type OutputPlacement } from '#domain/output/output-geometry.ts'
 import type { ProgramRecord } from '#ports/output/display-output.ts'
@@ -39,14 +40,27 @@ const client = createNativeProgramPresentationClient({
 
 const afterPaint = () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
 
+/** Resolves when a newer scene stands here than the one asked for: whoever takes quickly has left that one behind. */
+let newestScene = 0
+let sceneCame = () => {}
+bridge.nativePresentation.subscribe(({ sceneRevision }: FinalFrameMetadata) => {
+  newestScene = sceneRevision
+  sceneCame()
+})
+const replaced = (scene: number) =>
+  new Promise<true>((resolve) => {
+    sceneCame = () => {
+      if (newestScene > scene) resolve(true)
+    }
+    sceneCame()
+  })
+
 async function show(record: ProgramRecord): Promise<void> {
   const { revision, finalCompositionSceneRevision, presentation } = record
   const materialId = ownField(presentation, 'materialId')
-  const isShown = await client.present({
-    revision: Number(finalCompositionSceneRevision) || 0,
-    materialId: typeof materialId === 'string' ? materialId : null,
-  })
-  if (!isShown) return
+  const scene = Number(finalCompositionSceneRevision) || 0
+  const asked = client.present({ revision: scene, materialId: typeof materialId === 'string' ? materialId : null })
+  if (!(await Promise.race([asked, replaced(scene)]))) return
   await afterPaint()
   bridge.presented(revision)
 }

@@ -73,6 +73,22 @@ test('a frozen display holds up nobody else', async () => {
   expect(errors).toMatchObject([{ code: 'PHYSICAL_OUTPUT_TIMEOUT' }])
 })
 
+test('quick takes leave only the newest to show, and nobody goes off air behind a page that hangs', async () => {
+  const { outputs, windows, errors } = setUp()
+  await outputs.followProgram('main', '2')
+  const release = windows[0]?.hold()
+  const takes = [1, 2, 3].map((revision) => outputs.publishProgram(programRecord(revision)))
+  release?.()
+  expect(await Promise.all(takes)).toEqual([false, false, true])
+
+  windows[0]?.hold()
+  const late = [4, 5].map((revision) => outputs.publishProgram(programRecord(revision)))
+  await outputs.stop('main')
+  expect(await Promise.all(late)).toEqual([false, false])
+  expect(windows[0]?.shown.map(({ finalCompositionSceneRevision }) => finalCompositionSceneRevision)).toEqual([3])
+  expect(errors).toEqual([])
+})
+
 test('a new source opens its window before the old one closes; a failed one leaves everything as it was', async () => {
   const { outputs, windows, persist } = setUp()
   await outputs.followProgram('physical-1', '2')

@@ -69,6 +69,8 @@ interface Output {
   transform: OutputTransform
   revision: number
   view: View | undefined
+  /** Somebody waits for it to close. */
+  isLeaving: boolean
 }
 
 type AnyOutputEvent = OutputEvent | OutputsChangedEvent
@@ -103,6 +105,7 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
     work: createSerialQueue(),
     revision: 0,
     view: undefined,
+    isLeaving: false,
   }))
   const claims = createDisplayClaims()
   const programs = new Map<DirectionId, ProgramRecord>()
@@ -273,9 +276,12 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
 
   async function stop(outputId: unknown): Promise<readonly OutputSummary[]> {
     const output = outputOf(outputId)
+    // Nobody goes off air behind a page that hangs.
+    output.isLeaving = true
+    output.view?.adapter.cancelPendingPresentations?.()
     return onChain(output, async () => {
       const { view } = output
-      output.view = undefined
+      Object.assign(output, { view: undefined, isLeaving: false })
       if (view) await closeView(view)
       tellChanged()
       return snapshot()
@@ -348,11 +354,13 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
       return false
     }
     return onChain(output, async () => {
-      const { view } = output
-      if (!view || sourceOf(output) !== directionId) return false
+      const { view, isLeaving } = output
+      // Whoever takes quickly has replaced it already: only the newest is still to be shown.
+      const isNewest = programs.get(directionId) === record
+      if (!view || isLeaving || !isNewest || sourceOf(output) !== directionId) return false
       return guard('Выход не подтвердил смену кадра.', () => present(output, view, record))
     }).catch((error: unknown) => {
-      onError(error)
+      if (!output.isLeaving) onError(error)
       return false
     })
   }

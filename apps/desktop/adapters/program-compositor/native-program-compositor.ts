@@ -85,7 +85,7 @@ export function createNativeProgramCompositor({
   let canvas: PictureSize = { width, height }
   let black: FrameProviderHandle | undefined
   let opening: Promise<void> | undefined
-  let starting: Promise<true> | undefined
+  let isWarm = false
   let disposing: Promise<void> | undefined
   let closed = false
 
@@ -196,14 +196,18 @@ export function createNativeProgramCompositor({
     }
   }
 
-  /** Pages take their time to open: films and black need none, and must not wait for them. */
+  const keepPagesWarm = () =>
+    void hosts.keepWarm({ ...canvas, transparent: false }, prewarmAssetHosts).catch(reportAs('asset-prewarm'))
+
+  /** Resolves when there is a program to show. Pages take their time to open, and on a busy machine a long one: nobody waits for them. */
   async function start(): Promise<true> {
     await open()
-    starting ??= Promise.all([
-      hosts.keepWarm({ ...canvas, transparent: false }, prewarmAssetHosts),
-      overlaysEnabled ? overlays.warmUp() : undefined,
-    ]).then(() => true)
-    return starting
+    if (!isWarm) {
+      isWarm = true
+      keepPagesWarm()
+      if (overlaysEnabled) void overlays.warmUp()
+    }
+    return true
   }
 
   /** Shows the same thing from a picture made anew. */
@@ -242,7 +246,7 @@ export function createNativeProgramCompositor({
     if (size.width === canvas.width && size.height === canvas.height) return
     preparation.dropAhead()
     await remake(intents.lasting, size, beforeCommit)
-    hosts.keepWarm({ ...size, transparent: false }, prewarmAssetHosts).catch(reportAs('asset-spare-prewarm'))
+    keepPagesWarm()
   }
 
   async function previewMaterial({ materialId, settings }: Parameters<DirectionProgram['previewMaterial']>[0]): Promise<boolean> {

@@ -1,7 +1,7 @@
-import { errorMessage } from '#contracts/core/coded-error.ts'
-import { MAIN_DIRECTION_ID } from '#contracts/output/directions.ts'
+import { isPhysicalOutputDisplay, MAIN_DIRECTION_ID, type PhysicalOutputDisplay } from '#contracts/output/directions.ts'
 import type { OutputCover, OutputSnapshot, OutputState } from '#contracts/output/output-snapshot.ts'
 import { pageElement } from '../toolkit/page-element.ts'
+import { userFacingError } from '../toolkit/user-facing-error.ts'
 
 export interface OutputControllerOptions {
   readonly document: Document
@@ -13,12 +13,13 @@ export interface OutputControllerOptions {
   readonly displayId: () => string
 }
 
-type KnownOutput = Pick<OutputSnapshot, 'state' | 'cover'> & Partial<OutputSnapshot>
+type KnownOutput = Pick<OutputSnapshot, 'state' | 'cover'> &
+  Partial<OutputSnapshot> & {
+    /** Going on air failed although there is a display for it. */
+    readonly hasDisplay?: boolean
+  }
 
 const isLive = ({ state }: { readonly state: OutputState }) => state === 'ready' || state === 'presenting'
-
-/** The sentence behind what the channel puts before every failure. */
-const reasonOf = (error: unknown) => errorMessage(error).replace(/^[^]*?Error:\s*/, '')
 
 /** ЭФИР, black picture and test chart of the main output. */
 export function createOutputController({ document, bridge, displayId }: OutputControllerOptions) {
@@ -35,7 +36,15 @@ export function createOutputController({ document, bridge, displayId }: OutputCo
   function airText(): string {
     if (busy) return 'ЭФИР: ПОДКЛЮЧЕНИЕ'
     if (isLive(output)) return 'ЭФИР: ВКЛЮЧЕН'
-    return output.state === 'lost' ? 'ЭФИР: НЕТ ЭКРАНА' : 'ЭФИР'
+    if (output.state !== 'lost') return 'ЭФИР'
+    return output.hasDisplay ? 'ЭФИР: НЕ ВКЛЮЧЕН' : 'ЭФИР: НЕТ ЭКРАНА'
+  }
+
+  async function isDisplayThere(): Promise<boolean> {
+    const displays = await bridge.command<readonly (PhysicalOutputDisplay & { readonly id: string })[]>({ type: 'displays' })
+    const wanted = displayId()
+    if (wanted === 'current') return displays.some((display) => isPhysicalOutputDisplay(display))
+    return displays.some((display) => display.id === wanted && isPhysicalOutputDisplay(display, { allowPrimary: true }))
   }
 
   function paint(): void {
@@ -60,8 +69,9 @@ export function createOutputController({ document, bridge, displayId }: OutputCo
       output = (await bridge.command<OutputSnapshot | undefined>(request)) ?? output
       if (request.type === 'attach') air.removeAttribute('title')
     } catch (error) {
-      output = { ...output, state: isLive(output) ? output.state : 'lost' }
-      if (request.type === 'attach') air.title = reasonOf(error)
+      const hasDisplay = await isDisplayThere().catch(() => false)
+      output = { ...output, state: isLive(output) ? output.state : 'lost', hasDisplay }
+      if (request.type === 'attach') air.title = userFacingError(error)
     } finally {
       busy = false
       paint()
