@@ -63,6 +63,15 @@ export function remuxArguments(
   ]
 }
 
+/** The tool's own words speak of videos that are imported; whoever records has to hear that nothing is lost. */
+function unfinished(cause: unknown): unknown {
+  const code = errorCode(cause) ?? ''
+  if (!/^VIDEO_PROCESS_(?:FAILED|TIMEOUT)$/.test(code) || /no space left/i.test(errorMessage(cause))) return cause
+  const message =
+    'Файл записи не удалось завершить. Записанное сохранено: студия предложит восстановить его при следующем запуске.'
+  return codedError(code, message, { cause })
+}
+
 /**
  * One part of a recording. While the show runs it grows as a hidden file that stays readable wherever it breaks off; in the
  * end it becomes a recording under its own name. Only then is the hidden file deleted.
@@ -178,7 +187,11 @@ export async function createTimestampedRecordingFile({
     const input = ['-hide_banner', '-loglevel', 'error', '-copyts', '-i', paths.spool, '-map', '0:v:0', '-map', '0:a:0']
     const recorded = Math.max(written.lastVideoTimestampUs, written.lastAudioTimestampUs) / 1_000_000
     const limits = { timeoutMs: finalizingTimeMs(recorded), maxBytes: MIB }
-    await runProcess(ffmpegPath, [...input, ...remuxArguments(profile, paths.finalizing, seconds)], limits)
+    await runProcess(ffmpegPath, [...input, ...remuxArguments(profile, paths.finalizing, seconds)], limits).catch(
+      (error: unknown) => {
+        throw unfinished(error)
+      },
+    )
     await chmod(paths.finalizing, 0o600)
     await flushFile(paths.finalizing)
     await moveToNewName(paths.finalizing, paths.output)
