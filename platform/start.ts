@@ -229,10 +229,14 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
           },
         }),
       ...(roads && painting && { paint: (page) => roads.paint(page, painting) }),
-      ...(audience && wanted.kiosk && { placed: (bounds) => audience.place(id, bounds) }),
+      ...(audience &&
+        wanted.kiosk && {
+          placed: (bounds) => audience.place(id, bounds),
+          // Until then the display stays black: a browser that closes its window shows what lies behind the page.
+          vanished: () => audience.close(id),
+        }),
       closed() {
         windows.delete(id)
-        audience?.close(id)
         server.forgetPage(id)
         windowClosed()
       },

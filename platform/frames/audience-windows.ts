@@ -29,6 +29,7 @@ interface Surface {
 /** Milliseconds that a film's picture waits on average until the program takes it up: half a beat. */
 const HALF_BEAT = 8
 
+const NOWHERE = { x: 0, y: 0, width: 0, height: 0 }
 const DONE: SurfaceResult = Object.freeze({ ok: true })
 
 const sameBounds = (a: Rectangle, b: Rectangle) => a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height
@@ -117,8 +118,12 @@ export function createAudienceWindows(options: AudienceWindowsOptions) {
     setKeyedNativeSurfaceVisible: (id, visible) =>
       change(id, { visible }) ? DONE : surfaces.setKeyedNativeSurfaceVisible(id, visible),
     removeKeyedNativeSurface(id) {
+      const owner = owners.get(id)
       if (!change(id, { visible: false })) return surfaces.removeKeyedNativeSurface(id)
       owners.delete(id)
+      // It stays, black, until the browser's window has gone, unless somebody else shows the program here already.
+      const others = [...open.values()].filter((other) => other !== owner && other.surface?.visible)
+      if (owner && others.some((other) => sameBounds(other.bounds, owner.bounds))) owner.native.place(NOWHERE)
       return DONE
     },
     getNativeSurfaceDiagnostics(id) {

@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises'
 import type { BrowserHost, HostedWindow } from '../browser/browser-host.ts'
 import type { DialogParent } from '../dialogs/dialog-window.ts'
 import { createNotices, unopposed } from '../notices.ts'
@@ -19,8 +20,12 @@ export interface HostedWindowOptions {
   readonly placed?: (bounds: Rectangle) => void
   /** Runs once, when the window is gone for good. */
   readonly closed: () => void
+  /** Runs after it, when nothing of the window is left on the screen. */
+  readonly vanished?: () => void
 }
 
+const CLOSING_LIMIT = 1_000
+const CLOSING_REST = 150
 const DESK_COLOR = '#1e1e1e'
 
 const sameSize = (a: Rectangle, b: Rectangle) => a.width === b.width && a.height === b.height
@@ -162,9 +167,21 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     if (destroyed) return
     destroyed = true
     page.destroy()
-    hosting?.then(closeInBrowser, () => undefined)
     notices.emit('closed')
     setup.closed()
+    void vanish()
+  }
+
+  async function vanish(): Promise<void> {
+    const hosted = await hosting?.catch(() => undefined)
+    if (hosted) {
+      closeInBrowser(hosted)
+      // A page that hangs may keep its window for good.
+      await Promise.race([hosted.gone, setTimeout(CLOSING_LIMIT, undefined, { ref: false })])
+      // The page goes a moment before its window.
+      await setTimeout(CLOSING_REST, undefined, { ref: false })
+    }
+    setup.vanished?.()
   }
 
   function setVisible(on: boolean): void {

@@ -4,6 +4,7 @@ import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
 import type { ProgramCompositor } from '#contracts/scene/program-compositor.ts'
 import type { Page } from '#platform/shell.ts'
 import type { ConsumeFrame, Detach, NativeConsumerOptions, PageConsumerOptions } from '../frame/frame-distribution.ts'
+import type { ProgramCover } from './program-overlays.ts'
 
 export interface PictureSize {
   readonly width: number
@@ -27,8 +28,8 @@ export interface DirectionProgram extends ProgramCompositor {
   setFrameRate(framesPerSecond: number): number
   /** Another picture size without a gap on air. `beforeCommit` runs last and may still refuse. */
   resize(size: PictureSize, beforeCommit?: () => Promise<unknown>): Promise<unknown>
-  /** Lies over the program and all its overlays; null takes it away. */
-  setCover(layer: OverlayLayer | null): Promise<unknown>
+  /** Null takes it away. */
+  setCover(cover: ProgramCover): Promise<unknown>
   /** Loads what overlays show before they are shown. */
   prewarmOverlays(layers: readonly OverlayLayer[]): Promise<boolean>
   /** Shows a material's changed look before it is stored. */

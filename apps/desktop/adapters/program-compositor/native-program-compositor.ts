@@ -111,6 +111,7 @@ export function createNativeProgramCompositor({
   const overlays = createProgramOverlays({
     createPage: () => createAssetCompositor({ ...canvas, transparent: true }),
     createRelay,
+    blackProvider: () => blackProvider(),
     limited,
     async whenCalm() {
       await open()
@@ -156,9 +157,10 @@ export function createNativeProgramCompositor({
     report,
   })
 
+  const blackProvider = () => (black ??= createBlackProvider(canvas.width, canvas.height))
+
   function blackPicture(): ProgramPicture {
-    black ??= createBlackProvider(canvas.width, canvas.height)
-    return { provider: black, transform: WHOLE_CANVAS, close: async () => {} }
+    return { provider: blackProvider(), transform: WHOLE_CANVAS, close: async () => {} }
   }
 
   function createBlack(): ProgramEntry {

@@ -15,10 +15,14 @@ export interface ProgramOverlaysOptions {
   readonly limited: <Result>(code: string, step: () => Promise<Result>) => Promise<Result>
   /** Waits until no take is on its way, and fails when the program has ended. */
   readonly whenCalm: () => Promise<unknown>
+  readonly blackProvider: () => FrameProviderHandle
   /** The program has other overlays now: its core needs to know. */
   readonly changed: () => void
   readonly report: ReportError
 }
+
+/** Lies over the program and all its overlays. */
+export type ProgramCover = OverlayLayer | 'black' | null
 
 interface Host {
   readonly page: PageCompositor
@@ -32,12 +36,18 @@ interface Host {
 const STILL_AFTER_MS = 250
 
 /** Everything that lies over a program: overlays, and above them the cover. One page paints them all. */
-export function createProgramOverlays({ createPage, createRelay, limited, whenCalm, changed, report }: ProgramOverlaysOptions) {
+export function createProgramOverlays(options: ProgramOverlaysOptions) {
+  const { createPage, createRelay, blackProvider, limited, whenCalm, changed, report } = options
   const work = createSerialQueue()
   let newestPage: PageCompositor | undefined
   let opening: Promise<Host> | undefined
+  /** Whose picture lies over the program. */
+  let painted: Host | undefined
   let layers: readonly OverlayLayer[] = []
   let cover: OverlayLayer | null = null
+  let isBlack = false
+  /** How often the cover was changed: only the last word counts. */
+  let covers = 0
   /** What the callers count, and what the page is told. */
   let revision = 0
   let raster = 0
@@ -106,8 +116,11 @@ export function createProgramOverlays({ createPage, createRelay, limited, whenCa
     opening = undefined
     work
       .run(async () => {
-        if (shown().length > 0 && !closed) await paint()
-        await close(lost)
+        try {
+          if (shown().length > 0 && !closed) await paint()
+        } finally {
+          await close(lost)
+        }
       })
       .catch((error: unknown) => report(error, { operation: 'overlay-renewal' }))
   }
@@ -116,21 +129,27 @@ export function createProgramOverlays({ createPage, createRelay, limited, whenCa
 
   async function paint(): Promise<void> {
     const list = shown()
-    if (list.length === 0 && !opening) return
+    if (list.length === 0) return clear()
     const current = await host()
+    painted = current
     raster++
-    if (list.length === 0) {
-      handle = null
-      changed()
-      await current.page.paintOverlays([], { revision: raster })
-      return
-    }
     const awaited = createSignal()
     current.awaited = awaited
     await limited('NATIVE_PROGRAM_OVERLAY_TIMEOUT', async () => {
       await current.page.paintOverlays(list, { revision: raster })
       await awaited.given
     })
+  }
+
+  /** What is hidden leaves the program at once, whatever its page is doing. */
+  function clear(): void {
+    const last = painted
+    painted = undefined
+    if (!last) return
+    raster++
+    handle = null
+    changed()
+    last.page.paintOverlays([], { revision: raster }).catch((error: unknown) => report(error, { operation: 'overlay-clearing' }))
   }
 
   /** Keeps what was there when the new list can't be painted. */
@@ -148,11 +167,38 @@ export function createProgramOverlays({ createPage, createRelay, limited, whenCa
     })
   }
 
+  const paintCover = (next: OverlayLayer | null): Promise<boolean> =>
+    change(() => {
+      const before = cover
+      cover = deepCopy(next)
+      return () => (cover = before)
+    })
+
+  function turnBlack(on: boolean): void {
+    if (isBlack === on) return
+    isBlack = on
+    changed()
+  }
+
+  /** Black needs no page: it has to come at once, whatever state they are in. */
+  async function setCover(next: ProgramCover): Promise<boolean> {
+    const own = ++covers
+    if (next === 'black') {
+      await whenCalm()
+      turnBlack(true)
+      if (cover) paintCover(null).catch((error: unknown) => report(error, { operation: 'cover-clearing' }))
+      return true
+    }
+    if (next || cover) await paintCover(next)
+    if (own === covers) turnBlack(false)
+    return true
+  }
+
   return Object.freeze({
-    handle: () => handle,
+    handle: () => (isBlack ? blackProvider() : handle),
     revision: () => revision,
     /** Whether the picture moves: clips, live sources, everything that comes, goes, wanders or is being edited. */
-    isLive: () => handle !== null && movement !== undefined,
+    isLive: () => !isBlack && handle !== null && movement !== undefined,
     async paint(next: readonly OverlayLayer[], wanted: number | undefined): Promise<boolean> {
       return change(() => {
         const before = { layers, revision }
@@ -162,12 +208,7 @@ export function createProgramOverlays({ createPage, createRelay, limited, whenCa
         return () => ({ layers, revision } = before)
       })
     },
-    setCover: (next: OverlayLayer | null): Promise<boolean> =>
-      change(() => {
-        const before = cover
-        cover = deepCopy(next)
-        return () => (cover = before)
-      }),
+    setCover,
     prewarm: async (next: readonly OverlayLayer[]): Promise<boolean> => (await host()).page.prewarmOverlays(next),
     /** Opens the page ahead of its first use. */
     warmUp: () => host().catch((error: unknown) => report(error, { operation: 'overlay-prewarm' })),

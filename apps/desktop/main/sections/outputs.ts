@@ -27,7 +27,6 @@ import {
   type DirectionId,
 } from '#contracts/output/directions.ts'
 import type { OutputEvent } from '#contracts/output/output-event.ts'
-import type { OutputCover } from '#contracts/output/output-snapshot.ts'
 import { normalizeOverlayDefinition } from '#contracts/overlay/overlay-definition.ts'
 import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
 import { shownProgram } from '#domain/scene/shown-program.ts'
@@ -44,8 +43,8 @@ import type { MainSection, Root } from '../root.ts'
 declare module '../root.ts' {
   interface Services {
     mainOutputResolution: MainOutputResolutionService
-    /** What lies over the whole program while it is covered; null for no cover. */
-    programCover: (mode: OutputCover) => OverlayLayer | null
+    /** Lies over the whole program when it is called for. */
+    testChart: OverlayLayer
     listDisplays: () => readonly DisplayRecord[]
     outputs: MultiPhysicalOutputCoordinator
     physicalAudio: PhysicalAudioNotices
@@ -65,21 +64,17 @@ declare module '../root.ts' {
 }
 
 const COVER_SLOT = 9
-const BLACK = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="1920" height="1080"><rect width="100%" height="100%"/></svg>')}`
 const TEST_CHART = 'calibration/morvane-test-pattern-1920x1080.png'
 
 function buildCoverAndDisplays(root: Root): void {
   const { application, displays } = root.shell
-  const testChart = join(application.folder('application'), 'assets', TEST_CHART)
-  root.contribute('overlayFiles', 1, (path) => path === testChart)
-  root.provide('programCover', (mode) => {
-    if (mode === 'none') return null
-    const sourceUrl = mode === 'calibration' ? pathToFileURL(testChart).href : BLACK
-    const place = { x: 50, y: 50, width: 100, height: 100, scale: 100, opacity: 100, imageFit: 'fill' }
-    const still = { effect: 'none', effectDuration: 0, transitionDuration: 0 }
-    const definition = normalizeOverlayDefinition({ kind: 'image', ...place, ...still }, COVER_SLOT)
-    return { ...definition, slot: COVER_SLOT, sourceUrl, visible: true, startedAt: 0, effectRevision: 0 } as OverlayLayer
-  })
+  const file = join(application.folder('application'), 'assets', TEST_CHART)
+  root.contribute('overlayFiles', 1, (path) => path === file)
+  const place = { x: 50, y: 50, width: 100, height: 100, scale: 100, opacity: 100, imageFit: 'fill' }
+  const still = { effect: 'none', effectDuration: 0, transitionDuration: 0 }
+  const definition = normalizeOverlayDefinition({ kind: 'image', ...place, ...still }, COVER_SLOT)
+  const shown = { slot: COVER_SLOT, sourceUrl: pathToFileURL(file).href, visible: true, startedAt: 0, effectRevision: 0 }
+  root.provide('testChart', { ...definition, ...shown } as OverlayLayer)
   root.provide('listDisplays', () => listDisplayRecords(displays))
 }
 
@@ -132,7 +127,8 @@ async function buildOutputs(root: Root): Promise<void> {
     async setProgramCover(mode) {
       const program = root.find('mainCompositor')
       if (!program) throw new Error('Микс этого выхода ещё не готов.')
-      await program.setCover(root.need('programCover')(mode))
+      const covers = { none: null, blackout: 'black', calibration: root.need('testChart') } as const
+      await program.setCover(covers[mode])
     },
     onError: (error) => console.error('[LYR2 PHYSICAL OUTPUT FAILED]', error),
     createAdapter(outputId, program, _mode, ticket) {
@@ -316,12 +312,11 @@ export const outputsSection: MainSection = {
     61: withFrames(publishOutputs),
     /** The test chart is called for when nobody has time to wait for it. */
     79: withFrames((root) => {
-      const chart = root.need('programCover')('calibration')
-      if (chart)
-        root
-          .need('mainCompositor')
-          .prewarmOverlays([chart])
-          .catch((error: unknown) => console.error('[LYR2 OVERLAY PREWARM FAILED]', chart.slot, error))
+      const chart = root.need('testChart')
+      root
+        .need('mainCompositor')
+        .prewarmOverlays([chart])
+        .catch((error: unknown) => console.error('[LYR2 OVERLAY PREWARM FAILED]', chart.slot, error))
     }),
   },
 }
