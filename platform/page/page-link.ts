@@ -7,7 +7,7 @@ import type { Unsubscribe } from '../shell.ts'
 
 const ENDED = 'The studio has ended.'
 /** The browser gives back what a socket held only when its worker ends. */
-const ROADS_PER_WORKER = 50
+const ROADS_PER_WORKER = 20
 
 type Listener = (payload: unknown, ports: readonly MessagePort[]) => void
 

@@ -38,7 +38,8 @@ function isSound(
 
 /** Plays packets without a gap, a little faster or slower as they come, and tells the sender when each is used up. */
 export function createPacketPlayback({ channels, initialBufferMs, targetBufferMs, contextRate }: PlaybackOptions) {
-  const ring = new Float32Array(RING_FRAMES * channels)
+  /** Made for the first packet: most sound comes another way, and the audio thread rarely gives memory back. */
+  let ring = new Float32Array()
   /** Frames since the beginning. */
   let read = 0
   let write = 0
@@ -75,6 +76,7 @@ export function createPacketPlayback({ channels, initialBufferMs, targetBufferMs
     if (jumps || sampleRate !== rate || write - read + frames > RING_FRAMES) reset()
     rate = sampleRate
     expected = position + frames
+    if (ring.length === 0) ring = new Float32Array(RING_FRAMES * channels)
     const at = write % RING_FRAMES
     const first = Math.min(frames, RING_FRAMES - at)
     ring.set(samples.subarray(0, first * channels), at * channels)
