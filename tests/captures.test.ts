@@ -1,16 +1,19 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openColourWindow } from './colour-window.ts'
+import { playCameras } from './played-cameras.ts'
 import { BLUE, coloursOf, RED } from './colours.ts'
 import { startScreen, type Screen } from './screen.ts'
 import { startStudio, type Studio } from './studio.ts'
 
 let screen: Screen
 let studio: Studio
+let play: Awaited<ReturnType<typeof playCameras>>
 const GREEN = '0,255,0'
 
 beforeAll(async () => {
   screen = await startScreen()
   studio = await startStudio({ display: screen.display })
+  play = await playCameras(studio.page)
 })
 afterAll(async () => {
   await studio?.dispose()
@@ -47,4 +50,60 @@ test('the window that was chosen stands on Program, also after it was closed and
   await page.locator('#captureMaterials .media-item.ready').waitFor()
   await expect.poll(() => colourOf('program')).toBe(BLUE)
   for (const window of [other, second]) window.close()
+})
+
+test('a camera that was unplugged on air leaves its last picture and comes back by itself', async () => {
+  const { page } = studio
+  const camera = { id: 'cam', label: 'Камера', colour: '#f00', sounds: true }
+  await play('plug', camera)
+  await add('Камера')
+  await page.locator('#captureMaterials .media-item', { hasText: 'Камера' }).click()
+  await expect.poll(() => colourOf('preview')).toBe(RED)
+  await page.locator('#sceneTake').click()
+  await expect.poll(() => colourOf('program')).toBe(RED)
+
+  await play('unplug', 'cam')
+  await page.locator('#captureMaterials .media-item.program-active.unavailable').waitFor()
+  await play('paint', 'cam', '#0f0')
+  expect(await colourOf('program')).toBe(RED)
+  await play('plug', camera)
+  await expect.poll(() => colourOf('program')).toBe(GREEN)
+  // The sound went on all the time.
+  expect(await play('uses', 'cam')).toMatchObject({ open: 1, microphones: 1 })
+})
+
+test('a mode that the camera refuses leaves it as it was, and one that it can comes without a break', async () => {
+  const { page } = studio
+  const modes = [
+    [640, 360, 30],
+    [320, 180, 30],
+  ] as const
+  await play('plug', { id: 'two', label: 'Вторая', colour: '#00f', modes, flexible: true })
+  await add('Вторая')
+  const card = page.locator('#captureMaterials .media-item', { hasText: 'Вторая' })
+  await card.click()
+  await expect.poll(() => colourOf('preview')).toBe(BLUE)
+  const materialId = await card.getAttribute('data-material-id')
+  const change = (captureMode: object) =>
+    page.evaluate(
+      ([id, mode]) =>
+        window.lyrStudio2.captureCommands
+          .handle({
+            type: 'capture.source.settings.v1',
+            commandId: crypto.randomUUID(),
+            createdAt: 'now',
+            payload: { materialId: id, patch: { captureMode: mode } },
+          })
+          .then(
+            () => 'done',
+            (error: Error) => error.message,
+          ),
+      [materialId, captureMode] as const,
+    )
+  const sizeOf = () => page.locator('#previewFrame > video').evaluate((video: HTMLVideoElement) => video.videoWidth)
+  expect(await change({ width: 1920, height: 1080, fps: 30 })).toContain('CAPTURE_MODE_UNAVAILABLE')
+  await expect.poll(sizeOf).toBe(640)
+  expect(await change({ width: 320, height: 180, fps: 30 })).toBe('done')
+  await expect.poll(sizeOf).toBe(320)
+  expect(await colourOf('preview')).toBe(BLUE)
 })

@@ -1,0 +1,185 @@
+import type { Page } from 'playwright-core'
+
+/** A camera that only this page sees, with everything that real ones do at a bad moment. */
+export interface PlayedCamera {
+  readonly id: string
+  readonly label: string
+  readonly colour: string
+  /** Whether it brings a microphone. */
+  readonly sounds?: boolean
+  /** It can be opened by two at once. */
+  readonly shared?: boolean
+  /** It can change its mode while it runs. */
+  readonly flexible?: boolean
+  readonly modes?: readonly (readonly [width: number, height: number, fps: number])[]
+}
+
+export interface CameraDesk {
+  plug(camera: PlayedCamera): void
+  unplug(id: string): void
+  /** What opening the camera fails with from now on; empty: with nothing. */
+  refuse(id: string, name: string): void
+  paint(id: string, colour: string): void
+  /** Who has the camera open now, and how often it was opened at all. */
+  uses(id: string): { readonly open: number; readonly opened: number; readonly microphones: number }
+}
+
+type Desk = typeof globalThis & { readonly cameras: CameraDesk }
+
+/** Runs in the page, in place of what the browser knows of cameras. */
+function installCameras(): void {
+  interface Entry {
+    camera: PlayedCamera
+    colour: string
+    refusal: string
+    plugged: boolean
+    opened: number
+    readonly open: Set<() => void>
+    readonly microphones: Set<MediaStreamTrack>
+  }
+  const entries = new Map<string, Entry>()
+  const media = navigator.mediaDevices
+  const changed = () => void media.dispatchEvent(new Event('devicechange'))
+  const groupOf = ({ id }: PlayedCamera) => `group of ${id}`
+  const device = (kind: MediaDeviceKind, deviceId: string, groupId: string, label: string) =>
+    ({ kind, deviceId, groupId, label, toJSON: () => '' }) satisfies MediaDeviceInfo
+
+  const limits = (wish: ConstrainULong | undefined) =>
+    typeof wish === 'object' && !Array.isArray(wish)
+      ? (wish as ConstrainDoubleRange)
+      : ({ ideal: Number(wish) } as ConstrainDoubleRange)
+  const fits = (value: number, { exact, min = 0, max = Infinity }: ConstrainDoubleRange) =>
+    value >= min && value <= max && (exact === undefined || exact === value)
+
+  function chooseMode({ modes = [[640, 360, 30]] }: PlayedCamera, { width, height, frameRate }: MediaTrackConstraints) {
+    const wishes = [width, height, frameRate].map((wish) => limits(wish as ConstrainULong))
+    const mode = modes.find((one) => one.every((value, index) => fits(value, wishes[index] ?? {})))
+    if (!mode) throw new OverconstrainedError('width')
+    return mode
+  }
+
+  function openVideo(entry: Entry, constraints: MediaTrackConstraints): MediaStreamTrack {
+    const { camera, open, refusal } = entry
+    if (refusal) throw new DOMException(`played: ${refusal}`, refusal)
+    if (open.size > 0 && !camera.shared) throw new DOMException('Could not start video source', 'NotReadableError')
+    let mode = chooseMode(camera, constraints)
+    let wanted = constraints
+    const track = new MediaStreamTrackGenerator({ kind: 'video' })
+    const writer = track.writable.getWriter()
+    const canvas = new OffscreenCanvas(1, 1)
+    let timer = 0
+    let next = performance.now()
+    function draw(): void {
+      const [width, height, fps] = mode
+      if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height })
+      const context = canvas.getContext('2d')
+      if (!context) return
+      context.fillStyle = entry.colour
+      context.fillRect(0, 0, width, height)
+      writer.write(new VideoFrame(canvas, { timestamp: Math.round(next * 1000) })).catch(() => undefined)
+      next = Math.max(next + 1000 / fps, performance.now() - 100)
+      timer = window.setTimeout(draw, next - performance.now())
+    }
+    draw()
+    const end = () => {
+      clearTimeout(timer)
+      open.delete(unplug)
+    }
+    const unplug = () => {
+      end()
+      void writer.close()
+    }
+    open.add(unplug)
+    entry.opened++
+    const { stop } = track
+    return Object.assign(track, {
+      stop() {
+        end()
+        stop.call(track)
+      },
+      getSettings: () => ({ deviceId: camera.id, width: mode[0], height: mode[1], frameRate: mode[2] }),
+      getConstraints: () => wanted,
+      getCapabilities: () => ({}),
+      async applyConstraints(next: MediaTrackConstraints) {
+        if (!camera.flexible) throw new OverconstrainedError('width')
+        mode = chooseMode(camera, next)
+        wanted = next
+      },
+    })
+  }
+
+  function openSound(entry: Entry): MediaStreamTrack {
+    const [track] = new AudioContext().createMediaStreamDestination().stream.getAudioTracks()
+    if (!track) throw new Error('no sound')
+    entry.microphones.add(track)
+    return track
+  }
+
+  Object.defineProperties(media, {
+    enumerateDevices: {
+      value: async () =>
+        [...entries.values()].flatMap(({ camera, plugged }) => {
+          if (!plugged) return []
+          const group = groupOf(camera)
+          const own = device('videoinput', camera.id, group, camera.label)
+          return camera.sounds ? [own, device('audioinput', `sound of ${camera.id}`, group, camera.label)] : [own]
+        }),
+    },
+    getUserMedia: {
+      async value({ video, audio }: MediaStreamConstraints) {
+        const exact = (wish: unknown) => String((wish as { deviceId?: { exact?: string } } | undefined)?.deviceId?.exact)
+        const camera = entries.get(exact(video))
+        const microphone = entries.get(exact(audio).replace('sound of ', ''))
+        if ((video && !camera?.plugged) || (audio && !microphone?.plugged))
+          throw new DOMException('Requested device not found', 'NotFoundError')
+        const tracks = video && camera ? [openVideo(camera, video as MediaTrackConstraints)] : []
+        return new MediaStream(audio && microphone ? [...tracks, openSound(microphone)] : tracks)
+      },
+    },
+  })
+
+  const desk: CameraDesk = {
+    plug(camera) {
+      const known = entries.get(camera.id)
+      if (known) Object.assign(known, { camera, plugged: true })
+      else
+        entries.set(camera.id, {
+          camera,
+          colour: camera.colour,
+          refusal: '',
+          plugged: true,
+          opened: 0,
+          open: new Set(),
+          microphones: new Set(),
+        })
+      changed()
+    },
+    unplug(id) {
+      const entry = entries.get(id)
+      if (!entry) return
+      entry.plugged = false
+      for (const end of [...entry.open]) end()
+      changed()
+    },
+    refuse: (id, name) => Object.assign(entries.get(id) ?? {}, { refusal: name }),
+    paint: (id, colour) => Object.assign(entries.get(id) ?? {}, { colour }),
+    uses(id) {
+      const { open, opened = 0, microphones } = entries.get(id) ?? {}
+      return { open: open?.size ?? 0, opened, microphones: microphones?.size ?? 0 }
+    },
+  }
+  Object.assign(globalThis, { cameras: desk })
+}
+
+/** Gives the operator's page cameras of our own. What they do is decided by `play`. */
+export async function playCameras(page: Page) {
+  await page.evaluate(installCameras)
+  return <Name extends keyof CameraDesk>(
+    name: Name,
+    ...values: Parameters<CameraDesk[Name]>
+  ): Promise<ReturnType<CameraDesk[Name]>> =>
+    page.evaluate(([action, given]) => (globalThis as Desk).cameras[action as 'uses'](...(given as [string])) as never, [
+      name,
+      values,
+    ] as const)
+}
