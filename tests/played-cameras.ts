@@ -11,13 +11,15 @@ export interface PlayedCamera {
   readonly shared?: boolean
   /** It can change its mode while it runs. */
   readonly flexible?: boolean
+  /** Its pictures say their time, in sixteen squares of 40 pixels for the last bits of the milliseconds. */
+  readonly clock?: boolean
   readonly modes?: readonly (readonly [width: number, height: number, fps: number])[]
 }
 
 export interface CameraDesk {
   plug(camera: PlayedCamera): void
   unplug(id: string): void
-  /** What opening the camera fails with from now on; empty: with nothing. */
+  /** What opening the camera fails with from now on; empty: with nothing; "never": it doesn't answer at all. */
   refuse(id: string, name: string): void
   paint(id: string, colour: string): void
   /** Who has the camera open now, and how often it was opened at all. */
@@ -60,7 +62,7 @@ function installCameras(): void {
 
   function openVideo(entry: Entry, constraints: MediaTrackConstraints): MediaStreamTrack {
     const { camera, open, refusal } = entry
-    if (refusal) throw new DOMException(`played: ${refusal}`, refusal)
+    if (refusal) throw new DOMException(refusal === 'NotAllowedError' ? 'Permission denied' : `played: ${refusal}`, refusal)
     if (open.size > 0 && !camera.shared) throw new DOMException('Could not start video source', 'NotReadableError')
     let mode = chooseMode(camera, constraints)
     let wanted = constraints
@@ -76,6 +78,11 @@ function installCameras(): void {
       if (!context) return
       context.fillStyle = entry.colour
       context.fillRect(0, 0, width, height)
+      const time = Date.now()
+      for (let bit = 0; camera.clock && bit < 16; bit++) {
+        context.fillStyle = (time >> bit) & 1 ? '#fff' : '#000'
+        context.fillRect(bit * 40, 0, 40, 40)
+      }
       writer.write(new VideoFrame(canvas, { timestamp: Math.round(next * 1000) })).catch(() => undefined)
       next = Math.max(next + 1000 / fps, performance.now() - 100)
       timer = window.setTimeout(draw, next - performance.now())
@@ -132,6 +139,7 @@ function installCameras(): void {
         const microphone = entries.get(exact(audio).replace('sound of ', ''))
         if ((video && !camera?.plugged) || (audio && !microphone?.plugged))
           throw new DOMException('Requested device not found', 'NotFoundError')
+        if (camera?.refusal === 'never') await new Promise(() => {})
         const tracks = video && camera ? [openVideo(camera, video as MediaTrackConstraints)] : []
         return new MediaStream(audio && microphone ? [...tracks, openSound(microphone)] : tracks)
       },

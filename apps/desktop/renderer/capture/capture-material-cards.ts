@@ -1,3 +1,4 @@
+import { errorMessage } from '#contracts/core/coded-error.ts'
 import { captureSourceOf, type CaptureSourceEntry } from '#contracts/capture/capture-source.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import type { MaterialStatus } from '../material/paint-material-thumbnail.ts'
@@ -137,7 +138,10 @@ export function createCaptureMaterialCards({
     },
     setHint(materialId: string, error: unknown): void {
       const card = cards.get(materialId)
-      if (card) card.title = userFacingError(error)
+      if (!card) return
+      // Only the operator knows which of several windows is meant.
+      const [, question] = /CAPTURE_SOURCE_AMBIGUOUS: (.+)/.exec(errorMessage(error)) ?? []
+      card.title = question ?? userFacingError(error)
     },
     dispose(): void {
       clicks.abort()

@@ -1,7 +1,6 @@
 import type { CaptureEvent } from '#contracts/capture/capture-event.ts'
 import type { CaptureSourceEntry } from '#contracts/capture/capture-source.ts'
 import { captureSourceOf } from '#contracts/capture/capture-source.ts'
-import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { isFilledText, isWholeNumberFrom, ownField, textOf } from '#contracts/core/shape.ts'
 import { createCaptureAddCommand, createCaptureRemoveCommand } from '#contracts/material/capture-command.ts'
 import type { Material } from '#contracts/project/project-document.ts'
@@ -13,6 +12,7 @@ import type { OverlayController } from '../overlay/overlay-controller.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 import type { StudioWorkspaceNavigation } from '../toolkit/studio-workspace-navigation.ts'
+import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
 import { createCaptureAcquisition } from './acquire-capture.ts'
 import type { AcquiredCapture } from './acquired-capture.ts'
 import { createCaptureInputStats } from './capture-input-stats.ts'
@@ -73,8 +73,10 @@ export function createCaptureSourcesController({
   let closed = false
 
   const stamp = () => ({ commandId: idFactory(), createdAt: now() })
-  const report = (code: string, message: string) =>
+  function report(code: string, told: string): void {
+    const message = told.replace(/^CAPTURE_[A-Z_]+: /, '')
     reportRuntimeError(document, { source: 'capture', code, message, isReadable: /[А-яЁё]/.test(message) })
+  }
 
   /* ------------------------------------------------------------ what runs */
 
@@ -244,7 +246,7 @@ export function createCaptureSourcesController({
     try {
       await bridge.sceneCommands.handle(createScenePreviewAssignCommand({ ...stamp(), materialId }))
     } catch (error) {
-      report(errorCode(error) ?? 'CAPTURE_PREVIEW_FAILED', errorMessage(error))
+      report(failureCode(error) ?? 'CAPTURE_PREVIEW_FAILED', userFacingError(error))
     }
   }
 

@@ -8,6 +8,10 @@ const NO_FILE = 'Файл не найден. Подключите диск ил�
 test.each([
   [codedError('STREAM_DESTINATION_REQUIRED', 'x'), 'Выберите и настройте хотя бы одну площадку трансляции.'],
   [codedError('AUDIO_DEVICE_UNAVAILABLE', 'x'), 'Выбранное устройство не подключено. Подключите его или выберите другое.'],
+  [
+    new DOMException('Could not start video source', 'NotReadableError'),
+    'Устройство занято другой программой или не отвечает. Закройте её или выберите другое устройство.',
+  ],
   [new Error("ENOENT: no such file, open '/Users/anna/слайд.png'"), NO_FILE],
   ["Error invoking remote method 'lyr2:pdf:command': Error: Страница 7 не найдена.", 'Страница 7 не найдена.'],
   [new Error('[PROJECT_BUSY] Проект занят.'), 'Проект занят.'],
