@@ -228,6 +228,28 @@ function followScenes(root: Root): void {
   })
 }
 
+const PLAYBACK: readonly string[] = [
+  'video.playback.changed.v1',
+  'video.position.changed.v1',
+  'audio-material.playback.changed.v1',
+  'audio-material.position.changed.v1',
+]
+
+/** A film or a song that is paused or moved on a further output is so for the ear as well. */
+function followPlayback(root: Root): Unsubscribe[] {
+  const audio = root.need('physicalAudio')
+  const follow = (event: object): void => {
+    const surface = ownField(event, 'surface')
+    const state = ownField(event, 'state')
+    if (!PLAYBACK.includes(String(ownField(event, 'type'))) || !isAdditionalDirection(surface)) return
+    if (ownField(event, 'purpose') === 'clock-observation') return
+    const playing = ownField(state, 'playing') === true
+    const position = Number(ownField(state, 'position')) || 0
+    audio.playback(surface, String(ownField(ownField(event, 'material'), 'id')), { playing, position })
+  }
+  return [root.need('videos').subscribe(follow), root.need('audioMaterials').subscribe(follow)]
+}
+
 function publishOutputs(root: Root): void {
   const { shell } = root
   const outputs = root.need('outputs')
@@ -244,6 +266,7 @@ function publishOutputs(root: Root): void {
   root.provide('refreshCompositorRates', refreshRates)
 
   const ends: Unsubscribe[] = [
+    ...followPlayback(root),
     outputs.primaryFacade.subscribe((event) => send(CHANNEL.outputEvent, event)),
     outputs.subscribe((event) => {
       if (event.type !== 'physical.outputs.changed.v1') {
