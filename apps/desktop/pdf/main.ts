@@ -1,67 +1,122 @@
-import { getDocument, GlobalWorkerOptions, type PDFDocumentLoadingTask } from 'pdfjs-dist'
+import { getDocument, GlobalWorkerOptions, type PDFDocumentProxy } from 'pdfjs-dist'
 import { failureOf } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import type { PdfJobRequest, PdfJobs } from '#contracts/pdf/pdf-job.ts'
+import { openDocumentPieces, PIECE_BYTES } from './document-pieces.ts'
 
 GlobalWorkerOptions.workerSrc = 'pdf.worker.mjs'
 const bridge = window.lyrPdf
-const documents = new Map<string, PDFDocumentLoadingTask>()
 const folder = (name: string) => new URL(`${name}/`, window.location.href).href
 
-async function close(documentId: string): Promise<undefined> {
-  const task = documents.get(documentId)
+interface OpenDocument {
+  readonly content: PDFDocumentProxy
+  readonly pieces: Awaited<ReturnType<typeof openDocumentPieces>>
+  close(): Promise<void>
+}
+
+const addresses = new Map<string, string>()
+const documents = new Map<string, Promise<OpenDocument>>()
+
+async function load(url: string): Promise<OpenDocument> {
+  const pieces = await openDocumentPieces(url)
+  const task = getDocument({
+    range: pieces.transport,
+    rangeChunkSize: PIECE_BYTES,
+    useSystemFonts: true,
+    cMapUrl: folder('cmaps'),
+    standardFontDataUrl: folder('standard_fonts'),
+    wasmUrl: folder('wasm'),
+    iccUrl: folder('iccs'),
+    // Pages are read from the file when they are drawn, not all at once.
+    disableAutoFetch: true,
+    disableStream: true,
+  })
+  const close = () => task.destroy()
+  try {
+    return { content: await Promise.race([task.promise, pieces.lost]), pieces, close }
+  } catch (error) {
+    await close()
+    throw error
+  }
+}
+
+/** The document, opened when it has to be. */
+function need(documentId: string): Promise<OpenDocument> {
+  const known = documents.get(documentId)
+  if (known) return known
+  const url = addresses.get(documentId)
+  if (url === undefined) return Promise.reject(new Error('PDF_DOCUMENT_DISPOSED'))
+  const opening = load(url)
+  documents.set(documentId, opening)
+  opening.catch(() => documents.get(documentId) === opening && documents.delete(documentId))
+  return opening
+}
+
+/** Lets go of what was read. */
+async function forget(documentId: string): Promise<void> {
+  const known = documents.get(documentId)
   documents.delete(documentId)
-  await task?.destroy()
-  return undefined
+  const open = await known?.catch(() => undefined)
+  await open?.close()
+}
+
+async function renew(documentId: string): Promise<void> {
+  await forget(documentId)
+  await need(documentId)
+}
+
+async function draw(
+  content: PDFDocumentProxy,
+  number: number,
+  boxWidth: number,
+  boxHeight: number,
+): Promise<ReturnType<PdfJobs['render']>> {
+  const page = await content.getPage(number)
+  const size = page.getViewport({ scale: 1 })
+  const scale = Math.min(boxWidth / size.width, boxHeight / size.height)
+  const viewport = page.getViewport({ scale: scale > 0 ? scale : 1 })
+  const canvas = document.createElement('canvas')
+  canvas.width = Math.max(1, Math.round(viewport.width))
+  canvas.height = Math.max(1, Math.round(viewport.height))
+  try {
+    await page.render({ canvas, viewport }).promise
+    const picture = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
+    if (!picture) throw new Error('PDF_PICTURE_MISSING')
+    return { width: canvas.width, height: canvas.height, png: new Uint8Array(await picture.arrayBuffer()) }
+  } finally {
+    page.cleanup()
+    canvas.width = canvas.height = 1
+  }
 }
 
 type JobResult<Name extends keyof PdfJobs> = Promise<ReturnType<PdfJobs[Name]>>
 
 const jobs: { readonly [Name in keyof PdfJobs]: (...args: Parameters<PdfJobs[Name]>) => JobResult<Name> } = {
   async open(documentId, url) {
-    const task = getDocument({
-      url,
-      useSystemFonts: true,
-      cMapUrl: folder('cmaps'),
-      standardFontDataUrl: folder('standard_fonts'),
-      wasmUrl: folder('wasm'),
-      iccUrl: folder('iccs'),
-      // Pages are read from the file when they are drawn, not all at once.
-      disableAutoFetch: true,
-      disableStream: true,
-    })
-    documents.set(documentId, task)
+    addresses.set(documentId, url)
     try {
-      const document = await task.promise
-      const metadata = await document.getMetadata().catch(() => undefined)
+      const { content } = await need(documentId)
+      const metadata = await content.getMetadata().catch(() => undefined)
       const title = ownField(metadata?.info, 'Title')
-      return { pageCount: document.numPages, title: typeof title === 'string' ? title : '' }
+      return { pageCount: content.numPages, title: typeof title === 'string' ? title : '' }
     } catch (error) {
-      await close(documentId)
+      addresses.delete(documentId)
       throw error
     }
   },
   async render(documentId, number, boxWidth, boxHeight) {
-    const task = documents.get(documentId)
-    if (!task) throw new Error('PDF_DOCUMENT_DISPOSED')
-    const page = await (await task.promise).getPage(number)
-    const size = page.getViewport({ scale: 1 })
-    const scale = Math.min(boxWidth / size.width, boxHeight / size.height)
-    const viewport = page.getViewport({ scale: scale > 0 ? scale : 1 })
-    const canvas = document.createElement('canvas')
-    canvas.width = Math.max(1, Math.round(viewport.width))
-    canvas.height = Math.max(1, Math.round(viewport.height))
+    const { content, pieces } = await need(documentId)
     try {
-      await page.render({ canvas, viewport }).promise
-      const picture = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
-      if (!picture) throw new Error('PDF_PICTURE_MISSING')
-      return { width: canvas.width, height: canvas.height, png: new Uint8Array(await picture.arrayBuffer()) }
+      return await Promise.race([draw(content, number, boxWidth, boxHeight), pieces.lost])
     } finally {
-      page.cleanup()
-      canvas.width = canvas.height = 1
+      if (pieces.isSpent()) renew(documentId).catch(() => {})
     }
   },
-  close,
+  async close(documentId) {
+    addresses.delete(documentId)
+    await forget(documentId)
+    return undefined
+  },
 }
 
 bridge.subscribe((request: PdfJobRequest) => {

@@ -19,7 +19,7 @@ import { assertImageFolderSourcePort, assertImageSourcePort } from '#ports/core/
 import type { ImageFolderListing, ImageFolderSource, ImageSource } from '#ports/image/image-sources.ts'
 import { createPublisher } from '../core/publisher.ts'
 import { createMaterialLibrary, type MaterialProject } from '../material/material-library.ts'
-import { createPageSessions, shownPage, type PageSessions } from '../material/page-session.ts'
+import { createPageSessions, shownPage, shownPages } from '../material/page-session.ts'
 import { createPageShows, type PagedMaterial, type RefreshSurface } from '../material/page-shows.ts'
 import { createFolderPictures, type FolderPictures } from './folder-pictures.ts'
 
@@ -297,9 +297,6 @@ export type ImageFolderMaterialService = ReturnType<typeof createImageFolderMate
 
 const pictureUrl = (materialId: string, surface: MaterialSurface, index: number): string =>
   `lyr-image-folder://frame/${encodeURIComponent(materialId)}/${surface}/${index}`
-
-const shownPages = (sessions: PageSessions): ReadonlySet<number> =>
-  new Set(Object.values(sessions).flatMap(({ page, scrubPage = page }) => [page, scrubPage]))
 
 /** A project may have been saved with more pictures than the folder holds now. */
 const savedIndex = (position: unknown, count: number): number => Math.min(count, Math.max(1, Math.trunc(toNumber(position)) || 1))

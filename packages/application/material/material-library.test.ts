@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { codedError } from '#contracts/core/coded-error.ts'
+import { codedError, errorCode } from '#contracts/core/coded-error.ts'
 import { FILE_SILENCE } from '#contracts/material/file-silence.ts'
 import { projectFileReferences } from '#contracts/project/project-file-references.ts'
 import { testMaterial, testProject } from '#contracts/project/test-project.ts'
@@ -42,6 +42,7 @@ function desk(load: (id: string) => Promise<void>) {
     createMaterial: (id) => testMaterial(id, 'audio'),
     readyEvent: (_, material) => ({ type: 'test.ready.v1', material }),
     failureCode: 'TEST_FAILED',
+    isOverload: (error) => errorCode(error) === 'BUSY',
   })
   const open = (...ids: string[]) => library.synchronizeProject(projectCoordinator.activateNew(testProject(ids.map(stored))))
   return { projectCoordinator, library, told, open }
@@ -75,4 +76,15 @@ test('what a silent share held back comes when the share is heard, unless anothe
   answer()
   await vi.waitFor(() => expect([...library.loaded.keys()]).toEqual(['on the share']))
   expect(told).toEqual(['test.preparing.v1', 'test.ready.v1'])
+})
+
+test('what failed because the machine was busy is tried once more', async () => {
+  const tries: string[] = []
+  const { library, open } = desk(async (id) => {
+    tries.push(id)
+    if (tries.length === 1 || id === 'never') throw codedError('BUSY', 'Busy')
+  })
+  await open('late', 'never')
+  await vi.waitFor(() => expect(library.loaded.has('late')).toBe(true))
+  await vi.waitFor(() => expect(tries.filter((id) => id === 'never')).toHaveLength(2))
 })

@@ -30,6 +30,8 @@ export interface MaterialLibraryOptions<Domain extends string, Loaded, Ready ext
   readonly readyEvent: (loaded: Loaded, material: Material) => Ready
   /** For failures that have no code of their own. */
   readonly failureCode: string
+  /** Whether the machine may only have been too busy: then a material of the project is tried once more. */
+  readonly isOverload?: (error: unknown) => boolean
 }
 
 /**
@@ -48,6 +50,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
   createMaterial,
   readyEvent,
   failureCode,
+  isOverload = () => false,
 }: MaterialLibraryOptions<Domain, Loaded, Ready>) {
   const loaded = new Map<string, Loaded>()
   const failures = new Map<string, Failure>()
@@ -122,14 +125,16 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
 
     /** A share that wakes up late still brings its materials, one after another. */
     let returning = Promise.resolve()
-    async function tryAgain(stored: Material): Promise<void> {
-      if (!isCurrent() || !find(stored.id)) return
-      failures.delete(stored.id)
-      publish(restoringEvent(stored))
-      await restore(stored)
+    function tryAgain(stored: Material, isLast = false): void {
+      returning = returning.then(async () => {
+        if (!isCurrent() || !find(stored.id)) return
+        failures.delete(stored.id)
+        publish(restoringEvent(stored))
+        await restore(stored, isLast)
+      })
     }
 
-    async function restore(stored: Material): Promise<void> {
+    async function restore(stored: Material, isLast = false): Promise<void> {
       try {
         const one = await load(stored)
         // The operator may have removed the material or edited it since the project was opened.
@@ -139,11 +144,17 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
       } catch (error) {
         if (!isCurrent() || !find(stored.id)) return
         publishFailure(stored.id, error)
-        if (isFileSilence(error)) void error.heard.then(() => (returning = returning.then(() => tryAgain(stored))))
+        if (isFileSilence(error)) void error.heard.then(() => tryAgain(stored))
+        else if (!isLast && isOverload(error)) tryAgain(stored, true)
       }
     }
 
-    await restoreMaterials(project, { kind, isCurrent, announce: (material) => publish(restoringEvent(material)), restore })
+    await restoreMaterials(project, {
+      kind,
+      isCurrent,
+      announce: (material) => publish(restoringEvent(material)),
+      restore: (material) => restore(material),
+    })
   }
 
   /** Has the material taken out of the project, and then lets go of it. */

@@ -6,6 +6,8 @@ export interface PageSession {
   page: number
   /** Looked at while the operator searches; shown instead of the page. */
   scrubPage: number | undefined
+  /** Shown again should the turn fail that is under way. */
+  fallback: readonly number[]
   playing: boolean
   timer: ReturnType<typeof setTimeout> | undefined
   /** Rises whenever the show starts, stops or begins to wait anew: what an older timer began then ends without effect. */
@@ -24,6 +26,7 @@ export const createPageSessions = (pageOf: (surface: MaterialSurface) => number 
   createMaterialSurfaceStates((surface) => ({
     page: pageOf(surface),
     scrubPage: undefined,
+    fallback: [],
     playing: false,
     timer: undefined,
     generation: 0,
@@ -33,6 +36,10 @@ export const createPageSessions = (pageOf: (surface: MaterialSurface) => number 
   }))
 
 export const shownPage = ({ page, scrubPage }: PageSession): number => scrubPage ?? page
+
+/** Every page that some surface shows, or may have to show again. */
+export const shownPages = (sessions: PageSessions): ReadonlySet<number> =>
+  new Set(Object.values(sessions).flatMap(({ page, scrubPage = page, fallback }) => [page, scrubPage, ...fallback]))
 
 export function stopPageSession(session: PageSession): void {
   session.playing = false

@@ -84,6 +84,7 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
     await preparePage(paged, session, page, isLatest)
 
     const before = { page: session.page, scrubPage: session.scrubPage, shuffled: session.shuffled }
+    session.fallback = [before.page, before.scrubPage ?? before.page]
     session.scrubPage = isSearch ? page : undefined
     if (!isSearch) session.page = page
     // A choice of the operator begins a random show anew.
@@ -95,6 +96,8 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
     } catch (error) {
       if (isLatest()) Object.assign(session, before)
       throw error
+    } finally {
+      if (isLatest()) session.fallback = []
     }
     return onTurned(paged, surface, isSearch)
   }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { FrameFile } from '#contracts/frame/frame-file.ts'
 import type { PdfEvent } from '#contracts/pdf/pdf-event.ts'
+import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import { testMaterial } from '#contracts/project/test-project.ts'
 import type { PdfDocuments } from '#ports/pdf/pdf-documents.ts'
@@ -12,7 +13,7 @@ afterEach(() => void vi.useRealTimers())
 
 const PAGES = 3
 
-function desk(materials: Material[] = []) {
+function desk(materials: Material[] = [], refresh: () => unknown = () => undefined) {
   const retained: (readonly number[])[] = []
   const documents: PdfDocuments = {
     open: async (location) => ({
@@ -31,7 +32,10 @@ function desk(materials: Material[] = []) {
     documents,
     projectCoordinator,
     idFactory: () => 'talk',
-    onMaterialChanged: (_id, surface, { transition }) => void shown.push([surface, transition.type]),
+    onMaterialChanged(_id, surface, { transition }) {
+      shown.push([surface, transition.type])
+      return refresh()
+    },
   })
   const events: PdfEvent[] = []
   service.subscribe((event) => void events.push(event))
@@ -63,6 +67,21 @@ test('a searched page is looked at without leaving the one that stands', async (
   await expect(
     service.selectPage({ materialId: 'talk', page: 4, surface: 'preview', purpose: 'navigation' }),
   ).rejects.toMatchObject({ code: 'PDF_PAGE_MISSING' })
+})
+
+test('a surface whose turn fails still has the page that it stood on, whatever others turned to meanwhile', async () => {
+  let fail: (error: Error) => void = () => {}
+  const outcomes = [undefined, new Promise((_, reject) => (fail = reject)), undefined]
+  const { service } = desk([], () => outcomes.shift())
+  await service.importPdf({ location: '/talk.pdf', catalogScope: 'studio' })
+  const turn = (surface: MaterialSurface, page: number) =>
+    service.selectPage({ materialId: 'talk', page, surface, purpose: 'navigation' })
+  await turn('preview', 2)
+  const failing = expect(turn('preview', 3)).rejects.toThrow('taken')
+  await turn('program', 1)
+  fail(new Error('taken'))
+  await failing
+  expect(await service.resolveSceneSource('talk', { surface: 'preview' })).toMatchObject({ presentation: { page: 2 } })
 })
 
 test('a document that has lost pages since it was saved stands on its last one', async () => {

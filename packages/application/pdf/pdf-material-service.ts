@@ -1,4 +1,4 @@
-import { codedError, failureOf } from '#contracts/core/coded-error.ts'
+import { codedError, errorCode, failureOf } from '#contracts/core/coded-error.ts'
 import { toNumber } from '#contracts/core/to-number.ts'
 import type { FrameFile } from '#contracts/frame/frame-file.ts'
 import type { MaterialRemovedEvent } from '#contracts/material/material-event.ts'
@@ -13,7 +13,7 @@ import { assertPdfDocumentPort } from '#ports/core/port-checks.ts'
 import type { PdfDocument, PdfDocuments } from '#ports/pdf/pdf-documents.ts'
 import { createPublisher } from '../core/publisher.ts'
 import { createMaterialLibrary, type MaterialProject } from '../material/material-library.ts'
-import { createPageSessions, shownPage, type PageSessions } from '../material/page-session.ts'
+import { createPageSessions, shownPage, shownPages } from '../material/page-session.ts'
 import { createPageShows, type PagedMaterial, type RefreshSurface } from '../material/page-shows.ts'
 
 export interface PdfMaterialServiceOptions {
@@ -41,9 +41,6 @@ const frameUrl = (materialId: string, page: number): string => `lyr-pdf://frame/
 /** A document may have fewer pages now than when the project was saved. */
 const savedPage = (saved: unknown, count: number): number => Math.min(count, Math.max(1, Math.trunc(toNumber(saved)) || 1))
 
-const shownPages = (sessions: PageSessions): readonly number[] =>
-  Object.values(sessions).flatMap(({ page, scrubPage = page }) => [page, scrubPage])
-
 /** The PDF documents of the open project: each stands on a page of its own on every surface. */
 export function createPdfMaterialService({
   documents,
@@ -67,6 +64,7 @@ export function createPdfMaterialService({
     createMaterial,
     readyEvent: (pdf, material) => ({ type: 'pdf.ready.v1', material, frame: frameOn(pdf, 'preview'), playing: false }),
     failureCode: 'PDF_IMPORT_FAILED',
+    isOverload: (error) => errorCode(error) === 'PDF_RENDER_TIMEOUT',
   })
   const { loaded, find: findMaterial } = library
   let disposed = false
@@ -79,9 +77,7 @@ export function createPdfMaterialService({
     superseded: ['PDF_SELECTION_SUPERSEDED', 'Выбор страницы устарел.'],
     onTurned(pdf, surface, isSearch) {
       keepNeeded(pdf)
-      // Speakers mostly go on to the next page: it is drawn by then.
-      const next = shownPage(pdf.sessions[surface]) + 1
-      if (!isSearch && next <= pdf.pageCount) pdf.document.renderPage(next).catch(() => {})
+      if (!isSearch) drawNext(pdf, surface)
       return publishSurface(isSearch ? 'pdf.scrub.preview.v1' : 'pdf.page.changed.v1', pdf.id, surface)
     },
     onPlaybackChanged: (materialId, surface) => void publishSurface('pdf.playback.changed.v1', materialId, surface),
@@ -93,6 +89,12 @@ export function createPdfMaterialService({
     const needed = [...new Set([1, ...shownPages(sessions)])]
     document.retainPages(needed)
     for (const page of [...frames.keys()]) if (!needed.includes(page)) frames.delete(page)
+  }
+
+  /** Speakers mostly go on to the next page: it is drawn by then. */
+  function drawNext({ document, pageCount, sessions }: LoadedPdf, surface: MaterialSurface): void {
+    const next = sessions[surface].page + 1
+    if (next <= pageCount) document.renderPage(next).catch(() => {})
   }
 
   function frameOn({ id, frames, sessions, pageCount }: LoadedPdf, surface: MaterialSurface): PdfFrame | undefined {
@@ -215,6 +217,7 @@ export function createPdfMaterialService({
       const frame = pdf && frameOn(pdf, sourceSurface)
       if (!frame || !settings || !session) return null
       const isSearch = session.scrubPage !== undefined
+      if (!isSearch) drawNext(pdf, sourceSurface)
       const presentation = Object.freeze({
         kind: 'pdf',
         ...frame,

@@ -91,13 +91,18 @@ export const overlayFileScheme =
       return isNamed(path) ? answerFile(path, OVERLAY_TYPES, request) : notFound()
     })
 
-/** "lyr-pdf://document/<id>": an open document, piece by piece, for the page that draws it. */
+/**
+ * "lyr-pdf://document/<id>": an open document, for the page that draws it. "?pieces=0-99,500-599" gives these parts of it, one
+ * behind the other.
+ */
 export const documentScheme = (locationOf: (id: string) => string | undefined): SchemeHandler => {
   return (request) =>
     orBadRequest(async () => {
-      const { host, pathname } = new URL(request.url)
+      const { host, pathname, searchParams } = new URL(request.url)
       const path = host === 'document' ? locationOf(pathname.slice(1)) : undefined
-      return path ? answerFile(path, { '.pdf': 'application/pdf' }, request) : notFound()
+      if (!path) return notFound()
+      const pieces = searchParams.get('pieces')
+      return pieces === null ? answerFile(path, { '.pdf': 'application/pdf' }, request) : answerPieces(path, pieces.split(','))
     })
 }
 
@@ -136,4 +141,25 @@ async function answerFile(path: string, types: Readonly<Record<string, string>>,
   }
   const body = request.method === 'HEAD' || length === 0 ? null : fileBody(await openMedia(path), start, end)
   return new Response(body, { status: wanted === null ? 200 : 206, headers })
+}
+
+async function answerPieces(path: string, pieces: readonly string[]): Promise<Response> {
+  const file = await openMedia(path)
+  try {
+    const { size } = await file.stat()
+    const ranges = pieces.map((piece) => {
+      const range = parseByteRange(`bytes=${piece}`, size)
+      if (!range) throw new RangeError(`${path} has no piece ${piece}`)
+      return range
+    })
+    const contents: Buffer[] = []
+    for (const { start, end } of ranges) {
+      const content = Buffer.allocUnsafe(end - start + 1)
+      if ((await file.read(content, start)) < content.length) throw new Error(`${path} ended early`)
+      contents.push(content)
+    }
+    return new Response(Buffer.concat(contents), { headers: { 'Cache-Control': 'no-store' } })
+  } finally {
+    file.close()
+  }
 }

@@ -10,7 +10,7 @@ import { pageAddress } from '#platform/page/media-address.ts'
 import type { PageKind } from '#platform/shell.ts'
 import { pdfScheme } from './frame-file-scheme.ts'
 import { imageFolderScheme, imageScheme } from './image-scheme.ts'
-import { overlayFileScheme, playerScheme, videoScheme } from './media-file-scheme.ts'
+import { documentScheme, overlayFileScheme, playerScheme, videoScheme } from './media-file-scheme.ts'
 
 const LARGE = 4 * 1024 ** 3
 const thousand = Buffer.from(Array.from({ length: 1000 }, (_, index) => index % 251))
@@ -193,4 +193,19 @@ it('holds the lease of a page until its last byte, or until its reader goes away
   // Retired meanwhile: the load fails, and what was leased is given back.
   await expect(ask('lyr-pdf://frame/gone.png/1')).rejects.toThrow()
   expect(releases).toBe(4)
+})
+
+it('gives several parts of a document in one answer, and nothing instead of half of them', async () => {
+  const scheme = documentScheme((id) => (id === '1' ? join(folder, 'clip.mp4') : undefined))
+  const read = async (url: string) => {
+    const answer = await scheme({ url, method: 'GET', headers: new Headers(), signal: new AbortController().signal })
+    return [answer.status, Buffer.from(await answer.arrayBuffer())] as const
+  }
+  const parts = Buffer.concat([thousand.subarray(990), thousand.subarray(0, 2)])
+  expect(await read('lyr-pdf://document/1?pieces=990-999,0-1')).toEqual([200, parts])
+  for (const [url, status] of [
+    ['lyr-pdf://document/1?pieces=0-1,1000-1001', 400],
+    ['lyr-pdf://document/2?pieces=0-1', 404],
+  ] as const)
+    expect((await read(url))[0]).toBe(status)
 })

@@ -52,6 +52,8 @@ export function createPdfDocumentAdapter({
       return await jobs.open(id, `/media/lyr-pdf/document/${id}`)
     } catch (error) {
       onDiagnostic({ code: errorCode(error) ?? 'PDF_OPEN_FAILED', message: errorMessage(error), location })
+      // That says nothing about the file.
+      if (errorCode(error) === 'PDF_RENDER_TIMEOUT') throw error
       const code = isPasswordFailure(error) ? 'PDF_PASSWORD_REQUIRED' : 'PDF_OPEN_FAILED'
       throw codedError(code, 'Не удалось открыть PDF.', { cause: error })
     }
