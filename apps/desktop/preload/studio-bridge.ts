@@ -1,4 +1,5 @@
 import { errorMessage } from '#contracts/core/coded-error.ts'
+import { ownField } from '#contracts/core/shape.ts'
 import { PROJECT_SHELL_CHANNELS as channels } from '#contracts/channels/project-shell-channels.ts'
 import { createEventFanout } from '#application/core/event-fanout.ts'
 import type { PageLink } from '#platform/page/page-link.ts'
@@ -247,15 +248,15 @@ export type StudioBridge = ReturnType<typeof createStudioBridge>
 
 interface CommandFields {
   readonly type?: unknown
-  readonly payload?: { readonly materialId?: unknown; readonly surface?: unknown }
+  readonly payload?: unknown
 }
 
 function commandFailure(source: string, { type, payload }: CommandFields, error: unknown) {
   return {
     source,
     commandType: type ?? '',
-    materialId: payload?.materialId ?? '',
-    surface: payload?.surface ?? '',
+    materialId: ownField(payload, 'materialId') ?? '',
+    surface: ownField(payload, 'surface') ?? '',
     message: errorMessage(error),
   }
 }

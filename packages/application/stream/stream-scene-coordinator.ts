@@ -384,6 +384,16 @@ export function createStreamSceneCoordinator({
     updateProgramMirror,
     snapshot: scene,
     outputSnapshot,
+    /** What a page has to hear that missed everything so far. */
+    currentEvents: (): readonly StreamSceneEvent[] => [
+      {
+        type: 'stream.scene.restored.v1',
+        surfaces: STREAM_SURFACES,
+        scene: scene(),
+        previewPresentation: shown['stream-preview'],
+        livePresentation: shown['stream-program'],
+      },
+    ],
     subscribe: events.subscribe,
     /** Leases of sources: prepared, shown, being released, not released. */
     diagnostics: resources.diagnostics,

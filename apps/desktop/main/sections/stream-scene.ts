@@ -42,6 +42,7 @@ function buildScene(root: Root): void {
   const { handle } = createStreamSceneCommandHandler({ coordinator: scene })
   root.contribute('shellRequests', 3, { channel: CHANNEL.streamSceneCommand, run: handle })
   root.contribute('shellEvents', 3, { channel: CHANNEL.streamSceneEvent, source: scene })
+  root.contribute('missedEvents', 7, { channel: CHANNEL.streamSceneEvent, list: scene.currentEvents })
   root.contribute('restoreScenes', 3, {
     name: 'Сцена трансляции',
     restore: ({ workspace }, { signal }) => scene.restore(workspace.streamScene, { signal }),

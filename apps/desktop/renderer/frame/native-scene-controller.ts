@@ -54,7 +54,9 @@ export function createNativeSceneController({ window, surfaceOf, sceneEvents, se
 
   function synchronize(): void {
     pending = 0
-    const destinations = DIRECTION_STAGES.flatMap(destinationsOn)
+    // The workspace of another direction asks for its own pictures, and covers these.
+    const isCovered = window.document.body.dataset['directionWorkspaceOpen'] === 'true'
+    const destinations = isCovered ? [] : DIRECTION_STAGES.flatMap(destinationsOn)
     const text = JSON.stringify(destinations)
     if (text === told) return
     told = text
@@ -80,11 +82,13 @@ export function createNativeSceneController({ window, surfaceOf, sceneEvents, se
     schedule()
   })
   window.addEventListener('resize', schedule)
+  window.document.addEventListener('lyr-direction-workspace-visibility', schedule)
 
   return Object.freeze({
     dispose(): void {
       unsubscribe()
       window.removeEventListener('resize', schedule)
+      window.document.removeEventListener('lyr-direction-workspace-visibility', schedule)
       window.cancelAnimationFrame(pending)
       setScene({ destinations: [] })
     },

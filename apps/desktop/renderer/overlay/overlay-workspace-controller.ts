@@ -100,7 +100,10 @@ export function createOverlayWorkspaceController({
   galleryCardClass = 'overlay-gallery-card',
 }: OverlayWorkspaceOptions) {
   const window = document.defaultView
-  const nodes = Object.fromEntries(NODES.map((id) => [id, givenNodes[id] ?? document.getElementById(id)]))
+  // Null says that there is none: the page's own one belongs to the studio's overlays.
+  const nodes = Object.fromEntries(
+    NODES.map((id) => [id, givenNodes[id] === undefined ? document.getElementById(id) : givenNodes[id]]),
+  )
   const { overlayLayerList: strip, overlayEditor: panel, overlayWorkspace: workspace, overlayGalleryPanel: gallery } = nodes
   if (!window || !strip || !panel) throw new Error('Overlay workspace markup is incomplete.')
 

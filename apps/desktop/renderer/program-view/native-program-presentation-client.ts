@@ -1,5 +1,4 @@
 import type { FinalFrameMetadata } from '#contracts/frame/final-frame-metadata.ts'
-import type { OutputPlacement } from '#domain/output/output-geometry.ts'
 import { announceSceneFrame, sceneFrameHooks, type FinalComposition } from '../scene/scene-frame.ts'
 import { layoutElementOf, measureView, OCCLUSION_SELECTOR, type ViewGeometry } from './view-geometry.ts'
 
@@ -19,8 +18,6 @@ export interface NativeProgramPresentationOptions {
   readonly additionalOcclusionSelector?: string
   /** When this changes, the geometry is told again. */
   readonly identity?: () => unknown
-  /** How the output places the picture. */
-  readonly settings?: () => OutputPlacement
   readonly onError?: (error: unknown) => void
 }
 
@@ -40,7 +37,6 @@ export function createNativeProgramPresentationClient({
   synchronizedOperatorLayout = false,
   additionalOcclusionSelector,
   identity = () => undefined,
-  settings = () => ({}),
   onError = () => {},
 }: NativeProgramPresentationOptions) {
   const { document } = window
@@ -59,7 +55,14 @@ export function createNativeProgramPresentationClient({
 
   function measure(): ViewGeometry {
     if (projectLayout) return projectLayout()
-    const geometry = measureView({ window, frame, embedded, operator, selector, settings: settings() })
+    const geometry = measureView({
+      window,
+      frame,
+      embedded,
+      operator,
+      selector,
+      settings: sceneFrameHooks(frame).outputSettings ?? {},
+    })
     return isSynchronized ? { ...geometry, viewport: { width: window.innerWidth, height: window.innerHeight } } : geometry
   }
 

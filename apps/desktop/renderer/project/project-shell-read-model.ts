@@ -133,6 +133,8 @@ export function createProjectShellReadModel({ service, recentProjects }: Project
 
   return Object.freeze({
     snapshot,
+    /** Names the open project, and each opening of it. */
+    session: () => `${state.projectId}:${state.generation}`,
     subscribe(listener: (snapshot: ProjectShellSnapshot) => void) {
       listeners.add(listener)
       listener(snapshot())

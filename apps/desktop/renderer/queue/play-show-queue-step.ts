@@ -1,6 +1,7 @@
 import { ownField } from '#contracts/core/shape.ts'
 import type { CommandStamp } from '#contracts/core/payload-commands.ts'
 import { createAudioMaterialPlaybackCommand, createAudioMaterialSeekCommand } from '#contracts/material/audio-material-command.ts'
+import type { OverlayDefinition } from '#contracts/overlay/overlay-definition.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import type { ShowQueueStep } from '#contracts/queue/show-queue.ts'
 import {
@@ -9,6 +10,7 @@ import {
   createSceneTakeCommand,
 } from '#contracts/scene/scene-command.ts'
 import { createVideoPlaybackCommand, createVideoSeekCommand } from '#contracts/video/create-video-command.ts'
+import { overlayGroupLayers } from '#domain/overlay/overlay-group.ts'
 import { canAdvanceOnEnd, canLoopShowQueueMaterial, hasShowQueueAction } from '#domain/queue/show-queue-step.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
 import type { StepRun } from './show-queue-runner.ts'
@@ -18,7 +20,7 @@ interface CommandPort {
 }
 
 export interface QueueOverlays {
-  readonly slots: () => readonly (object | null)[]
+  readonly slots: () => readonly (OverlayDefinition | null)[]
   readonly showSlots: (slots: readonly number[]) => Promise<unknown>
 }
 
@@ -44,12 +46,11 @@ function assertPlayable(step: ShowQueueStep, material: Material | undefined, con
     throw new Error('Для этого материала выберите время или ручной переход.')
 }
 
-function assertOverlays(slots: readonly number[], overlays: QueueOverlays | undefined): void {
-  for (const slot of slots) {
-    const definition = overlays?.slots()[slot - 1]
-    if (!definition || ownField(definition, 'sourceAvailable') === false)
-      throw new Error('Один из оверлеев этого шага недоступен.')
-  }
+/** What can't be shown must be known before the material is on air. */
+function assertOverlays(group: readonly number[], overlays: QueueOverlays | undefined): void {
+  const layers = group.length > 0 ? overlayGroupLayers(overlays?.slots() ?? [], group) : []
+  if (layers.some((layer) => ownField(layer, 'sourceAvailable') === false))
+    throw new Error('Один из оверлеев этого шага недоступен.')
 }
 
 /** Carries a step of a queue out on the main direction: material to Preview, from its beginning, to Program, then overlays. */

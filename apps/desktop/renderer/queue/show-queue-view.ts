@@ -401,10 +401,23 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
     )
   }
 
+  /** Who had the focus last. While a change is being stored his field is switched off and can't take it. */
+  let focused: string | undefined
+
+  /** What is being typed and not stored yet. */
+  function typedText(): Pick<HTMLInputElement, 'value' | 'selectionStart' | 'selectionEnd'> | undefined {
+    const { activeElement: field } = document
+    if (!(field instanceof HTMLInputElement) || !pane.contains(field) || field.value === field.defaultValue) return undefined
+    return field.type === 'text' ? field : { value: field.value, selectionStart: null, selectionEnd: null }
+  }
+
   return {
     pane,
     draw(shown: ShownQueues): void {
-      const focused = pane.contains(document.activeElement) ? (document.activeElement as HTMLElement).dataset['field'] : undefined
+      const { activeElement: active } = document
+      if (active instanceof HTMLElement && pane.contains(active)) focused = active.dataset['field']
+      else if (active !== document.body) focused = undefined
+      const typed = typedText()
       const scrolled = [...pane.querySelectorAll('.module-body > *')].map(({ scrollTop }) => scrollTop)
       const { queue, step } = shown
       const body = element(
@@ -419,7 +432,11 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
       for (const [index, part] of [...body.children].entries()) part.scrollTop = scrolled[index] ?? 0
       const again =
         focused && [...pane.querySelectorAll<HTMLElement>('[data-field]')].find(({ dataset }) => dataset['field'] === focused)
-      if (again) again.focus({ preventScroll: true })
+      if (!again) return
+      again.focus({ preventScroll: true })
+      if (!typed || !(again instanceof HTMLInputElement)) return
+      again.value = typed.value
+      if (typed.selectionStart !== null) again.setSelectionRange(typed.selectionStart, typed.selectionEnd)
     },
     focus(name: string): void {
       const wanted = [...pane.querySelectorAll<HTMLElement>('[data-field]')].find(({ dataset }) => dataset['field'] === name)

@@ -76,6 +76,9 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
   let look = ''
   /** Ends with the next drawing, and a drag with it. */
   let drawn = new AbortController()
+  let drawing: ReturnType<typeof setTimeout> | undefined
+  let isPressed = false
+  let shownOverlays = ''
 
   const stamp = () => ({ commandId: idFactory(), createdAt: now() })
   const selectedQueue = () => collection.queues.find(({ id }) => id === collection.selectedQueueId)
@@ -215,7 +218,7 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
           label: 'Переименовать очередь',
           act: inEdit(() => {
             renaming = queue.id
-            draw()
+            drawNow()
             view.focus('rename')
           }),
         },
@@ -235,7 +238,7 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
   function endRename(): void {
     const queueId = renaming
     renaming = undefined
-    draw()
+    drawNow()
     if (queueId !== undefined) view.focus(queueId)
   }
 
@@ -270,7 +273,22 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
     follow: (nextQueueId) => save(withQueue(collection.selectedQueueId, { nextQueueId })),
   })
 
+  /** A button that is pressed has to stay until it is let go, and a field that is left until the next one has the focus. */
   function draw(): void {
+    drawing ??= setTimeout(() => !isPressed && drawNow())
+  }
+
+  function letGo(): void {
+    // The click itself comes after the pointer has gone up.
+    setTimeout(() => {
+      isPressed = false
+      if (drawing !== undefined) drawNow()
+    })
+  }
+
+  function drawNow(): void {
+    clearTimeout(drawing)
+    drawing = undefined
     if (view.pane.hidden || ended.signal.aborted) return
     drawn.abort()
     drawn = new AbortController()
@@ -295,7 +313,7 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
       bindListReorder({
         list,
         rows: () => [...list.querySelectorAll<HTMLElement>(selector)],
-        canMove: () => canEdit() && list.isConnected,
+        canMove: () => canEdit() && list.isConnected && drawing === undefined,
         onMove,
         signal: drawn.signal,
       })
@@ -351,19 +369,32 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
       void runner.materialEnded(String(ownField(event, 'materialId')))
   }
 
+  /** Only what the editor of a step shows of them. */
+  function followOverlays(): void {
+    const look = JSON.stringify(
+      overlays?.slots().map((one) => one && ['title', 'text', 'sourceAvailable'].map((name) => ownField(one, name))),
+    )
+    if (look === shownOverlays) return
+    shownOverlays = look
+    draw()
+  }
+
+  const { signal } = ended
+  view.pane.addEventListener('pointerdown', () => (isPressed = true), { capture: true })
+  for (const name of ['pointerup', 'pointercancel', 'blur']) window.addEventListener(name, letGo, { capture: true, signal })
   pageElement(document, '#lowerWorkspace').append(view.pane)
   const endings = [
     navigation.register('queue', {
       pane: view.pane,
       button: document.querySelector<HTMLButtonElement>('#showQueueModeBtn'),
-      onEnter: draw,
+      onEnter: drawNow,
       onLeave: () => (renaming = undefined),
     }),
     bridge.projectEvents.subscribe(follow),
     bridge.sceneEvents.subscribe(followScene),
     bridge.videoEvents.subscribe(followEnd),
     bridge.audioMaterialEvents.subscribe(followEnd),
-    ...(overlays ? [overlays.subscribe(draw)] : []),
+    ...(overlays ? [overlays.subscribe(followOverlays)] : []),
   ]
 
   return Object.freeze({

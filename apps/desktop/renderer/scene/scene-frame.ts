@@ -1,3 +1,5 @@
+import type { OutputPlacement } from '#domain/output/output-geometry.ts'
+
 /**
  * A scene frame is an element that shows one picture: a stage, a layer of a composition, an output. Whoever draws into it,
  * brings pictures from outside or waits for them meets the others here.
@@ -17,6 +19,8 @@ export interface SceneFrameHooks {
   completeExternalPresentation?: ((shown: boolean) => void) | undefined
   /** Begins the films of a composition that was drawn at rest. */
   startCompositionPlayback?: (() => void) | undefined
+  /** How the output of this picture places it. */
+  outputSettings?: OutputPlacement | undefined
 }
 
 export interface FinalComposition {

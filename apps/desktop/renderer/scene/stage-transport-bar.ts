@@ -52,15 +52,17 @@ function writeAttribute(element: Element, name: string, value: string | null): v
   else element.setAttribute(name, value)
 }
 
-/** The buttons, the bar and the counters under a stage. */
-export function createStageTransportBar(document: Document, surface: DirectionStage) {
-  const group = pageElement(document, `[data-transport-surface='${surface}']`)
-  const bar = group.closest<HTMLElement>('.lyr-stage-transport') ?? group
-  const range = pageElement<HTMLInputElement>(document, `#${surface}Progress`)
-  const time = bar.querySelector('.time-counter')
-  const pages = bar.querySelector('.screen-counter')
-  const buttons = [...group.querySelectorAll<HTMLButtonElement>('[data-transport-action]')]
+export interface TransportBarParts {
+  readonly bar: HTMLElement
+  readonly range: HTMLInputElement
+  readonly time: Element | null
+  readonly pages: Element | null
+  /** By what a press does. */
+  readonly buttons: readonly (readonly [action: string, button: HTMLButtonElement])[]
+}
 
+/** Shows on the buttons, the slider and the counters of a bar how a material stands. */
+export function createTransportBarView({ bar, range, time, pages, buttons }: TransportBarParts) {
   function drawRange(transport: StageTransport | null, { kind, min, max, value }: Look, isHeld: boolean): void {
     const isDiscrete = kind !== ''
     const timed = transport && isTimed(transport) ? transport : null
@@ -78,8 +80,12 @@ export function createStageTransportBar(document: Document, surface: DirectionSt
     range.classList.toggle('ping-pong-active', timed?.pingPong === true)
   }
 
-  function drawButton(button: HTMLButtonElement, transport: StageTransport | null, { min, max, value }: Look): void {
-    const { transportAction: action } = button.dataset
+  function drawButton(
+    action: string,
+    button: HTMLButtonElement,
+    transport: StageTransport | null,
+    { min, max, value }: Look,
+  ): void {
     const isAtEnd = (action === 'previous' && value <= min) || (action === 'next' && value >= max)
     write(button, { disabled: !transport || isLive(transport) || isAtEnd })
     const isActive = (action === 'play' && transport?.playing === true) || (action === 'pause' && transport?.playing === false)
@@ -88,19 +94,34 @@ export function createStageTransportBar(document: Document, surface: DirectionSt
     writeAttribute(button, 'aria-pressed', action === 'play' || action === 'pause' ? String(isActive) : null)
   }
 
+  /** With `isHeld` the operator drags the bar, and it stays where he has it. */
+  return function draw(transport: StageTransport | null, isHeld = false): void {
+    const look = lookOf(transport)
+    bar.classList.toggle('powerpoint-controlled', isLive(transport))
+    if (pages) write(pages, { textContent: look.pages })
+    if (time) write(time, { textContent: look.time })
+    // The bar beside them must not change its length under the operator's pointer.
+    bar.style.setProperty('--longest-count', `${look.longest}ch`)
+    drawRange(transport, look, isHeld)
+    for (const [action, button] of buttons) drawButton(action, button, transport, look)
+  }
+}
+
+/** The buttons, the bar and the counters under a stage. */
+export function createStageTransportBar(document: Document, surface: DirectionStage) {
+  const group = pageElement(document, `[data-transport-surface='${surface}']`)
+  const bar = group.closest<HTMLElement>('.lyr-stage-transport') ?? group
+  const range = pageElement<HTMLInputElement>(document, `#${surface}Progress`)
+  const buttons = [...group.querySelectorAll<HTMLButtonElement>('[data-transport-action]')]
   return {
     range,
-    /** With `isHeld` the operator drags the bar, and it stays where he has it. */
-    draw(transport: StageTransport | null, isHeld = false): void {
-      const look = lookOf(transport)
-      bar.classList.toggle('powerpoint-controlled', isLive(transport))
-      if (pages) write(pages, { textContent: look.pages })
-      if (time) write(time, { textContent: look.time })
-      // The bar beside them must not change its length under the operator's pointer.
-      bar.style.setProperty('--longest-count', `${look.longest}ch`)
-      drawRange(transport, look, isHeld)
-      for (const button of buttons) drawButton(button, transport, look)
-    },
+    draw: createTransportBarView({
+      bar,
+      range,
+      time: bar.querySelector('.time-counter'),
+      pages: bar.querySelector('.screen-counter'),
+      buttons: buttons.map((button) => [button.dataset['transportAction'] ?? '', button]),
+    }),
     onAction(act: (action: string) => unknown, signal: AbortSignal): void {
       group.addEventListener(
         'click',

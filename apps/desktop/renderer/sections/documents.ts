@@ -5,7 +5,8 @@ export const documentsSection: PageSection = {
   name: 'documents',
   steps: {
     19(root) {
-      const { bridge, idFactory, now } = root
+      const { idFactory, now } = root
+      const { bridge } = root.need('directionScope')
       const controller = createPdfLibraryController({
         view: root.need('projectView'),
         commandPort: bridge.pdfCommands,

@@ -17,7 +17,8 @@ export const imagesSection: PageSection = {
       root.atShutdown('interface', 40, controller.dispose)
     },
     24(root) {
-      const { bridge, idFactory, now } = root
+      const { idFactory, now } = root
+      const { bridge } = root.need('directionScope')
       const controller = createImageFolderLibraryController({
         view: root.need('projectView'),
         commandPort: bridge.imageFolderCommands,

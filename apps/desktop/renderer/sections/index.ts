@@ -3,6 +3,7 @@ import { bundlesSection } from './bundles.ts'
 import { capturesSection } from './captures.ts'
 import { chromeSection } from './chrome.ts'
 import { compositionsSection } from './compositions.ts'
+import { directionsSection } from './directions.ts'
 import { documentsSection } from './documents.ts'
 import { encoderSection } from './encoder.ts'
 import { imagesSection } from './images.ts'
@@ -26,6 +27,7 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   chromeSection,
   preferencesSection,
   projectSection,
+  directionsSection,
   materialsSection,
   imagesSection,
   documentsSection,

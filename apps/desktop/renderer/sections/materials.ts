@@ -91,10 +91,7 @@ function buildImport(root: PageRoot): void {
     view: root.need('projectView'),
     dialogs: materialDialogs,
     importSelection: root.need('importSelection'),
-    getSession() {
-      const { projectId, generation } = root.need('projectReadModel').snapshot()
-      return `${projectId}:${generation}`
-    },
+    getSession: root.need('projectReadModel').session,
     whenOpened: () => root.need('projectShell').whenOpened(),
     filePath: localFiles.pathFromFile,
     onResult(result) {

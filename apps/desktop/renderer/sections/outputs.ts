@@ -1,7 +1,15 @@
 import { createNativeProgramPresentationClient } from '../program-view/native-program-presentation-client.ts'
+import { createOutputSettingsController, type OutputSettingsController } from '../output/output-settings-controller.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { createOutputController } from '../output/output-controller.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
+
+declare module '../page-root.ts' {
+  interface PageServices {
+    /** Missing where no picture can leave the operator's window. */
+    outputSettings: OutputSettingsController
+  }
+}
 
 /** The operator's Program is the program itself, not a second drawing of it. */
 function showProgram(root: PageRoot): void {
@@ -23,12 +31,38 @@ function showProgram(root: PageRoot): void {
   })
 }
 
-/** Where no picture can leave the operator's window the buttons stay off. */
+function buildOutputSettings(root: PageRoot): void {
+  const { document, bridge } = root
+  const settings = createOutputSettingsController({
+    document,
+    audioGraph: root.need('audioGraph'),
+    preferences: root.need('preferences'),
+    output: bridge.output,
+    nativePresentation: bridge.nativePresentation,
+  })
+  root.provide('outputSettings', settings)
+  root.contribute('liveProfiles', 7, { name: 'output', restoreProfile: settings.restoreProfile })
+  // What an output refuses must not keep the project from being saved: it has been told already.
+  root.contribute('projectEdits', 2, () => settings.flush().catch(() => undefined))
+  root.atShutdown('interface', 45, settings.dispose)
+}
+
 function buildOutput(root: PageRoot): void {
   const { document, bridge } = root
-  if (!bridge.finalComposition.enabled) return
-  const controller = createOutputController({ document, bridge: bridge.output, displayId: () => 'current' })
+  const { getSettings } = root.need('outputSettings')
+  const controller = createOutputController({
+    document,
+    bridge: bridge.output,
+    displayId: () => getSettings().outputDisplayId,
+  })
   root.atShutdown('interface', 37, controller.dispose)
 }
 
-export const outputsSection: PageSection = { name: 'outputs', steps: { 13: showProgram, 37: buildOutput } }
+/** Where no picture can leave the operator's window the buttons stay off. */
+const withPictures = (step: (root: PageRoot) => void) => (root: PageRoot) =>
+  root.bridge.finalComposition.enabled ? step(root) : undefined
+
+export const outputsSection: PageSection = {
+  name: 'outputs',
+  steps: { 13: showProgram, 36: withPictures(buildOutputSettings), 37: withPictures(buildOutput) },
+}

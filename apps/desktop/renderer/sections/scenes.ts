@@ -34,7 +34,8 @@ function buildTakeTransitions(root: PageRoot): void {
 }
 
 function buildPreview(root: PageRoot): void {
-  const { document, bridge, idFactory, now } = root
+  const { document, idFactory, now } = root
+  const { bridge } = root.need('directionScope')
   const controller = createPreviewController({
     view: root.need('projectView'),
     commandPort: bridge.sceneCommands,

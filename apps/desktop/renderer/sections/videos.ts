@@ -14,7 +14,10 @@ export const videosSection: PageSection = {
       const consumer = createNativeFrameConsumer({
         window: root.window,
         resolveSurface({ id, directionId, layerId }) {
-          if (directionId !== undefined) return null
+          if (directionId !== undefined)
+            return root.document.querySelector<HTMLElement>(
+              `#directionWorkspacePanel:not(.hidden)[data-direction-id="${CSS.escape(directionId)}"] #directionWorkspacePreviewMedia`,
+            )
           const stage = stageOf(root, id)
           return layerId === undefined ? stage : getCompositionLayer(stage, layerId)
         },
@@ -29,7 +32,8 @@ export const videosSection: PageSection = {
       root.atShutdown('interface', 21, scene.dispose)
     },
     25(root) {
-      const { bridge, idFactory, now } = root
+      const { idFactory, now } = root
+      const { bridge } = root.need('directionScope')
       const controller = createVideoLibraryController({
         view: root.need('projectView'),
         commandPort: bridge.videoCommands,

@@ -1,11 +1,9 @@
 // @vitest-environment happy-dom
-import { readFileSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { defaultStreamAudioMix, type StreamAudioMix } from '#contracts/audio/stream-audio-mix.ts'
 import { createStreamWorkspaceController } from './stream-workspace-controller.ts'
 
-const PAGE = ['stream-button', 'stream-panel'].map((name) => readFileSync(`apps/desktop/renderer/stream/${name}.html`, 'utf8'))
-beforeEach(() => void (document.body.innerHTML = PAGE.join('')))
+beforeEach(() => void (document.body.innerHTML = '<button id="streamWorkspaceBtn"></button>'))
 
 const settled = () => new Promise((resolve) => setTimeout(resolve))
 
@@ -30,23 +28,27 @@ function openWorkspace() {
   let mix: StreamAudioMix = { ...defaultStreamAudioMix(), air: 0.5 }
   let session = 1
   const onError = vi.fn()
-  const storeMix = vi.fn(async () => {})
+  const storeMix = vi.fn(async (_command: object) => {})
+  const groups: Readonly<Record<string, object>> = {
+    stream: output('stream'),
+    record: output('record'),
+    projectEvents: { subscribe: subscribe('project') },
+    projectCommands: { handle: storeMix },
+    streamScene: { command: async () => {}, subscribe: subscribe('scene') },
+  }
+  const quiet = { subscribe: () => () => {}, handle: async () => ({ ok: true, state: { revision: 0, slots: [] } }) }
   const workspace = createStreamWorkspaceController({
     document,
-    bridge: {
-      stream: output('stream'),
-      record: output('record'),
-      projectEvents: { subscribe: subscribe('project') },
-      streamScene: {
-        command: async () => ({ liveMode: 'mix', liveMixId: 'physical-2' }) as never,
-        subscribe: subscribe('scene'),
-      },
-    },
+    bridge: new Proxy({}, { get: (_, name) => groups[String(name)] ?? quiet }) as never,
     audioGraph: { snapshot: () => ({ streamMix: mix }), subscribe: subscribe('mixer'), setStreamMix: mixes.call },
-    getSession: () => session,
-    storeMix,
+    importSelection: async () => undefined,
+    getSession: () => `${session}`,
+    idFactory: () => crypto.randomUUID(),
+    now: () => new Date().toISOString(),
     onError,
   })
+  const stages = { revision: 1, previewMode: 'custom', previewMaterialId: null, liveMaterialId: null }
+  listeners['scene']?.({ scene: { ...stages, liveMode: 'mix', liveMixId: 'physical-2' } })
   const find = <Type extends HTMLElement>(selector: string) => document.querySelector<Type>(selector)!
   return {
     workspace,
@@ -155,7 +157,7 @@ test('a slider that is dragged sends one change at a time, and the last one wins
   mixes.next().give()
   await saved
   expect([master.text(), air.text()]).toEqual(['40%', '20%'])
-  expect(storeMix).toHaveBeenCalledWith({ air: 0.2, custom: 1, master: 0.4 })
+  expect(storeMix.mock.lastCall?.[0]).toMatchObject({ payload: { mix: { air: 0.2, custom: 1, master: 0.4 } } })
 })
 
 test('the levels of a project come with it, and a slider of the one before moves nothing', async () => {

@@ -2,39 +2,70 @@ import { normalizeStreamAudioMix, type StreamAudioMix } from '#contracts/audio/s
 import { codedError } from '#contracts/core/coded-error.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { isOneOf } from '#contracts/core/shape.ts'
+import type { AdditionalDirectionId } from '#contracts/output/directions.ts'
+import { createProjectCommand } from '#contracts/project/project-command.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
-import type { StreamSceneEvent, StreamSceneSnapshot } from '#contracts/scene/stream-scene-event.ts'
+import type { StudioBridge } from '../../preload/studio-bridge.ts'
+import { createMaterialImportController } from '../material/material-import-controller.ts'
+import type { ImportSelection } from '../material/material-import-command-router.ts'
+import { bindFileDrops } from '../project/file-drops.ts'
+import { setControlActive } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
+import { coverDesk } from './cover-desk.ts'
 import { createStreamAudioMixerController, type StreamAudioMixerOptions } from './stream-audio-mixer-controller.ts'
-import { createStreamOutputControls, type OutputStatuses, type StreamOutputControlsOptions } from './stream-output-controls.ts'
-
-/** The stream's scene with what only mode "mix" has. */
-type ShownScene = StreamSceneSnapshot & { readonly liveMixId?: string | null }
+import {
+  createStreamCatalogReadModel,
+  STAGE_ROLES,
+  type StageRole,
+  type StreamCatalogSnapshot,
+} from './stream-catalog-read-model.ts'
+import { createStreamMaterialActions } from './stream-material-actions.ts'
+import { createStreamMaterialCards, type OpenMaterialMenu } from './stream-material-cards.ts'
+import { createStreamOutputControls, type OutputStatuses } from './stream-output-controls.ts'
+import { createStreamOverlayController } from './stream-overlay-controller.ts'
+import { createStreamSourcePicker, type StreamSourcePicker } from './stream-source-picker.ts'
+import { createStreamStageViews } from './stream-stage-views.ts'
+import { createStreamTransportController } from './stream-transport-controller.ts'
+import { materialOn } from './stream-transport-state.ts'
+import { createStreamWorkspaceLayout } from './stream-workspace-layout.ts'
+import { createStreamWorkspacePanel } from './stream-workspace-panel.ts'
+import type { WorkspaceCaptures } from './workspace-captures.ts'
 
 interface ProjectEvent {
   readonly type: string
   readonly project?: ProjectDocument
 }
 
+/** The panel of settings, which the workspace takes in while its own are open. */
+export interface StreamSettingsHost {
+  mountStream(target: HTMLElement): unknown
+  restoreMount(): unknown
+}
+
 export interface StreamWorkspaceOptions {
   readonly document: Document
-  readonly bridge: StreamOutputControlsOptions['bridge'] & {
-    readonly projectEvents: { subscribe(listener: (event: ProjectEvent) => void): () => void }
-    readonly streamScene: {
-      command<Answer = unknown>(command: { readonly type: string }): Promise<Answer>
-      subscribe(listener: (event: StreamSceneEvent) => void): () => void
-    }
-  }
+  readonly bridge: StudioBridge
   readonly audioGraph: StreamAudioMixerOptions['audioGraph']
-  readonly getSession: () => unknown
-  /** Keeps the levels of the stream's mix in the project. */
-  readonly storeMix: (mix: Partial<StreamAudioMix>) => Promise<unknown>
+  /** Nothing as long as there are no live captures. */
+  readonly captures?: () => WorkspaceCaptures | undefined
+  /** Nothing as long as there is no panel of settings. */
+  readonly appSettings?: () => StreamSettingsHost | undefined
+  readonly materialMenu?: () => OpenMaterialMenu | undefined
+  readonly importSelection: ImportSelection
+  readonly getSession: () => string
+  readonly idFactory: () => string
+  readonly now: () => string
   readonly onError: (error: unknown) => void
 }
 
 const PROJECT_OPENED = isOneOf(['project-shell.created.v1', 'project-shell.opened.v1', 'project-shell.recovered.v1'])
-const MIRROR: ShownScene = { previewMode: 'mirror', previewMaterialId: null, liveMode: 'mirror', liveMaterialId: null }
+const EMPTY: Readonly<Record<StageRole, string>> = {
+  preview: 'Выберите материал трансляции',
+  live: 'Собственная сцена пуста',
+}
+
+const mixNumber = (mixId: string | null | undefined) => mixId?.split('-').at(-1) ?? ''
 
 function statusText({ stream, record }: OutputStatuses): string {
   const isLive = stream.state === 'live'
@@ -42,48 +73,125 @@ function statusText({ stream, record }: OutputStatuses): string {
   return isLive ? 'Трансляция без записи' : 'Трансляция и запись выключены'
 }
 
-/** The stream's bar: what the stream shows, whether it is on air and recorded, and how loud it is. */
+/** Whether a take would change nothing. */
+function hasNothingToTake({ scene }: StreamCatalogSnapshot): boolean {
+  const { previewMode, liveMode } = scene
+  if (previewMode !== liveMode) return false
+  if (previewMode === 'mix') return scene.previewMixId === scene.liveMixId
+  return previewMode === 'mirror' || (!scene.previewMaterialId && !scene.liveMaterialId)
+}
+
+/** What a stage says beside its name. The picture of a material speaks for itself. */
+function labelOf(snapshot: StreamCatalogSnapshot, role: StageRole): { readonly text: string; readonly hidden: boolean } {
+  const { scene, studioProgram } = snapshot
+  const mode = scene[`${role}Mode`]
+  if (mode === 'mix') return { text: `Микс физического выхода ${mixNumber(scene[`${role}MixId`])}`, hidden: false }
+  if (mode === 'mirror') return { text: ['Зеркало эфира', studioProgram?.name ?? ''].filter(Boolean).join(' · '), hidden: false }
+  const item = materialOn(snapshot, role)
+  return { text: item?.material.name ?? EMPTY[role], hidden: item !== undefined }
+}
+
+/** The stream's own desk: what those at home see and hear, apart from the hall. */
 export function createStreamWorkspaceController({
   document,
   bridge,
   audioGraph,
+  captures = () => undefined,
+  appSettings = () => undefined,
+  materialMenu = () => undefined,
+  importSelection,
   getSession,
-  storeMix,
+  idFactory,
+  now,
   onError,
 }: StreamWorkspaceOptions) {
-  const panel = pageElement(document, '#streamWorkspacePanel')
+  const window = document.defaultView ?? globalThis.window
   const headButton = pageElement<HTMLButtonElement>(document, '#streamWorkspaceBtn')
-  const modeLine = pageElement(panel, '#streamModeLine')
+  const panel = createStreamWorkspacePanel(document)
+  const { root, modeLine } = panel
   const bindings = new AbortController()
   const { signal } = bindings
-  let scene = MIRROR
+  let isOpen = false
+  let openings = 0
+  let isTaking = false
   let errorText = ''
+  /** Rises whenever the operator chooses what Preview shows. */
+  let choices = 0
+  let choicesAtImport = -1
+  let isChoosingFirst = false
+  let opener: Element | null = null
 
-  function shownText(): string {
-    if (scene.liveMode === 'mix') return `микс физического выхода ${scene.liveMixId?.split('-').at(-1) ?? ''}`
-    return scene.liveMode === 'mirror' ? 'зеркало студии' : 'собственная сцена'
-  }
+  const catalog = createStreamCatalogReadModel({
+    projectEvents: bridge.projectEvents,
+    sceneEvents: bridge.streamScene,
+    materialEvents: {
+      image: bridge.imageEvents,
+      pdf: bridge.pdfEvents,
+      'image-folder': bridge.imageFolderEvents,
+      video: bridge.videoEvents,
+      audio: bridge.audioMaterialEvents,
+      presentation: bridge.presentationEvents,
+      capture: bridge.captureEvents,
+    },
+  })
 
-  function paint(): void {
-    const outputs = controls.snapshot()
-    const isLive = outputs.stream.state === 'live'
-    headButton.classList.toggle('active', isLive)
+  /* ------------------------------------------------------------ showing */
+
+  function paintModeLine(snapshot: StreamCatalogSnapshot, outputs: OutputStatuses): void {
+    const { scene } = snapshot
     const lastError = outputs.stream.lastError || outputs.record.lastError
     const trouble = errorText || (lastError ? userFacingError(lastError) : '')
-    const text = trouble || `${statusText(outputs)} · ${shownText()}`
+    const own = materialOn(snapshot, 'live')
+    const shown =
+      scene.liveMode === 'mix'
+        ? `микс физического выхода ${mixNumber(scene.liveMixId)}`
+        : scene.liveMode === 'mirror'
+          ? 'зеркало студии'
+          : (own?.material.name ?? 'собственная сцена')
+    const text = trouble || `${statusText(outputs)} · ${shown}`
     modeLine.classList.toggle('is-error', trouble !== '')
+    modeLine.translate = trouble !== '' || own === undefined
     if (modeLine.textContent !== text) modeLine.textContent = text
   }
 
+  function paint(): void {
+    if (signal.aborted) return
+    const snapshot = catalog.snapshot()
+    const { scene, presentations } = snapshot
+    const outputs = controls.snapshot()
+    headButton.classList.toggle('active', outputs.stream.state === 'live')
+    paintModeLine(snapshot, outputs)
+    panel.take.textContent = isTaking ? 'Подготовка…' : 'Переход →'
+    panel.take.disabled = isTaking || hasNothingToTake(snapshot)
+    setControlActive(panel.mirror, scene.liveMode === 'mirror')
+    for (const { mixId, button } of panel.mixes)
+      setControlActive(button, scene.previewMode === 'mix' && scene.previewMixId === mixId)
+    for (const role of STAGE_ROLES) {
+      const { label } = panel[role]
+      const { text, hidden } = labelOf(snapshot, role)
+      label.textContent = text
+      label.hidden = hidden
+      const { width, height } = presentations[role] ?? {}
+      label.title = width && height ? `${width} × ${height}` : ''
+    }
+    panel.tabs.capture.disabled = !captures()
+    panel.settingsButton.disabled = !appSettings()
+  }
+
   function report(error: unknown): void {
+    if (signal.aborted) return
     errorText = userFacingError(error)
     paint()
     onError(error)
   }
+  /** What a button does may fail at once or later. */
+  const run = (act: () => unknown) => void (async () => act())().catch(report)
+
+  /* ------------------------------------------------------------ parts */
 
   let before = { stream: 'idle', record: 'idle' }
   const controls = createStreamOutputControls({
-    root: panel,
+    root,
     bridge,
     onState({ stream, record }) {
       const hasBegun =
@@ -94,37 +202,138 @@ export function createStreamWorkspaceController({
     },
     onError: report,
   })
-  const mixer = createStreamAudioMixerController({ root: panel, audioGraph, getSession, onError: report })
+  const actions = createStreamMaterialActions({ bridge, catalog, idFactory, now, getSession })
+  const cards = createStreamMaterialCards({
+    document,
+    grid: panel.grid,
+    catalog,
+    actions: {
+      ...actions,
+      choose(materialId) {
+        choices += 1
+        return actions.choose(materialId)
+      },
+    },
+    getSession,
+    materialMenu,
+    onError: report,
+  })
+  panel.materialsPane.append(cards.settings)
+  const layout = createStreamWorkspaceLayout({ document, panel })
+  const stages = createStreamStageViews({
+    window,
+    frames: { preview: panel.preview.media, live: panel.live.media },
+    bridge,
+    onError: report,
+  })
+  const overlays = createStreamOverlayController({ document, panel, bridge, idFactory, now })
+  const mixer = createStreamAudioMixerController({ root, audioGraph, getSession, onError: report })
+  const transports = createStreamTransportController({ root, catalog, bridge, idFactory, now, getSession, onError: report })
 
-  function follow(next: ShownScene): void {
-    scene = next
-    paint()
+  let sources: StreamSourcePicker | undefined
+  /** The owner of the captures comes later than this workspace. */
+  function sourcePicker(): StreamSourcePicker | undefined {
+    const owner = captures()
+    if (!owner) return undefined
+    sources ??= createStreamSourcePicker({
+      document,
+      list: panel.sourceList,
+      refreshButton: panel.refreshSources,
+      captureCommands: bridge.captureCommands,
+      idFactory,
+      now,
+      getSession,
+      catalogScope: () => 'stream',
+      listSources: owner.listWorkspaceSources,
+      readSourceThumbnail: owner.readSourceThumbnail,
+      assignPreview: (materialId) => assignPreview({ mode: 'custom', materialId }),
+      onSelected() {
+        choices += 1
+        layout.showMaterials()
+      },
+      onError: report,
+    })
+    return sources
   }
 
-  /** The levels belong to the project. */
+  /* ------------------------------------------------------------ materials from outside */
+
+  /** Where the stream had nothing to show, the first material that comes is shown. */
+  async function showFirst(): Promise<void> {
+    const { scene, items } = catalog.snapshot()
+    const isUntouched = choices === choicesAtImport && scene.previewMode !== 'mirror' && !scene.previewMaterialId
+    const [first] = items
+    if (signal.aborted || isChoosingFirst || !isUntouched || first?.status !== 'ready') return
+    const session = getSession()
+    isChoosingFirst = true
+    try {
+      await actions.choose(first.material.id)
+    } catch (error) {
+      if (session === getSession()) report(error)
+    }
+    isChoosingFirst = false
+  }
+
+  const importing = (start: () => unknown) => () => {
+    choicesAtImport = choices
+    run(start)
+  }
+  const imports = createMaterialImportController({
+    view: {
+      bindMaterialImportAction(add) {
+        panel.add.addEventListener('click', importing(add), { signal })
+        return () => {}
+      },
+      bindMaterialDropAction: (receive) => bindFileDrops(panel.grid, (files) => importing(() => receive(files))()),
+    },
+    dialogs: bridge.materialDialogs,
+    importSelection,
+    catalogScope: 'stream',
+    getSession,
+    filePath: bridge.localFiles.pathFromFile,
+    onResult(result) {
+      if (result.ok) void showFirst()
+      else report(codedError(result.error.code, result.error.message))
+    },
+  })
+
+  /* ------------------------------------------------------------ the scene */
+
+  type Source =
+    { readonly mode: 'custom'; readonly materialId: string } | { readonly mode: 'mix'; readonly mixId: AdditionalDirectionId }
+  const assignPreview = (source: Source) => bridge.streamScene.command({ type: 'stream.scene.preview.assign.v1', ...source })
+
+  async function take(): Promise<void> {
+    if (isTaking || signal.aborted) return
+    isTaking = true
+    paint()
+    try {
+      await bridge.streamScene.command({ type: 'stream.scene.take.v1' })
+    } finally {
+      isTaking = false
+      paint()
+    }
+  }
+
+  /* ------------------------------------------------------------ the levels belong to the project */
+
   let stored = normalizeStreamAudioMix()
   function adoptMix({ type, project }: ProjectEvent): void {
     if (project) stored = normalizeStreamAudioMix(project.workspace.streamScene.audioMix)
-    if (PROJECT_OPENED(type)) audioGraph.setStreamMix(stored).catch(report)
+    if (!PROJECT_OPENED(type)) return
+    errorText = ''
+    run(() => audioGraph.setStreamMix(stored))
   }
 
-  const ends = [bridge.streamScene.subscribe((event) => follow(event.scene)), bridge.projectEvents.subscribe(adoptMix)]
-  bridge.streamScene.command<ShownScene>({ type: 'stream.scene.snapshot.v1' }).then(follow, report)
+  const storeMix = (mix: StreamAudioMix) =>
+    bridge.projectCommands.handle(
+      createProjectCommand({ type: 'project.stream-mix.update.v1', commandId: idFactory(), createdAt: now(), payload: { mix } }),
+    )
 
-  function toggle(isOpen = panel.hidden): void {
-    panel.hidden = !isOpen
-    headButton.setAttribute('aria-expanded', String(isOpen))
-    if (!isOpen) errorText = ''
-    paint()
-  }
-
-  headButton.addEventListener('click', () => toggle(), { signal })
-  pageElement(panel, '[data-stream-command="close"]').addEventListener('click', () => toggle(false), { signal })
-  paint()
-
-  /** Brings the levels into the project before it is saved. */
+  /** Brings everything that waits here into the project before it is saved. */
   async function flush(): Promise<void> {
     const session = getSession()
+    await overlays.flush()
     await mixer.flush()
     if (session !== getSession()) throw codedError('PROJECT_SAVE_SUPERSEDED', 'Проект изменился до сохранения.')
     // A project that nobody worked on must not look as if somebody had.
@@ -132,13 +341,128 @@ export function createStreamWorkspaceController({
     if (!deepEqual(mix, stored)) await storeMix(mix)
   }
 
+  /* ------------------------------------------------------------ opening and closing */
+
+  function openSettings(): void {
+    const host = appSettings()
+    if (!host) return
+    host.mountStream(panel.sheetMount)
+    panel.sheet.hidden = false
+  }
+
+  function closeSettings(): void {
+    if (panel.sheet.hidden) return
+    appSettings()?.restoreMount()
+    panel.sheet.hidden = true
+  }
+
+  function appear(isShown: boolean): void {
+    root.hidden = !isShown
+    coverDesk(document, root, isShown)
+    headButton.setAttribute('aria-expanded', String(isShown))
+  }
+
+  async function open(): Promise<void> {
+    if (signal.aborted) throw codedError('STREAM_WORKSPACE_DISPOSED', 'STREAM_WORKSPACE_DISPOSED')
+    if (isOpen) return
+    isOpen = true
+    const own = (openings += 1)
+    opener = document.activeElement
+    try {
+      layout.resume()
+      document.dispatchEvent(new CustomEvent('lyr-settings-panel-open', { detail: { panel: 'stream' } }))
+      appear(true)
+      root.focus({ preventScroll: true })
+      paint()
+      await stages.open()
+    } catch (error) {
+      if (own !== openings) return
+      isOpen = false
+      appear(false)
+      layout.restoreSharedModules()
+      throw error
+    }
+  }
+
+  async function close(): Promise<void> {
+    openings += 1
+    if (!isOpen) return
+    isOpen = false
+    const hadFocus = root.contains(document.activeElement)
+    closeSettings()
+    layout.restoreSharedModules()
+    appear(false)
+    if (hadFocus && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+    await stages.close()
+  }
+
+  /* ------------------------------------------------------------ hands and events */
+
+  /** A new attempt takes back the word about the last one. */
+  function onPress(button: HTMLElement, act: () => unknown): void {
+    button.addEventListener(
+      'click',
+      () => {
+        errorText = ''
+        run(act)
+        paint()
+      },
+      { signal },
+    )
+  }
+  onPress(panel.take, take)
+  onPress(panel.mirror, () => bridge.streamScene.command({ type: 'stream.scene.mirror.v1' }))
+  onPress(panel.close, close)
+  for (const { mixId, button } of panel.mixes)
+    onPress(button, () => {
+      choices += 1
+      return assignPreview({ mode: 'mix', mixId })
+    })
+  panel.settingsButton.addEventListener('click', () => run(openSettings), { signal })
+  panel.sheetClose.addEventListener('click', closeSettings, { signal })
+  panel.tabs.capture.addEventListener('click', () => run(() => sourcePicker()?.refresh()), { signal })
+  root.addEventListener('keydown', (event) => {
+    const isTyping = event.target instanceof Element && event.target.closest('input:not([type="range"]), select, textarea')
+    if (event.key !== 'Escape' || event.defaultPrevented || isTyping) return
+    event.stopPropagation()
+    errorText = ''
+    run(close)
+  })
+
+  const ends = [catalog.subscribe(paint), bridge.projectEvents.subscribe(adoptMix)]
+
   return Object.freeze({
+    open,
+    close,
+    take,
+    openSettings,
+    closeSettings,
     flush,
-    dispose(): void {
+    snapshot: () => ({
+      opened: isOpen,
+      scene: catalog.snapshot(),
+      layout: layout.getState(),
+      outputs: controls.snapshot(),
+      stages: stages.diagnostics(),
+    }),
+    async dispose(): Promise<void> {
+      if (signal.aborted) return
+      await close()
       bindings.abort()
       for (const end of ends) end()
+      imports.dispose()
+      sources?.dispose()
       controls.dispose()
+      transports.dispose()
       mixer.dispose()
+      cards.dispose()
+      await overlays.dispose()
+      await stages.dispose()
+      layout.dispose()
+      catalog.dispose()
+      root.remove()
     },
   })
 }
+
+export type StreamWorkspaceController = ReturnType<typeof createStreamWorkspaceController>

@@ -133,6 +133,7 @@ function createNavigation(document: Document, onEmpty: () => void) {
 
   return Object.freeze({
     register,
+    has: (key: string): boolean => modules.has(key),
     show,
     showMaterials: () => show('none'),
     toggleExpanded,

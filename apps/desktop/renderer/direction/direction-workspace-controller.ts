@@ -1,0 +1,573 @@
+import { codedError } from '#contracts/core/coded-error.ts'
+import type { CommandStamp } from '#contracts/core/payload-commands.ts'
+import {
+  directionName,
+  directionSurface,
+  isAdditionalDirection,
+  type AdditionalDirectionId,
+} from '#contracts/output/directions.ts'
+import type { OutputSnapshot } from '#contracts/output/output-snapshot.ts'
+import type { OutputSummary } from '#contracts/output/output-event.ts'
+import { createPresentationCommand } from '#contracts/presentation/presentation-command.ts'
+import { createProjectCommand, type NewProjectCommand } from '#contracts/project/project-command.ts'
+import { createScenePreviewAssignCommand, createSceneTakeCommand, type SceneCommand } from '#contracts/scene/scene-command.ts'
+import { CUT } from '#contracts/scene/scene-event.ts'
+import type { StudioBridge } from '../../preload/studio-bridge.ts'
+import { createMaterialImportController } from '../material/material-import-controller.ts'
+import type { ImportSelection } from '../material/material-import-command-router.ts'
+import type { OutputSettingsController } from '../output/output-settings-controller.ts'
+import type { OutputSettings } from '../output/output-settings.ts'
+import {
+  createNativeProgramPresentationClient,
+  OUTPUT_PRESENTATION_CHANGED,
+  type NativeProgramPresentationClient,
+} from '../program-view/native-program-presentation-client.ts'
+import { bindFileDrops } from '../project/file-drops.ts'
+import { createPdfPageTransitionAdapter } from '../scene/pdf-page-transition-adapter.ts'
+import { renderPresentation } from '../scene/render-presentation.ts'
+import { replaceSceneContent, sceneFrameHooks } from '../scene/scene-frame.ts'
+import { createStreamMaterialActions } from '../stream/stream-material-actions.ts'
+import { createStreamMaterialCards, type OpenMaterialMenu } from '../stream/stream-material-cards.ts'
+import { createStreamSourcePicker, type StreamSourcePicker } from '../stream/stream-source-picker.ts'
+import { createStreamTransportController } from '../stream/stream-transport-controller.ts'
+import type { StageRole } from '../stream/stream-catalog-read-model.ts'
+import { coverDesk } from '../stream/cover-desk.ts'
+import type { WorkspaceCaptures } from '../stream/workspace-captures.ts'
+import { setControlActive } from '../toolkit/element.ts'
+import { showStudioDialog } from '../toolkit/studio-dialog.ts'
+import { userFacingError } from '../toolkit/user-facing-error.ts'
+import {
+  createDirectionWorkspaceModel,
+  type DirectionConnection,
+  type DirectionWorkspaceModel,
+} from './direction-workspace-model.ts'
+import { createDirectionWorkspacePanel } from './direction-workspace-panel.ts'
+
+export interface DirectionWorkspaceOptions {
+  readonly document: Document
+  readonly bridge: StudioBridge
+  /** Nothing as long as there are no live captures. */
+  readonly captures: () => WorkspaceCaptures | undefined
+  readonly outputSettings: Pick<OutputSettingsController, 'openDirection' | 'getDirectionSettings'>
+  /** Opens all settings of a material beside its button; nothing as long as there are only the small ones. */
+  readonly materialMenu: () => OpenMaterialMenu | undefined
+  readonly importSelection: ImportSelection
+  readonly getSession: () => string
+  readonly idFactory: () => string
+  readonly now: () => string
+  readonly onError: (error: unknown) => void
+}
+
+type ShownOutput = Pick<OutputSnapshot, 'state'> & Partial<OutputSnapshot>
+type Section = 'materials' | 'capture' | 'library'
+
+const DETACHED: ShownOutput = { state: 'detached' }
+const FOLLOWS_MAIN = 'Управление показом — в основном окне Студии.'
+const DRAGGED_MATERIAL = 'application/x-lyr-material'
+const VISIBILITY_CHANGED = 'lyr-direction-workspace-visibility'
+const OTHER_PROJECT: readonly string[] = ['project-shell.activated.v1', 'project-shell.created.v1']
+
+const isLive = ({ state }: ShownOutput) => state === 'ready' || state === 'presenting'
+
+function outputText(output: ShownOutput): string {
+  if (isLive(output)) return 'Физический экран подключён'
+  return output.state === 'lost' ? 'Экран отключён' : 'Физический экран не включён'
+}
+
+/** Preview, Program and materials of one further output, laid over the main desk while the operator works on it. */
+export function createDirectionWorkspaceController({
+  document,
+  bridge,
+  captures,
+  outputSettings,
+  materialMenu,
+  importSelection,
+  getSession,
+  idFactory,
+  now,
+  onError,
+}: DirectionWorkspaceOptions) {
+  const window = document.defaultView ?? globalThis.window
+  const panel = createDirectionWorkspacePanel(document)
+  const previewFrame = panel.preview.media
+  const programFrame = panel.program.media
+  const { directionViews } = bridge
+  const transitionAdapter = createPdfPageTransitionAdapter({ window })
+  const bindings = new AbortController()
+  const { signal } = bindings
+
+  let directionId: AdditionalDirectionId | undefined
+  let isOpen = false
+  let isTaking = false
+  let errorText = ''
+  let displayName = ''
+  let output = DETACHED
+  let openings = 0
+  let section: Section = 'materials'
+  let programView: NativeProgramPresentationClient | undefined
+  let programKey = ''
+  let previewKey = ''
+  let opener: Element | null = null
+
+  const isMirroring = () => output.sourceMode === 'main'
+  const workspaceKey = () => `${getSession()}:${directionId ?? ''}`
+  const opened = (): AdditionalDirectionId => {
+    if (directionId) return directionId
+    throw codedError('OUTPUT_ID_INVALID', 'OUTPUT_ID_INVALID')
+  }
+
+  function report(error: unknown): void {
+    errorText = userFacingError(error)
+    paint()
+    onError(error)
+  }
+  /** What a button does may fail at once or later. */
+  const run = (act: () => unknown) => {
+    void (async () => act())().catch(report)
+  }
+
+  /* ------------------------------------------------------------ commands */
+
+  function stamp(): Required<CommandStamp> {
+    return { commandId: idFactory(), correlationId: idFactory(), createdAt: now() }
+  }
+  const sendScene = (command: SceneCommand) => bridge.sceneCommands.handle({ ...command, directionId: opened() })
+  const sendProject = (type: NewProjectCommand['type'], payload: object) =>
+    bridge.projectCommands.handle(createProjectCommand({ ...stamp(), type, payload }))
+
+  function refuseWhileMirroring(): void {
+    if (isMirroring()) throw codedError('OUTPUT_FOLLOWS_MAIN', FOLLOWS_MAIN)
+  }
+
+  function pageId(): string {
+    const page = model.page()
+    if (page) return page.id
+    throw codedError('OUTPUT_PAGE_REQUIRED', 'Выберите или создайте страницу материалов в настройках выхода.')
+  }
+
+  async function assign(materialId: string): Promise<unknown> {
+    refuseWhileMirroring()
+    const page = model.page()
+    if (model.isLibrary() && page) {
+      await sendProject('catalog.material.move.v1', { pageId: page.id, materialId })
+      showSection('materials')
+    }
+    return sendScene(createScenePreviewAssignCommand({ ...stamp(), materialId }))
+  }
+
+  async function take(): Promise<void> {
+    refuseWhileMirroring()
+    if (isTaking || !isOpen) return
+    isTaking = true
+    paint()
+    try {
+      await sendScene(createSceneTakeCommand({ ...stamp(), transition: CUT as { type: 'cut'; durationMs: 0 } }))
+    } finally {
+      isTaking = false
+      paint()
+    }
+  }
+
+  /** A slide show can be steered only where the audience has it. */
+  async function enterControl(materialId: string): Promise<void> {
+    const key = workspaceKey()
+    if (model.snapshot().scene.liveMaterialId !== materialId) {
+      await assign(materialId)
+      if (key !== workspaceKey()) return
+      await take()
+    }
+    if (key !== workspaceKey()) return
+    await bridge.presentationCommands.handle(
+      createPresentationCommand({ ...stamp(), type: 'pptx.control.enter.v1', payload: { materialId } }),
+    )
+  }
+
+  async function remove(materialId: string): Promise<unknown> {
+    const key = workspaceKey()
+    const page = model.page()
+    const answer = await showStudioDialog(document, {
+      title: 'Удаление материала',
+      ...(page
+        ? {
+            text: 'Убрать материал только с этой страницы или удалить из проекта?',
+            acceptLabel: 'Убрать со страницы',
+            discardLabel: 'Удалить из проекта',
+          }
+        : { text: 'Удалить материал из проекта и со всех страниц?', acceptLabel: 'Удалить из проекта', danger: true }),
+    })
+    if (answer === false || key !== workspaceKey()) return undefined
+    if (answer === 'discard' || !page) return owned.remove(materialId)
+    return sendProject('catalog.material.unlink.v1', { pageId: page.id, materialId })
+  }
+
+  /* ------------------------------------------------------------ parts */
+
+  const model: DirectionWorkspaceModel = createDirectionWorkspaceModel({
+    projectEvents: bridge.projectEvents,
+    materialEvents: {
+      image: bridge.imageEvents,
+      'image-folder': bridge.imageFolderEvents,
+      pdf: bridge.pdfEvents,
+      presentation: bridge.presentationEvents,
+      video: bridge.videoEvents,
+      audio: bridge.audioMaterialEvents,
+      capture: bridge.captureEvents,
+    },
+    sceneEvents: directionViews,
+  })
+  const surfaceForRole = (role: StageRole) =>
+    directionSurface(directionId ?? 'physical-1', role === 'preview' ? 'preview' : 'program')
+  const owned = createStreamMaterialActions({ bridge, catalog: model, idFactory, now, getSession: workspaceKey })
+  const cards = createStreamMaterialCards({
+    document,
+    grid: panel.grid,
+    catalog: model,
+    actions: { ...owned, choose: assign, enterControl, remove },
+    getSession: workspaceKey,
+    onError: report,
+    surfaceForRole,
+    materialMenu,
+    draggable: true,
+  })
+  panel.materials.append(cards.settings)
+  const transports = createStreamTransportController({
+    root: panel.root,
+    catalog: model,
+    bridge,
+    idFactory,
+    now,
+    getSession: workspaceKey,
+    onError: report,
+    surfaceForRole,
+  })
+  const imports = createMaterialImportController({
+    view: {
+      bindMaterialImportAction(add) {
+        const press = () => run(add)
+        panel.add.addEventListener('click', press)
+        return () => panel.add.removeEventListener('click', press)
+      },
+      bindMaterialDropAction: (receive) => bindFileDrops(panel.grid, (files) => run(() => receive(files))),
+    },
+    dialogs: bridge.materialDialogs,
+    async importSelection(selection) {
+      pageId()
+      return importSelection(selection, { catalogScope: opened() })
+    },
+    getSession: workspaceKey,
+    filePath: bridge.localFiles.pathFromFile,
+    onResult(result) {
+      if (!result.ok) report(codedError(result.error.code, result.error.message))
+    },
+  })
+  let sources: StreamSourcePicker | undefined
+  /** The owner of the captures comes later than this workspace. */
+  function sourcePicker(): StreamSourcePicker | undefined {
+    const owner = captures()
+    if (!owner) return undefined
+    sources ??= createStreamSourcePicker({
+      document,
+      list: panel.sourceList,
+      refreshButton: panel.refreshSources,
+      captureCommands: bridge.captureCommands,
+      idFactory,
+      now,
+      getSession: workspaceKey,
+      catalogScope: opened,
+      listSources: owner.listWorkspaceSources,
+      readSourceThumbnail: owner.readSourceThumbnail,
+      assignPreview: assign,
+      onSelected: () => showSection('materials'),
+      onError: report,
+    })
+    return sources
+  }
+
+  /* ------------------------------------------------------------ showing */
+
+  function statusText(): string {
+    if (errorText) return errorText
+    if (isMirroring()) return FOLLOWS_MAIN
+    return model.page() ? outputText(output) : 'Страница не выбрана — доступен общий каталог.'
+  }
+
+  function paint(): void {
+    if (!directionId) return
+    const { scene } = model.snapshot()
+    const mirrors = isMirroring()
+    const page = model.page()
+    panel.title.textContent = displayName
+    panel.status.textContent = statusText()
+    panel.status.classList.toggle('is-error', errorText !== '')
+    panel.air.textContent = isLive(output) ? 'ЭФИР: ВКЛЮЧЕН' : 'ЭФИР'
+    setControlActive(panel.air, isLive(output))
+    panel.air.classList.toggle('output-lost', output.state === 'lost')
+    panel.take.textContent = isTaking ? 'Подготовка…' : 'TAKE →'
+    panel.take.disabled = mirrors || isTaking || !(scene.previewMaterialId || scene.liveMaterialId)
+    panel.materials.hidden = mirrors
+    panel.add.disabled = !page
+    panel.choosePage.hidden = Boolean(page) || mirrors
+    panel.tabs.capture.disabled = !captures()
+    const shown = section === 'capture' ? 'capture' : model.isLibrary() && page ? 'library' : 'materials'
+    for (const [name, tab] of Object.entries(panel.tabs)) setControlActive(tab, name === shown)
+    for (const bar of panel.root.querySelectorAll<HTMLElement>('[data-stream-transport]')) bar.inert = mirrors
+  }
+
+  /** The scene's own program appears by itself; this only waits for it. */
+  function presentProgram(): void {
+    const { programRevision: revision, scene } = model.snapshot()
+    const materialId = scene.liveMaterialId
+    const key = `${revision}:${materialId}`
+    if (key === programKey || !programView) return
+    programKey = key
+    void programView.present({ revision, materialId })
+  }
+
+  function releasePreview(): void {
+    captures()?.releaseVisual(previewFrame)
+    transitionAdapter.cancel(previewFrame)
+  }
+
+  async function showPreview(): Promise<void> {
+    const own = directionId
+    const { presentations, scene } = model.snapshot()
+    const presentation = presentations.preview
+    const materialId = scene.previewMaterialId
+    const key = JSON.stringify([own, materialId, presentation])
+    if (!isOpen || !own || key === previewKey) return
+    previewKey = key
+    captures()?.releaseVisual(previewFrame)
+    renderPresentation(document, previewFrame, presentation, {
+      materialId,
+      alt: 'Материал в предпросмотре физического выхода',
+      emptyText: 'Предпросмотр пуст',
+      transitionAdapter,
+      synchronizeClock: true,
+    })
+    const native = presentation?.nativeSourceId ?? (presentation?.kind === 'pptx' ? presentation.captureId : undefined)
+    const { visualGeneration = '' } = previewFrame.dataset
+    const fps = Number((presentation as { readonly frameRate?: number } | null)?.frameRate) || 30
+    await directionViews.preview(own, native ? [{ id: 'preview', sourceId: native, materialId, visualGeneration, fps }] : [])
+    if (presentation?.kind === 'capture' && !native && materialId && key === previewKey)
+      await captures()?.presentVisual(previewFrame, materialId, presentation)
+  }
+
+  function follow(): void {
+    paint()
+    if (!isOpen) return
+    presentProgram()
+    run(showPreview)
+  }
+
+  function announceVisibility(): void {
+    panel.root.classList.toggle('hidden', !isOpen)
+    coverDesk(document, panel.root, isOpen)
+    document.body.dataset['directionWorkspaceOpen'] = String(isOpen)
+    document.dispatchEvent(new CustomEvent(VISIBILITY_CHANGED))
+  }
+
+  function showSection(next: Section): void {
+    if (!isOpen) return
+    section = next
+    model.setLibrary(next === 'library')
+    panel.grid.hidden = next === 'capture'
+    panel.sources.hidden = next !== 'capture'
+    paint()
+    if (next === 'capture') run(() => sourcePicker()?.refresh())
+  }
+
+  /* ------------------------------------------------------------ opening and closing */
+
+  function showProgram(own: AdditionalDirectionId): void {
+    sceneFrameHooks(programFrame).outputSettings = outputSettings.getDirectionSettings(own)
+    programView = createNativeProgramPresentationClient({
+      window,
+      frame: programFrame,
+      embedded: true,
+      bridge: { layout: (layout) => directionViews.layout(own, layout), subscribe: directionViews.subscribeReady },
+      onError: report,
+    })
+  }
+
+  async function leave(): Promise<void> {
+    const wasOpen = isOpen
+    isOpen = false
+    model.setVisible(false)
+    releasePreview()
+    replaceSceneContent(previewFrame)
+    previewKey = ''
+    programKey = ''
+    programView?.dispose()
+    programView = undefined
+    announceVisibility()
+    if (wasOpen) await directionViews.disconnect()
+  }
+
+  async function open(wanted: AdditionalDirectionId): Promise<void> {
+    if (signal.aborted) throw codedError('DIRECTION_WORKSPACE_DISPOSED', 'DIRECTION_WORKSPACE_DISPOSED')
+    const own = (openings += 1)
+    const isCurrent = () => own === openings && !signal.aborted
+    if (isOpen) await leave()
+    else opener = document.activeElement
+    if (!isCurrent()) return
+    const known = await bridge.output.command<OutputSummary | undefined>({ type: 'workspace-ensure', outputId: wanted })
+    if (!isCurrent()) return
+    directionId = wanted
+    errorText = ''
+    displayName = known?.name || directionName(wanted)
+    output = { ...known, state: known?.state ?? 'detached' } as ShownOutput
+    panel.root.dataset['directionId'] = wanted
+    isOpen = true
+    model.select(wanted)
+    model.setVisible(true)
+    announceVisibility()
+    panel.root.focus({ preventScroll: true })
+    showSection('materials')
+    showProgram(wanted)
+    try {
+      const connection = await directionViews.connect(wanted)
+      if (!isCurrent()) return
+      model.select(wanted, connection as DirectionConnection)
+      const state = await bridge.output.command<OutputSnapshot>({ type: 'list', outputId: wanted })
+      if (!isCurrent()) return
+      output = state
+      follow()
+    } catch (error) {
+      if (!isCurrent()) return
+      await close()
+      throw error
+    }
+  }
+
+  async function close(): Promise<void> {
+    openings += 1
+    if (!isOpen) return
+    const hadFocus = panel.root.contains(document.activeElement)
+    await leave()
+    if (hadFocus && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+  }
+
+  async function toggleAir(): Promise<void> {
+    const outputId = opened()
+    const request = isLive(output)
+      ? { type: 'detach', outputId }
+      : { type: 'attach', outputId, displayId: outputSettings.getDirectionSettings(outputId).outputDisplayId }
+    panel.air.disabled = true
+    panel.air.setAttribute('aria-busy', 'true')
+    try {
+      const state = await bridge.output.command<OutputSnapshot>(request)
+      if (outputId === directionId) output = state
+    } finally {
+      panel.air.disabled = false
+      panel.air.removeAttribute('aria-busy')
+      paint()
+    }
+  }
+
+  /** An output that shows another program now needs other views. */
+  function followOutput({ outputId, snapshot }: { readonly outputId?: string; readonly snapshot?: OutputSnapshot }): void {
+    if (!directionId || outputId !== directionId || !snapshot) return
+    const before = output.sourceMode ?? 'independent'
+    output = snapshot
+    paint()
+    if (isOpen && snapshot.sourceMode !== before) run(() => open(opened()))
+  }
+
+  /* ------------------------------------------------------------ hands and events */
+
+  function onPress(button: HTMLElement, act: () => unknown): void {
+    button.addEventListener(
+      'click',
+      () => {
+        errorText = ''
+        run(act)
+      },
+      { signal },
+    )
+  }
+  const openSettings = () => outputSettings.openDirection(opened())
+  onPress(panel.settings, openSettings)
+  onPress(panel.choosePage, openSettings)
+  onPress(panel.close, close)
+  onPress(panel.air, toggleAir)
+  onPress(panel.take, take)
+  for (const [name, tab] of Object.entries(panel.tabs)) onPress(tab, () => showSection(name as Section))
+  panel.root.addEventListener('keydown', (event) => {
+    const isTyping = event.target instanceof Element && event.target.closest('input:not([type="range"]), select, textarea')
+    if (event.key !== 'Escape' || event.defaultPrevented || isTyping) return
+    event.stopPropagation()
+    run(close)
+  })
+
+  /** Materials of the main desk join this output's page, and those of the page change their order. */
+  function takeMaterial(event: DragEvent): void {
+    const materialId = event.dataTransfer?.getData(DRAGGED_MATERIAL)
+    if (!materialId) return
+    event.preventDefault()
+    const target = event.target instanceof Element ? event.target.closest<HTMLElement>('[data-stream-material]') : null
+    const targetId = target?.dataset['streamMaterial'] ?? null
+    if (targetId !== materialId) run(() => sendProject('catalog.material.move.v1', { pageId: pageId(), materialId, targetId }))
+  }
+  panel.grid.addEventListener('dragstart', (event) => {
+    const card = event.target instanceof Element ? event.target.closest<HTMLElement>('[data-stream-material]') : null
+    if (card?.dataset['streamMaterial']) event.dataTransfer?.setData(DRAGGED_MATERIAL, card.dataset['streamMaterial'])
+  })
+  panel.grid.addEventListener('dragover', (event) => {
+    if (!event.dataTransfer?.types.includes(DRAGGED_MATERIAL)) return
+    event.preventDefault()
+    event.dataTransfer.dropEffect = 'copy'
+  })
+  panel.grid.addEventListener('drop', takeMaterial)
+
+  document.addEventListener(
+    'lyr-direction-name-changed',
+    (event) => {
+      const { directionId: id, name } = (event as CustomEvent<{ readonly directionId: string; readonly name: string }>).detail
+      if (!directionId || id !== directionId) return
+      displayName = name || directionName(directionId)
+      paint()
+    },
+    { signal },
+  )
+  document.addEventListener(
+    'lyr-direction-settings-changed',
+    (event) => {
+      const { detail } = event as CustomEvent<{ readonly directionId: string; readonly settings: OutputSettings }>
+      if (!directionId || detail.directionId !== directionId) return
+      sceneFrameHooks(programFrame).outputSettings = detail.settings
+      programFrame.dispatchEvent(new Event(OUTPUT_PRESENTATION_CHANGED))
+    },
+    { signal },
+  )
+  const ends = [
+    model.subscribe(follow),
+    directionViews.subscribeOutput(followOutput),
+    bridge.projectEvents.subscribe(({ type }: { readonly type: string }) => {
+      if (isOpen && OTHER_PROJECT.includes(type)) run(close)
+    }),
+  ]
+  announceVisibility()
+
+  return Object.freeze({
+    open: async (wanted: string): Promise<void> => {
+      if (!isAdditionalDirection(wanted)) throw codedError('OUTPUT_ID_INVALID', 'OUTPUT_ID_INVALID')
+      await open(wanted)
+    },
+    close,
+    take,
+    snapshot: () => ({ opened: isOpen, directionId, model: model.snapshot(), output }),
+    async dispose(): Promise<void> {
+      await close()
+      bindings.abort()
+      for (const end of ends) end()
+      sources?.dispose()
+      imports.dispose()
+      transports.dispose()
+      cards.dispose()
+      model.dispose()
+      panel.root.remove()
+    },
+  })
+}
+
+export type DirectionWorkspaceController = ReturnType<typeof createDirectionWorkspaceController>

@@ -1,0 +1,66 @@
+import type { AudioOutputDevice } from '#domain/audio/output-devices.ts'
+import { MAIN_DIRECTION_ID, type DirectionId } from '#contracts/output/directions.ts'
+import { element } from '../toolkit/element.ts'
+import { offerChoices, settingNote, settingRow, type OutputSettingsBlock } from './output-setting-row.ts'
+
+const SYSTEM = 'default'
+const NONE = { value: '', text: 'Не назначен' }
+
+/** On which device the output's sound is played. */
+export function createOutputSoundBlock(
+  document: Document,
+  listDevices: () => Promise<readonly AudioOutputDevice[]>,
+  choose: (directionId: DirectionId, deviceId: string) => Promise<unknown>,
+): OutputSettingsBlock & { readonly refresh: () => Promise<void> } {
+  const select = element(document, 'select', { 'data-output-setting': 'audioDeviceId' })
+  const current = settingNote(document)
+  current.setAttribute('role', 'status')
+  const note = 'Звук видео на основном экране проходит через единую шину материалов. Предпросмотр остаётся беззвучным.'
+  const root = settingRow(document, 'Аудиовыход', select, current, settingNote(document, note))
+  let devices: readonly AudioOutputDevice[] = []
+  let directionId: DirectionId = MAIN_DIRECTION_ID
+  let deviceId = SYSTEM
+  let reads = 0
+
+  function currentText(): string {
+    const label = devices.find(({ id }) => id === deviceId)?.label
+    if (label) return `Сейчас: ${label}`
+    return deviceId === SYSTEM
+      ? 'Используется выход, выбранный в настройках компьютера.'
+      : 'Устройство отключено. Выберите другой выход.'
+  }
+
+  function draw(): void {
+    const own = devices.filter(({ id }) => id !== SYSTEM).map(({ id, label = id }) => ({ value: id, text: label }))
+    const isMissing = deviceId !== '' && deviceId !== SYSTEM && !own.some(({ value }) => value === deviceId)
+    offerChoices(
+      select,
+      [
+        ...(directionId === MAIN_DIRECTION_ID ? [] : [NONE]),
+        { value: SYSTEM, text: 'Системный выход — автоматически' },
+        ...own,
+        ...(isMissing ? [{ value: deviceId, text: 'Выбранное устройство недоступно', disabled: true }] : []),
+      ],
+      deviceId,
+    )
+    current.textContent = currentText()
+  }
+
+  select.addEventListener('change', () => void choose(directionId, select.value).finally(draw))
+
+  return {
+    root,
+    show(output) {
+      directionId = output.directionId
+      deviceId = output.settings.audioDeviceId
+      draw()
+    },
+    async refresh() {
+      const own = (reads += 1)
+      const found = await listDevices().catch(() => [])
+      if (own !== reads) return
+      devices = found
+      draw()
+    },
+  }
+}

@@ -1,0 +1,154 @@
+import { codedError } from '#contracts/core/coded-error.ts'
+import type { CommandStamp } from '#contracts/core/payload-commands.ts'
+import { isOneOf } from '#contracts/core/shape.ts'
+import {
+  createAudioMaterialRemoveCommand,
+  createAudioMaterialSettingsCommand,
+} from '#contracts/material/audio-material-command.ts'
+import { createCaptureRemoveCommand, createCaptureSettingsCommand } from '#contracts/material/capture-command.ts'
+import { createImageRemoveCommand } from '#contracts/material/image-command.ts'
+import { createImageFolderRemoveCommand, createImageFolderSettingsCommand } from '#contracts/material/image-folder-command.ts'
+import { createMaterialSettingsUpdateCommand } from '#contracts/material/material-settings-command.ts'
+import { createPdfRemoveCommand, createPdfSettingsUpdateCommand } from '#contracts/pdf/create-pdf-command.ts'
+import { createPresentationCommand, createPresentationSettingsCommand } from '#contracts/presentation/presentation-command.ts'
+import { createVideoRemoveCommand, createVideoSettingsCommand } from '#contracts/video/create-video-command.ts'
+import type { StreamCatalogItem, StreamCatalogReadModel } from './stream-catalog-read-model.ts'
+
+interface CommandPort {
+  handle(command: object): Promise<unknown>
+}
+
+const KINDS = {
+  image: { port: 'imageCommands', remove: createImageRemoveCommand, settings: undefined },
+  pdf: { port: 'pdfCommands', remove: createPdfRemoveCommand, settings: createPdfSettingsUpdateCommand },
+  'image-folder': {
+    port: 'imageFolderCommands',
+    remove: createImageFolderRemoveCommand,
+    settings: createImageFolderSettingsCommand,
+  },
+  video: { port: 'videoCommands', remove: createVideoRemoveCommand, settings: createVideoSettingsCommand },
+  audio: {
+    port: 'audioMaterialCommands',
+    remove: createAudioMaterialRemoveCommand,
+    settings: createAudioMaterialSettingsCommand,
+  },
+  capture: { port: 'captureCommands', remove: createCaptureRemoveCommand, settings: createCaptureSettingsCommand },
+  presentation: {
+    port: 'presentationCommands',
+    remove: ({ materialId, ...stamp }: Required<CommandStamp> & { readonly materialId: string }) =>
+      createPresentationCommand({ ...stamp, type: 'material.pptx.remove.v1', payload: { materialId } }),
+    settings: createPresentationSettingsCommand,
+  },
+} as const
+
+type KindPort = (typeof KINDS)[keyof typeof KINDS]['port']
+export type MaterialActionPorts = Readonly<Record<KindPort | 'materialSettingsCommands', CommandPort>> & {
+  readonly streamScene: { command(command: { readonly type: string }): Promise<unknown> }
+}
+
+export type MaterialPatch = Readonly<Record<string, unknown>>
+
+/** What every picture has; the rest belongs to the owner of each kind. */
+const isPictureField = isOneOf([
+  'name',
+  'fit',
+  'background',
+  'scale',
+  'stretchX',
+  'stretchY',
+  'offsetX',
+  'offsetY',
+  'rotate',
+  'cropTop',
+  'cropRight',
+  'cropBottom',
+  'cropLeft',
+])
+
+export interface StreamMaterialActionsOptions {
+  readonly bridge: MaterialActionPorts
+  readonly catalog: Pick<StreamCatalogReadModel, 'snapshot'>
+  readonly idFactory: () => string
+  readonly now: () => string
+  readonly getSession?: () => unknown
+}
+
+const refuse = (code: string) => codedError(code, code)
+
+/** What the cards of a workspace can do, as commands to whoever owns the material. */
+export function createStreamMaterialActions({
+  bridge,
+  catalog,
+  idFactory,
+  now,
+  getSession = () => catalog.snapshot().projectId,
+}: StreamMaterialActionsOptions) {
+  function stamp(): Required<CommandStamp> {
+    const commandId = idFactory()
+    return { commandId, correlationId: commandId, createdAt: now() }
+  }
+
+  function itemOf(materialId: string): StreamCatalogItem {
+    const item = catalog.snapshot().items.find(({ material }) => material.id === materialId)
+    if (!item) throw codedError('STREAM_MATERIAL_NOT_FOUND', 'Материал отсутствует в каталоге трансляции.')
+    return item
+  }
+
+  function ownerOf({ material: { kind } }: StreamCatalogItem) {
+    if (!Object.hasOwn(KINDS, kind)) throw refuse('STREAM_MATERIAL_KIND_UNSUPPORTED')
+    return KINDS[kind as keyof typeof KINDS]
+  }
+
+  async function remove(materialId: string): Promise<unknown> {
+    const owner = ownerOf(itemOf(materialId))
+    return bridge[owner.port].handle(owner.remove({ ...stamp(), materialId }))
+  }
+
+  async function update(materialId: string, patch: MaterialPatch): Promise<unknown> {
+    const item = itemOf(materialId)
+    if (Object.keys(patch).every(isPictureField))
+      return bridge.materialSettingsCommands.handle(createMaterialSettingsUpdateCommand({ ...stamp(), materialId, patch }))
+    const { port, settings } = ownerOf(item)
+    if (!settings) throw refuse('STREAM_MATERIAL_SETTING_UNSUPPORTED')
+    return bridge[port].handle(settings({ ...stamp(), materialId, patch }))
+  }
+
+  async function choose(materialId: string): Promise<unknown> {
+    if (itemOf(materialId).status !== 'ready') throw codedError('STREAM_MATERIAL_NOT_READY', 'Сначала подготовьте материал.')
+    return bridge.streamScene.command({ type: 'stream.scene.preview.assign.v1', mode: 'custom', materialId } as {
+      readonly type: string
+    })
+  }
+
+  async function prepare(materialId: string): Promise<unknown> {
+    if (itemOf(materialId).material.kind !== 'presentation') throw refuse('STREAM_MATERIAL_KIND_UNSUPPORTED')
+    return bridge.presentationCommands.handle(
+      createPresentationCommand({ ...stamp(), type: 'pptx.open.v1', payload: { materialId } }),
+    )
+  }
+
+  /** A slide show can be steered only where the audience has it. */
+  async function enterControl(materialId: string): Promise<unknown> {
+    const session = getSession()
+    const { material, status } = itemOf(materialId)
+    if (material.kind !== 'presentation' || status !== 'ready') throw refuse('PPTX_NOT_READY')
+    const assertSame = () => {
+      if (session !== getSession()) throw refuse('STREAM_MATERIAL_PROJECT_REPLACED')
+      itemOf(materialId)
+    }
+    const { liveMode, liveMaterialId } = catalog.snapshot().scene
+    if (liveMode !== 'custom' || liveMaterialId !== materialId) {
+      await choose(materialId)
+      assertSame()
+      await bridge.streamScene.command({ type: 'stream.scene.take.v1' })
+      assertSame()
+    }
+    return bridge.presentationCommands.handle(
+      createPresentationCommand({ ...stamp(), type: 'pptx.control.enter.v1', payload: { materialId } }),
+    )
+  }
+
+  return Object.freeze({ remove, update, choose, prepare, enterControl })
+}
+
+export type StreamMaterialActions = ReturnType<typeof createStreamMaterialActions>

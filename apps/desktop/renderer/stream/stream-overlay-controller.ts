@@ -1,0 +1,103 @@
+import { element, setControlActive, setControlTitle } from '../toolkit/element.ts'
+import { createOverlayEditorModel, type OverlayEditorModelOptions } from '../overlay/overlay-editor-model.ts'
+import { createOverlayWorkspaceController, type OverlayAsset } from '../overlay/overlay-workspace-controller.ts'
+import { reportRuntimeError } from '../toolkit/runtime-error.ts'
+import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
+import type { StreamWorkspacePanel } from './stream-workspace-panel.ts'
+
+export interface StreamOverlayOptions {
+  readonly document: Document
+  readonly panel: StreamWorkspacePanel
+  readonly bridge: {
+    readonly streamOverlayCommands: OverlayEditorModelOptions['port']
+    readonly streamOverlayEvents: OverlayEditorModelOptions['events']
+    readonly materialDialogs: { openOverlay(kind: string): Promise<OverlayAsset | null> }
+  }
+  readonly idFactory: () => string
+  readonly now: () => string
+}
+
+const SLOTS = 4
+
+/** The stream's own overlays: the buttons between its stages, and their editor. */
+export function createStreamOverlayController({ document, panel, bridge, idFactory, now }: StreamOverlayOptions) {
+  function report(error: unknown): void {
+    const code = failureCode(error) ?? 'OVERLAY_COMMAND_FAILED'
+    reportRuntimeError(document, { source: 'streamOverlay', code, message: userFacingError(error) })
+  }
+
+  const model = createOverlayEditorModel({
+    port: bridge.streamOverlayCommands,
+    events: bridge.streamOverlayEvents,
+    idFactory,
+    now,
+    slotCount: SLOTS,
+    onError: report,
+  })
+  const { store } = model
+  /** The cards and the buttons show the slots: a line of them would be the third time. */
+  const hiddenStrip = element(document, 'div', { hidden: true })
+  panel.views.overlays.append(hiddenStrip)
+
+  const workspace = createOverlayWorkspaceController({
+    document,
+    store,
+    slotCount: SLOTS,
+    commandNamespace: 'streamOverlay',
+    stageWidthRatio: 1,
+    previewPane: panel.preview.media,
+    nodes: {
+      overlayLayerList: hiddenStrip,
+      overlayEditor: panel.overlayEditor,
+      overlayWorkspace: panel.side,
+      overlayGalleryToggleBtn: panel.galleryButton,
+      overlayGalleryPanel: panel.gallery,
+      overlayGalleryList: panel.galleryList,
+      overlayAddTextBtn: panel.addText,
+      overlayAddImageBtn: panel.addImage,
+      overlayAddLowerThirdBtn: panel.addLowerThird,
+      overlayHideAllBtn: null,
+      overlayRestartVisibleBtn: null,
+    },
+    manageGallery: false,
+    galleryCardClass: 'overlay-gallery-card stream-overlay-card',
+    openAsset: bridge.materialDialogs.openOverlay,
+    onError: report,
+    onTransientPatch: (slot, patch) => void model.preview(slot, patch),
+  })
+
+  const clicks = new AbortController()
+  for (const [index, button] of panel.slots.entries())
+    button.addEventListener('click', () => store.toggle(index + 1), { signal: clicks.signal })
+  // The cards are drawn only while somebody sees them.
+  const showCards = () => workspace.selectSlot(workspace.getSelectedSlot())
+  panel.galleryButton.addEventListener('click', showCards, { signal: clicks.signal })
+  const unsubscribe = store.subscribe(({ slots }) => {
+    for (const [index, button] of panel.slots.entries()) {
+      const slot = index + 1
+      const overlay = slots[index] ?? null
+      button.classList.toggle('occupied', overlay !== null)
+      setControlActive(button, overlay?.visible ?? false)
+      setControlTitle(button, overlay ? `${overlay.visible ? 'Скрыть' : 'Показать'} оверлей ${slot}` : `Слот ${slot} свободен`)
+    }
+  })
+
+  return Object.freeze({
+    selectSlot: workspace.selectSlot,
+    assignMaterial: workspace.assignMaterial,
+    snapshot: model.snapshot,
+    async flush(): Promise<void> {
+      workspace.flush()
+      await model.flush()
+    },
+    async dispose(): Promise<void> {
+      clicks.abort()
+      workspace.dispose()
+      await model.dispose()
+      unsubscribe()
+      hiddenStrip.remove()
+    },
+  })
+}
+
+export type StreamOverlayController = ReturnType<typeof createStreamOverlayController>
