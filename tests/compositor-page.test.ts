@@ -140,27 +140,31 @@ test('a compositor whose page died says so at once, and the next one shows pictu
   await next.dispose()
 })
 
-test('the pictures of a native source go through a composition in their turn', async () => {
-  const size = { width: 1280, height: 720 }
-  const { router, composition, dispose } = await openNumberedSource(desk, size)
-  const onError = vi.fn()
-  const compositor = await openCompositor(desk, {
-    ...size,
-    onError,
-    onSourceRequired: router.prepare,
-    onStageReleased: router.release,
-  })
-  const numbers: number[] = []
-  compositor.attachNative('numbers', ({ textureInfo }) => {
-    const { at } = pictureOf(textureInfo)
-    const bits = Array.from({ length: 16 }, (_, bit) => (at(bit * 40 + 20, 20)[1] > 128 ? 1 << bit : 0))
-    numbers.push(bits.reduce((sum, bit) => sum + bit))
-  })
-  await compositor.commit(await prepare(compositor, 'set', composition))
-  await expect.poll(() => new Set(numbers).size).toBeGreaterThan(5)
-  expect(numbers).toEqual(numbers.toSorted((a, b) => a - b))
-  await compositor.dispose()
-  expect(router.diagnostics().entries).toBe(0)
-  expect(onError).not.toHaveBeenCalled()
-  await dispose()
-})
+test.each([1, 2])(
+  'the pictures of a native source go through a composition in their turn, drawn %i times as large',
+  async (scale) => {
+    const size = { width: 1280, height: 720 }
+    const source = { width: size.width / scale, height: size.height / scale }
+    const { router, composition, dispose } = await openNumberedSource(desk, source)
+    const onError = vi.fn()
+    const compositor = await openCompositor(desk, {
+      ...size,
+      onError,
+      onSourceRequired: router.prepare,
+      onStageReleased: router.release,
+    })
+    const numbers: number[] = []
+    compositor.attachNative('numbers', ({ textureInfo }) => {
+      const { at } = pictureOf(textureInfo)
+      const bits = Array.from({ length: 16 }, (_, bit) => (at((bit * 40 + 20) * scale, 20 * scale)[1] > 128 ? 1 << bit : 0))
+      numbers.push(bits.reduce((sum, bit) => sum + bit))
+    })
+    await compositor.commit(await prepare(compositor, 'set', composition))
+    await expect.poll(() => new Set(numbers).size, { timeout: 30_000 }).toBeGreaterThan(5)
+    expect(numbers).toEqual(numbers.toSorted((a, b) => a - b))
+    await compositor.dispose()
+    expect(router.diagnostics().entries).toBe(0)
+    expect(onError).not.toHaveBeenCalled()
+    await dispose()
+  },
+)

@@ -9,6 +9,7 @@ import { overlayPictureAddress } from '../renderer/overlay/overlay-picture.ts'
 import { createOverlaySurfaceRenderer } from '../renderer/overlay/overlay-surface-renderer.ts'
 import { getCompositionLayer } from '../renderer/scene/composition-visual.ts'
 import { pageElement } from '../renderer/toolkit/page-element.ts'
+import { drawFitted } from './fitted-canvas.ts'
 import { createFrameTag } from './frame-tag.ts'
 import { createOverlayAssets } from './overlay-assets.ts'
 import { createProgramCompositionRenderer } from './program-composition-renderer.ts'
@@ -49,6 +50,7 @@ createNativeFrameConsumer({
     const frame = renderer.stage(compositionToken ?? visualGeneration)?.frame
     return layerId === undefined ? frame : getCompositionLayer(frame, layerId)
   },
+  draw: drawFitted,
   drawOverlay: overlays.drawCapture,
 })
 

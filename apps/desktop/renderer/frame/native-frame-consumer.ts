@@ -6,6 +6,7 @@ import {
   type NativeSourceFrameMessage,
   type NativeSourceFrameMetadata,
 } from '#contracts/frame/page-frame-message.ts'
+import { rememberPictureSize } from '../scene/picture-size.ts'
 import { replaceSceneContent, sceneFrameHooks } from '../scene/scene-frame.ts'
 import { releaseStageVideo } from '../scene/stage-video.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
@@ -17,6 +18,8 @@ export interface NativeFrameConsumerOptions {
   readonly resolveSurface: (destination: NativeSourceDestination) => HTMLElement | null | undefined
   /** Draws a live source into the overlays that show it. */
   readonly drawOverlay?: (materialId: string, pixels: ImageData) => void
+  /** Puts a picture onto its canvas, which stands in its place already. */
+  readonly draw?: (canvas: HTMLCanvasElement, pixels: ImageData) => void
 }
 
 interface SourceFailure {
@@ -35,8 +38,16 @@ function createCanvas(surface: HTMLElement, sourceId: string): HTMLCanvasElement
   return canvas
 }
 
+function drawPlain(canvas: HTMLCanvasElement, pixels: ImageData): void {
+  const { width, height } = pixels
+  if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height })
+  const context = canvas.getContext('2d', { alpha: false })
+  if (!context) throw new Error('NATIVE_FRAME_CANVAS_UNAVAILABLE')
+  context.putImageData(pixels, 0, 0)
+}
+
 /** Draws the pictures of native sources wherever the page shows them. */
-export function createNativeFrameConsumer({ window, resolveSurface, drawOverlay }: NativeFrameConsumerOptions) {
+export function createNativeFrameConsumer({ window, resolveSurface, drawOverlay, draw = drawPlain }: NativeFrameConsumerOptions) {
   const readPixels = createPixelReader()
 
   /** The surfaces that still show what the picture is for. */
@@ -51,14 +62,9 @@ export function createNativeFrameConsumer({ window, resolveSurface, drawOverlay 
     })
 
   function show(surface: HTMLElement, { sourceId, generation }: NativeSourceFrameMetadata, pixels: ImageData): void {
-    const { width, height } = pixels
     const known = surface.querySelector<HTMLCanvasElement>(CANVAS)
     const canvas = known ?? createCanvas(surface, sourceId)
-    const isResized = canvas.width !== width || canvas.height !== height
-    if (isResized) Object.assign(canvas, { width, height })
-    const context = canvas.getContext('2d', { alpha: false })
-    if (!context) throw new Error('NATIVE_FRAME_CANVAS_UNAVAILABLE')
-    context.putImageData(pixels, 0, 0)
+    const isResized = rememberPictureSize(canvas, pixels)
     const { materialId = '', visualGeneration = '' } = surface.dataset
     Object.assign(canvas.dataset, { sourceFrameGeneration: String(generation), frameMaterialId: materialId })
     if (!known) {
@@ -70,6 +76,7 @@ export function createNativeFrameConsumer({ window, resolveSurface, drawOverlay 
       hooks.configureExternalPresentation?.(canvas)
       canvas.dataset['presentationGeneration'] = visualGeneration
     }
+    draw(canvas, pixels)
     hooks.completeExternalPresentation?.(true)
     surface.dispatchEvent(new CustomEvent('lyr-source-frame', { bubbles: true }))
   }

@@ -3,6 +3,7 @@ import { isFitMode, type PresentationFitMode } from '#contracts/presentation/pre
 import { compositionWindowProjection } from '#domain/composition/composition-window-layout.ts'
 import { pictureTransformStyle } from '#domain/presentation/picture-transform.ts'
 import { fittedVisualCropInsets, readVisualCrop, visualCropInsetPath } from '#domain/presentation/visual-crop.ts'
+import { pictureSizeOf } from './picture-size.ts'
 
 type Settings = Readonly<Record<string, unknown>>
 
@@ -62,7 +63,7 @@ function sourceSize(element: Element, { width = 0, height = 0 }: Partial<Size>):
       : element instanceof HTMLVideoElement
         ? { width: element.videoWidth, height: element.videoHeight }
         : element instanceof HTMLCanvasElement
-          ? { width: element.width, height: element.height }
+          ? pictureSizeOf(element)
           : { width: 0, height: 0 }
   return own.width > 0 && own.height > 0 ? own : { width, height }
 }
