@@ -16,11 +16,12 @@ export function makeNumberedVideo(path: string, { width = 1280, height = 720, se
   execFileSync('ffmpeg', ['-v', 'error', '-y', '-f', 'lavfi', '-i', filter, ...sound, ...coding, path])
 }
 
+/** The number that stands in the pixels of row 20. */
+export const numberInRow = (row: Buffer): number =>
+  Array.from({ length: 16 }, (_, bit) => (row[(bit * 40 + 20) * 4]! > 128 ? 1 << bit : 0)).reduce((a, b) => a + b)
+
 /** The number that a frame of such a video shows. */
-export function numberOf(textureInfo: TextureInfo): number {
-  const row = rowsOf(textureInfo, 20, 1)
-  return Array.from({ length: 16 }, (_, bit) => (row[(bit * 40 + 20) * 4]! > 128 ? 1 << bit : 0)).reduce((a, b) => a + b)
-}
+export const numberOf = (textureInfo: TextureInfo): number => numberInRow(rowsOf(textureInfo, 20, 1))
 
 /** A decoder process as the main process steers it. */
 export async function openDecoder(shell: Pick<Shell, 'processes'>, transport: FrameTransport, receiver: string) {

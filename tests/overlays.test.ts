@@ -160,7 +160,7 @@ test('files that can not be shown say so, and hold up neither other overlays nor
   await quick(1).click()
   // Converted meanwhile, without anybody waiting for it.
   const kept = () => page.evaluate(() => document.querySelector<HTMLVideoElement>('.overlay-stage video')?.src ?? '')
-  await page.locator('[data-overlay-slot="3"]').click()
+  await page.locator('[data-overlay-slot="3"]:visible').click()
   await expect.poll(kept).toContain('overlay-video-cache')
   await quick(3).click()
   await shows([[960, 540, LIME]])

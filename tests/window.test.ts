@@ -68,7 +68,8 @@ test('a session that ends is held up by no question, and the next one brings the
   // Some sessions send both at once and mean one end.
   for (const signal of ['SIGTERM', 'SIGHUP'] as const) first.process.kill(signal)
   expect(await first.exited).toBe(0)
-  expect(first.output()).toBe('')
+  // What it tells of its decoders is no complaint.
+  expect(first.output().replace(/^\[LYR2 VIDEO POOL READY\].*\n/m, '')).toBe('')
 
   const second = await startStudio({ folder })
   await newPage(second).waitFor()

@@ -1,45 +1,21 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
 import { loadFrameTransport } from '#native/frame-transport/index.ts'
-import { loadOutputView } from '#native/output-view/index.ts'
 import { addAllOf } from '../../tests/choose-file.ts'
 import { makeNumberedVideo } from '../../tests/decoder.ts'
 import { startMonitors } from '../../tests/monitors.ts'
 import { startStudio, type Studio, until } from '../../tests/studio.ts'
-import { runFolder, useOf } from './studio-use.ts'
+import { findProgram, PROGRAM } from './program-frames.ts'
+import { useOf } from './studio-use.ts'
 
 /** MINUTES=60 npm run bench -- on-air */
 const MINUTES = Number(process.env['MINUTES'] ?? 1)
 const SECONDS_PER_TAKE = 10
-const PROGRAM = { width: 1920, height: 1080 }
 
-// The studio inherits the name of this process's run, so that its pictures can be read here.
-const view = loadOutputView()
 const transport = loadFrameTransport()
-
-/** The one provider that shows a frame sixty times a second although nothing moves. */
-async function findProgram(): Promise<FrameProviderHandle> {
-  const generations = () =>
-    new Map(
-      readdirSync(runFolder())
-        .filter((name) => /^[0-9a-f]{16}$/.test(name))
-        .map((name) => {
-          const texture = view.acquireFrameProviderSharedTexture(name)
-          const isProgram = texture?.textureInfo.codedSize.width === PROGRAM.width
-          texture?.release()
-          return [name, isProgram ? texture.generation : 0]
-        }),
-    )
-  const before = generations()
-  await sleep(1000)
-  const rises = [...generations()].map(([name, generation]) => [name, generation - (before.get(name) ?? generation)] as const)
-  const [program] = rises.toSorted(([, a], [, b]) => b - a)
-  if (!program || program[1] < 20) throw new Error('There is no program')
-  return program[0]
-}
 
 /** Milliseconds from the beat of a frame until it is here, and the longest time that the program had none. */
 async function ageOfFrames(program: FrameProviderHandle, seconds = 20) {
