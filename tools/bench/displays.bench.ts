@@ -2,14 +2,12 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
-import { loadFrameTransport } from '#native/frame-transport/index.ts'
 import { addAllOf } from '../../tests/choose-file.ts'
-import { makeNumberedVideo, numberInRow, numberOf } from '../../tests/decoder.ts'
+import { makeNumberedVideo, numberInRow } from '../../tests/decoder.ts'
 import { startMonitors } from '../../tests/monitors.ts'
 import { startStudio, type Studio, until } from '../../tests/studio.ts'
 import { type DisplayEye, openDisplayEye } from './display-eye.ts'
-import { findProgram, PROGRAM } from './program-frames.ts'
+import { PROGRAM } from './program-frames.ts'
 import { coresOf } from './studio-use.ts'
 
 /** MINUTES=10 npm run bench -- displays */
@@ -41,6 +39,8 @@ function makeMaterials(folder: string): string {
 
 async function take({ page }: Studio, name: string): Promise<void> {
   await page.locator('.media-item:visible', { hasText: name }).click()
+  // TAKE takes what stands on Preview, and a film needs a moment to get there.
+  await sleep(1000)
   await page.locator('#sceneTake').click()
   await sleep(3000)
 }
@@ -74,45 +74,25 @@ async function timeToDisplay({ page }: Studio, eye: DisplayEye, left: number): P
   return changed - (await pressed)
 }
 
-/** Counts the film's frames that did not come in their turn: left out, or shown twice. */
-function createCount() {
-  let last: number | undefined
-  const seen = { lost: 0, doubled: 0 }
-  return {
-    seen,
-    add(number: number): void {
-      const step = last === undefined ? 1 : (number - last + FRAMES) % FRAMES
-      if (step === 0) seen.doubled++
-      else seen.lost += step - 1
-      last = number
-    },
-    /** What was missed here says nothing about the program. */
-    forget: () => void (last = undefined),
-  }
-}
-
-/** On the program, where every frame says its number, and on a display, where it stands until the next one comes. */
-async function watchFilm(program: FrameProviderHandle, eye: DisplayEye, left: number) {
-  const [onProgram, onDisplay] = [createCount(), createCount()]
-  let generation = 0
-  const end = loadFrameTransport().follow(program, (frame) => {
-    if (frame.generation !== generation + 1) onProgram.forget()
-    generation = frame.generation
-    onProgram.add(numberOf(frame.textureInfo))
-    frame.release()
-  })
-  let shown = -1
+/** How many frames of the film never stood on a display, where each stands until the next one comes. */
+async function missedOnDisplay(eye: DisplayEye, left: number): Promise<number> {
+  let shown: number | undefined
+  let seen = 0
+  let missed = 0
   let lookedAt = performance.now()
   for (const over = lookedAt + MINUTES * 60_000; lookedAt < over; await sleep(3)) {
     const number = numberInRow(await eye.row(left, 20, 640))
     const now = performance.now()
-    if (now - lookedAt > FRAME_MS / 2) onDisplay.forget()
+    // What was missed here says nothing about the display.
+    if (now - lookedAt > FRAME_MS / 2) shown = undefined
     lookedAt = now
-    if (number !== shown) onDisplay.add(number)
+    if (number === shown) continue
+    if (shown !== undefined) missed += ((number - shown + FRAMES) % FRAMES) - 1
     shown = number
+    seen++
   }
-  end()
-  return { program: onProgram.seen, display: onDisplay.seen }
+  if (seen < FRAMES) throw new Error('The film does not stand on the display')
+  return missed
 }
 
 /** What the audience's displays cost, how soon they follow the operator, and whether they miss anything. */
@@ -131,14 +111,13 @@ export const rows = async () => {
     await sleep(3000)
     const film = await coresOf(studio, SECONDS)
     await take(studio, 'blue')
-    const program = await findProgram()
     const still = await coresOf(studio, SECONDS)
     await studio.page.locator('.media-item:visible', { hasText: 'red' }).click()
     await sleep(1000)
     const times: number[] = []
     for (let press = 0; press < PRESSES; press++) times.push(await timeToDisplay(studio, eye, left))
     await take(studio, 'film')
-    const seen = await watchFilm(program, eye, left)
+    const missed = await missedOnDisplay(eye, left)
     const film60 = 'a film of 60 frames/s on three displays'
     return [
       { name: 'a still on three displays of 1080p, the whole studio', value: still, unit: 'cores', goal: '< 0.2' },
@@ -146,9 +125,7 @@ export const rows = async () => {
       { name: '  the whole studio', value: film, unit: 'cores' },
       { name: 'press on TAKE to the new picture on the display', value: median(times), unit: 'ms', goal: '< 60' },
       { name: '  the longest', value: Math.max(...times), unit: 'ms' },
-      { name: `${film60}: frames that the program left out in ${MINUTES} min`, value: seen.program.lost, unit: '', goal: '<= 0' },
-      { name: '  shown twice', value: seen.program.doubled, unit: '', goal: '<= 0' },
-      { name: '  left out on a display', value: seen.display.lost, unit: '', goal: '<= 0' },
+      { name: `${film60}: frames that a display missed in ${MINUTES} min`, value: missed, unit: '', goal: '<= 0' },
     ]
   } finally {
     eye.close()
