@@ -1,3 +1,4 @@
+import { readMedia } from '#adapters/files/media-files.ts'
 import { type Maybe, type SchemeHandler, contentType, notFound, orBadRequest } from './scheme-answers.ts'
 import { createShownPictures } from './shown-pictures.ts'
 
@@ -42,7 +43,7 @@ function pictureScheme(variants: PictureVariants, locate: (path: string) => Mayb
   // Pages read more kinds of files than whoever draws copies.
   const readForStage = createShownPictures(async (path) => {
     const copy = await Promise.resolve(stageCopy(path)).catch(() => null)
-    return copy ?? readPicture(path)
+    return copy ?? readMedia(path)
   })
 
   function readVariant(path: string, variant: string | null): Maybe<Uint8Array> {
