@@ -1,14 +1,8 @@
 import { isPhysicalOutputDisplay } from '#contracts/output/directions.ts'
 import type { DisplayRecord } from '#ports/output/display-output.ts'
 import { element } from '../toolkit/element.ts'
-import {
-  offerChoices,
-  settingNote,
-  settingRow,
-  showTrouble,
-  type EditedOutput,
-  type OutputSettingsBlock,
-} from './output-setting-row.ts'
+import { offerChoices, settingNote, settingRow, showTrouble } from '../toolkit/setting-row.ts'
+import type { EditedOutput, OutputSettingsBlock } from './output-settings-block.ts'
 import type { OutputCommandPort } from './output-settings-profile.ts'
 
 export interface OutputDisplayBlock extends OutputSettingsBlock {

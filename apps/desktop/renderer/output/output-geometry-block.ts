@@ -1,5 +1,5 @@
 import { element, setControlActive } from '../toolkit/element.ts'
-import type { OutputSettingsBlock } from './output-setting-row.ts'
+import type { OutputSettingsBlock } from './output-settings-block.ts'
 import { PLAIN_GEOMETRY, type OutputGeometryField, type OutputSettings } from './output-settings.ts'
 
 interface Field {

@@ -3,7 +3,8 @@ import { outputPage } from '#contracts/project/normalize-catalog.ts'
 import type { Catalog, ProjectDocument } from '#contracts/project/project-document.ts'
 import { isCustomCatalogPageName } from '../../localization/custom-catalog-page-name.ts'
 import { element } from '../toolkit/element.ts'
-import { offerChoices, settingNote, settingRow, type EditedOutput, type OutputSettingsBlock } from './output-setting-row.ts'
+import { offerChoices, settingNote, settingRow } from '../toolkit/setting-row.ts'
+import type { EditedOutput, OutputSettingsBlock } from './output-settings-block.ts'
 import type { OutputCommandPort } from './output-settings-profile.ts'
 
 export interface OutputPageBlock extends OutputSettingsBlock {

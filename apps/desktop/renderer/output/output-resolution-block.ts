@@ -2,7 +2,8 @@ import type { MainOutputResolution, MainOutputResolutionService } from '#applica
 import { MAIN_DIRECTION_ID } from '#contracts/output/directions.ts'
 import { element } from '../toolkit/element.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
-import { offerChoices, settingNote, settingRow, type OutputSettingsBlock } from './output-setting-row.ts'
+import { offerChoices, settingNote, settingRow } from '../toolkit/setting-row.ts'
+import type { OutputSettingsBlock } from './output-settings-block.ts'
 import type { OutputCommandPort } from './output-settings-profile.ts'
 
 type State = ReturnType<MainOutputResolutionService['state']>

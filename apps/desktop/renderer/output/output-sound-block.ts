@@ -1,7 +1,8 @@
 import type { AudioOutputDevice } from '#domain/audio/output-devices.ts'
 import { MAIN_DIRECTION_ID, type DirectionId } from '#contracts/output/directions.ts'
 import { element } from '../toolkit/element.ts'
-import { offerChoices, settingNote, settingRow, type OutputSettingsBlock } from './output-setting-row.ts'
+import { offerChoices, settingNote, settingRow } from '../toolkit/setting-row.ts'
+import type { OutputSettingsBlock } from './output-settings-block.ts'
 
 const SYSTEM = 'default'
 const NONE = { value: '', text: 'Не назначен' }

@@ -1,7 +1,8 @@
 import { isAdditionalDirection, type DirectionId } from '#contracts/output/directions.ts'
 import { element } from '../toolkit/element.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
-import { offerChoices, settingNote, settingRow, showTrouble, type OutputSettingsBlock } from './output-setting-row.ts'
+import { offerChoices, settingNote, settingRow, showTrouble } from '../toolkit/setting-row.ts'
+import type { OutputSettingsBlock } from './output-settings-block.ts'
 
 const CHOICES = [
   { value: 'independent', text: 'Самостоятельный выход' },

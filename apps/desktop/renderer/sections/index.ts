@@ -19,6 +19,7 @@ import { projectSection } from './project.ts'
 import { queueSection } from './queue.ts'
 import { recordingsSection } from './recordings.ts'
 import { scenesSection } from './scenes.ts'
+import { settingsSection } from './settings.ts'
 import { streamsSection } from './streams.ts'
 import { videosSection } from './videos.ts'
 
@@ -46,4 +47,5 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   overlaysSection,
   streamsSection,
   recordingsSection,
+  settingsSection,
 ]

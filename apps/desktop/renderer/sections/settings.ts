@@ -1,0 +1,21 @@
+import type { PageRoot, PageSection } from '../page-root.ts'
+import { createAppSettingsController, type AppSettingsController } from '../settings/app-settings-controller.ts'
+
+declare module '../page-root.ts' {
+  interface PageServices {
+    appSettings: AppSettingsController
+  }
+}
+
+function buildPanel(root: PageRoot): void {
+  const { document, bridge } = root
+  const settings = createAppSettingsController({
+    document,
+    hasPermissions: async () => (await bridge.permissions.status()) !== null,
+    outputSettings: root.find('outputSettings'),
+  })
+  root.provide('appSettings', settings)
+  root.atShutdown('interface', 44, settings.dispose)
+}
+
+export const settingsSection: PageSection = { name: 'settings', steps: { 41: buildPanel } }
