@@ -191,6 +191,21 @@ test('a part that can not be finished stays for the recovery', async () => {
   })
 })
 
+test('a machine that answers for its disk only now and then loses nothing', async () => {
+  await withTemporaryFolder('recording-', async (directory) => {
+    const { profile, epochUs, video } = await recordPackets(1)
+    const options = { directory, profile: normalizeRecordProfile(profile), epochUs, ffmpegPath: 'ffmpeg', runProcess: run }
+    const file = await createTimestampedRecordingFile(options)
+    const packet = new Uint8Array(100_000)
+    for (let number = 0; number < 400; number++) {
+      file.writeVideo({ ...video[0]!, packet, timestampUs: epochUs + number })
+      if (number % 10 === 0) await new Promise(setImmediate)
+    }
+    expect(await file.abort()).toMatchObject({ failure: null })
+    expect((await stat(file.recoveryPath)).size).toBeGreaterThan(400 * packet.length)
+  })
+})
+
 test('a folder that disappears is noticed while the show still runs', async () => {
   await withTemporaryFolder('recording-', async (folder) => {
     const recorded = await recordPackets(1)

@@ -1,4 +1,3 @@
-import { once } from 'node:events'
 import { chmod, mkdir, open, rm, stat, statfs } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
@@ -15,6 +14,7 @@ import {
 } from '../media/timestamped-matroska-muxer.ts'
 import { isRecordingContainer, newRecordingName, recordingPaths } from './recording-names.ts'
 import { registerRecordingSpool, removeRecordingSpoolMetadata } from './recording-spools.ts'
+import { createSpoolStream } from './spool-stream.ts'
 
 const MIB = 1024 * 1024
 
@@ -113,7 +113,7 @@ export async function createTimestampedRecordingFile({
   let finalizing: Promise<RecordingResult> | undefined
 
   const fail = (error: unknown): void => void (failure ??= { error })
-  const stream = file.createWriteStream()
+  const stream = createSpoolStream(file)
   const queue = createBoundedWritableQueue({ stream, maxBytes: maxQueuedBytes, onError: fail })
   const muxer = createTimestampedMatroskaMuxer({ profile, epochUs, write: queue.write })
 
@@ -146,14 +146,6 @@ export async function createTimestampedRecordingFile({
     }
   }
 
-  async function closeStream(hasFailed: boolean): Promise<void> {
-    if (stream.closed) return
-    const closed = once(stream, 'close')
-    if (hasFailed) stream.destroy()
-    else stream.end()
-    await closed
-  }
-
   async function sealOnce(): Promise<void> {
     clearInterval(flushes)
     await flushing
@@ -161,12 +153,13 @@ export async function createTimestampedRecordingFile({
       if (failure) throw failure.error
       muxer.end()
       await queue.flush()
+      await stream.flush()
       await file.sync()
     } catch (error) {
       fail(error)
     }
     queue.dispose()
-    await closeStream(failure !== undefined).catch(fail)
+    await stream.close(failure !== undefined).catch(fail)
     isClosed = true
     if (failure) throw failure.error
   }
