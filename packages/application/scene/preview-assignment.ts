@@ -1,4 +1,5 @@
 import type { PreviewChangedEvent } from '#contracts/scene/scene-event.ts'
+import { createChosenJustNow } from './chosen-just-now.ts'
 import { sceneError } from './scene-failure.ts'
 import type { SceneTransactions } from './scene-transactions.ts'
 
@@ -19,6 +20,7 @@ export function createPreviewAssignment(
   let newest = 0
   const running = new Set<Promise<unknown>>()
   const arriving = new Set<Arrival>()
+  const justNow = createChosenJustNow()
 
   async function run(arrival: Arrival): Promise<PreviewChangedEvent> {
     const { materialId } = arrival
@@ -77,7 +79,7 @@ export function createPreviewAssignment(
   async function assign(materialId: string): Promise<PreviewChangedEvent> {
     const arrival = { materialId, hasChanged: false }
     arriving.add(arrival)
-    const assignment = run(arrival)
+    const assignment = justNow.choose(run(arrival))
     running.add(assignment)
     try {
       return await assignment
@@ -93,5 +95,5 @@ export function createPreviewAssignment(
     await Promise.allSettled(running)
   }
 
-  return Object.freeze({ assign, materialChanged, dispose })
+  return Object.freeze({ assign, chosenJustNow: justNow.arrival, materialChanged, dispose })
 }

@@ -118,6 +118,40 @@ test.each([
   expect(scene.snapshot()).toMatchObject({ previewMaterialId: 'b', programMaterialId: null })
 })
 
+test.each([
+  ['right after a press on a card means that card, though it comes late', 100, 'b'],
+  ['long after a press on a card that does not come means what Preview shows', 2500, 'a'],
+])('a take %s', async (_rule, after, taken) => {
+  const { scene, sources } = createPlayedStudio()
+  await scene.assignPreview('a')
+  sources.set('b', { ms: 3000 })
+  const chosen = scene.assignPreview('b')
+  await vi.advanceTimersByTimeAsync(after)
+  const pressed = scene.take()
+  await vi.advanceTimersByTimeAsync(6000)
+  await Promise.all([chosen, pressed])
+  expect(scene.snapshot().programMaterialId).toBe(taken)
+})
+
+test('a take that waits for its card is told when the card does not come', async () => {
+  const { scene, sources, events } = createPlayedStudio()
+  await scene.assignPreview('a')
+  sources.set('b', { ms: 500, fails: true })
+  const lost = expect(scene.assignPreview('b')).rejects.toThrow('Источник b недоступен.')
+  const failed = expect(scene.take()).rejects.toThrow('Источник b недоступен.')
+  await vi.advanceTimersByTimeAsync(500)
+  await Promise.all([lost, failed])
+
+  sources.set('b', { ms: 500 })
+  const replaced = expect(scene.assignPreview('b')).rejects.toThrow('Выбран другой материал Preview.')
+  const ended = expect(scene.take()).rejects.toMatchObject({ code: 'SCENE_OPERATION_SUPERSEDED' })
+  const chosen = scene.assignPreview('c')
+  await ended
+  expect(events.at(-1)).toMatchObject({ type: 'scene.take.failed.v1', error: { code: 'SCENE_TAKE_INTERRUPTED' } })
+  await Promise.all([chosen, replaced, vi.advanceTimersByTimeAsync(500)])
+  expect(scene.snapshot()).toMatchObject({ previewMaterialId: 'c', programMaterialId: null })
+})
+
 test('a material that changes on its way to Preview is shown there as it is now', async () => {
   const { scene, sources, requests, events } = createPlayedStudio()
   sources.set('a', { ms: 200 })

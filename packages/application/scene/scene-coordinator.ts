@@ -42,7 +42,7 @@ export function createSceneCoordinator({ readProgramVideoClock, ...options }: Sc
 
   return Object.freeze({
     assignPreview: assignment.assign,
-    take: createTake(transactions),
+    take: createTake(transactions, assignment.chosenJustNow),
     ...restoration,
     recoverSource: (materialId: string) => recoverSource(transactions, materialId),
     refreshMaterial(materialId: string): Promise<SceneSnapshot> {

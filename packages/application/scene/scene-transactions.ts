@@ -96,7 +96,7 @@ export interface SceneTransaction {
 const FIRST_PATIENCE_MS = 500
 const LONGEST_PATIENCE_MS = 8000
 
-const superseded = () => sceneError(SCENE_SUPERSEDED, 'Оператор выбрал другую команду.')
+export const superseded = () => sceneError(SCENE_SUPERSEDED, 'Оператор выбрал другую команду.')
 
 const NOTHING_SHOWN: ShownPresentations = Object.freeze({ preview: null, program: null })
 const EMPTY_SCENE = Object.freeze({ revision: 0, previewMaterialId: null, programMaterialId: null })

@@ -4,7 +4,7 @@ import { toNumber } from '#contracts/core/to-number.ts'
 import type { ExpectedPreview, QueueVideoLoop } from '#contracts/scene/scene-command.ts'
 import { CUT, SCENE_SUPERSEDED, type ProgramCommittedEvent, type SceneTransition } from '#contracts/scene/scene-event.ts'
 import { sceneError } from './scene-failure.ts'
-import type { SceneTransaction, SceneTransactions } from './scene-transactions.ts'
+import { superseded, type SceneTransaction, type SceneTransactions } from './scene-transactions.ts'
 
 /** Commands bring transitions as they are; the picture needs a type and a duration. */
 function readTransition(value: unknown): SceneTransition {
@@ -17,7 +17,7 @@ function readTransition(value: unknown): SceneTransition {
   })
 }
 
-export function createTake(transactions: SceneTransactions) {
+export function createTake(transactions: SceneTransactions, chosenJustNow: () => Promise<unknown> | undefined) {
   let newest = 0
 
   /** Swaps the surfaces: Preview goes on Program, and what was there comes back to Preview if it still can. */
@@ -28,14 +28,20 @@ export function createTake(transactions: SceneTransactions) {
   ): Promise<ProgramCommittedEvent> {
     newest += 1
     const own = newest
-    transactions.preempt()
+    const isNewest = () => own === newest
     try {
+      const arrival = expectedPreview ? undefined : chosenJustNow()
+      if (arrival) {
+        await arrival
+        if (!isNewest()) throw superseded()
+      }
+      transactions.preempt()
       return await transactions.change('Кандидат TAKE устарел.', (transaction) =>
         swap(transaction, readTransition(transition), expectedPreview, queueVideoLoop),
       )
     } catch (error) {
       // A newer take shows by itself what became of this one. After anything else the operator still waits for his picture.
-      if (errorCode(error) === SCENE_SUPERSEDED && own === newest) {
+      if (errorCode(error) === SCENE_SUPERSEDED && isNewest()) {
         const message = 'TAKE прерван другой командой. Основной экран не изменился.'
         transactions.publish({ type: 'scene.take.failed.v1', error: { code: 'SCENE_TAKE_INTERRUPTED', message } })
       }

@@ -1,0 +1,30 @@
+import { superseded } from './scene-transactions.ts'
+
+/** Later the operator has seen that his choice isn't there yet, and means what he sees. */
+const JUST_NOW_MS = 2000
+
+/** A press on TAKE right after one on a card means that card, though it is still on its way to Preview. */
+export function createChosenJustNow() {
+  let arrival: Promise<unknown> | undefined
+  let giveWay: (error: unknown) => void = () => {}
+
+  function choose<Result>(assignment: Promise<Result>): Promise<Result> {
+    giveWay(superseded())
+    const replaced = new Promise<never>((_resolve, reject) => (giveWay = reject))
+    const own = Promise.race([assignment, replaced])
+    const forget = () => {
+      clearTimeout(timer)
+      if (arrival === own) arrival = undefined
+    }
+    const timer = setTimeout(forget, JUST_NOW_MS)
+    own.then(forget, forget)
+    arrival = own
+    return assignment
+  }
+
+  return Object.freeze({
+    choose,
+    /** Nothing when there is nothing to wait for. Fails when the card does, and when another one is pressed. */
+    arrival: () => arrival,
+  })
+}
