@@ -5,6 +5,7 @@ import { createInstanceLock } from './instance-lock.ts'
 import { createNotices, unopposed } from './notices.ts'
 import { processFamily } from './processes/process-table.ts'
 import type { Application, ApplicationFolder, ApplicationNotices, StudioWindow } from './shell.ts'
+import { watchVolumes } from './volume-watch.ts'
 
 export interface ApplicationOptions {
   readonly name: string
@@ -115,6 +116,7 @@ export function createApplication(options: ApplicationOptions) {
     quit,
     windows,
     processIds: processFamily,
+    watchVolumes,
     on: notices.on,
   })
 

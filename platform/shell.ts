@@ -59,6 +59,8 @@ export interface Application {
   windows(): readonly StudioWindow[]
   /** Process ids of the studio and of every process it runs, browser hosts included. */
   processIds(): readonly number[]
+  /** Tells each time that a disk was plugged in or taken out. Fails where that can't be watched. */
+  watchVolumes(listener: () => void): Unsubscribe
   on<Name extends keyof ApplicationNotices>(name: Name, listener: ApplicationNotices[Name]): Unsubscribe
 }
 

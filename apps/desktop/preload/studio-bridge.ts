@@ -232,6 +232,9 @@ export function createStudioBridge({ link, pathFromFile, post }: StudioBridgeOpt
       availability: request('player-files-availability'),
       subscribeChanges: subscription('player-files-changed'),
       pathFromFile,
+      /** A file that plays goes on playing when it is deleted or moved. */
+      hold: (location: string) => link.send('player-file-hold', location),
+      letGo: (location: string) => link.send('player-file-let-go', location),
       analyzeWaveform: (location: string, points = 240) => link.invoke('player-waveform-analyze', { location, points }),
     },
     localFiles: { pathFromFile },

@@ -3,6 +3,7 @@ import { basename, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { isOneOf } from '#contracts/core/shape.ts'
 import { fileExtension, IMAGE_EXTENSIONS } from '#contracts/material/file-extensions.ts'
+import { naturalOrder } from '#domain/media/natural-order.ts'
 import { lookAt } from '../files/media-files.ts'
 import { withinReach } from '../files/within-reach.ts'
 import type { ImageFolderListing, ImageFolderSource } from '#ports/image/image-sources.ts'
@@ -10,7 +11,6 @@ import type { ImageFolderListing, ImageFolderSource } from '#ports/image/image-s
 /** What a project can name of one folder. */
 const MAX_ITEMS = 10_000
 
-const { compare } = new Intl.Collator('ru', { numeric: true, sensitivity: 'base' })
 const isPicture = isOneOf(IMAGE_EXTENSIONS)
 const invalidList = () => codedError('IMAGE_FOLDER_ITEMS_INVALID', 'Неверный список фотографий проекта.')
 
@@ -32,12 +32,12 @@ export const imageFolderLister: ImageFolderSource = Object.freeze({
 async function findPictures(folder: string): Promise<string[]> {
   const found: string[] = []
   await collectPictures(folder, found)
-  return found.sort(compare)
+  return found.sort(naturalOrder)
 }
 
 async function collectPictures(folder: string, found: string[]): Promise<void> {
   const entries = await withinReach(folder, () => readdir(folder, { withFileTypes: true }))
-  for (const entry of entries.sort((one, other) => compare(one.name, other.name))) {
+  for (const entry of entries.sort((one, other) => naturalOrder(one.name, other.name))) {
     const path = join(folder, entry.name)
     if (entry.name.startsWith('.')) continue
     if (entry.isDirectory()) await collectPictures(path, found)

@@ -1,3 +1,5 @@
+import { fileNameOf } from './file-names.ts'
+
 /** Endings of the files that the studio takes, without the dot, in lower case. */
 export const PROJECT_EXTENSION = 'lyrstudio2'
 /** Projects of the previous generation: they are read and never written. */
@@ -37,7 +39,7 @@ export const MATERIAL_EXTENSIONS = Object.freeze([
 
 /** The ending of a path without its dot, in lower case; empty when there is none. */
 export function fileExtension(path: string): string {
-  const name = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1)
+  const name = fileNameOf(path)
   const dot = name.lastIndexOf('.')
   return dot > 0 ? name.slice(dot + 1).toLowerCase() : ''
 }

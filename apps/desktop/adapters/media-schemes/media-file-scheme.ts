@@ -1,5 +1,5 @@
 import { fileURLToPath } from 'node:url'
-import { lookAt, openMedia } from '#adapters/files/media-files.ts'
+import { lookAt, openMedia, type MediaFile } from '#adapters/files/media-files.ts'
 import { fileBody } from '#platform/link/file-body.ts'
 import type { MediaRequest } from '#platform/shell.ts'
 import { parseByteRange } from './byte-range.ts'
@@ -15,6 +15,8 @@ export interface PlayerSchemeLookups {
   readonly prepareAiff?: (path: string) => Promise<string>
   /** Where a file lies that was copied since its player began, should it be gone from its old place. */
   readonly newPlaceOf?: (path: string) => string | undefined
+  /** The file itself where it is kept open for its player: it may be deleted by now. */
+  readonly heldFile?: (path: string) => Promise<MediaFile | undefined> | undefined
 }
 
 const VIDEO_TYPES = {
@@ -67,12 +69,16 @@ export const videoScheme = ({ getLocation, getMotionThumbnail }: VideoSchemeLook
     })
   })
 
+/** Pages play a copy of such a file. */
+export const isAiff = (path: string): boolean => /\.aiff?$/i.test(path)
+
 /** "lyr-player://media/<path as base64url>": any sound or video file, for the operator page's media elements. */
-export const playerScheme = ({ prepareAiff, newPlaceOf }: PlayerSchemeLookups = {}) =>
+export const playerScheme = ({ prepareAiff, newPlaceOf, heldFile }: PlayerSchemeLookups = {}) =>
   mediaScheme(async ({ pathname }, request) => {
     async function answer(path: string): Promise<Response> {
-      const playable = prepareAiff && /\.aiff?$/i.test(path) ? await prepareAiff(path) : path
-      return answerFile(playable, PLAYER_TYPES, request)
+      const held = await heldFile?.(path)
+      const playable = !held && prepareAiff && isAiff(path) ? await prepareAiff(path) : path
+      return answerFile(playable, PLAYER_TYPES, request, held)
     }
     const path = Buffer.from(pathname.slice(1), 'base64url').toString('utf8')
     return answer(path).catch((error: unknown) => {
@@ -121,8 +127,13 @@ function originPair({ headers }: MediaRequest): Record<string, string> {
   return headers.get('Origin') === 'null' ? { 'Access-Control-Allow-Origin': 'null', Vary: 'Origin' } : {}
 }
 
-async function answerFile(path: string, types: Readonly<Record<string, string>>, request: MediaRequest): Promise<Response> {
-  const status = await lookAt(path)
+async function answerFile(
+  path: string,
+  types: Readonly<Record<string, string>>,
+  request: MediaRequest,
+  held?: MediaFile,
+): Promise<Response> {
+  const status = await (held ? held.stat() : lookAt(path))
   if (!status.isFile()) throw new Error(`${path} is not a file`)
   const { size } = status
   const wanted = request.headers.get('Range')
@@ -139,7 +150,7 @@ async function answerFile(path: string, types: Readonly<Record<string, string>>,
     ...(wanted !== null && { 'Content-Range': `bytes ${start}-${end}/${size}` }),
     ...common,
   }
-  const body = request.method === 'HEAD' || length === 0 ? null : fileBody(await openMedia(path), start, end)
+  const body = request.method === 'HEAD' || length === 0 ? null : fileBody(held ?? (await openMedia(path)), start, end)
   return new Response(body, { status: wanted === null ? 200 : 206, headers })
 }
 

@@ -1,6 +1,7 @@
 import { basename, dirname, isAbsolute, join, parse } from 'node:path'
 import { codedError } from '#contracts/core/coded-error.ts'
 import {
+  AUDIO_EXTENSIONS,
   IMAGE_EXTENSIONS,
   MATERIAL_EXTENSIONS,
   OVERLAY_IMAGE_EXTENSIONS,
@@ -182,6 +183,14 @@ export function createStudioFileDialogs({
     openVideo: () => openOne({ files: true, filters: [{ name: 'VIDEO', extensions: VIDEO_EXTENSIONS }] }),
     openImageFolder: () => openOne({ title: 'Выберите папку с фотографиями', folders: true }),
     openRecordFolder: () => openOne({ title: 'Папка для записей', folders: true, createFolder: true }),
+    openMusic: () =>
+      openPaths({
+        title: 'Добавить музыку',
+        files: true,
+        folders: true,
+        multiple: true,
+        filters: [{ name: 'Аудиофайлы', extensions: AUDIO_EXTENSIONS }],
+      }),
     openMaterials: () =>
       openPaths({
         title: 'Добавить материал',

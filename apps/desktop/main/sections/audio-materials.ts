@@ -38,6 +38,7 @@ function buildPlayableAudio(root: Root): void {
   const handler = playerScheme({
     prepareAiff: playable.prepare,
     newPlaceOf: (path) => root.find('audioMaterials')?.newPlaceOf(path),
+    heldFile: (path) => root.find('heldFiles')?.of(path),
   })
   root.contribute('mediaAddresses', 6, { scheme: 'lyr-player', handler })
 }

@@ -11,6 +11,7 @@ import { materialSettingsSection } from './material-settings.ts'
 import { mediaAddressesSection } from './media-addresses.ts'
 import { outputsSection } from './outputs.ts'
 import { overlaysSection } from './overlays.ts'
+import { playerFilesSection } from './player-files.ts'
 import { permissionsSection } from './permissions.ts'
 import { processAudioSection } from './process-audio.ts'
 import { programViewsSection } from './program-views.ts'
@@ -42,6 +43,7 @@ export const SECTIONS: readonly MainSection[] = [
   hardwareAudioSection,
   videosSection,
   audioMaterialsSection,
+  playerFilesSection,
   imagesSection,
   documentsSection,
   capturesSection,

@@ -1,0 +1,74 @@
+import { access, constants } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { basename, isAbsolute, join } from 'node:path'
+import { promisify } from 'node:util'
+import { errorMessage } from '#contracts/core/coded-error.ts'
+import { isListOf, isOneOf, isText } from '#contracts/core/shape.ts'
+import { AUDIO_EXTENSIONS, fileExtension } from '#contracts/material/file-extensions.ts'
+import type { PlayerFileAvailability, PlayerFileSelection } from '#contracts/player/player-files.ts'
+import { naturalOrder } from '#domain/media/natural-order.ts'
+import { lookAt } from '../files/media-files.ts'
+import { withinReach } from '../files/within-reach.ts'
+
+const MOST_PATHS = 1000
+/** Counted over all folders of one selection: somebody may have chosen a whole disk. */
+const MOST_ENTRIES = 20_000
+const MOST_TRACKS = 20_000
+const AT_ONCE = 16
+
+const isAbsolutePath = (value: unknown): value is string => isText(value) && isAbsolute(value)
+const isPlayable = (path: string) => isOneOf(AUDIO_EXTENSIONS)(fileExtension(path))
+
+/** The music in what the operator chose or dropped, folder by folder. What can't be read stands among the rest with its reason. */
+export async function resolvePlayerFileSelections(paths: unknown): Promise<readonly PlayerFileSelection[]> {
+  if (!Array.isArray(paths) || paths.length > MOST_PATHS) throw new Error('PLAYER_SELECTION_INVALID')
+  if (!isListOf(isAbsolutePath)(paths)) throw new Error('PLAYER_PATH_INVALID')
+  const found: PlayerFileSelection[] = []
+  let entryCount = 0
+
+  async function scan(folder: string): Promise<void> {
+    const entries = await withinReach(folder, () => readdir(folder, { withFileTypes: true }))
+    entryCount += entries.length
+    if (entryCount > MOST_ENTRIES) throw new Error('В папке слишком много файлов. Выберите папку с музыкой.')
+    entries.sort((one, other) => naturalOrder(one.name, other.name))
+    const files = entries.filter((entry) => entry.isFile() && isPlayable(entry.name)).map(({ name }) => join(folder, name))
+    if (files.length > 0) found.push({ kind: 'folder', name: basename(folder), location: folder, files })
+    for (const entry of entries) if (entry.isDirectory()) await scan(join(folder, entry.name))
+  }
+
+  for (const location of new Set(paths)) {
+    try {
+      const status = await lookAt(location)
+      if (status.isDirectory()) await scan(location)
+      else if (status.isFile() && isPlayable(location)) found.push({ kind: 'file', location })
+    } catch (error) {
+      found.push({ kind: 'error', location, message: errorMessage(error) })
+    }
+  }
+  return found
+}
+
+const accessible = promisify(access)
+
+export async function isReadableFile(path: string): Promise<boolean> {
+  try {
+    if (!(await lookAt(path)).isFile()) return false
+    await withinReach(path, () => accessible(path, constants.R_OK))
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Which of the files can be read now. */
+export async function checkPlayerFileAvailability(paths: unknown): Promise<readonly PlayerFileAvailability[]> {
+  if (!isListOf(isAbsolutePath)(paths) || paths.length > MOST_TRACKS) throw new Error('PLAYER_AVAILABILITY_PATHS_INVALID')
+  const distinct = [...new Set(paths)]
+  const answers: PlayerFileAvailability[] = []
+  for (let first = 0; first < distinct.length; first += AT_ONCE) {
+    const batch = distinct.slice(first, first + AT_ONCE)
+    const exist = await Promise.all(batch.map(isReadableFile))
+    answers.push(...batch.map((location, index) => ({ location, exists: exist[index] === true })))
+  }
+  return answers
+}

@@ -1,0 +1,296 @@
+import { expect, test } from 'vitest'
+import type { PlayerSettings } from '#contracts/player/player-set.ts'
+import type { PlayerEvent } from './player-event.ts'
+import { createPlayerService } from './player-service.ts'
+
+interface Sound {
+  readonly trackId: string
+  readonly name: string
+  readonly duration: number
+  position: number
+  state: 'open' | 'playing' | 'paused' | 'released'
+}
+
+/** A player whose files are played to it. Every song lasts a hundred seconds and is named after its place. */
+function setUp({ files = ['a', 'b', 'c'], stored }: { readonly files?: readonly string[]; readonly stored?: unknown } = {}) {
+  const missing = new Set<string>()
+  const sounds: Sound[] = []
+  const levels = new Map<string, number>()
+  const log: string[] = []
+  const events: PlayerEvent[] = []
+  const timers: (() => void)[] = []
+  let refusal: string | undefined
+  let count = 0
+
+  const act = (name: string, change: (sound: Sound) => void) => (sound: Sound) => {
+    if (refusal === `${name} ${sound.trackId}`) throw new Error(refusal)
+    if (sound.state === 'released') throw new Error(`${sound.trackId} is closed`)
+    log.push(`${name} ${sound.trackId}`)
+    change(sound)
+  }
+  const service = createPlayerService({
+    decoder: {
+      inspect: async (location) => ({ name: `${location.slice(1)}.mp3`, duration: 100 }),
+      async prepare(location, { trackId }) {
+        const sound: Sound = { trackId, name: location, duration: 100, position: 0, state: 'open' }
+        sounds.push(sound)
+        return sound
+      },
+      release: (sound) => void (sound.state = 'released'),
+      play: act('play', (sound) => (sound.state = 'playing')),
+      pause: act('pause', (sound) => (sound.state = 'paused')),
+      stop: act('stop', (sound) => Object.assign(sound, { state: 'open', position: 0 })),
+      seek: (sound, position) => void (sound.position = position),
+      setLoop: () => undefined,
+    },
+    audioGraph: {
+      async handle(command) {
+        const { type, sourceId, level, durationMs } = command as {
+          type: string
+          sourceId: string
+          level: number
+          durationMs?: number
+        }
+        if (refusal === `level ${sourceId} ${level}`) throw new Error(refusal)
+        if (type === 'audio.source.attach.v1') levels.set(sourceId, 1)
+        else if (type === 'audio.source.detach.v1') levels.delete(sourceId)
+        else {
+          levels.set(sourceId, level)
+          if (durationMs) log.push(`fade ${sourceId} to ${level} in ${durationMs}`)
+        }
+      },
+    },
+    pathResolver: { resolve: (location) => location, exists: (location) => !missing.has(location) },
+    idFactory: () => `id-${++count}`,
+    now: () => 'now',
+    initialState: stored,
+    schedule: (task, ms) => timers.push(() => (log.push(`after ${ms}`), task())),
+    cancelSchedule: (timer) => (timers[timer - 1] = () => {}),
+    random: () => 0.5,
+  })
+  service.subscribe((event) => void events.push(event))
+  const send = (type: string, fields: object = {}) =>
+    service.handle({ type: `player.${type}.v1`, commandId: `c-${++count}`, createdAt: 'now', ...fields })
+  const track = (id: string) => service.snapshot().tracks.find((one) => one.id === id)!
+
+  return {
+    service,
+    send,
+    track,
+    missing,
+    levels,
+    log,
+    events,
+    add: async () => {
+      for (const name of files) await send('track.add', { location: `/${name}`, trackId: name })
+    },
+    set: (patch: Partial<PlayerSettings>) => send('settings.update', { patch }),
+    play: (trackId: string, more: object = {}) => send('play', { trackId, ...more }),
+    refuse: (what?: string) => (refusal = what),
+    open: () => sounds.filter(({ state }) => state !== 'released').map(({ trackId }) => trackId),
+    playing: () => sounds.filter(({ state }) => state === 'playing').map(({ trackId }) => trackId),
+    async runTimers() {
+      for (const timer of timers.splice(0)) timer()
+      await service.refreshAvailability([])
+    },
+    /** Everything that waits for its turn has had it. */
+    settled: () => service.refreshAvailability([]),
+  }
+}
+
+const order = ({ service }: ReturnType<typeof setUp>) => service.snapshot().playlists[0]?.trackIds.join(' ')
+
+test('names decide the order until somebody moves a song, folders follow the songs without one', async () => {
+  const player = setUp({ files: ['song 10', 'Яблоко', 'song 2', 'ÉTUDE', 'etude 1', 'ёлка'] })
+  await player.add()
+  expect(order(player)).toBe('ёлка Яблоко ÉTUDE etude 1 song 2 song 10')
+  await player.send('group.add', { name: 'Перерыв', groupId: 'g', location: '/disk' })
+  await player.send('track.group', { trackId: 'Яблоко', groupId: 'g' })
+  await player.send('track.reorder', { trackId: 'song 10', targetId: 'ёлка' })
+  await player.send('track.rename', { trackId: 'song 2', name: 'А' })
+  expect(order(player)).toBe('song 10 ёлка ÉTUDE etude 1 song 2 Яблоко')
+  await player.send('track.reorder', { trackId: 'ёлка', targetId: 'Яблоко', after: true })
+  expect(player.track('ёлка').groupId).toBe('g')
+
+  await player.send('group.add', { name: 'Again', location: '/disk' })
+  await player.send('track.add', { location: '/song 2', groupId: 'g' })
+  expect(player.events.at(-1)).toMatchObject({ type: 'player.track.duplicate.v1', track: { id: 'song 2', groupId: 'g' } })
+  expect(player.service.snapshot()).toMatchObject({ playlists: [{ groups: [{ id: 'g' }] }], tracks: { length: 6 } })
+})
+
+test('songs cross: both sound until the longer fade is over, and then the old one lets go of its file', async () => {
+  const player = setUp()
+  await player.add()
+  await player.set({ manualFadeOutMs: 2000, manualFadeInMs: 1000 })
+  await player.play('a')
+  player.log.length = 0
+  await player.play('b')
+  expect(player.log).toEqual(['play b', 'fade player:b to 1 in 1000', 'fade player:a to 0 in 2000'])
+  expect([player.playing(), player.track('a').status]).toEqual([['a', 'b'], 'playing'])
+  await player.runTimers()
+  expect(player.log.slice(3)).toEqual(['after 2000', 'stop a'])
+  expect([player.open(), player.levels.has('player:a'), player.track('a').status]).toEqual([['b'], false, 'ready'])
+  expect(player.events.at(-1)).toMatchObject({ action: 'transition.finished' })
+
+  await player.set({ manualFadeOut: false, manualFadeIn: false })
+  await player.play('c')
+  expect(Object.fromEntries(player.levels)).toEqual({ 'player:b': 0, 'player:c': 1 })
+  await player.set({ manualTransitionEnabled: false })
+  await player.play('a')
+  expect(player.playing()).toEqual(['a'])
+})
+
+test('a thousand songs hold no more than a few files', async () => {
+  const player = setUp({ files: Array.from({ length: 1000 }, (_, index) => `song ${index}`) })
+  await player.add()
+  expect(player.open()).toEqual([])
+  for (const id of ['song 1', 'song 2', 'song 3']) await player.play(id)
+  await player.runTimers()
+  await player.send('seek', { trackId: 'song 9', position: 50 })
+  expect(player.open()).toEqual(['song 3', 'song 9'])
+  await player.play('song 9')
+  expect(player.track('song 9').position).toBe(50)
+})
+
+test('a start that fails leaves the song before it sounding', async () => {
+  const player = setUp()
+  await player.add()
+  await player.set({ manualTransitionEnabled: false })
+  await player.play('a')
+  player.service.observePlayback('a', 30, 100)
+  player.refuse('level player:b 1')
+  await expect(player.play('b')).rejects.toMatchObject({
+    code: 'PLAYER_PLAY_ROLLBACK_FAILED',
+    cause: { message: 'level player:b 1' },
+  })
+  expect([player.playing(), player.levels.get('player:a'), player.service.snapshot().activeTrackId]).toEqual([['a'], 1, 'a'])
+  player.refuse('play b')
+  await expect(player.play('b')).rejects.toThrow('play b')
+  expect(player.track('a')).toMatchObject({ status: 'playing', position: 30 })
+})
+
+test.each([
+  { settings: {}, steps: ['ended a', 'ended b', 'ended c'], playing: [], active: null },
+  { settings: { autoAdvanceEnabled: false }, steps: ['ended a'], playing: ['a'], active: 'a' },
+  { settings: { repeat: 'track' }, steps: ['ended a'], playing: ['a'], active: 'a' },
+  { settings: { repeat: 'playlist' }, steps: ['ended a', 'ended b', 'ended c'], playing: ['a'], active: 'a' },
+  { settings: {}, steps: ['back'], playing: [], active: null },
+  { settings: { repeat: 'playlist' }, steps: ['back'], playing: ['c'], active: 'c' },
+  { settings: {}, steps: ['lose /b', 'ended a'], playing: ['c'], active: 'c' },
+  { settings: { shuffle: true }, steps: ['next'], playing: ['c'], active: 'c' },
+] as const)('with $settings: $steps leads to $playing', async ({ settings, steps, playing, active }) => {
+  const player = setUp()
+  await player.add()
+  await player.set({ manualTransitionEnabled: false, ...settings })
+  await player.play('a')
+  for (const step of steps) {
+    const [what, who = ''] = step.split(' ')
+    if (what === 'ended') await player.service.ended(who)
+    else if (what === 'lose') player.missing.add(who)
+    else await player.service.advance(what === 'back' ? -1 : 1)
+  }
+  expect([player.playing(), player.service.snapshot().activeTrackId]).toEqual([playing, active])
+})
+
+test('a segment ends where it should, repeats from its start, and cue points begin inside it', async () => {
+  const player = setUp()
+  await player.add()
+  await player.send('track.edit', { trackId: 'a', edit: { start: 10, end: 50, cues: [20, null, 49] } })
+  await player.send('cue.play', { trackId: 'a', index: 2 })
+  expect(player.track('a').position).toBe(49)
+  await expect(player.send('cue.play', { trackId: 'a', index: 1 })).rejects.toMatchObject({ code: 'PLAYER_CUE_UNASSIGNED' })
+  await player.send('loop.set', { trackId: 'a', enabled: true })
+  player.service.observePlayback('a', 50.01, 100)
+  await player.settled()
+  expect(player.track('a')).toMatchObject({ position: 10, status: 'playing' })
+  await player.send('seek', { trackId: 'a', position: 99 })
+  expect(player.track('a').position).toBe(50)
+  await player.send('loop.set', { trackId: 'a', enabled: false })
+  player.service.observePlayback('a', 50, 100)
+  await player.settled()
+  expect(player.playing()).toEqual(['b'])
+})
+
+test('near its end a song crosses by itself, once, and the next one is open before', async () => {
+  const player = setUp()
+  await player.add()
+  await player.set({ autoTransitionEnabled: true, autoFadeOutMs: 2000, autoFadeInMs: 1000 })
+  await player.play('a')
+  player.service.observePlayback('a', 95.5, 100)
+  await player.settled()
+  expect([player.open(), player.playing()]).toEqual([['a', 'b'], ['a']])
+  for (const position of [98, 98.02, 98.04]) player.service.observePlayback('a', position, 100)
+  await player.settled()
+  expect(player.playing()).toEqual(['a', 'b'])
+  expect(player.log.filter((line) => line.startsWith('fade'))).toHaveLength(2)
+  expect(player.events.at(-1)).toMatchObject({ action: 'auto-transition', trackId: 'b' })
+})
+
+test('a file that goes away plays on, is said to be missing, and comes back', async () => {
+  const player = setUp()
+  await player.add()
+  await player.play('a')
+  for (const location of ['/a', '/b']) player.missing.add(location)
+  await player.service.refreshAvailability()
+  expect([player.playing(), player.track('a').status, player.track('b').status]).toEqual([['a'], 'playing', 'missing'])
+  await player.send('stop', { trackId: 'a' })
+  await expect(player.play('a')).rejects.toMatchObject({ code: 'PLAYER_TRACK_MISSING' })
+  player.missing.clear()
+  await player.service.refreshAvailability()
+  expect(player.track('b')).toMatchObject({ status: 'unloaded', available: true, error: undefined })
+  await player.play('a')
+  expect(player.playing()).toEqual(['a'])
+})
+
+test('a damaged set is taken over as far as it makes sense, but restored only whole', async () => {
+  const stored = {
+    activePlaylistId: 'second',
+    settings: { volume: 150, manualFadeInMs: 70, repeat: 'no' },
+    playlists: [
+      { id: 'first', name: '', trackIds: ['a', 'nobody', 'a'], groups: [{ id: 'g', name: 'G' }, { id: 'g', name: 'H' }, null] },
+      { id: 'second', name: 'Second', trackIds: ['a', 'b'] },
+      { id: 'first' },
+      null,
+    ],
+    tracks: [
+      { id: 'a', location: '/music/a.mp3', groupId: 'g', edit: { start: 5, end: 2 }, status: 'playing', position: 40 },
+      { id: 'b', location: '/b', name: 'B', groupId: 'g', available: false },
+      { id: 'c' },
+    ],
+  }
+  const { service } = setUp({ stored })
+  const before = service.snapshot()
+  expect(before).toMatchObject({
+    revision: 0,
+    activePlaylistId: 'second',
+    settings: { volume: 100, manualFadeInMs: 70, repeat: 'off' },
+    playlists: [
+      { id: 'first', name: 'Плейлист', trackIds: ['a'], groups: [{ name: 'G' }] },
+      { id: 'second', trackIds: ['b'] },
+    ],
+    tracks: [
+      { id: 'a', name: 'a.mp3', groupId: 'g', position: 0, status: 'unloaded', available: null },
+      { id: 'b', groupId: null, status: 'missing' },
+    ],
+  })
+  expect(before.tracks[0]).not.toHaveProperty('edit')
+  await expect(service.restoreProfile(stored)).rejects.toThrow('Плейлисты набора повреждены.')
+  expect(service.snapshot()).toBe(before)
+  await service.restoreProfile({ playlists: [{ id: 'p', name: 'P', trackIds: ['t'] }], tracks: [{ id: 't', location: '/t' }] })
+  expect(service.snapshot()).toMatchObject({ revision: 1, activePlaylistId: 'p', tracks: [{ id: 't', name: 't' }] })
+})
+
+test('what is removed falls silent, the last playlist leaves a new one, and after its end the player refuses', async () => {
+  const player = setUp()
+  await player.add()
+  await player.play('a')
+  await player.send('playlist.remove', { playlistId: 'main' })
+  expect(player.open()).toEqual([])
+  expect(player.service.snapshot()).toMatchObject({
+    activeTrackId: null,
+    tracks: [],
+    playlists: [{ id: 'main', name: 'Основной' }],
+  })
+  await player.service.dispose()
+  await expect(player.send('playlist.add', { name: 'x' })).rejects.toMatchObject({ code: 'PLAYER_DISPOSED' })
+})

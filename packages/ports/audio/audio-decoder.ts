@@ -1,0 +1,39 @@
+/** A sound file that is ready to play. */
+export interface DecodedSound {
+  /** What the file is called. */
+  readonly name: string
+  /** Seconds; 0 while unknown. */
+  readonly duration: number
+}
+
+/** Plays sound files into the mixer. */
+export interface AudioDecoderPort<Sound extends DecodedSound> {
+  release(sound: Sound): unknown
+  play(sound: Sound): unknown
+  pause(sound: Sound): unknown
+  /** Back to the beginning of the file. */
+  stop(sound: Sound): unknown
+  seek(sound: Sound, seconds: number): unknown
+  setLoop(sound: Sound, on: boolean): unknown
+}
+
+export interface PlayerDecoderPort<Sound extends DecodedSound> extends AudioDecoderPort<Sound> {
+  prepare(location: string, options: { readonly trackId: string }): Promise<Sound>
+  /** What a file says of itself. Nothing stays open. */
+  inspect(location: string): Promise<DecodedSound>
+  /** Has the file at hand before it is asked for. */
+  preload?(location: string, options: { readonly trackId: string; readonly resource: Sound | null }): unknown
+  clearPreload?(trackId?: string): unknown
+}
+
+export interface MediaPathResolverPort {
+  /** The path to keep. */
+  resolve(location: string): Promise<string> | string
+  /** Whether the file can be read. */
+  exists(location: string): Promise<boolean> | boolean
+}
+
+/** The mixer, for those who only give it commands. */
+export interface AudioGraphPort {
+  handle(command: object): Promise<unknown>
+}
