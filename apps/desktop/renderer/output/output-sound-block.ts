@@ -1,10 +1,10 @@
 import type { AudioOutputDevice } from '#domain/audio/output-devices.ts'
 import { MAIN_DIRECTION_ID, type DirectionId } from '#contracts/output/directions.ts'
+import { currentOutputText, outputDeviceChoices, SYSTEM_DEVICE } from '../audio/output-device-choices.ts'
 import { element } from '../toolkit/element.ts'
 import { offerChoices, settingNote, settingRow } from '../toolkit/setting-row.ts'
 import type { OutputSettingsBlock } from './output-settings-block.ts'
 
-const SYSTEM = 'default'
 const NONE = { value: '', text: 'Не назначен' }
 
 /** On which device the output's sound is played. */
@@ -20,31 +20,13 @@ export function createOutputSoundBlock(
   const root = settingRow(document, 'Аудиовыход', select, current, settingNote(document, note))
   let devices: readonly AudioOutputDevice[] = []
   let directionId: DirectionId = MAIN_DIRECTION_ID
-  let deviceId = SYSTEM
+  let deviceId = SYSTEM_DEVICE
   let reads = 0
 
-  function currentText(): string {
-    const label = devices.find(({ id }) => id === deviceId)?.label
-    if (label) return `Сейчас: ${label}`
-    return deviceId === SYSTEM
-      ? 'Используется выход, выбранный в настройках компьютера.'
-      : 'Устройство отключено. Выберите другой выход.'
-  }
-
   function draw(): void {
-    const own = devices.filter(({ id }) => id !== SYSTEM).map(({ id, label = id }) => ({ value: id, text: label }))
-    const isMissing = deviceId !== '' && deviceId !== SYSTEM && !own.some(({ value }) => value === deviceId)
-    offerChoices(
-      select,
-      [
-        ...(directionId === MAIN_DIRECTION_ID ? [] : [NONE]),
-        { value: SYSTEM, text: 'Системный выход — автоматически' },
-        ...own,
-        ...(isMissing ? [{ value: deviceId, text: 'Выбранное устройство недоступно', disabled: true }] : []),
-      ],
-      deviceId,
-    )
-    current.textContent = currentText()
+    const choices = outputDeviceChoices(devices, deviceId)
+    offerChoices(select, directionId === MAIN_DIRECTION_ID ? choices : [NONE, ...choices], deviceId)
+    current.textContent = currentOutputText(devices, deviceId, 'Устройство отключено. Выберите другой выход.')
   }
 
   select.addEventListener('change', () => void choose(directionId, select.value).finally(draw))

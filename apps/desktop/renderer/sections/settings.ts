@@ -12,7 +12,10 @@ function buildPanel(root: PageRoot): void {
   const settings = createAppSettingsController({
     document,
     hasPermissions: async () => (await bridge.permissions.status()) !== null,
+    audioGraph: root.need('audioGraph'),
+    materialSolo: root.find('materialSolo'),
     outputSettings: root.find('outputSettings'),
+    outputEvents: bridge.output,
   })
   root.provide('appSettings', settings)
   root.atShutdown('interface', 44, settings.dispose)

@@ -1,24 +1,40 @@
 import type { OutputSettingsController } from '../output/output-settings-controller.ts'
+import { createAudioSection, type AudioSectionOptions } from './audio-section.ts'
 import { createGeneralSection, type LanguageSettings } from './general-section.ts'
 import { createScreensSection } from './screens-section.ts'
 import { createSettingsPanel, type SettingsPanelOptions } from './settings-panel.ts'
 
-export interface AppSettingsOptions extends SettingsPanelOptions {
+export interface AppSettingsOptions extends SettingsPanelOptions, Pick<AudioSectionOptions, 'materialSolo' | 'outputEvents'> {
   /** Without them the interface has one language. */
   readonly languageSettings?: LanguageSettings | undefined
+  readonly audioGraph: AudioSectionOptions['graph']
   /** Missing where no picture can leave the operator's window. */
   readonly outputSettings: Pick<OutputSettingsController, 'mount' | 'restoreMount'> | undefined
 }
 
-/** All settings of the studio in one panel. */
-export function createAppSettingsController({ languageSettings, outputSettings, ...options }: AppSettingsOptions) {
-  const { document } = options
+/** All settings of the studio in one panel. Whoever is built later than the panel is attached when he is there. */
+export function createAppSettingsController(options: AppSettingsOptions) {
+  const { document, languageSettings, audioGraph, outputSettings } = options
   const panel = createSettingsPanel(options)
+  const audio = createAudioSection({ ...options, graph: audioGraph, place: panel.placeOf('audio') })
+
   panel.add('general', createGeneralSection(document, languageSettings))
+  panel.add('audio', audio.section)
   if (outputSettings) panel.add('screens', createScreensSection(document, outputSettings))
 
   const { open, close, activate, getActiveSection, mountStream, restoreMount, dispose } = panel
-  return Object.freeze({ open, close, activate, getActiveSection, mountStream, restoreMount, dispose })
+  const { attachAudioInputs, attachExternalAudio } = audio
+  return Object.freeze({
+    open,
+    close,
+    activate,
+    getActiveSection,
+    mountStream,
+    restoreMount,
+    attachAudioInputs,
+    attachExternalAudio,
+    dispose,
+  })
 }
 
 export type AppSettingsController = ReturnType<typeof createAppSettingsController>

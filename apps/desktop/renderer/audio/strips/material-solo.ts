@@ -23,6 +23,8 @@ export interface PreviewVideo {
 export interface MaterialSoloPort {
   snapshot(): SoloSnapshot
   subscribe(listener: (snapshot: SoloSnapshot) => void): () => void
+  /** Listens on these headphones from now on. Fails with a text for the operator when they are not there. */
+  selectDevice(deviceId: string): Promise<unknown>
   supports(material: Material): boolean
   /** Begins, or ends what has begun. Fails with a text for the operator. */
   toggle(material: Material): Promise<unknown>
