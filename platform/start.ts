@@ -19,6 +19,7 @@ import { images } from './images.ts'
 import { hevcWorks } from './frames/hevc-works.ts'
 import { nativeFramesWork } from './frames/native-frames-work.ts'
 import { createAudienceWindows } from './frames/audience-windows.ts'
+import { hasDeckLink } from '#native/deck-link/index.ts'
 import { hasComponent } from '#native/load-component.ts'
 import { openFrameRoads } from './frames/frame-roads.ts'
 import { createMessageChannel } from './link/message-port.ts'
@@ -193,6 +194,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     hevc: nativeFrames && (await hevcWorks()),
     applicationAudio: nativeFrames && hasComponent('tq_process_audio'),
     hardwareAudioInputs: hasComponent('lyr_audio_input'),
+    deckLink: hasDeckLink(),
   }
 
   const sources =

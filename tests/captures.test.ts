@@ -1,18 +1,24 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openColourWindow } from './colour-window.ts'
+import { playCard } from './played-card.ts'
 import { playCameras } from './played-cameras.ts'
 import { BLUE, coloursOf, RED } from './colours.ts'
 import { startScreen, type Screen } from './screen.ts'
-import { startStudio, type Studio } from './studio.ts'
+import { startStudio, temporaryFolder, type Studio } from './studio.ts'
 
 let screen: Screen
 let studio: Studio
+let card: Awaited<ReturnType<typeof playCard>>
 let play: Awaited<ReturnType<typeof playCameras>>
 const GREEN = '0,255,0'
+const WHITE = '255,255,255'
+const GREY = '128,128,128'
 
 beforeAll(async () => {
   screen = await startScreen()
-  studio = await startStudio({ display: screen.display })
+  const folder = await temporaryFolder()
+  card = await playCard(folder)
+  studio = await startStudio({ folder, display: screen.display, environment: { LYR_DECKLINK_INPUT: card.path } })
   play = await playCameras(studio.page)
 })
 afterAll(async () => {
@@ -106,4 +112,20 @@ test('a mode that the camera refuses leaves it as it was, and one that it can co
   expect(await change({ width: 320, height: 180, fps: 30 })).toBe('done')
   await expect.poll(sizeOf).toBe(320)
   expect(await colourOf('preview')).toBe(BLUE)
+})
+
+test('a DeckLink card brings picture and sound, and comes back by itself when its signal does', async () => {
+  const { page } = studio
+  await add('DeckLink Mini Recorder')
+  const item = page.locator('#captureMaterials .media-item', { hasText: 'DeckLink' })
+  await item.click()
+  await expect.poll(() => colourOf('preview')).toBe(WHITE)
+  await page.locator('#sceneTake').click()
+  await expect.poll(() => colourOf('program')).toBe(WHITE)
+
+  await card.set({ signal: false })
+  await page.locator('#captureMaterials .media-item.program-active.unavailable').waitFor()
+  expect(await colourOf('program')).toBe(WHITE)
+  await card.set({ signal: true, colour: [126, 128, 128] })
+  await expect.poll(() => colourOf('program')).toBe(GREY)
 })

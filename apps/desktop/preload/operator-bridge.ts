@@ -1,3 +1,4 @@
+import { DECK_LINK_CHANNELS } from '#contracts/capture/deck-link.ts'
 import { pathFromFile, watchDroppedFiles } from '#platform/page/dropped-files.ts'
 import { openVideoTracks, type VideoTracks } from '#platform/frames/video-tracks.ts'
 import { openPageLink } from '#platform/page/page-link.ts'
@@ -20,7 +21,7 @@ declare global {
 const link = openPageLink()
 installSharedFrameReceiver(link)
 installRelays(link, [
-  { channel: 'lyr2:decklink:port', type: 'lyr2-decklink-port', fields: ['token'], ports: 'first' },
+  { channel: DECK_LINK_CHANNELS.port, type: 'lyr2-decklink-port', fields: ['token'], ports: 'first' },
   { channel: 'lyr2:capture:frame-source', type: 'lyr2-capture-frame-source', ports: 'all' },
   { channel: 'lyr2:stream:audio-abort', type: 'lyr2-audio-source-abort', ports: 'none' },
   { channel: 'lyr2:native-source:error', type: 'lyr2-native-source-error', ports: 'none' },

@@ -1,3 +1,4 @@
+import { DECK_LINK_CHANNELS } from '#contracts/capture/deck-link.ts'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import { PROJECT_SHELL_CHANNELS as channels } from '#contracts/channels/project-shell-channels.ts'
@@ -156,8 +157,8 @@ export function createStudioBridge({ link, pathFromFile, post }: StudioBridgeOpt
     captureCommands: { handle: request(channels.captureCommand) },
     deckLink: capabilities.deckLink
       ? {
-          list: ask('lyr2:decklink:list'),
-          open: request('lyr2:decklink:open'),
+          list: ask(DECK_LINK_CHANNELS.list),
+          open: request(DECK_LINK_CHANNELS.open),
         }
       : null,
     captureSources: {

@@ -1,8 +1,10 @@
+import { fileURLToPath } from 'node:url'
 import { Worker } from 'node:worker_threads'
 import { createCaptureCommandHandler } from '#application/capture/capture-command-handler.ts'
 import { createCaptureSelection, type CaptureSelection } from '#application/capture/capture-selection.ts'
 import { createCaptureSourceCatalog } from '#application/capture/capture-source-catalog.ts'
 import { createCaptureSourceService, type CaptureSourceService } from '#application/capture/capture-source-service.ts'
+import { createDeckLinkInputBridge } from '#application/capture/deck-link-input-bridge.ts'
 import { createPptxCaptureRuntime, type PptxCaptureRuntime } from '#application/capture/pptx-capture-runtime.ts'
 import { createCaptureAudio } from '#application/capture/prepare-capture-audio.ts'
 import { createWindowThumbnailBroker, type WindowThumbnailBroker } from '#application/capture/window-thumbnail-broker.ts'
@@ -170,6 +172,19 @@ function emptyAnswer(channel: string): unknown {
   throw codedError('CAPTURE_SOURCE_UNAVAILABLE', 'CAPTURE_SOURCE_UNAVAILABLE: Выбранное окно больше недоступно.')
 }
 
+function buildDeckLink(root: Root): void {
+  const { shell } = root
+  const script = fileURLToPath(new URL('./deck-link-worker.js', import.meta.url))
+  const bridge = createDeckLinkInputBridge({
+    channels: root.need('operatorChannels'),
+    spawnWorker: () => shell.processes.fork(script, { displayName: 'ЛИР Darave — DeckLink' }),
+    createChannel: shell.createMessageChannel,
+    getWindow: () => root.find('operatorWindow'),
+    supported: shell.capabilities.deckLink,
+  })
+  root.atShutdown('decklink-input', 1, bridge.dispose)
+}
+
 /** A source is back that was missing when the project was opened. */
 function refreshScenes(root: Root): void {
   const end = root
@@ -192,6 +207,7 @@ export const capturesSection: MainSection = {
     71: buildThumbnails,
     72: (root) => {
       buildSelection(root)
+      buildDeckLink(root)
       refreshScenes(root)
     },
   },

@@ -1,4 +1,5 @@
 import { captureSourceOf, type WindowIdentity } from '#contracts/capture/capture-source.ts'
+import type { DeckLinkDevice } from '#contracts/capture/deck-link.ts'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { ownField, textOf } from '#contracts/core/shape.ts'
 import { isDeckLinkCaptureSource, type CaptureMode } from '#contracts/material/capture-mode.ts'
@@ -11,6 +12,8 @@ import { openCameraCapture, stopTracks, verifyCameraCaptureMode } from './camera
 import { resolveCaptureDevicePair } from './capture-device-pair.ts'
 import { createCaptureRecoverySession } from './capture-recovery-session.ts'
 import { createCaptureVideoContinuity } from './capture-video-continuity.ts'
+import { usesDeckLinkAudio } from './deck-link-devices.ts'
+import type { DeckLinkInput } from './deck-link-input.ts'
 import { reconfigureCamera } from './reconfigure-camera.ts'
 import { usesUsbVideoSignalBars } from './usb-video-signal.ts'
 import { createLiveVideo, detachLiveVideo, waitForDecodedLiveFrame } from './wait-for-decoded-live-frame.ts'
@@ -40,6 +43,7 @@ export interface CaptureFollowers {
 export interface CaptureAcquisitionOptions {
   readonly document: Document
   readonly mediaDevices: MediaDevices
+  readonly deckLink: Pick<DeckLinkInput, 'list' | 'resolve' | 'open'>
   /** Absent where the program has no pictures of its own. */
   readonly videos: VideoTracks | undefined
   readonly select: (binding: unknown) => Promise<SelectedSource | null>
@@ -76,7 +80,14 @@ export function windowIdentityOfMaterial({ name, source }: Material): WindowIden
 }
 
 /** Keeps one live source for each capture material, opened when somebody needs it and brought back when it drops out. */
-export function createCaptureAcquisition({ document, mediaDevices, videos, select, followers }: CaptureAcquisitionOptions) {
+export function createCaptureAcquisition({
+  document,
+  mediaDevices,
+  deckLink,
+  videos,
+  select,
+  followers,
+}: CaptureAcquisitionOptions) {
   const captures = new Map<string, AcquiredCapture>()
   const materials = new Map<string, Material>()
   const pending = new Map<string, Promise<AcquiredCapture>>()
@@ -127,11 +138,43 @@ export function createCaptureAcquisition({ document, mediaDevices, videos, selec
 
   /* ------------------------------------------------------------ opening */
 
-  async function openDevice(
-    material: Material,
-    mode: CaptureMode | null,
-    { signal, retained }: { readonly signal?: AbortSignal | undefined; readonly retained?: AcquiredCapture } = {},
-  ): Promise<{ readonly stream: MediaStream; readonly captureId: string }> {
+  interface OpenedDevice {
+    readonly stream: MediaStream
+    readonly captureId: string
+    readonly deckLinkId?: string
+  }
+
+  interface DeviceOpening {
+    readonly signal?: AbortSignal | undefined
+    /** What is being brought back: its sound goes on. */
+    readonly retained?: AcquiredCapture
+  }
+
+  async function openDeckLink(material: Material, device: DeckLinkDevice, opening: DeviceOpening): Promise<OpenedDevice> {
+    const { signal, retained } = opening
+    const sounds = liveSounds(retained?.stream)
+    const embedded = usesDeckLinkAudio(material, device)
+    const stream = await deckLink.open(device, embedded, { signal, retainedAudio: sounds[0] })
+    const { audioDeviceId, audioGroupId } = material.settings
+    try {
+      if (!embedded && sounds.length === 0 && (audioDeviceId || audioGroupId)) {
+        const { audio } = resolveCaptureDevicePair(await mediaDevices.enumerateDevices(), material)
+        if (!audio) throw new Error('Выбранный аудиовход недоступен.')
+        const wish = { ...PLAIN_SOUND, deviceId: { exact: audio.deviceId } }
+        for (const track of (await mediaDevices.getUserMedia({ audio: wish })).getTracks()) stream.addTrack(track)
+      }
+      signal?.throwIfAborted()
+    } catch (error) {
+      stopTracks(stream, sounds)
+      throw error
+    }
+    return { stream, captureId: captureSourceOf(material).captureId, deckLinkId: device.id }
+  }
+
+  async function openDevice(material: Material, mode: CaptureMode | null, opening: DeviceOpening = {}): Promise<OpenedDevice> {
+    const { signal, retained } = opening
+    const card = isDeckLinkCaptureSource(material.source) ? await deckLink.resolve(material) : null
+    if (card) return openDeckLink(material, card, opening)
     const { video, audio } = resolveCaptureDevicePair(await mediaDevices.enumerateDevices(), material)
     if (!video) throw unavailable('Видеовход отключён. Подключите устройство и повторите.')
     const keepsSound = liveSounds(retained?.stream).length > 0
@@ -217,6 +260,7 @@ export function createCaptureAcquisition({ document, mediaDevices, videos, selec
   /* ------------------------------------------------------------ recovery */
 
   async function isStillThere(material: Material, capture: AcquiredCapture): Promise<boolean> {
+    if (capture.deckLinkId !== undefined) return (await deckLink.list()).some(({ id }) => id === capture.deckLinkId)
     if (captureSourceOf(material).captureKind === 'device') {
       const id = liveTrack(capture.stream)?.getSettings().deviceId ?? capture.captureId
       const devices = await mediaDevices.enumerateDevices()
@@ -291,11 +335,12 @@ export function createCaptureAcquisition({ document, mediaDevices, videos, selec
 
   function createCapture(
     material: Material,
-    opened: { readonly stream?: MediaStream; readonly captureId: string; readonly windowIdentity: WindowIdentity | null },
+    opened: Partial<OpenedDevice> & { readonly captureId: string; readonly windowIdentity: WindowIdentity | null },
   ): AcquiredCapture {
     return {
       key: keyOf(captureSourceOf(material).captureId, material),
       captureId: opened.captureId,
+      deckLinkId: opened.deckLinkId,
       stream: opened.stream,
       noVideoSignal: false,
       captureMode: captureModeOf(material),
@@ -321,8 +366,7 @@ export function createCaptureAcquisition({ document, mediaDevices, videos, selec
     if (captureKind !== 'device') return openDisplay(captureId, own, windowIdentityOfMaterial(material))
     const release = occupy([captureId])
     try {
-      const { stream } = await openDevice(material, captureModeOf(material), { signal })
-      return { stream, captureId, windowIdentity: null }
+      return { ...(await openDevice(material, captureModeOf(material), { signal })), captureId, windowIdentity: null }
     } finally {
       release()
     }
@@ -434,7 +478,8 @@ export function createCaptureAcquisition({ document, mediaDevices, videos, selec
       const ids = new Set(devices.filter(({ kind }) => kind === 'videoinput').map(({ deviceId }) => deviceId))
       for (const [materialId, capture] of captures) {
         const material = materials.get(materialId)
-        if (!material || captureSourceOf(material).captureKind !== 'device' || capture.switchingCaptureMode) continue
+        const isCamera = material && captureSourceOf(material).captureKind === 'device' && capture.deckLinkId === undefined
+        if (!isCamera || capture.switchingCaptureMode) continue
         const track = liveTrack(capture.stream)
         const deviceId = ownField(track?.getSettings() ?? {}, 'deviceId')
         if (!capture.stream?.active || !track || (typeof deviceId === 'string' && !ids.has(deviceId))) capture.recovery?.lost()

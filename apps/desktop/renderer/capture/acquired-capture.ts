@@ -9,6 +9,8 @@ export interface AcquiredCapture {
   /** What is captured, with which microphone. */
   readonly key: string
   captureId: string
+  /** Of a DeckLink card, whatever its material is called by. */
+  deckLinkId?: string | undefined
   /** Absent while the source was never there. */
   stream: MediaStream | undefined
   /** The picture of a card that shows colour bars instead of saying that its signal is gone. */

@@ -8,6 +8,7 @@ import { createScenePreviewAssignCommand } from '#contracts/scene/scene-command.
 import type { VideoTracks } from '#platform/frames/video-tracks.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
 import type { AudioGraphController } from '../audio/audio-graph-controller.ts'
+import type { SoundReceivers } from '../audio/sound-receivers.ts'
 import type { OverlayController } from '../overlay/overlay-controller.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
@@ -21,6 +22,8 @@ import { createCapturePreparationController } from './capture-preparation-contro
 import { createCaptureSound } from './capture-sound.ts'
 import { createCaptureThumbnails } from './capture-thumbnails.ts'
 import { createCaptureVisuals } from './capture-visuals.ts'
+import { mergeDeckLinkDevices } from './deck-link-devices.ts'
+import { createDeckLinkInput } from './deck-link-input.ts'
 import { listDeviceEntries } from './list-devices.ts'
 import { readCaptureSourceGroups } from './read-capture-source-groups.ts'
 import { createSourcesPane, type OverlayPick } from './sources-pane.ts'
@@ -31,6 +34,7 @@ export interface CaptureSourcesControllerOptions {
   readonly bridge: Pick<
     StudioBridge,
     | 'captureSources'
+    | 'deckLink'
     | 'captureFrames'
     | 'capturePreparation'
     | 'captureCommands'
@@ -41,6 +45,8 @@ export interface CaptureSourcesControllerOptions {
     | 'output'
   >
   readonly videos: VideoTracks | undefined
+  readonly audioContext: AudioContext
+  readonly openReceiver: SoundReceivers['openDevice']
   readonly audioGraph: AudioGraphController
   readonly overlayController?: OverlayController
   readonly navigation: StudioWorkspaceNavigation
@@ -60,6 +66,8 @@ export function createCaptureSourcesController({
   window,
   bridge,
   videos,
+  audioContext,
+  openReceiver,
   audioGraph,
   overlayController,
   navigation,
@@ -80,9 +88,11 @@ export function createCaptureSourcesController({
 
   /* ------------------------------------------------------------ what runs */
 
+  const deckLink = createDeckLinkInput({ window, bridge: bridge.deckLink, audioContext, openReceiver })
   const acquisition = createCaptureAcquisition({
     document,
     mediaDevices,
+    deckLink,
     videos,
     select: bridge.captureSources.select,
     followers: {
@@ -110,6 +120,7 @@ export function createCaptureSourcesController({
   const thumbnails = createCaptureThumbnails({
     document,
     mediaDevices,
+    deckLink,
     storage: window.localStorage,
     materials,
     captures,
@@ -159,7 +170,8 @@ export function createCaptureSourcesController({
   const videoInputs = pageElement(document, '#videoInputHealth')
 
   async function listDevices(): Promise<{ readonly devices: readonly CaptureSourceEntry[] }> {
-    const devices = await listDeviceEntries(mediaDevices)
+    const cards = deckLink.list().catch(() => [])
+    const devices = mergeDeckLinkDevices(await listDeviceEntries(mediaDevices), await cards)
     const text = `Видеовходы: ${devices.length}`
     videoInputs.textContent = text
     videoInputs.dataset['lyrHealthLabel'] = text
@@ -349,6 +361,7 @@ export function createCaptureSourcesController({
       preparations.dispose()
       visuals.dispose()
       acquisition.dispose()
+      deckLink.dispose()
       pane.dispose()
       cards.dispose()
     },

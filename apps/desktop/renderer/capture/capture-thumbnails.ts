@@ -7,6 +7,7 @@ import { captureThumbnail } from '../material/capture-thumbnail.ts'
 import { publishMaterialThumbnail, readMaterialThumbnail, subscribeMaterialThumbnail } from '../material/material-thumbnails.ts'
 import { windowIdentityOfMaterial } from './acquire-capture.ts'
 import { isLive, shownStream, type AcquiredCapture } from './acquired-capture.ts'
+import type { DeckLinkInput } from './deck-link-input.ts'
 import { createDeviceGallery } from './device-gallery.ts'
 import { createLiveThumbnails, type ThumbnailPicture } from './live-thumbnails.ts'
 import { createLiveVideo, detachLiveVideo, waitForDecodedLiveFrame } from './wait-for-decoded-live-frame.ts'
@@ -14,6 +15,7 @@ import { createLiveVideo, detachLiveVideo, waitForDecodedLiveFrame } from './wai
 export interface CaptureThumbnailsOptions {
   readonly document: Document
   readonly mediaDevices: MediaDevices
+  readonly deckLink: Pick<DeckLinkInput, 'list' | 'open'>
   readonly storage: Storage
   readonly materials: ReadonlyMap<string, Material>
   readonly captures: ReadonlyMap<string, AcquiredCapture>
@@ -40,6 +42,7 @@ const CARD_FRAME_MS = 4000
 export function createCaptureThumbnails({
   document,
   mediaDevices,
+  deckLink,
   storage,
   materials,
   captures,
@@ -83,10 +86,10 @@ export function createCaptureThumbnails({
   function findCapture(sourceId: string, materialId?: string): AcquiredCapture | undefined {
     const own = materialId === undefined ? undefined : captures.get(materialId)
     if (own && isLive(own)) return own
-    return [...captures.values()].find((capture) => isLive(capture) && capture.captureId === sourceId)
+    return [...captures.values()].find((capture) => isLive(capture) && [capture.captureId, capture.deckLinkId].includes(sourceId))
   }
 
-  const gallery = createDeviceGallery({ document, mediaDevices, findCapture, readShown, isBusy })
+  const gallery = createDeviceGallery({ document, mediaDevices, deckLink, findCapture, readShown, isBusy })
 
   /* ------------------------------------------------------------ moving pictures of what can be seen */
 

@@ -6,6 +6,7 @@ import { captureThumbnail } from '../material/capture-thumbnail.ts'
 import { shownStream, type AcquiredCapture } from './acquired-capture.ts'
 import { stopTracks } from './camera-modes.ts'
 import { createCaptureVideoContinuity, type CaptureVideoContinuity } from './capture-video-continuity.ts'
+import type { DeckLinkInput } from './deck-link-input.ts'
 import { usesUsbVideoSignalBars } from './usb-video-signal.ts'
 import { createLiveVideo, detachLiveVideo, waitForDecodedLiveFrame } from './wait-for-decoded-live-frame.ts'
 
@@ -14,6 +15,7 @@ type Device = Pick<CaptureSourceEntry, 'id'> & Partial<Pick<CaptureSourceEntry, 
 export interface DeviceGalleryOptions {
   readonly document: Document
   readonly mediaDevices: Pick<MediaDevices, 'getUserMedia'>
+  readonly deckLink: Pick<DeckLinkInput, 'list' | 'open'>
   /** The running capture of a device. */
   readonly findCapture: (deviceId: string) => AcquiredCapture | undefined
   /** A picture from an element that shows the device already. */
@@ -43,11 +45,14 @@ const MOST_PREVIEWS = 6
 const FRESH_MS = 5000
 const OPEN_MS = 3000
 const FRAME_MS = 2800
+/** Between two pictures of a DeckLink card, which has no small ones. */
+const DECKLINK_PAUSE_MS = 500
 /** Cameras are looked at small and slowly here. */
 const PREVIEW: MediaTrackConstraints = { width: { ideal: 320 }, height: { ideal: 180 }, frameRate: { ideal: 8 } }
 
 /** Small pictures of cameras and cards: from what runs already, else from previews that are opened for a moment. */
-export function createDeviceGallery({ document, mediaDevices, findCapture, readShown, isBusy }: DeviceGalleryOptions) {
+export function createDeviceGallery(options: DeviceGalleryOptions) {
+  const { document, mediaDevices, deckLink, findCapture, readShown, isBusy } = options
   const frames = new Map<string, GalleryFrame>()
   const previews = new Map<string, Preview>()
   const reads = createSerialQueue()
@@ -74,11 +79,16 @@ export function createDeviceGallery({ document, mediaDevices, findCapture, readS
     if (preview.owned) stopTracks(preview.stream)
   }
 
+  async function openSmall(id: string, signal: AbortSignal): Promise<MediaStream> {
+    if (!id.startsWith('decklink:'))
+      return mediaDevices.getUserMedia({ video: { ...PREVIEW, deviceId: { exact: id } }, audio: false })
+    const card = (await deckLink.list()).find((device) => device.id === id)
+    if (!card) throw codedError('CAPTURE_SOURCE_UNAVAILABLE', 'Видеовход отключён. Подключите устройство и повторите.')
+    return deckLink.open(card, false, { signal, videoIntervalMs: DECKLINK_PAUSE_MS })
+  }
+
   const open = (id: string, { signal }: AbortController) =>
-    opening.run(() => mediaDevices.getUserMedia({ video: { ...PREVIEW, deviceId: { exact: id } }, audio: false }), {
-      signal,
-      onLateValue: stopTracks,
-    })
+    opening.run((running) => openSmall(id, running.signal), { signal, onLateValue: stopTracks })
 
   function startPreview(id: string, capture: AcquiredCapture | undefined): Preview {
     const preview: Preview = {

@@ -16,6 +16,8 @@ function buildCaptures(root: PageRoot): void {
     window: window as Window & typeof globalThis,
     bridge,
     videos: window.lyrVideos,
+    audioContext: root.need('audioRuntime').getProcessingContext(),
+    openReceiver: root.need('soundReceivers').openDevice,
     audioGraph: root.need('audioGraph'),
     ...(overlayController && { overlayController }),
     navigation: root.need('workspaceNavigation'),

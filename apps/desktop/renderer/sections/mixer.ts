@@ -26,6 +26,7 @@ import {
 import { createSceneAudioActivationController } from '../audio/scene-audio-activation-controller.ts'
 import type { MaterialSoloPort } from '../audio/strips/material-solo.ts'
 import { createMaterialAudioStripController } from '../audio/strips/material-audio-strip-controller.ts'
+import { deckLinkAudioNode } from '../capture/deck-link-input.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
 
 declare module '../page-root.ts' {
@@ -104,6 +105,7 @@ function buildGraph(root: PageRoot): void {
     materialSettingsEvents: bridge.materialSettingsEvents,
     idFactory,
     now,
+    captureNodeOf: deckLinkAudioNode,
   })
   root.provide('audioGraph', graph)
   root.atShutdown('audio-graph', 1, graph.dispose)
@@ -261,6 +263,7 @@ function buildStrips(root: PageRoot): void {
     graph: root.need('audioCoordinator'),
     solo: root.find('materialSolo'),
     readCaptureAudioStream: (materialId) => root.find('captures')?.readAudioStream(materialId),
+    nodeOf: deckLinkAudioNode,
     readCompositionTrackSource: root.need('audioMaterials').readCompositionTrackSource,
     readCompositionCaptureSource: root.need('audioGraph').readCompositionCaptureSource,
     idFactory,
