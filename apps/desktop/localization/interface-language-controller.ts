@@ -1,0 +1,153 @@
+import type { LoadInterfaceTranslator } from './interface-translators.ts'
+import { rememberAttribute, rememberText, sourceOfAttribute, sourceOfText } from './page-source-texts.ts'
+import { sourceTranslator, type Translator } from './translator.ts'
+
+export interface InterfaceLanguageControllerOptions {
+  readonly document: Document
+  readonly loadTranslator: LoadInterfaceTranslator
+}
+
+const ATTRIBUTES = [
+  'alt',
+  'aria-description',
+  'aria-label',
+  'aria-valuetext',
+  'data-app-tooltip',
+  'data-lyr-health-label',
+  'placeholder',
+  'title',
+] as const
+
+const SKIPPED = 'script, style, [translate="no"]'
+
+/** What the operator wrote, and names of files, materials and windows. */
+const PROTECTED_TEXTS = [
+  SKIPPED,
+  '[contenteditable]:not([contenteditable="false"])',
+  'textarea, pre, code',
+  '.media-title-name:not([data-localize-display-name])',
+  '.music-track-name',
+  '.music-group-toggle b, .music-group-toggle strong',
+  '[data-catalog-renaming]',
+  '.source-choice-card > span:not([data-localize-display-name])',
+  '.overlay-stage-lower, .overlay-stage-text',
+  '[data-custom-page-name] span',
+].join()
+
+const PROTECTED_TITLES = [
+  '.media-item[data-material-id]:not([data-localize-display-name])',
+  '.music-track-select',
+  '.source-choice-card',
+  '.capture-source-card',
+  '[data-material-name-title]',
+  '[data-custom-page-name]',
+].join()
+
+type Translate = (text: string) => string
+
+const byParts =
+  (separator: string) =>
+  (value: string, translate: Translate): string =>
+    value.split(separator).map(translate).join(separator)
+
+/** Attributes that hold several texts, each translated by itself. */
+const JOINED: readonly {
+  readonly name: string
+  readonly selector: string
+  readonly apply: (value: string, translate: Translate) => string
+}[] = [
+  { name: 'title', selector: '[data-lyr-health-label], .system-monitor-mac > *', apply: byParts(' · ') },
+  { name: 'aria-label', selector: '[data-send-source]', apply: byParts(' → ') },
+  {
+    name: 'aria-label',
+    selector: '[data-mac-audio-route]',
+    apply(value, translate) {
+      const end = value.lastIndexOf(': ') + 2
+      return end < 2 ? value : value.slice(0, end) + translate(value.slice(end))
+    },
+  },
+]
+
+const isElement = (node: Node): node is Element => node.nodeType === node.ELEMENT_NODE
+const isTextNode = (node: Node): node is Text => node.nodeType === node.TEXT_NODE
+
+/** Shows a whole page in another language, also what its code writes later. The code itself knows one language only. */
+export function createInterfaceLanguageController({ document, loadTranslator }: InterfaceLanguageControllerOptions) {
+  const root = document.documentElement
+  let translator: Translator = sourceTranslator
+  let generation = 0
+  let disposed = false
+
+  function renderText(node: Text): void {
+    const parent = node.parentElement
+    if (!parent || parent.closest(PROTECTED_TEXTS)) return
+    const source = sourceOfText(node)
+    const rendered = translator.text(source)
+    if (rendered !== node.data) {
+      // Its text is the value of an option that has no other.
+      if (parent instanceof HTMLOptionElement && !parent.hasAttribute('value')) parent.setAttribute('value', parent.value)
+      node.data = rendered
+    }
+    rememberText(node, source, rendered)
+  }
+
+  function renderAttribute(element: Element, name: string): void {
+    const current = element.getAttribute(name)
+    if (current === null || element.closest(SKIPPED) || (name === 'title' && element.matches(PROTECTED_TITLES))) return
+    const source = sourceOfAttribute(element, name, current)
+    const joined = JOINED.find((rule) => rule.name === name && element.matches(rule.selector))
+    const rendered = joined ? joined.apply(source, translator.text) : translator.text(source)
+    if (rendered !== current) element.setAttribute(name, rendered)
+    rememberAttribute(element, name, source, rendered)
+  }
+
+  function walk(node: Node): void {
+    if (isTextNode(node)) renderText(node)
+    if (!isElement(node) || node.matches(SKIPPED)) return
+    for (const name of ATTRIBUTES) if (node.hasAttribute(name)) renderAttribute(node, name)
+    for (const child of node.childNodes) walk(child)
+  }
+
+  function renderChange({ type, target, attributeName, addedNodes }: MutationRecord): void {
+    if (!root.contains(target)) return
+    if (type === 'attributes') renderAttribute(target as Element, attributeName ?? '')
+    else if (type === 'characterData') renderText(target as Text)
+    else for (const node of addedNodes) if (root.contains(node)) walk(node)
+  }
+
+  const observer = new MutationObserver((changes) => {
+    observer.disconnect()
+    changes.forEach(renderChange)
+    observe()
+  })
+
+  function observe(): void {
+    if (disposed || translator === sourceTranslator) return
+    observer.observe(root, { subtree: true, childList: true, characterData: true, attributeFilter: [...ATTRIBUTES] })
+  }
+
+  return Object.freeze({
+    get language() {
+      return translator.language
+    },
+    /** True when this call changed the language of the page. */
+    async setLanguage(code: unknown): Promise<boolean> {
+      const own = ++generation
+      const loaded = await loadTranslator(code)
+      if (disposed || own !== generation || loaded === translator) return false
+      translator = loaded
+      observer.disconnect()
+      root.lang = translator.language
+      root.style.setProperty('--lyr-live-frame-label', JSON.stringify(translator.text('ЭФИРНЫЙ КАДР')))
+      walk(root)
+      observe()
+      return true
+    },
+    dispose(): void {
+      disposed = true
+      observer.disconnect()
+    },
+  })
+}
+
+export type InterfaceLanguageController = ReturnType<typeof createInterfaceLanguageController>

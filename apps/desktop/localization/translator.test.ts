@@ -1,0 +1,52 @@
+import { expect, test, vi } from 'vitest'
+import { createInterfaceTranslators, normalizeInterfaceLanguage } from './interface-translators.ts'
+import { createTranslator, sourceTranslator } from './translator.ts'
+
+const { text } = createTranslator('en', [
+  ['Отмена', 'Cancel'],
+  ['Закрыть без сохранения', 'Close without saving'],
+  ['Эфир', 'Air'],
+  ['Выход в зал', 'Hall output'],
+  ['Выход {0}', 'Output {0}'],
+  ['Выход {0} · {1}', 'Output {0} · {1}'],
+  ['Выход {0} · {1} · {2}', 'Output {0} · {1} · {2}'],
+  ['Уровень {3}', 'Level {3}'],
+  ['Уровень {4}', 'wrong {4}'],
+  ['{0} — Громкость', 'Volume of {0}'],
+  ['Аудиовход {0}{1}', 'Audio input <{0}><{1}>'],
+  ['Файл «{0}» (1 + 1).', '{7}: file “{0}”'],
+  ['{0}: {1}', 'never'],
+])
+
+test.each([
+  ['VIDEO', 'VIDEO'],
+  ['Нет такого', 'Нет такого'],
+  ['  Отмена\n', '  Cancel\n'],
+  ['Закрыть  без\n   сохранения', 'Close without saving'],
+  ['Выход в зал', 'Hall output'],
+  ['Выход 3', 'Output 3'],
+  ['Выход 1 · Зал · Эфир', 'Output 1 · Зал · Air'],
+  ['Уровень 4', 'Level 4'],
+  ['Эфир — Громкость', 'Volume of Air'],
+  ['Камера\nвторая — Громкость', 'Volume of Камера\nвторая'],
+  ['Аудиовход ab', 'Audio input <><ab>'],
+  ['Файл «$& $1» (1 + 1).', '{7}: file “$& $1”'],
+  ['Имя: Эфир', 'Имя: Эфир'],
+])('"%s" reads "%s"', (source, expected) => {
+  expect(text(source)).toBe(expected)
+  // What was looked for in vain is remembered, and reads the same.
+  expect(text(source)).toBe(expected)
+})
+
+test('a language is read once, also by two at the same time, and anew when that failed', async () => {
+  const read = vi
+    .fn()
+    .mockRejectedValueOnce(new Error('gone'))
+    .mockResolvedValue([['Да', 'Ja']])
+  const load = createInterfaceTranslators(read)
+  await expect(load('de')).rejects.toThrow('gone')
+  const [one, other] = await Promise.all([load('de'), load('de')])
+  expect([one.text('Да'), other === one, read.mock.calls.length]).toEqual(['Ja', true, 2])
+  expect(await load('DE')).toBe(sourceTranslator)
+  expect(['pt', 'PT', '', 5, undefined].map(normalizeInterfaceLanguage)).toEqual(['pt', 'ru', 'ru', 'ru', 'ru'])
+})

@@ -1,0 +1,103 @@
+import { isText } from '#contracts/core/shape.ts'
+import { interfaceLabelSlots } from './interface-label-slots.ts'
+import { DEFAULT_LANGUAGE, type InterfaceLanguage } from './interface-languages.ts'
+
+/** Russian texts, white space collapsed, and what stands for them. "{0}" stands for anything. */
+export type Catalogue = readonly (readonly [source: string, translation: string])[]
+
+export interface Translator {
+  readonly language: InterfaceLanguage
+  /** What has no translation comes back as it was. */
+  text<Value>(value: Value): Value
+}
+
+interface Pattern {
+  readonly matcher: RegExp
+  /** The words between the placeholders, for a first quick look. */
+  readonly pieces: readonly string[]
+  readonly captures: readonly string[]
+  readonly target: string
+  readonly labelSlots: readonly string[]
+  readonly specificity: number
+}
+
+const PLACEHOLDER = /\{(\d+)\}/g
+const CYRILLIC = /[А-Яа-яЁё]/
+const LEAST_SPECIFICITY = 3
+/** Texts that found no pattern are asked for again and again: a journal redraws hundreds at once. */
+const MOST_MISSES = 4000
+
+const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replaceAll(' ', '\\s+')
+const collapse = (text: string) => text.trim().replace(/\s+/g, ' ')
+
+export const sourceTranslator: Translator = Object.freeze({ language: DEFAULT_LANGUAGE, text: <Value>(value: Value) => value })
+
+function readPattern(source: string, target: string): Pattern | undefined {
+  const captures = [...source.matchAll(PLACEHOLDER)].map(([, number = '']) => number)
+  const parts = source.split(/\{\d+\}/)
+  const specificity = parts.join('').length
+  if (specificity < LEAST_SPECIFICITY) return undefined
+  return {
+    matcher: new RegExp(`^${parts.map(literal).join('([\\s\\S]*?)')}$`),
+    pieces: parts.flatMap((part) => part.split(' ')).filter(Boolean),
+    captures,
+    target,
+    labelSlots: interfaceLabelSlots[source] ?? [],
+    specificity,
+  }
+}
+
+function holdsInOrder(text: string, pieces: readonly string[]): boolean {
+  let from = 0
+  return pieces.every((piece) => {
+    const at = text.indexOf(piece, from)
+    from = at + piece.length
+    return at >= 0
+  })
+}
+
+export function createTranslator(language: InterfaceLanguage, catalogue: Catalogue): Translator {
+  const exact = new Map<string, string>()
+  const patterns: Pattern[] = []
+  for (const [source, target] of catalogue) {
+    if (source.search(PLACEHOLDER) < 0) exact.set(source, target)
+    else patterns.push(...[readPattern(source, target)].filter((pattern) => pattern !== undefined))
+  }
+  // The sort is stable: of equals the earlier one wins.
+  patterns.sort((one, other) => other.specificity - one.specificity)
+  const misses = new Set<string>()
+
+  function fill({ target, captures, labelSlots }: Pattern, found: readonly string[]): string {
+    return target.replace(PLACEHOLDER, (placeholder, number: string) => {
+      const capture = found[captures.indexOf(number) + 1]
+      if (capture === undefined || !captures.includes(number)) return placeholder
+      return labelSlots.includes(number) ? translate(capture) : capture
+    })
+  }
+
+  function lookUp(trimmed: string): string | undefined {
+    const known = exact.get(collapse(trimmed))
+    if (known !== undefined || misses.has(trimmed)) return known
+    for (const pattern of patterns) {
+      const found = holdsInOrder(trimmed, pattern.pieces) ? pattern.matcher.exec(trimmed) : null
+      if (found) return fill(pattern, found)
+    }
+    if (misses.size >= MOST_MISSES) misses.clear()
+    misses.add(trimmed)
+    return undefined
+  }
+
+  function translate(value: string): string {
+    if (!CYRILLIC.test(value)) return value
+    const trimmed = value.trim()
+    const result = lookUp(trimmed)
+    if (result === undefined) return value
+    const start = value.indexOf(trimmed)
+    return value.slice(0, start) + result + value.slice(start + trimmed.length)
+  }
+
+  return Object.freeze({
+    language,
+    text: <Value>(value: Value): Value => (isText(value) ? (translate(value) as Value & string) : value),
+  })
+}
