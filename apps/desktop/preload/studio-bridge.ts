@@ -38,6 +38,7 @@ export function createStudioBridge({ link, pathFromFile, post }: StudioBridgeOpt
   }
 
   const restoreRecording = request(channels.recordRecoveryRestore)
+  const analyzeWaveform = request('player-waveform-analyze')
 
   return freezeGroups({
     traceAudioOutputs: traceFrames,
@@ -236,7 +237,7 @@ export function createStudioBridge({ link, pathFromFile, post }: StudioBridgeOpt
       /** A file that plays goes on playing when it is deleted or moved. */
       hold: (location: string) => link.send('player-file-hold', location),
       letGo: (location: string) => link.send('player-file-let-go', location),
-      analyzeWaveform: (location: string, points = 240) => link.invoke('player-waveform-analyze', { location, points }),
+      analyzeWaveform: <Answer = unknown>(location: string, points = 240) => analyzeWaveform<Answer>({ location, points }),
     },
     localFiles: { pathFromFile },
     windowControls: {

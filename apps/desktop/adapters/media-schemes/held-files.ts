@@ -5,31 +5,45 @@ export interface HeldFilesOptions {
   readonly playable: (path: string) => Promise<string>
 }
 
+interface HeldFile {
+  /** Nothing when it can't be opened: then it is asked for in the usual way, which says why. */
+  readonly file: Promise<MediaFile | undefined>
+  players: number
+}
+
 /** Files that stay open while somebody plays them: he asks for them part by part, and they may be deleted meanwhile. */
 export function createHeldFiles({ playable }: HeldFilesOptions) {
-  const held = new Map<string, Promise<MediaFile | undefined>>()
+  const held = new Map<string, HeldFile>()
 
-  function letGo(path: string): void {
-    void held.get(path)?.then((file) => file?.close())
-    held.delete(path)
+  async function open(path: string): Promise<MediaFile | undefined> {
+    try {
+      return await openMedia(await playable(path))
+    } catch {
+      return undefined
+    }
   }
+
+  const close = ({ file }: HeldFile) => void file.then((opened) => opened?.close())
 
   return Object.freeze({
     hold(path: string): void {
-      // One that can't be opened now is asked for in the usual way, which says why.
-      if (!held.has(path))
-        held.set(
-          path,
-          playable(path)
-            .then(openMedia)
-            .catch(() => undefined),
-        )
+      const entry = held.get(path) ?? { file: open(path), players: 0 }
+      entry.players++
+      held.set(path, entry)
     },
-    letGo,
-    letAllGo: (): void => [...held.keys()].forEach(letGo),
+    letGo(path: string): void {
+      const entry = held.get(path)
+      if (!entry || --entry.players > 0) return
+      held.delete(path)
+      close(entry)
+    },
+    letAllGo(): void {
+      for (const entry of held.values()) close(entry)
+      held.clear()
+    },
     /** The open file for one more reader, whose closing it survives. */
     async of(path: string): Promise<MediaFile | undefined> {
-      const file = await held.get(path)
+      const file = await held.get(path)?.file
       return file && { ...file, close: () => undefined }
     },
   })

@@ -2,12 +2,12 @@ import { COMPOSITIONS_PAGE_ID } from '#contracts/composition/composition.ts'
 import { ALL_MATERIALS, type CatalogPage } from '#contracts/project/project-document.ts'
 import { closeContextMenu, openContextMenu } from '../toolkit/context-menu.ts'
 import { pageElement } from '../toolkit/page-element.ts'
+import { renameInPlace } from '../toolkit/rename-in-place.ts'
 import { confirmStudioAction } from '../toolkit/studio-dialog.ts'
 import { getStudioWorkspaceNavigation } from '../toolkit/studio-workspace-navigation.ts'
 import type { ShownCatalog } from './card-tray.ts'
 import { bindCatalogDrag } from './catalog-drag.ts'
 import type { CatalogActions } from './project-shell-controller.ts'
-import { renamePageTab } from './rename-page-tab.ts'
 
 export interface CatalogInteractionsOptions {
   readonly document: Document
@@ -68,9 +68,11 @@ export function bindCatalogInteractions({
     closeContextMenu(document)
     const page = changeablePage(tab)
     if (!page) return
-    renamePageTab(tab, {
-      pageId: page.id,
+    const text = tab.querySelector('span')
+    if (!text) return
+    renameInPlace(text, {
       name: page.name,
+      attributes: { 'aria-label': 'Название страницы', 'data-catalog-renaming': page.id },
       onCommit: inThisProject((name: string) => actions.renameCatalogPage(page.id, name)),
       onEnd: onRenameEnd,
     })

@@ -13,6 +13,7 @@ import { mixerSection } from './mixer.ts'
 import { overlaysSection } from './overlays.ts'
 import { permissionsSection } from './permissions.ts'
 import { materialsSection } from './materials.ts'
+import { playerSection } from './player.ts'
 import { preferencesSection } from './preferences.ts'
 import { processAudioSection } from './process-audio.ts'
 import { projectSection } from './project.ts'
@@ -45,6 +46,7 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   encoderSection,
   permissionsSection,
   overlaysSection,
+  playerSection,
   streamsSection,
   recordingsSection,
   settingsSection,

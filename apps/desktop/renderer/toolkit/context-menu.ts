@@ -11,6 +11,8 @@ export interface ContextMenuItem {
 export interface ContextMenuOptions {
   readonly items: readonly ContextMenuItem[]
   readonly at: MenuPlace
+  /** What it is about, for those who can't see where it stands. */
+  readonly label?: string
 }
 
 /** Where a menu is asked for; it moves as far as the window needs. */
@@ -36,7 +38,7 @@ export function closeContextMenu(document: Document): void {
 }
 
 /** Opens a menu above everything else. A press beside it or Escape closes it, and so does every choice. */
-export function openContextMenu(document: Document, { items, at }: ContextMenuOptions): void {
+export function openContextMenu(document: Document, { items, at, label }: ContextMenuOptions): void {
   closeContextMenu(document)
   const bindings = new AbortController()
   const { signal } = bindings
@@ -50,7 +52,7 @@ export function openContextMenu(document: Document, { items, at }: ContextMenuOp
     })
     return button
   })
-  const menu = element(document, 'div', { role: 'menu', popover: 'manual' }, ...buttons)
+  const menu = element(document, 'div', { role: 'menu', popover: 'manual', 'aria-label': label }, ...buttons)
 
   function close(): void {
     if (openMenus.get(document) === close) openMenus.delete(document)

@@ -1,0 +1,56 @@
+import { playableAddress } from './playable-address.ts'
+
+/** A hidden player for files of this machine. It is silent until the mixer or a monitor takes its sound. */
+export function createSoundElement(document: Document, preload: 'auto' | 'metadata' = 'auto'): HTMLAudioElement {
+  const element = document.createElement('audio')
+  element.preload = preload
+  element.crossOrigin = 'anonymous'
+  element.muted = true
+  return element
+}
+
+export interface ElementWait {
+  /** Fails with its reason. */
+  readonly signal: AbortSignal
+  readonly timeoutMs: number
+  /** What to say when the element fails or takes too long. */
+  readonly refusal: () => Error
+}
+
+/** Waits for one event of the element. */
+export async function elementEvent(element: HTMLMediaElement, name: string, wait: ElementWait): Promise<void> {
+  const { signal, timeoutMs, refusal } = wait
+  signal.throwIfAborted()
+  const ending = new AbortController()
+  const options = { signal: ending.signal }
+  let timer: ReturnType<typeof setTimeout> | undefined
+  try {
+    await new Promise<void>((resolve, reject) => {
+      element.addEventListener(name, () => resolve(), options)
+      element.addEventListener('error', () => reject(refusal()), options)
+      signal.addEventListener('abort', () => reject(signal.reason as Error), options)
+      timer = setTimeout(() => reject(refusal()), timeoutMs)
+    })
+  } finally {
+    ending.abort()
+    clearTimeout(timer)
+  }
+}
+
+/** Has the element read a file until its duration is known. */
+export async function loadSoundFile(element: HTMLMediaElement, location: string, wait: ElementWait): Promise<void> {
+  const metadata = elementEvent(element, 'loadedmetadata', wait)
+  element.src = playableAddress(location)
+  await metadata
+}
+
+/** 0 for a file that doesn't know its end. */
+export const knownDuration = ({ duration }: HTMLMediaElement): number => (Number.isFinite(duration) ? duration : 0)
+
+/** Lets go of the file. A page can hold only so many. */
+export function closeSoundElement(element: HTMLMediaElement): void {
+  element.pause()
+  element.muted = true
+  element.removeAttribute('src')
+  element.load()
+}

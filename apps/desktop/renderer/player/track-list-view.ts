@@ -1,0 +1,131 @@
+import type { PlayerGroup, PlayerPlaylist, PlayerSet, PlayerTrack } from '#contracts/player/player-set.ts'
+import { playlistOf } from '#domain/player/player-tracks.ts'
+import { clockText } from '../toolkit/clock-text.ts'
+import { arrangeChildren, element, setControlTitle } from '../toolkit/element.ts'
+
+export interface ShownTracks {
+  readonly set: PlayerSet
+  readonly selectedTrackId: string | null
+  /** What the operator looks for; empty for everything. */
+  readonly query: string
+  readonly scope: 'playlist' | 'all'
+  /** A duration that was measured since the track was added. */
+  readonly durationOf: (trackId: string) => number | undefined
+}
+
+interface Row {
+  readonly element: HTMLElement
+  readonly mark: HTMLInputElement
+  readonly number: HTMLElement
+  readonly name: HTMLElement
+  readonly time: HTMLElement
+  readonly remove: HTMLElement
+  /** What it shows. Most rows have nothing new at all. */
+  shown?: readonly unknown[]
+}
+
+const lowered = (text: string) => text.toLocaleLowerCase('ru')
+export const isGone = ({ available, status }: PlayerTrack): boolean => available === false || status === 'missing'
+
+/** The tracks of the player. Thousands of rows stay as they are while one of them changes. */
+export function createTrackListView(document: Document, list: HTMLElement) {
+  let rows = new Map<string, Row>()
+  let headers = new Map<string, HTMLElement>()
+  const empty = element(document, 'p', { class: 'empty-place' })
+
+  function createRow(trackId: string): Row {
+    const mark = element(document, 'input', { type: 'checkbox', title: 'Отметка: композиция ещё не использована' })
+    const number = element(document, 'span', { class: 'music-track-number' })
+    const name = element(document, 'span', { class: 'one-line music-track-name', translate: 'no' })
+    const time = element(document, 'small')
+    const remove = element(document, 'button', { type: 'button', class: 'icon-button' }, '×')
+    const select = element(document, 'button', { type: 'button', class: 'music-track-select' }, number, name, time)
+    const attributes = { class: 'row music-track', 'data-track-id': trackId, draggable: 'true' }
+    return { element: element(document, 'div', attributes, mark, select, remove), mark, number, name, time, remove }
+  }
+
+  function drawRow(track: PlayerTrack, number: number, isSelected: boolean, measured: number | undefined): HTMLElement {
+    const row = rows.get(track.id) ?? createRow(track.id)
+    rows.set(track.id, row)
+    const shown = [track, number, isSelected, measured]
+    if (row.shown?.every((value, index) => value === shown[index])) return row.element
+    row.shown = shown
+    const { name, used } = track
+    row.mark.checked = !used
+    row.mark.ariaLabel = `Ещё не использована: ${name}`
+    row.number.textContent = String(number)
+    row.name.textContent = name
+    row.name.title = name
+    row.time.textContent = isGone(track) ? 'нет файла' : clockText(measured ?? track.duration)
+    setControlTitle(row.remove, 'Убрать из плейлиста')
+    row.remove.ariaLabel = `Удалить композицию «${name}»`
+    row.element.classList.toggle('active', isSelected)
+    row.element.classList.toggle('is-unavailable', isGone(track))
+    row.element.classList.toggle('is-used', used)
+    return row.element
+  }
+
+  function drawHeader({ id, name, collapsed }: PlayerGroup, count: number): HTMLElement {
+    const header =
+      headers.get(id) ??
+      element(document, 'button', {
+        type: 'button',
+        class: 'row music-group-toggle',
+        'data-group-id': id,
+        'data-app-tooltip-delay': 1500,
+        draggable: 'true',
+      })
+    headers.set(id, header)
+    header.title = name
+    header.ariaLabel = name
+    header.ariaExpanded = String(!collapsed)
+    header.replaceChildren(
+      element(document, 'span', { class: 'music-group-arrow', 'aria-hidden': 'true' }, collapsed ? '▸' : '▾'),
+      element(document, 'span', { 'data-sign': 'folder' }),
+      element(document, 'strong', { class: 'one-line', translate: 'no' }, name),
+      element(document, 'small', {}, String(count)),
+    )
+    return header
+  }
+
+  function numbersOf(playlists: readonly PlayerPlaylist[]): ReadonlyMap<string, number> {
+    return new Map(playlists.flatMap(({ trackIds }) => trackIds.map((id, index) => [id, index + 1] as const)))
+  }
+
+  function draw({ set, selectedTrackId, query, scope, durationOf }: ShownTracks): void {
+    const active = playlistOf(set, set.activePlaylistId)
+    const known = new Map(set.tracks.map((track) => [track.id, track]))
+    const wanted = lowered(query.trim())
+    const offered = scope === 'all' ? set.tracks : (active?.trackIds ?? []).flatMap((id) => known.get(id) ?? [])
+    const visible = wanted === '' ? offered : offered.filter(({ name }) => lowered(name).includes(wanted))
+    const numbers = numbersOf(scope === 'all' ? set.playlists : active ? [active] : [])
+    const row = (track: PlayerTrack) =>
+      drawRow(track, numbers.get(track.id) ?? 0, track.id === selectedTrackId, durationOf(track.id))
+
+    const isFlat = wanted !== '' || scope === 'all'
+    const groups = isFlat ? [] : (active?.groups ?? [])
+    const children = (isFlat ? visible : visible.filter(({ groupId }) => groupId === null)).map(row)
+    for (const group of groups) {
+      const own = visible.filter(({ groupId }) => groupId === group.id)
+      children.push(drawHeader(group, own.length))
+      if (!group.collapsed) children.push(...own.map(row))
+    }
+    if (children.length === 0) {
+      empty.textContent = wanted === '' ? 'Добавьте файлы или папки с музыкой' : 'Совпадений не найдено'
+      children.push(empty)
+    }
+    const { scrollTop } = list
+    arrangeChildren(list, children)
+    list.scrollTop = scrollTop
+    rows = new Map([...rows].filter(([id]) => known.has(id)))
+    headers = new Map([...headers].filter(([id]) => groups.some((group) => group.id === id)))
+  }
+
+  return {
+    draw,
+    nameButton: (trackId: string) => rows.get(trackId)?.element.querySelector<HTMLElement>('.music-track-select'),
+    nameOf: (trackId: string) => rows.get(trackId)?.name,
+  }
+}
+
+export type TrackListView = ReturnType<typeof createTrackListView>
