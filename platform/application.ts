@@ -3,6 +3,8 @@ import { homedir } from 'node:os'
 import { isAbsolute, join, resolve } from 'node:path'
 import { createInstanceLock } from './instance-lock.ts'
 import { createNotices, unopposed } from './notices.ts'
+import { readChipTemperature } from './chip-temperature.ts'
+import { readOwnMemory } from './processes/own-memory.ts'
 import { processFamily } from './processes/process-table.ts'
 import type { Application, ApplicationFolder, ApplicationNotices, StudioWindow } from './shell.ts'
 import { watchVolumes } from './volume-watch.ts'
@@ -116,6 +118,8 @@ export function createApplication(options: ApplicationOptions) {
     quit,
     windows,
     processIds: processFamily,
+    processMemory: readOwnMemory,
+    chipTemperature: () => readChipTemperature(),
     watchVolumes,
     on: notices.on,
   })

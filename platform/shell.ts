@@ -59,6 +59,10 @@ export interface Application {
   windows(): readonly StudioWindow[]
   /** Process ids of the studio and of every process it runs, browser hosts included. */
   processIds(): readonly number[]
+  /** Bytes that each of these processes has for itself. */
+  processMemory(): Promise<readonly number[]>
+  /** In degrees Celsius; null where no sensor tells it. */
+  chipTemperature(): Promise<number | null>
   /** Tells each time that a disk was plugged in or taken out. Fails where that can't be watched. */
   watchVolumes(listener: () => void): Unsubscribe
   on<Name extends keyof ApplicationNotices>(name: Name, listener: ApplicationNotices[Name]): Unsubscribe

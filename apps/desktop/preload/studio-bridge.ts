@@ -2,6 +2,7 @@ import { DECK_LINK_CHANNELS } from '#contracts/capture/deck-link.ts'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import { PROJECT_SHELL_CHANNELS as channels } from '#contracts/channels/project-shell-channels.ts'
+import { SYSTEM_HEALTH_CHANNEL } from '#contracts/health/system-health-sample.ts'
 import { createEventFanout } from '#application/core/event-fanout.ts'
 import type { PageLink } from '#platform/page/page-link.ts'
 import { bridgeMembers } from './bridge-members.ts'
@@ -115,7 +116,7 @@ export function createStudioBridge({ link, pathFromFile, post }: StudioBridgeOpt
       recover: request('lyr2:process-audio:recover'),
       ack: notice('lyr2:process-audio:ack'),
     },
-    systemHealth: { read: ask('lyr2:system-health:read') },
+    systemHealth: { read: ask(SYSTEM_HEALTH_CHANNEL) },
     projectCommands: { handle: request(channels.command) },
     projectDialogs: {
       openProject: ask(channels.openDialog),

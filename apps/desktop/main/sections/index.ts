@@ -6,6 +6,7 @@ import { documentsSection } from './documents.ts'
 import { encodersSection } from './encoders.ts'
 import { framesSection } from './frames.ts'
 import { hardwareAudioSection } from './hardware-audio.ts'
+import { healthSection } from './health.ts'
 import { imagesSection } from './images.ts'
 import { materialSettingsSection } from './material-settings.ts'
 import { mediaAddressesSection } from './media-addresses.ts'
@@ -55,5 +56,6 @@ export const SECTIONS: readonly MainSection[] = [
   encodersSection,
   bundlesSection,
   windowSection,
+  healthSection,
   shortagesSection,
 ]

@@ -6,6 +6,7 @@ import { compositionsSection } from './compositions.ts'
 import { directionsSection } from './directions.ts'
 import { documentsSection } from './documents.ts'
 import { encoderSection } from './encoder.ts'
+import { healthSection } from './health.ts'
 import { imagesSection } from './images.ts'
 import { lifecycleSection } from './lifecycle.ts'
 import { outputsSection } from './outputs.ts'
@@ -50,4 +51,5 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   streamsSection,
   recordingsSection,
   settingsSection,
+  healthSection,
 ]
