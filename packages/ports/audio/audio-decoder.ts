@@ -37,3 +37,17 @@ export interface MediaPathResolverPort {
 export interface AudioGraphPort {
   handle(command: object): Promise<unknown>
 }
+
+export interface PadDecoderPort<Sound extends DecodedSound> extends AudioDecoderPort<Sound> {
+  prepare(
+    location: string,
+    options: { readonly trackId: string; readonly deferBinding?: boolean; readonly signal?: AbortSignal },
+  ): Promise<Sound>
+  /** Lets the mixer hear it, in place of what was heard under its name before. */
+  bind?(sound: Sound): unknown
+  /** Plays a part of the file, in seconds. */
+  playRange?(sound: Sound, start: number, end: number): unknown
+  /** How much of that part has been played, from 0 to 1. */
+  getProgress?(sound: Sound): number | null
+  getState?(sound: Sound): { readonly position: number; readonly duration: number; readonly playing: boolean }
+}

@@ -20,6 +20,7 @@ import { processAudioSection } from './process-audio.ts'
 import { projectSection } from './project.ts'
 import { queueSection } from './queue.ts'
 import { recordingsSection } from './recordings.ts'
+import { samplerSection } from './sampler.ts'
 import { scenesSection } from './scenes.ts'
 import { settingsSection } from './settings.ts'
 import { streamsSection } from './streams.ts'
@@ -48,6 +49,7 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   permissionsSection,
   overlaysSection,
   playerSection,
+  samplerSection,
   streamsSection,
   recordingsSection,
   settingsSection,

@@ -9,8 +9,8 @@ export interface ListDragOptions {
   /** The row around an element, if it can be dragged or take something. */
   readonly rowOf: (target: Element) => (DraggedRow & { readonly element: HTMLElement }) | undefined
   readonly canDrag: () => boolean
-  /** Whether a row takes something else into itself, takes it before or behind itself, or does not take it. */
-  readonly takes: (dragged: DraggedRow, target: DraggedRow) => 'inside' | 'beside' | undefined
+  /** Whether a row takes something else into itself, only before itself, on either side, or not at all. */
+  readonly takes: (dragged: DraggedRow, target: DraggedRow) => 'inside' | 'before' | 'beside' | undefined
   readonly onDrop: (dragged: DraggedRow, target: DraggedRow, after: boolean) => void
   readonly signal: AbortSignal
 }
@@ -41,7 +41,7 @@ export function bindListDrag({ list, rowOf, canDrag, takes, onDrop, signal }: Li
     const way = dragged && row && row.id !== dragged.id ? takes(dragged, row) : undefined
     if (!row || !way) return undefined
     const { top, height } = row.element.getBoundingClientRect()
-    return { row, after: clientY >= top + height / 2, way }
+    return { row, after: way === 'beside' && clientY >= top + height / 2, way }
   }
 
   function hover(event: DragEvent): void {
