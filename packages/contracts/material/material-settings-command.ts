@@ -4,6 +4,7 @@ import { namedErrors } from '../core/named-errors.ts'
 import { accept, isBoolean, isFilledText, isNumberFrom, isRecord, isText, ownField, type Read } from '../core/shape.ts'
 import { toNumber } from '../core/to-number.ts'
 import { isFitMode } from '../presentation/presentation-surface.ts'
+import { PICTURE_LIMITS, type PictureNumber } from './picture-settings.ts'
 
 const MATERIAL_SETTINGS_UPDATE = 'material.settings.update.v1'
 
@@ -11,8 +12,8 @@ const refuse = namedErrors('MaterialSettingsCommandError')
 
 const notAText = (name: string) => () => refuse('MATERIAL_SETTINGS_INVALID', `${name} должен быть строкой.`, { name })
 
-function number(name: string, min: number, max: number): Read<number> {
-  const isInRange = isNumberFrom(min, max)
+function number(name: PictureNumber): Read<number> {
+  const isInRange = isNumberFrom(...PICTURE_LIMITS[name])
   return (value) => {
     const read = toNumber(value)
     if (isInRange(read)) return read
@@ -33,16 +34,16 @@ const SETTINGS = {
     refuse('MATERIAL_SETTINGS_INVALID', 'Состояние аудиовхода должно быть логическим.'),
   ),
   audioRoutes: validateMaterialAudioRoutes,
-  scale: number('scale', 1, 500),
-  stretchX: number('stretchX', 1, 300),
-  stretchY: number('stretchY', 1, 300),
-  offsetX: number('offsetX', -100, 100),
-  offsetY: number('offsetY', -100, 100),
-  rotate: number('rotate', 0, 360),
-  cropTop: number('cropTop', 0, 100),
-  cropRight: number('cropRight', 0, 100),
-  cropBottom: number('cropBottom', 0, 100),
-  cropLeft: number('cropLeft', 0, 100),
+  scale: number('scale'),
+  stretchX: number('stretchX'),
+  stretchY: number('stretchY'),
+  offsetX: number('offsetX'),
+  offsetY: number('offsetY'),
+  rotate: number('rotate'),
+  cropTop: number('cropTop'),
+  cropRight: number('cropRight'),
+  cropBottom: number('cropBottom'),
+  cropLeft: number('cropLeft'),
 } satisfies Record<string, Read<unknown>>
 const isSetting = isKeyOf(SETTINGS)
 

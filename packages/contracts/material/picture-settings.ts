@@ -27,3 +27,19 @@ export const DEFAULT_PICTURE_SETTINGS = Object.freeze({
   cropBottom: 0,
   cropLeft: 0,
 } as const)
+
+export type PictureNumber = Exclude<keyof typeof DEFAULT_PICTURE_SETTINGS, 'fit' | 'background'>
+
+/** The least and the most of each number. */
+export const PICTURE_LIMITS: Readonly<Record<PictureNumber, readonly [least: number, most: number]>> = Object.freeze({
+  scale: [1, 500],
+  stretchX: [1, 300],
+  stretchY: [1, 300],
+  offsetX: [-100, 100],
+  offsetY: [-100, 100],
+  rotate: [0, 360],
+  cropTop: [0, 100],
+  cropRight: [0, 100],
+  cropBottom: [0, 100],
+  cropLeft: [0, 100],
+})

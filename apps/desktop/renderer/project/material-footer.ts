@@ -49,8 +49,6 @@ export function createMaterialFooter(
 ): HTMLElement {
   const settings = element(document, 'button', {
     type: 'button',
-    // Nothing opens the settings of a material yet.
-    disabled: true,
     'data-material-control': 'settings',
     'data-material-settings': material.id,
   })

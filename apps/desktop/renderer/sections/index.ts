@@ -13,6 +13,7 @@ import { outputsSection } from './outputs.ts'
 import { mixerSection } from './mixer.ts'
 import { overlaysSection } from './overlays.ts'
 import { permissionsSection } from './permissions.ts'
+import { materialSettingsSection } from './material-settings.ts'
 import { materialsSection } from './materials.ts'
 import { playerSection } from './player.ts'
 import { preferencesSection } from './preferences.ts'
@@ -33,6 +34,7 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   projectSection,
   directionsSection,
   materialsSection,
+  materialSettingsSection,
   imagesSection,
   documentsSection,
   videosSection,

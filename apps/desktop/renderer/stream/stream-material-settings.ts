@@ -1,14 +1,9 @@
+import { FIT_CHOICES } from '../material/fit-choices.ts'
 import { fitOf } from '../scene/material-presentation-style.ts'
 import { element } from '../toolkit/element.ts'
 import type { StreamCatalogItem } from './stream-catalog-read-model.ts'
 import type { MaterialPatch } from './stream-material-actions.ts'
 import { canLoop, isAudible, isFootage, isSilent, volumeOf } from './stream-material-card.ts'
-
-const FITS = [
-  ['contain', 'Вписать'],
-  ['cover', 'Заполнить'],
-  ['stretch', 'Растянуть'],
-] as const
 
 /** The few settings of a material that a workspace needs during the show. */
 export function createStreamMaterialSettings(document: Document, change: (materialId: string, patch: MaterialPatch) => void) {
@@ -19,7 +14,7 @@ export function createStreamMaterialSettings(document: Document, change: (materi
     document,
     'select',
     { 'aria-label': 'Отображение' },
-    ...FITS.map(([value, text]) => element(document, 'option', { value }, text)),
+    ...FIT_CHOICES.map(([value, text]) => element(document, 'option', { value }, text)),
   )
   const volume = element(document, 'input', { type: 'range', min: 0, max: 100, step: 1, 'aria-label': 'Громкость' })
   const volumeText = element(document, 'output')

@@ -30,6 +30,26 @@ export function placeMenu(menu: HTMLElement, { clientX, clientY }: MenuPlace): v
   menu.style.inset = `${top}px auto auto ${left}px`
 }
 
+/** Gives the keyboard to an open menu: arrows lead through it, Escape leaves it. */
+export function followMenuKeys(menu: HTMLElement, close: () => void, signal: AbortSignal): void {
+  const { ownerDocument: document } = menu
+  const reachable = () => [...menu.querySelectorAll<HTMLButtonElement>('[role="menuitem"]:not(:disabled)')]
+
+  function onKey(event: KeyboardEvent): void {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (event.key !== 'Escape' && step === undefined) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (step === undefined) return close()
+    const items = reachable()
+    const present = items.findIndex((button) => button === document.activeElement)
+    items.at((present + step) % items.length)?.focus()
+  }
+
+  document.addEventListener('keydown', onKey, { signal, capture: true })
+  reachable()[0]?.focus({ preventScroll: true })
+}
+
 /** The open menu of each page: there is one at most. */
 const openMenus = new WeakMap<Document, () => void>()
 
@@ -62,18 +82,6 @@ export function openContextMenu(document: Document, { items, at, label }: Contex
     if (hadFocus && before instanceof HTMLElement) before.focus({ preventScroll: true })
   }
 
-  function onKey(event: KeyboardEvent): void {
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-    if (event.key !== 'Escape' && step === undefined) return
-    event.preventDefault()
-    event.stopPropagation()
-    if (step === undefined) return close()
-    const reachable = buttons.filter(({ disabled }) => !disabled)
-    const present = reachable.findIndex((button) => button === document.activeElement)
-    reachable.at((present + step) % reachable.length)?.focus()
-  }
-
-  document.addEventListener('keydown', onKey, { signal, capture: true })
   document.addEventListener(
     'pointerdown',
     ({ target }) => {
@@ -85,5 +93,5 @@ export function openContextMenu(document: Document, { items, at, label }: Contex
   document.body.append(menu)
   menu.showPopover()
   placeMenu(menu, at)
-  buttons.find(({ disabled }) => !disabled)?.focus({ preventScroll: true })
+  followMenuKeys(menu, close, signal)
 }

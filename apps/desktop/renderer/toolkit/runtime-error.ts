@@ -1,3 +1,5 @@
+import type { PlainRecord } from '#contracts/core/shape.ts'
+
 export interface RuntimeErrorDetail {
   /** The part of the studio that failed, as the journal groups it. */
   readonly source: string
@@ -6,6 +8,8 @@ export interface RuntimeErrorDetail {
   /** The message is written for the operator: nobody has to translate it any more. */
   readonly isReadable?: boolean
   readonly surface?: string
+  /** What else helps to find the cause. */
+  readonly details?: PlainRecord
 }
 
 /** Tells the event journal of a failure that a controller has handled itself. */

@@ -220,8 +220,9 @@ export function createSessionEventController({ window, bridge, limit = 1000 }: S
         message = 'Ошибка выполнения.',
         code = '',
         isReadable = false,
+        details,
       } = (event as CustomEvent<FailureDetail>).detail ?? {}
-      push({ level: 'error', source, type: 'runtime.failed.v1', message, isReadable, details: { code } })
+      push({ level: 'error', source, type: 'runtime.failed.v1', message, isReadable, details: { code, ...details } })
     },
     { signal },
   )

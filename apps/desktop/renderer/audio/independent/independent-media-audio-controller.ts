@@ -97,7 +97,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
       source: 'audio',
       code: 'INDEPENDENT_AUDIO_FAILED',
       message: 'Не удалось подготовить независимый звук.',
-      ...{ details: { message: errorMessage(error) } },
+      details: { message: errorMessage(error) },
     })
   }
 

@@ -1,0 +1,464 @@
+import type { DomainEvent } from '#contracts/core/envelopes.ts'
+import { ownField, textOf } from '#contracts/core/shape.ts'
+import { createMaterialSettingsUpdateCommand } from '#contracts/material/material-settings-command.ts'
+import { DEFAULT_PICTURE_SETTINGS } from '#contracts/material/picture-settings.ts'
+import { createVideoSeekCommand, createVideoSettingsCommand } from '#contracts/video/create-video-command.ts'
+import type { Material } from '#contracts/project/project-document.ts'
+import type { CaptureInputState } from '../../capture/capture-input-stats.ts'
+import { applyMidiRange } from '../../midi/apply-midi-range.ts'
+import { MIDI_MATERIAL_FIELDS } from '../../midi/midi-setting-fields.ts'
+import { element } from '../../toolkit/element.ts'
+import { createCaptureModeBlock } from './capture-mode-block.ts'
+import { createExtraSection, type ExtraSectionOptions } from './extra-section.ts'
+import { createMaterialRecords, pictureSettingsOf, type MaterialRecord } from './material-records.ts'
+import { createPatchQueue, type MaterialPatch } from './patch-queue.ts'
+import { createPlaybackSection } from './playback-section.ts'
+import { createPreviewBox } from './preview-box.ts'
+import { createQuickMenu } from './quick-menu.ts'
+import { createScreenSection } from './screen-section.ts'
+import { isSettingControl, isUnfinished, labelledLine, writeField, type SettingControl } from './setting-fields.ts'
+import { createSettingOutcomes, type CommandPort } from './setting-outcomes.ts'
+import { createSettingsPanel } from './settings-panel.ts'
+import type { MaterialSection, SendTiming, SettingsDesk } from './settings-section.ts'
+import { createSoundSection } from './sound-section.ts'
+import { createTrimPreview } from './trim-preview.ts'
+import { createVideoTrim } from './video-trim.ts'
+
+interface EventSource {
+  subscribe(listener: (event: DomainEvent) => void): () => void
+}
+
+export interface MaterialSettingsOptions {
+  readonly document: Document
+  /** What every kind of material has; the others belong to one kind each. */
+  readonly commandPort: CommandPort
+  readonly pdfCommandPort: CommandPort
+  readonly presentationCommandPort: CommandPort
+  readonly imageFolderCommandPort: CommandPort
+  readonly videoCommandPort: CommandPort
+  readonly audioMaterialCommandPort: CommandPort
+  readonly captureCommandPort: CommandPort
+  readonly settingsEvents: EventSource
+  readonly imageEvents: EventSource
+  readonly pdfEvents: EventSource
+  readonly presentationEvents: EventSource
+  readonly imageFolderEvents: EventSource
+  readonly videoEvents: EventSource
+  readonly audioMaterialEvents: EventSource
+  readonly captureEvents: EventSource
+  readonly sceneEvents: EventSource
+  readonly audioGraph: ExtraSectionOptions['audioGraph']
+  readonly subscribeCaptureStats?: ((materialId: string, listener: (state: CaptureInputState) => void) => () => void) | undefined
+  readonly overlayController?: ExtraSectionOptions['overlayController']
+  readonly independentAudio?: ExtraSectionOptions['independentAudio']
+  readonly idFactory: () => string
+  readonly now: () => string
+}
+
+/** While a slider moves nothing is sent. */
+const SLIDER_PAUSE_MS = 180
+const VIDEO_PAUSE_MS = 220
+const TEXTS: readonly string[] = ['name', 'fit']
+const PLAYBACK_NEWS = /\.(?:settings|playback)\.changed\.v1$/
+
+const isSlider = (control: SettingControl) => control.type === 'range'
+
+/**
+ * The settings of one material at a time. A change is seen at once, on the stages too, and then told to the material's owner; what
+ * he refuses is taken back.
+ */
+export function createMaterialSettingsController(options: MaterialSettingsOptions) {
+  const { document, commandPort, captureCommandPort, idFactory, now } = options
+  const window = document.defaultView ?? globalThis.window
+  const ending = new AbortController()
+  const { signal } = ending
+
+  let openId: string | undefined
+  /** Has the focus again once the panel is closed. */
+  let opener: HTMLElement | undefined
+  let previewId: string | undefined
+  let deferred: ReturnType<typeof setTimeout> | undefined
+  let frame: number | undefined
+  let videoPause: ReturnType<typeof setTimeout> | undefined
+
+  const stamp = () => {
+    const commandId = idFactory()
+    return { commandId, correlationId: commandId, createdAt: now() }
+  }
+
+  /* ------------------------------------------------------------ what is known and what is on its way */
+
+  const outcomes = createSettingOutcomes(document, (materialId) => records.get(materialId)?.material.name)
+  const ports = {
+    common: outcomes.observe(commandPort),
+    pdf: outcomes.observe(options.pdfCommandPort),
+    presentation: outcomes.observe(options.presentationCommandPort),
+    imageFolder: outcomes.observe(options.imageFolderCommandPort),
+    video: outcomes.observe(options.videoCommandPort),
+    audio: outcomes.observe(options.audioMaterialCommandPort),
+    capture: outcomes.observe(captureCommandPort),
+  }
+
+  const common = createPatchQueue({
+    send: async (materialId, patch) =>
+      records.get(materialId) && ports.common.handle(createMaterialSettingsUpdateCommand({ ...stamp(), materialId, patch })),
+    onFailure: refuse,
+    onIdle: schedule,
+  })
+  const films = createPatchQueue({
+    send: async (materialId, patch) =>
+      records.get(materialId)?.material.kind === 'video' &&
+      ports.video.handle(createVideoSettingsCommand({ ...stamp(), materialId, patch })),
+    onFailure: refuse,
+  })
+  const records = createMaterialRecords((materialId) => ({ ...common.unsettled(materialId), ...films.unsettled(materialId) }))
+  const opened = () => records.get(openId)
+
+  /** What was refused must not stay in sight, least of all on Program. */
+  function takeBack(materialId: string): void {
+    records.restore(materialId)
+    const record = records.get(materialId)
+    if (!record) return
+    announce(record.material)
+    showNames(record.material)
+    if (materialId === openId) fill(record)
+  }
+
+  function refuse(materialId: string, error: unknown): void {
+    outcomes.report(error, materialId)
+    takeBack(materialId)
+  }
+
+  function announce(material: Material): void {
+    const detail = { materialId: material.id, settings: pictureSettingsOf(material) }
+    document.dispatchEvent(new CustomEvent('lyr-material-presentation-preview', { detail }))
+  }
+
+  function showNames({ id, name }: Material): void {
+    if (id === openId) panel.showName(name)
+    for (const title of document.querySelectorAll(`[data-material-id="${CSS.escape(id)}"] .media-title-name`))
+      if (title.textContent !== name) title.textContent = name
+  }
+
+  /* ------------------------------------------------------------ the way of a change */
+
+  function cancelSending(): void {
+    clearTimeout(deferred)
+    deferred = undefined
+    if (frame !== undefined) window.cancelAnimationFrame(frame)
+    frame = undefined
+  }
+
+  function schedule(): void {
+    if (signal.aborted || frame !== undefined || common.isBusy() || !common.isWaiting()) return
+    frame = window.requestAnimationFrame(() => {
+      frame = undefined
+      void common.sendOne()
+    })
+  }
+
+  function send(patch: MaterialPatch, { final = false, deferMs = 0 }: SendTiming = {}): void {
+    if (openId === undefined) return
+    records.patch(openId, patch)
+    const record = opened()
+    if (!record) return
+    const { material } = record
+    common.add(material.id, patch)
+    if ('name' in patch) showNames(material)
+    showValues(record)
+    preview.place(pictureSettingsOf(material))
+    announce(material)
+
+    clearTimeout(deferred)
+    if (final) {
+      cancelSending()
+      if (!common.isBusy()) void common.sendOne()
+    } else if (deferMs > 0) deferred = setTimeout(schedule, deferMs)
+    else schedule()
+  }
+
+  function changeVideo(patch: MaterialPatch): void {
+    const material = opened()?.material
+    if (material?.kind !== 'video') return
+    films.add(material.id, patch)
+    records.patch(material.id, patch)
+    clearTimeout(videoPause)
+    videoPause = setTimeout(() => void films.sendAll(), VIDEO_PAUSE_MS)
+  }
+
+  async function flushVideo(): Promise<void> {
+    clearTimeout(videoPause)
+    await films.sendAll()
+  }
+
+  async function settleCommon(): Promise<void> {
+    cancelSending()
+    await common.sendAll()
+  }
+
+  /* ------------------------------------------------------------ the panel */
+
+  const desk: SettingsDesk = { document, opened, send, stamp }
+  const preview = createPreviewBox(desk)
+  const trimPreview = createTrimPreview({
+    window,
+    opened: () => opened()?.material,
+    show: preview.showMoment,
+    tell: preview.tellPosition,
+    isOnPreview: (materialId) => previewId === materialId && records.get(materialId)?.material.kind === 'video',
+    seek: (materialId, positionSeconds, purpose) =>
+      ports.video.handle(createVideoSeekCommand({ ...stamp(), materialId, surface: 'preview', positionSeconds, purpose })),
+  })
+  const trim = createVideoTrim(document, { opened: () => opened()?.material, look: trimPreview.look, commit: changeVideo })
+  const captureMode = createCaptureModeBlock({
+    desk,
+    port: captureCommandPort,
+    follow: outcomes.follow,
+    isShown: () => panel.isOpen() && panel.activeSection() === 'main',
+    subscribeStats: options.subscribeCaptureStats,
+  })
+  const screen = createScreenSection(document)
+  const name = element(document, 'input', { type: 'text', 'data-setting': 'name', dir: 'auto' })
+  const main: MaterialSection = {
+    page: [labelledLine(document, 'Название материала', name), captureMode.root],
+    fill: () => captureMode.fill(),
+    reset() {
+      captureMode.resetMode()
+      return undefined
+    },
+  }
+  const shared = { desk, ports, changeVideo, assume: records.patch }
+  const sections = {
+    main,
+    screen: {
+      ...screen,
+      reset() {
+        send(DEFAULT_PICTURE_SETTINGS, { final: true })
+        return undefined
+      },
+    },
+    playback: createPlaybackSection({ ...shared, trim }),
+    sound: createSoundSection({ ...shared, mediaDevices: window.navigator.mediaDevices }),
+    extra: createExtraSection({
+      desk,
+      ports,
+      audioGraph: options.audioGraph,
+      independentAudio: options.independentAudio,
+      overlayController: options.overlayController,
+      report: outcomes.report,
+      close,
+    }),
+  }
+  const panel = createSettingsPanel(document, { preview: preview.elements, sections })
+  const menu = createQuickMenu(document, (anchor, section) => {
+    const record = records.get(anchor.dataset['materialSettings'])
+    if (record) open(record, section, anchor)
+  })
+  const controls = [...panel.root.querySelectorAll<SettingControl>('[data-setting]')]
+
+  /** The controls of what every material has. A number that is just being typed anew is left alone. */
+  function showValues(record: MaterialRecord): void {
+    const { material } = record
+    const values: Readonly<Record<string, unknown>> = { ...pictureSettingsOf(material), name: material.name }
+    for (const control of controls) {
+      if (control === document.activeElement && isUnfinished(control)) continue
+      const value = values[control.dataset['setting'] ?? '']
+      writeField(control, typeof value === 'number' ? String(value) : textOf(value))
+    }
+    screen.fill(record)
+  }
+
+  function fill(record: MaterialRecord): void {
+    panel.showName(record.material.name)
+    showValues(record)
+    preview.paint(record)
+    for (const section of Object.values(sections)) section.fill(record)
+  }
+
+  function open(record: MaterialRecord, section: string, from?: HTMLElement): void {
+    trim.flushWheel()
+    trim.forgetHandle()
+    endTrimPreview()
+    openId = record.material.id
+    opener = from
+    fill(record)
+    panel.showSection(section)
+    panel.appear(true)
+    captureMode.followStats()
+    panel.focusTab()
+  }
+
+  function close(): void {
+    trim.flushWheel()
+    trim.forgetHandle()
+    endTrimPreview()
+    const hadFocus = panel.root.contains(document.activeElement)
+    panel.appear(false)
+    openId = undefined
+    captureMode.forget()
+    captureMode.followStats()
+    preview.clear()
+    if (hadFocus) opener?.focus({ preventScroll: true })
+  }
+
+  /** A film on Preview goes back into its range, also when it never left it. */
+  function endTrimPreview(): void {
+    const material = opened()?.material
+    if (material?.kind === 'video' && material.id === previewId) trimPreview.end(material.id, flushVideo)
+  }
+
+  async function reset(): Promise<void> {
+    const materialId = openId
+    const section = panel.activeSection()
+    if (materialId === undefined) return
+    await settleCommon()
+    await flushVideo()
+    const material = opened()?.material
+    if (!material || openId !== materialId || panel.activeSection() !== section) return
+    const own: MaterialSection = sections[section]
+    const tell = own.reset?.(material)
+    if (!tell) return
+    try {
+      await common.inTurn(tell)
+    } catch {
+      // The owner's refusal has been told already.
+      takeBack(materialId)
+    }
+  }
+
+  /* ------------------------------------------------------------ what the operator does */
+
+  const valueOf = (control: SettingControl) =>
+    TEXTS.includes(control.dataset['setting'] ?? '') ? control.value : Number(control.value)
+
+  function follow({ target, type }: Event): void {
+    const field = isSettingControl(target) ? target.dataset['setting'] : undefined
+    if (!isSettingControl(target) || field === undefined) return
+    const record = opened()
+    if (isUnfinished(target)) {
+      // A field that was left empty says again what holds.
+      if (type === 'change' && record) writeField(target, String(pictureSettingsOf(record.material)[field as 'scale']))
+      return
+    }
+    if (type === 'input') send({ [field]: valueOf(target) }, { deferMs: isSlider(target) ? SLIDER_PAUSE_MS : 0 })
+    else if (isSlider(target)) send({ [field]: valueOf(target) }, { final: true })
+  }
+
+  function press({ target }: MouseEvent): void {
+    const find = (mark: string) => (target instanceof Element ? target.closest<HTMLElement>(`[data-${mark}]`) : null)
+    const tab = find('settings-tab')
+    const group = find('screen-settings-group')
+    const [field, value] = find('patch')?.dataset['patch']?.split(':') ?? []
+    if (find('settings-close')) close()
+    else if (tab) {
+      panel.showSection(tab.dataset['settingsTab'] ?? '', 'smooth')
+      captureMode.followStats()
+    } else if (group) screen.showGroup(group.dataset['screenSettingsGroup'] ?? '')
+    else if (field !== undefined) send({ [field]: Number(value) })
+    else if (find('settings-reset')) void reset()
+  }
+
+  /** Every button of the page that carries the id of a material leads to its settings. */
+  function pressAnywhere(event: MouseEvent): void {
+    const { target } = event
+    if (!(target instanceof Element) || menu.contains(target)) return
+    const anchor = target.closest<HTMLElement>('[data-material-settings]')
+    if (!anchor) return menu.close()
+    event.preventDefault()
+    event.stopPropagation()
+    if (records.get(anchor.dataset['materialSettings'])) menu.toggle(anchor)
+  }
+
+  document.addEventListener('click', pressAnywhere, { signal, capture: true })
+  panel.root.addEventListener('click', press, { signal })
+  for (const type of ['input', 'change']) panel.root.addEventListener(type, follow, { signal })
+  panel.root.addEventListener(
+    'keydown',
+    (event) => {
+      // An open list takes the key for itself.
+      if (event.key !== 'Escape' || event.defaultPrevented || panel.root.querySelector('select:open')) return
+      event.stopPropagation()
+      close()
+    },
+    { signal },
+  )
+
+  /* ------------------------------------------------------------ what the owners tell */
+
+  function remember(event: DomainEvent): void {
+    for (const id of records.drop(event)) {
+      outcomes.forget(id)
+      common.forget(id)
+      films.forget(id)
+      if (id === openId) close()
+    }
+    const id = records.take(event)
+    const record = records.get(id)
+    if (id === undefined || !record) return
+    const isCommon = event.type === 'material.settings.changed.v1'
+    if (isCommon) showNames(record.material)
+    if (id !== openId) return
+    if (isCommon) {
+      if (!common.unsettled(id)) fill(record)
+    } else if (PLAYBACK_NEWS.test(event.type)) {
+      captureMode.fill()
+      sections.playback.fill(record)
+      sections.sound.fill(record)
+    }
+  }
+
+  function followScene(event: DomainEvent): void {
+    const scene = ownField(event, 'scene')
+    if (scene) previewId = textOf(ownField(scene, 'previewMaterialId')) || undefined
+  }
+
+  const subscriptions = [
+    ...[
+      options.settingsEvents,
+      options.imageEvents,
+      options.pdfEvents,
+      options.presentationEvents,
+      options.imageFolderEvents,
+      options.videoEvents,
+      options.audioMaterialEvents,
+      options.captureEvents,
+    ].map((events) => events.subscribe(remember)),
+    options.sceneEvents.subscribe(followScene),
+  ]
+
+  return Object.freeze({
+    /** Offers the sections of a material beside a button, which leads there from then on. */
+    openMenu(materialId: string, anchor: HTMLElement | null | undefined): void {
+      if (!anchor || !records.get(materialId)) return
+      anchor.dataset['materialSettings'] = materialId
+      menu.toggle(anchor)
+    },
+    /** Settles when every change is answered, and fails with one that was refused and not set right since. */
+    async flush(): Promise<void> {
+      trim.flushWheel()
+      await settleCommon()
+      await flushVideo()
+      await outcomes.settle()
+    },
+    /** Moves a slider of the open material from a controller. */
+    applyMidiSetting(field: string, value: unknown): boolean {
+      if (openId === undefined || !MIDI_MATERIAL_FIELDS.some(([own]) => own === field)) return false
+      return applyMidiRange(document, panel.root, `input[type="range"][data-setting="${field}"]`, value)
+    },
+    dispose(): void {
+      if (signal.aborted) return
+      ending.abort()
+      for (const end of subscriptions) end()
+      cancelSending()
+      clearTimeout(videoPause)
+      trimPreview.dispose()
+      trim.dispose()
+      captureMode.dispose()
+      preview.clear()
+      menu.dispose()
+      panel.dispose()
+    },
+  })
+}
+
+export type MaterialSettingsController = ReturnType<typeof createMaterialSettingsController>
