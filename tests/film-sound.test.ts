@@ -11,7 +11,7 @@ import { startStudio, temporaryFolder } from './studio.ts'
 
 const SILENT = expect.toSatisfy((level: number) => level < -35)
 /** Of the film's tone, and of a program that plays at half its height. */
-const FILM = expect.closeTo(-21, 0)
+const FILM = expect.closeTo(-18, 0)
 const PROGRAM = expect.closeTo(-6, 0)
 const settled = { timeout: 60_000 }
 

@@ -39,7 +39,7 @@ const hall = async (frequency: number) => (await server.listen('hall', frequency
 
 test.each([
   ['tone.wav', 1000, 0],
-  ['film.mp4', 440, -21],
+  ['film.mp4', 440, -18],
 ])('the strip of %s shows what is heard, its fader sets it, and its mute silences it', async (name, frequency, level) => {
   const { page } = studio
   await card(name).locator('.media-preview').click()

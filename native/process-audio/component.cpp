@@ -165,7 +165,8 @@ Napi::Value read(const Napi::CallbackInfo& info) {
   uint32_t frames = 0;
   if (ring.look(state)) {
     if (state.take != std::exchange(source.take, state.take)) source.position = state.position;
-    const double oldest = state.written - double(SoundRing::kSamples / state.channels / 2);
+    // Films lie there long before they are due; what is about to be written over is left alone.
+    const double oldest = state.written - double(SoundRing::kSamples / state.channels) * 0.9;
     dropped = std::max(0.0, oldest - source.position);
     source.position += dropped;
     frames = uint32_t(std::clamp(readable(state) - source.position, 0.0, most));

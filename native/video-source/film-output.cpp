@@ -17,7 +17,7 @@
 namespace lyr {
 namespace {
 
-constexpr unsigned kChannels = 2, kRate = 48000, kFrameBytes = kChannels * sizeof(float);
+constexpr unsigned kChannels = 2, kRate = 48000, kSampleBytes = sizeof(float), kFrameBytes = kChannels * kSampleBytes;
 
 /** One opened output. The player has one at a time, and opens another for the next film. */
 struct Output {
@@ -31,6 +31,8 @@ struct Output {
   int64_t since = 0;
   /** The pointer runs up to here, so that a player that looks seldom is not a whole buffer behind. */
   snd_pcm_uframes_t boundary = 1 << 30;
+  /** Of a film with one channel, on both. */
+  std::vector<float> both;
 
   uint64_t given() const { return uint64_t(state.written - base); }
   uint64_t position() const { return since ? played + uint64_t(nowMicroseconds() - since) * kRate / 1'000'000 : played; }
@@ -96,7 +98,13 @@ snd_pcm_sframes_t transfer(snd_pcm_ioplug_t* io, const snd_pcm_channel_area_t* a
                            snd_pcm_uframes_t size) {
   Output& output = of(io);
   const auto* samples = reinterpret_cast<const float*>(static_cast<const char*>(areas[0].addr) + areas[0].first / 8);
-  output.sound.ring.put(output.state.written, samples + offset * kChannels, uint32_t(size), kChannels);
+  samples += offset * io->channels;
+  if (io->channels == 1) {
+    output.both.resize(size * kChannels);
+    for (size_t i = 0; i < output.both.size(); ++i) output.both[i] = samples[i / kChannels];
+    samples = output.both.data();
+  }
+  output.sound.ring.put(output.state.written, samples, uint32_t(size), kChannels);
   output.state.written += double(size);
   output.sound.ring.publish(output.state);
   return snd_pcm_sframes_t(size);
@@ -154,10 +162,10 @@ int open(snd_pcm_t** opened, const char* name, snd_pcm_stream_t stream, int mode
   const unsigned access[] = {SND_PCM_ACCESS_RW_INTERLEAVED}, format[] = {SND_PCM_FORMAT_FLOAT};
   snd_pcm_ioplug_set_param_list(&io, SND_PCM_IOPLUG_HW_ACCESS, 1, access);
   snd_pcm_ioplug_set_param_list(&io, SND_PCM_IOPLUG_HW_FORMAT, 1, format);
-  snd_pcm_ioplug_set_param_minmax(&io, SND_PCM_IOPLUG_HW_CHANNELS, kChannels, kChannels);
+  snd_pcm_ioplug_set_param_minmax(&io, SND_PCM_IOPLUG_HW_CHANNELS, 1, kChannels);
   snd_pcm_ioplug_set_param_minmax(&io, SND_PCM_IOPLUG_HW_RATE, kRate, kRate);
-  snd_pcm_ioplug_set_param_minmax(&io, SND_PCM_IOPLUG_HW_BUFFER_BYTES, kFrameBytes * kRate / 100, kFrameBytes * kRate);
-  snd_pcm_ioplug_set_param_minmax(&io, SND_PCM_IOPLUG_HW_PERIOD_BYTES, kFrameBytes * kRate / 400, kFrameBytes * kRate / 2);
+  snd_pcm_ioplug_set_param_minmax(&io, SND_PCM_IOPLUG_HW_BUFFER_BYTES, kSampleBytes * kRate / 100, kFrameBytes * kRate);
+  snd_pcm_ioplug_set_param_minmax(&io, SND_PCM_IOPLUG_HW_PERIOD_BYTES, kSampleBytes * kRate / 400, kFrameBytes * kRate / 2);
   snd_pcm_ioplug_set_param_minmax(&io, SND_PCM_IOPLUG_HW_PERIODS, 2, 64);
   *opened = io.pcm;
   return 0;
@@ -192,10 +200,11 @@ std::vector<std::pair<const char*, const char*>> openFilmOutput() {
   return {
       {"ao", "alsa"},
       {"audio-device", "alsa/film"},
-      // So much is there before it is due: a wireless loudspeaker needs its sound early.
-      {"alsa-buffer-time", "500000"},
+      // So much is there before it is due: a wireless loudspeaker and a busy machine need it early.
+      {"alsa-buffer-time", "1000000"},
       {"alsa-periods", "8"},
-      {"audio-channels", "stereo"},
+      // The player would make one channel quieter on its way to two.
+      {"audio-channels", "stereo,mono"},
       {"audio-samplerate", "48000"},
       {"audio-format", "float"},
       // The film must play even when nobody can hear it.

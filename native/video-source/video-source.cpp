@@ -35,6 +35,9 @@ constexpr std::pair<const char*, const char*> kOptions[] = {
     {"osd-level", "0"},
     {"sid", "no"},
     {"load-scripts", "no"},
+    {"load-stats-overlay", "no"},
+    {"load-osd-console", "no"},
+    {"load-auto-profiles", "no"},
     {"ytdl", "no"},
     // Several videos play at once. Two threads decode 60 large pictures a second; noise against banding costs a sixth of all.
     {"vd-lavc-threads", "2"},

@@ -33,8 +33,12 @@ async function watchStages(page: Page): Promise<void> {
         document.querySelector<HTMLElement>('[data-transport-surface=preview] [data-transport-action=play]')?.click()
     })
     const progress = document.querySelector('#previewProgress') as HTMLInputElement
+    // The film that stood here before leaves its position behind for a moment.
+    let last = Infinity
     const look = () => {
-      if (probe.shownAt['previewFrame'] && progress.valueAsNumber > 0) probe.movedAt ||= performance.now()
+      const isNew = probe.shownAt['previewFrame'] !== undefined
+      if (isNew && progress.valueAsNumber > last) probe.movedAt ||= performance.now()
+      last = isNew ? progress.valueAsNumber : Infinity
       requestAnimationFrame(look)
     }
     look()
@@ -63,6 +67,17 @@ async function stageTimes({ page }: Studio) {
   return { preview: median(times.preview), take: median(times.take) }
 }
 
+/** Asks for more films at once than any evening does: decoders that were opened once stay for the next film. */
+async function hurry({ page }: Studio): Promise<void> {
+  await page.evaluate(async () => {
+    const cards = [...document.querySelectorAll<HTMLElement>('.media-item.ready .media-preview')]
+    for (let press = 0; press < 100; press++) {
+      cards[press % cards.length]?.click()
+      await new Promise((resolve) => setTimeout(resolve, 50))
+    }
+  })
+}
+
 async function playInTurn({ page }: Studio, turns: number): Promise<void> {
   const cards = page.locator('.media-item.ready:visible .media-preview')
   for (let turn = 0; turn < turns; turn++) {
@@ -88,6 +103,7 @@ export const rows = async () => {
     await sleep(5000)
     await watchStages(studio.page)
     const { preview, take } = await stageTimes(studio)
+    await hurry(studio)
     await playInTurn(studio, 2 * FILMS)
     const before = useOf(studio)
     await playInTurn(studio, TURNS)

@@ -111,6 +111,22 @@ test('a film that was held up for a while is in step again afterwards', () => {
   expect(gaps()).toBe(0)
 })
 
+test('a film whose pieces come a little too late again and again is soon heard without holes', () => {
+  const { send, render, gaps } = open()
+  const PIECE = 38 * QUANTUM
+  send(PIECE, { pace: SOUND_PACE.Timed, due: 1_930_000 })
+  const play = (pieces: number) =>
+    Array.from({ length: pieces }).flatMap(() => {
+      const out = render(PIECE / 48)
+      send(PIECE)
+      return out
+    })
+  play(20)
+  const before = gaps()
+  expect(before).toBeGreaterThan(1)
+  expect([play(20).includes(0), gaps()]).toEqual([false, before])
+})
+
 test('after a seek nothing of the old place is heard', () => {
   const { send, render, heard } = open()
   send(9600, { pace: SOUND_PACE.Timed, due: 1_900_000 })

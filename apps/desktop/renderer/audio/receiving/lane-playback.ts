@@ -16,6 +16,8 @@ import { type PlaybackOptions, trimmed } from './packet-playback.ts'
 const MOST_ERROR = 25
 /** When nothing comes in time for so long, the way to the ear is longer than the film's store: better late than silent. */
 const MOST_SILENCE = 300
+/** Two holes within so long are no accident: that way is now and then longer than the store. */
+const HOLES_WITHIN = 2000
 /** What must be in store, all of a while long, before sound that is late is brought forward. */
 const SPARE = 60
 const SPARE_WHILE = 1000
@@ -63,6 +65,9 @@ export function createLanePlayback(options: LanePlaybackOptions) {
   /** Frames that were missing without a break, and how many had been written before. */
   let missed = 0
   let writtenBefore = 0
+  /** Of the hole they made, how far it led beyond the store; and how many frames have been played since the last one. */
+  let lack = 0
+  let whole = Infinity
   let step = 1
   let gain = 0
   let primed = false
@@ -117,7 +122,15 @@ export function createLanePlayback(options: LanePlaybackOptions) {
       late += ((at - state.written) * 1000) / state.rate + MOST_ERROR
       unheard = begin
     }
-    missed = 0
+    missed = lack = 0
+  }
+
+  /** True when the sound waits a moment, so that it is heard without holes from then on. */
+  function endHole(): boolean {
+    const waits = whole < frames(HOLES_WITHIN)
+    if (waits) late += (lack * 1000) / state.rate + MOST_ERROR
+    missed = lack = whole = 0
+    return waits
   }
 
   /** One hiccup must not leave a film out of step for good. */
@@ -150,13 +163,15 @@ export function createLanePlayback(options: LanePlaybackOptions) {
     }
     step = trimmed(state.rate / contextRate, (wanted - at) / state.rate)
     if (inStore(length)) {
-      missed = 0
+      if (missed > 0 && endHole()) return
+      whole += length
       if (late > 0) catchUp(length)
       play(output, length)
       unheard = at
     } else {
       at += length * step
       unheard = at
+      lack = Math.max(lack, at - state.written)
       noteSilence(length)
     }
   }
