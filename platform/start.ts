@@ -12,7 +12,7 @@ import { NO_CAPABILITIES, type Capabilities } from './capabilities.ts'
 import { desktop } from './desktop.ts'
 import { createDialogWindows } from './dialogs/dialog-window.ts'
 import { createDialogs } from './dialogs/dialogs.ts'
-import { folderQuestions } from './dialogs/folders.ts'
+import { askDirectly, createFolderQuestions, type AskPlace } from './dialogs/folders.ts'
 import { watchDisplays } from './displays/displays.ts'
 import { SCREEN_SWITCH } from './displays/headless-displays.ts'
 import { images } from './images.ts'
@@ -46,6 +46,8 @@ export interface ShellOptions {
   readonly pagesFolder: string
   readonly applicationFolder: string
   readonly packaged?: boolean
+  /** For dialogs, which may be led to shares that are gone. */
+  readonly askPlace?: AskPlace
 }
 
 const LONGEST_TEMPORARY_PATH = 30
@@ -96,7 +98,7 @@ async function requireFreePort(port: number): Promise<void> {
 
 /** Starts the desktop under the studio. */
 export async function startShell(options: ShellOptions): Promise<Shell> {
-  const { headless = false, packaged = false, applicationFolder } = options
+  const { headless = false, packaged = false, applicationFolder, askPlace = askDirectly } = options
   const userData = resolve(options.userData)
   const pagesFolder = resolve(options.pagesFolder)
   const debuggingPort = packaged ? undefined : options.remoteDebuggingPort
@@ -252,13 +254,14 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     host: hosts.operator,
     frameOf: screen.frame,
     pageFolder: join(pagesFolder, 'dialog'),
-    questions: folderQuestions,
+    questions: createFolderQuestions(askPlace),
   })
   const dialogs = createDialogs({
     openWindow: dialogWindows.open,
     parentOf: async ({ id }) => windows.get(id)?.dialogParent(),
     area: () => displays.primary().workArea,
     videosFolder: application.folder('videos'),
+    askPlace,
   })
 
   return {

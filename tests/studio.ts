@@ -1,6 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { mkdir, mkdtemp, readFile, readdir, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
 import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -77,6 +77,9 @@ export async function runStudio({
   const ownFolder = folder ?? (await temporaryFolder())
   await mkdir(join(ownFolder, 't'), { recursive: true })
   await mkdir(join(ownFolder, 'run'), { recursive: true, mode: 0o700 })
+  // Where recordings go, and where those of a killed studio are looked for.
+  await mkdir(join(ownFolder, 'config'), { recursive: true })
+  await writeFile(join(ownFolder, 'config/user-dirs.dirs'), `XDG_VIDEOS_DIR="${join(ownFolder, 'videos')}"\n`)
   const { DISPLAY: _, ...inherited } = process.env
   const wanted = [`--user-data=${join(ownFolder, 'data')}`, ...(display === undefined ? ['--headless'] : []), ...args]
   const [command = '', ...words] = [...under, process.execPath, entry, ...wanted]

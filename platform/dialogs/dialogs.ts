@@ -2,7 +2,7 @@ import { homedir } from 'node:os'
 import type { Dialogs, FileDialogOptions, Rectangle, StudioWindow } from '../shell.ts'
 import { FILE_DIALOG_TEXTS, type DialogPlace, type FileDialogTexts, type FileTask } from './dialog-link.ts'
 import type { DialogParent, DialogRequest } from './dialog-window.ts'
-import { mountedVolumes, splitDefaultPath } from './folders.ts'
+import { mountedVolumes, splitDefaultPath, type AskPlace } from './folders.ts'
 
 export interface DialogsOptions {
   readonly openWindow: (request: DialogRequest) => Promise<number | readonly string[] | null>
@@ -10,13 +10,14 @@ export interface DialogsOptions {
   /** Where a dialog without a parent stands. */
   readonly area: () => Rectangle
   readonly videosFolder: string
+  readonly askPlace: AskPlace
 }
 
 const MESSAGE_SIZE = { width: 480, height: 200 }
 const FILES_SIZE = { width: 880, height: 600 }
 
 /** The studio's own dialogs, alike on every desktop, with or without a screen. */
-export function createDialogs({ openWindow, parentOf, area, videosFolder }: DialogsOptions): Dialogs {
+export function createDialogs({ openWindow, parentOf, area, videosFolder, askPlace }: DialogsOptions): Dialogs {
   let translate = (text: string) => text
 
   const ask = async (parent: StudioWindow | undefined, request: Omit<DialogRequest, 'parent' | 'area' | 'translate'>) =>
@@ -39,7 +40,7 @@ export function createDialogs({ openWindow, parentOf, area, videosFolder }: Dial
     kind: Pick<FileTask, 'kind' | 'files' | 'folders' | 'multiple' | 'createFolder'>,
   ): Promise<readonly string[]> {
     const texts = translated()
-    const { folder, name } = await splitDefaultPath(options.defaultPath ?? '', homedir())
+    const { folder, name } = await splitDefaultPath(options.defaultPath ?? '', homedir(), askPlace)
     const title = options.title ?? (kind.kind === 'save' ? texts.save : texts.open)
     const task: FileTask = {
       ...kind,

@@ -2,8 +2,9 @@ import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { folderQuestions, mountedVolumes, splitDefaultPath } from './folders.ts'
+import { createFolderQuestions, mountedVolumes, splitDefaultPath } from './folders.ts'
 
+const folderQuestions = createFolderQuestions()
 let folder = ''
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'folders-'))

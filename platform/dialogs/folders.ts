@@ -3,7 +3,11 @@ import { access, mkdir, readFile, readdir, realpath, stat } from 'node:fs/promis
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import { errorCode } from '#contracts/core/coded-error.ts'
-import type { DialogQuestions, FolderEntry } from './dialog-link.ts'
+import type { DialogQuestions, FolderEntry, FolderListing, NameState } from './dialog-link.ts'
+
+/** Asks a disk or share about what lies at a path, and fails when it stays silent: no dialog may wait for it. */
+export type AskPlace = <Answer>(path: string, question: () => Promise<Answer>) => Promise<Answer>
+export const askDirectly: AskPlace = (_path, question) => question()
 
 const REASONS: Readonly<Record<string, string>> = {
   ENOENT: 'Такой папки нет.',
@@ -14,8 +18,6 @@ const REASONS: Readonly<Record<string, string>> = {
   EEXIST: 'Такое имя уже есть.',
   ENAMETOOLONG: 'Имя слишком длинное.',
 }
-
-const failure = (error: unknown) => new Error(REASONS[errorCode(error) ?? ''] ?? 'Папка не отвечает.')
 
 const isPlainName = (name: string) => name !== '' && name !== '.' && name !== '..' && !/[/\0]/.test(name)
 
@@ -37,46 +39,49 @@ async function describe(folder: string, name: string, mounts: readonly string[])
   return { name, folder: found.isDirectory(), size: found.size, modifiedAt: found.mtimeMs }
 }
 
-export const folderQuestions: DialogQuestions = {
-  async list(path) {
-    try {
-      const folder = await realpath(resolve(path.replace(/^~(?=\/|$)/, homedir())))
-      const names = (await readdir(folder)).filter((name) => !name.startsWith('.'))
-      const mounts = await mountPoints()
-      const described = await Promise.all(names.map((name) => describe(folder, name, mounts)))
-      const parent = dirname(folder)
-      return {
-        path: folder,
-        parent: parent === folder ? null : parent,
-        entries: described.filter((entry) => entry !== undefined),
-      }
-    } catch (error) {
-      throw failure(error)
-    }
-  },
+async function list(path: string): Promise<FolderListing> {
+  const folder = await realpath(path)
+  const names = (await readdir(folder)).filter((name) => !name.startsWith('.'))
+  const mounts = await mountPoints()
+  const described = await Promise.all(names.map((name) => describe(folder, name, mounts)))
+  const parent = dirname(folder)
+  return {
+    path: folder,
+    parent: parent === folder ? null : parent,
+    entries: described.filter((entry) => entry !== undefined),
+  }
+}
 
-  async createFolder(parent, name) {
-    if (!isPlainName(name)) throw new Error('Такое имя не подходит.')
-    try {
+async function nameState(folder: string, name: string): Promise<NameState> {
+  await access(folder, constants.W_OK)
+  const found = await stat(join(folder, name)).catch((error: unknown) => errorCode(error))
+  if (typeof found === 'object') return found.isDirectory() ? 'folder' : 'file'
+  return found === 'ENOENT' ? 'free' : 'unusable'
+}
+
+export function createFolderQuestions(askPlace: AskPlace = askDirectly): DialogQuestions {
+  const ask: AskPlace = (path, question) =>
+    askPlace(path, question).catch((error: unknown) => {
+      throw new Error(REASONS[errorCode(error) ?? ''] ?? 'Папка не отвечает.')
+    })
+
+  return {
+    async list(path) {
+      const wanted = resolve(path.replace(/^~(?=\/|$)/, homedir()))
+      return ask(wanted, () => list(wanted))
+    },
+
+    async createFolder(parent, name) {
+      if (!isPlainName(name)) throw new Error('Такое имя не подходит.')
       const path = join(parent, name)
-      await mkdir(path)
+      await ask(parent, () => mkdir(path))
       return path
-    } catch (error) {
-      throw failure(error)
-    }
-  },
+    },
 
-  async nameState(folder, name) {
-    if (!isPlainName(name)) return 'unusable'
-    try {
-      await access(folder, constants.W_OK)
-    } catch (error) {
-      throw failure(error)
-    }
-    const found = await stat(join(folder, name)).catch((error: unknown) => errorCode(error))
-    if (typeof found === 'object') return found.isDirectory() ? 'folder' : 'file'
-    return found === 'ENOENT' ? 'free' : 'unusable'
-  },
+    async nameState(folder, name) {
+      return isPlainName(name) ? ask(folder, () => nameState(folder, name)) : 'unusable'
+    },
+  }
 }
 
 const MOUNT_FOLDERS = ['/media/', '/run/media/', '/mnt/']
@@ -88,20 +93,20 @@ export async function mountedVolumes(mounts?: string): Promise<readonly { readon
     .map((path) => ({ name: basename(path), path }))
 }
 
-/** The nearest folder above a wished path that is there, and what is left of the path's end. */
+/** The nearest folder above a wished path that is there and answers, and what is left of the path's end. */
 export async function splitDefaultPath(
   wished: string,
   home: string,
+  askPlace: AskPlace = askDirectly,
 ): Promise<{ readonly folder: string; readonly name: string }> {
+  const isFolder = (path: string) =>
+    askPlace(path, () => stat(path)).then(
+      (found) => found.isDirectory(),
+      () => false,
+    )
   const path = resolve(home, wished)
   if (await isFolder(path)) return { folder: path, name: '' }
   let folder = dirname(path)
-  while (!(await isFolder(folder))) folder = dirname(folder)
+  while (!(await isFolder(folder)) && folder !== '/') folder = dirname(folder)
   return { folder, name: basename(path) }
 }
-
-const isFolder = (path: string) =>
-  stat(path).then(
-    (found) => found.isDirectory(),
-    () => false,
-  )

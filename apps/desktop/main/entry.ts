@@ -1,6 +1,7 @@
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { askPlace } from '#adapters/files/within-reach.ts'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import { startShell } from '#platform/start.ts'
 import { planOf, printPlan } from '../composition/composition.ts'
@@ -20,6 +21,7 @@ async function start(options: StudioOptions): Promise<void> {
     userData: options.userData ?? defaultUserData(),
     pagesFolder: join(applicationFolder, 'build/pages'),
     applicationFolder,
+    askPlace,
     ...(options.remoteDebuggingPort === undefined ? {} : { remoteDebuggingPort: options.remoteDebuggingPort }),
   })
   await runStudio(shell)

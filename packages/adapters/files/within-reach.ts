@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { statfs } from 'node:fs/promises'
+import { lstat, statfs } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { FILE_SILENCE, isFileSilence, type FileSilence } from '#contracts/material/file-silence.ts'
@@ -150,6 +150,13 @@ export async function whileHeard<Answer>(path: string, work: (signal: AbortSigna
     throw silence
   }
   return result
+}
+
+/** For what somebody looks on for and what may take long, like the names in a full folder: only silence ends it. */
+export async function askPlace<Answer>(path: string, question: () => Promise<Answer>): Promise<Answer> {
+  const anyAnswer = () => lstat(path).catch(() => undefined)
+  await patiently(() => withinReach(path, anyAnswer), 2_000)
+  return whileHeard(path, question)
 }
 
 async function settlesWithin(work: Promise<void>, ms: number): Promise<boolean> {
