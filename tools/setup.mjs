@@ -26,6 +26,18 @@ const RUN_PACKAGES = {
     '/usr/share/fonts/google-noto-color-emoji-fonts/NotoColorEmoji.ttf',
     '/usr/share/fonts/noto/NotoColorEmoji.ttf',
   ],
+  // Documents leave out Arial, Times and Calibri: letters as wide as theirs keep lines and words as they were set.
+  'fonts-liberation': [
+    '/usr/share/fonts/truetype/liberation/LiberationSans-Regular.ttf',
+    '/usr/share/fonts/truetype/liberation2/LiberationSans-Regular.ttf',
+    '/usr/share/fonts/liberation-sans/LiberationSans-Regular.ttf',
+    '/usr/share/fonts/liberation/LiberationSans-Regular.ttf',
+  ],
+  'fonts-crosextra-carlito': [
+    '/usr/share/fonts/truetype/crosextra/Carlito-Regular.ttf',
+    '/usr/share/fonts/google-carlito-fonts/Carlito-Regular.ttf',
+    '/usr/share/fonts/TTF/Carlito-Regular.ttf',
+  ],
 }
 const BUILD_PACKAGES = {
   'g++': ['g++'],
