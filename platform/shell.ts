@@ -377,6 +377,12 @@ export interface Desktop {
   openExternal(address: string): Promise<void>
 }
 
+/** Sound devices that exist in software alone. */
+export interface SoundDevices {
+  /** Takes over what a file describes, for good. Fails with a text for the operator when the devices do not appear. */
+  install(path: string): Promise<void>
+}
+
 /** The operating system's keeper of small secrets. It may have to ask the operator first, so it is asked when needed. */
 export interface SecureStrings {
   available(): Promise<boolean>
@@ -431,6 +437,8 @@ export interface Shell {
   readonly secrets: SecureStrings
   readonly images: Images
   readonly processes: Processes
+  /** Absent where the studio can't make any. */
+  readonly soundDevices?: SoundDevices
   /** All three absent without the native components. */
   readonly surfaces?: WindowSurfaces
   readonly textures?: SharedTextures

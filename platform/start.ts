@@ -31,6 +31,7 @@ import { openScreen } from './screen.ts'
 import { answerSoundFiles } from './sound/sound-files.ts'
 import { watchShortages } from './shortages.ts'
 import { PICTURE_DELAY_CHANNEL } from './sound/sound-messages.ts'
+import { createSoundDevices } from './sound/sound-devices.ts'
 import { followSoundOutputs } from './sound/sound-outputs.ts'
 import type { PageKind, Shell, StudioWindow, WindowOptions } from './shell.ts'
 import { createHostedWindow, type StudioHostedWindow } from './windows/hosted-window.ts'
@@ -171,6 +172,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     for (const window of application.windows()) if (!window.isDestroyed()) window.page.send(channel, news)
   }
   followSoundOutputs(tellPages)
+  const soundDevices = createSoundDevices(join(userData, 'sound-devices.pa'))
   const roads = openFrameRoads(server.channels, application.windows)
   const audience =
     roads && !headless
@@ -275,6 +277,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     images,
     secrets: secretStorage.secrets,
     processes: utilities.processes,
+    ...(soundDevices && { soundDevices }),
     ...(roads && { surfaces: audience?.surfaces ?? roads.surfaces, textures: roads.textures, videos: roads.videos }),
     ...(sources && { sources }),
     onShortage: shortages.onShortage,

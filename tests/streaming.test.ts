@@ -38,13 +38,29 @@ beforeAll(async () => {
   await page.locator('#previewMeta').getByText('film.mp4').waitFor()
   await page.locator('#sceneTake').click()
   await page.locator('#programMeta').getByText('film.mp4').waitFor()
-  await page.evaluate((settings) => window.lyrStudio2?.streamSettings.save(settings), {
-    profile: { width: 320, height: 180, fps: 25, videoBitrateKbps: 500 },
-    destinations: servers.map(({ endpoint }, index) => ({ id: `d${index}`, enabled: true, endpoint, secret: KEYS[index] })),
-    replaceDestinations: true,
-  })
+  await setUp()
   await page.locator('#streamWorkspaceBtn').click()
 })
+
+/** As the operator does it. */
+async function setUp(): Promise<void> {
+  const { page } = studio
+  await page.locator('#appSettingsBtn').click()
+  await page.locator('[data-app-settings-tab=stream]').first().click()
+  const section = page.locator('[data-app-settings-page=stream]')
+  for (const [label, value] of Object.entries({ Ширина: '320', Высота: '180', 'Видео, Кбит/с': '500' }))
+    await section.getByLabel(label, { exact: true }).fill(value)
+  await section.getByLabel('Кадров в секунду').selectOption('25')
+  for (const [index, { endpoint }] of servers.entries()) {
+    const card = section.locator('[data-stream-destination]').nth(index)
+    if (!(await card.isVisible())) await section.getByText('Добавить площадку').click()
+    await card.getByLabel('Использовать площадку').check()
+    await card.getByLabel('Сервер RTMP/RTMPS').fill(endpoint)
+    await card.getByLabel('Ключ трансляции').fill(KEYS[index]!)
+  }
+  await section.getByText('Сохранить', { exact: true }).click()
+  await section.getByText('Настройки сохранены').waitFor()
+}
 afterAll(async () => {
   await studio?.dispose()
   for (const close of closers) await close()
@@ -84,6 +100,14 @@ test('keys stand in no file of the studio and in nothing that it says', () => {
   const found = execFileSync('sh', ['-c', `grep -rlaE '${KEYS.join('|')}' '${studio.folder}' || true`], { encoding: 'utf8' })
   expect(found).toBe('')
   expect(studio.output()).not.toMatch(new RegExp(KEYS.join('|')))
+})
+
+test('a key that is stored never comes back to the page', async () => {
+  const { page } = studio
+  const settings = await page.evaluate(() => window.lyrStudio2!.streamSettings.read())
+  expect(JSON.stringify(settings)).not.toMatch(new RegExp(KEYS.join('|')))
+  const fields = page.locator('[data-stream-secret]')
+  expect(await fields.evaluateAll((all) => all.map((field) => (field as HTMLInputElement).value))).toEqual(['', ''])
 })
 
 test('a start that is taken back, and one taken back twice, leave the stream off', async () => {

@@ -1,5 +1,6 @@
 // Builds what the studio runs from: the main process, its worker scripts, every page. Only sources, no downloads.
 import { build } from 'esbuild'
+import { createHash } from 'node:crypto'
 import { cp, mkdir, readFile, readdir, rm, writeFile } from 'node:fs/promises'
 import { existsSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
@@ -118,10 +119,22 @@ async function buildPage(kind, name) {
   if (existsSync(join(folder, 'assets'))) await cp(join(folder, 'assets'), join(target, 'assets'), { recursive: true })
 }
 
+/** The installer of the virtual microphone for video calls, with the manifest it is checked against. */
+async function packConferenceDevice() {
+  const folder = join(root, 'native/conference-device')
+  const device = await readFile(join(folder, 'devices.pa'))
+  const uid = /source_name=(\S+)/.exec(device.toString())?.[1]
+  const sha256 = createHash('sha256').update(device).digest('hex')
+  await mkdir(join(folder, 'build'), { recursive: true })
+  await writeFile(join(folder, 'build/LYRStudioAudio.pkg'), device)
+  const manifest = { format: 1, uid, sha256, developmentOnly: false }
+  await writeFile(join(folder, 'build/package-manifest.json'), JSON.stringify(manifest))
+}
+
 export async function buildStudio() {
   await rm(join(out, 'main'), { recursive: true, force: true })
   await rm(join(out, 'pages'), { recursive: true, force: true })
-  await Promise.all([buildMain(), ...Object.entries(PAGES).map(([kind, name]) => buildPage(kind, name))])
+  await Promise.all([buildMain(), packConferenceDevice(), ...Object.entries(PAGES).map(([kind, name]) => buildPage(kind, name))])
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await buildStudio()

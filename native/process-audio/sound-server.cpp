@@ -3,7 +3,7 @@
 #include <unistd.h>
 
 #include <cstdlib>
-#include <vector>
+#include <utility>
 
 #include "sound/process.h"
 
@@ -25,10 +25,22 @@ bool isLeftOver(const std::string& name) {
   return *end == '-' && startOf(process) != std::strtoull(end + 1, nullptr, 10);
 }
 
-std::string outputOf(const pa_module_info& module) {
-  const std::string arguments = module.argument ? module.argument : "", key = "sink_name=";
+std::string wordAfter(const std::string& key, const std::string& arguments) {
   const size_t at = arguments.find(key);
   return at == std::string::npos ? "" : arguments.substr(at + key.size(), arguments.find(' ', at) - at - key.size());
+}
+
+std::string outputOf(const pa_module_info& module) {
+  return module.argument ? wordAfter("sink_name=", module.argument) : "";
+}
+
+/** Servers may write the arguments down in their own way. */
+bool makes(const pa_module_info& module, const MadeDevice& device) {
+  if (!module.argument || device.module != module.name) return false;
+  const auto nameIn = [](const std::string& arguments) {
+    return wordAfter("sink_name=", arguments) + ' ' + wordAfter("source_name=", arguments);
+  };
+  return nameIn(module.argument) == nameIn(device.arguments);
 }
 
 struct Answer {
@@ -134,6 +146,7 @@ void SoundServer::arrive() {
     const int wanted = PA_SUBSCRIPTION_MASK_SINK_INPUT | PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SERVER;
     begin(pa_context_subscribe(context_, pa_subscription_mask_t(wanted), nullptr, nullptr));
     askForUsualOutput();
+    makeMissing();
     const auto learnOutput = [](pa_context*, const pa_sink_info* info, int, void* self) {
       if (info) static_cast<SoundServer*>(self)->outputs_[info->index] = info->name;
     };
@@ -199,6 +212,25 @@ void SoundServer::sweep() {
       self.removeOutput(output->name);
     };
     begin(pa_context_get_sink_info_by_name(context, name.c_str(), clear, given));
+  };
+  begin(pa_context_get_module_info_list(context_, look, this));
+}
+
+void SoundServer::keep(std::vector<MadeDevice> devices) {
+  kept_ = std::move(devices);
+  makeMissing();
+}
+
+void SoundServer::makeMissing() {
+  if (kept_.empty() || pa_context_get_state(context_) != PA_CONTEXT_READY) return;
+  missing_ = kept_;
+  const auto look = [](pa_context* context, const pa_module_info* module, int end, void* given) {
+    auto& missing = static_cast<SoundServer*>(given)->missing_;
+    if (module) std::erase_if(missing, [&](const MadeDevice& device) { return makes(*module, device); });
+    if (!end) return;
+    for (const auto& [name, arguments] : missing)
+      begin(pa_context_load_module(context, name.c_str(), arguments.c_str(), nullptr, nullptr));
+    missing.clear();
   };
   begin(pa_context_get_module_info_list(context_, look, this));
 }

@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <string>
+#include <vector>
 
 namespace lyr {
 
@@ -14,6 +15,12 @@ struct Playback {
   uint32_t output = PA_INVALID_INDEX;
   int process = 0;
   std::string name;
+};
+
+/** A device that exists in the sound server alone, as a module of the server makes it. */
+struct MadeDevice {
+  std::string module;
+  std::string arguments;
 };
 
 /**
@@ -47,6 +54,9 @@ class SoundServer {
   void follow(const void* owner, std::function<void()> listener) { listeners_[owner] = std::move(listener); }
   void forget(const void* owner) { listeners_.erase(owner); }
 
+  /** Makes these devices unless they are there, also when the server comes back without them. They outlast the studio. */
+  void keep(std::vector<MadeDevice> devices);
+
   /** Makes an output that nobody hears. Answers its number, or PA_INVALID_INDEX when the server refuses. */
   uint32_t makeOutput(const std::string& name, const std::string& description);
   /** What still plays there goes on where the server thinks best. */
@@ -71,6 +81,7 @@ class SoundServer {
   void askForUsualOutput();
   void tell();
   void sweep();
+  void makeMissing();
 
   pa_threaded_mainloop* loop_;
   pa_context* context_ = nullptr;
@@ -82,6 +93,8 @@ class SoundServer {
   std::string usualOutput_;
   std::map<std::string, uint32_t> modules_;
   std::map<const void*, std::function<void()>> listeners_;
+  std::vector<MadeDevice> kept_;
+  std::vector<MadeDevice> missing_;
 };
 
 /** A name that no output ever had: servers remember where a program played last, by the name. */

@@ -1,6 +1,7 @@
 // Follows the outputs of the sound server, and keeps the studio's sound on them.
 #include "node/way-back.h"
 #include "output-keeper.h"
+#include "process-audio/sound-server.h"
 
 using namespace lyr;
 
@@ -29,8 +30,31 @@ Napi::Value follow(const Napi::CallbackInfo& info) {
   return info.Env().Undefined();
 }
 
+Napi::Value keep(const Napi::CallbackInfo& info) {
+  const auto given = info[0].As<Napi::Array>();
+  std::vector<MadeDevice> devices;
+  for (uint32_t index = 0; index < given.Length(); ++index) {
+    const auto device = given.Get(index).As<Napi::Object>();
+    devices.push_back({device.Get("module").ToString(), device.Get("arguments").ToString()});
+  }
+  SoundServer::Hold hold;
+  SoundServer::shared().keep(std::move(devices));
+  return info.Env().Undefined();
+}
+
+Napi::Value list(const Napi::CallbackInfo& info) {
+  SoundServer::Hold hold;
+  const auto& outputs = SoundServer::shared().outputs();
+  Napi::Array names = Napi::Array::New(info.Env(), outputs.size());
+  uint32_t index = 0;
+  for (const auto& output : outputs) names.Set(index++, output.second);
+  return names;
+}
+
 Napi::Object init(Napi::Env env, Napi::Object exports) {
   exports.Set("follow", Napi::Function::New(env, follow, "follow"));
+  exports.Set("keep", Napi::Function::New(env, keep, "keep"));
+  exports.Set("list", Napi::Function::New(env, list, "list"));
   return exports;
 }
 

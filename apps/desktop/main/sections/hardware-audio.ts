@@ -1,9 +1,14 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { allowLocalConferenceInstaller, createConferenceDeviceInstaller } from '#adapters/audio/conference-device-installer.ts'
 import {
   createHardwareAudioInputManager,
   type HardwareAudioInputManager,
 } from '#application/audio/hardware-audio-input-manager.ts'
 import { HARDWARE_AUDIO_CHANNELS as CHANNEL } from '#contracts/audio/hardware-audio-protocol.ts'
+import { errorMessage } from '#contracts/core/coded-error.ts'
+import { ownField } from '#contracts/core/shape.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
@@ -15,6 +20,22 @@ declare module '../root.ts' {
 
 const DENIED = 'AUDIO_INPUT_SENDER_DENIED'
 const unavailable = () => Promise.reject(new Error('Многоканальный вход на этой платформе пока недоступен.'))
+
+/** The virtual microphone of video calls. The sound server takes it over at once. */
+function conferenceInstaller({ shell }: Root): () => Promise<unknown> {
+  const { application, soundDevices } = shell
+  if (!soundDevices) return unavailable
+  const description: unknown = JSON.parse(readFileSync(join(application.folder('application'), 'package.json'), 'utf8'))
+  return createConferenceDeviceInstaller({
+    root: application.folder('resources'),
+    development: allowLocalConferenceInstaller({
+      packaged: application.packaged,
+      distributionChannel: ownField(description, 'distributionChannel'),
+    }),
+    restartRequired: false,
+    open: async (path) => soundDevices.install(path).then(() => '', errorMessage),
+  })
+}
 
 function buildHardwareAudio(root: Root): void {
   const { shell } = root
@@ -33,6 +54,7 @@ function buildHardwareAudio(root: Root): void {
     : undefined
   if (manager) root.provide('hardwareAudio', manager)
   const registrations = [
+    channels.handle(CHANNEL.setup, DENIED, conferenceInstaller(root)),
     channels.handle(CHANNEL.list, DENIED, manager?.list ?? (async () => [])),
     channels.handle(CHANNEL.start, DENIED, manager?.start ?? unavailable),
     channels.handle(CHANNEL.connect, DENIED, manager?.connect ?? unavailable),

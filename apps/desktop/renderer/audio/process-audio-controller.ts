@@ -1,10 +1,11 @@
-import { AUDIO_COMMAND_TYPES as TYPES, type AudioCommand } from '#contracts/audio/audio-command.ts'
+import { AUDIO_COMMAND_TYPES as TYPES } from '#contracts/audio/audio-command.ts'
 import type { ProcessAudioAcknowledgement, ProcessAudioState } from '#contracts/audio/process-audio-state.ts'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import { isRecord } from '#contracts/core/shape.ts'
 import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 import { createSerialQueue } from '#application/core/serial-queue.ts'
 import { settleOwners } from '#application/core/settle-owners.ts'
+import { audioCommandSender } from './audio-command-sender.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 import type { AudioGraphRuntime } from './graph/audio-graph-runtime.ts'
 import type { SoundReceiver } from './sound-receivers.ts'
@@ -40,8 +41,7 @@ export function createProcessAudioController(options: ProcessAudioControllerOpti
   const states = createSerialQueue()
   let disposed = false
 
-  const send = (type: AudioCommand['type'], sourceId: string, fields: object = {}) =>
-    graph.handle({ type, commandId: crypto.randomUUID(), createdAt: new Date().toISOString(), sourceId, ...fields })
+  const send = audioCommandSender(graph)
 
   async function detach(sourceId: string, source: Source): Promise<void> {
     if (!source.bound) return

@@ -22,7 +22,7 @@ import {
 import { compositionWindowDimensions } from '#domain/composition/layer-geometry.ts'
 import { element } from '../toolkit/element.ts'
 import { hasLayerSound, type CompositionDraft } from './composition-draft.ts'
-import { invalidFieldMessage } from './invalid-field-message.ts'
+import { invalidFieldMessage } from '../toolkit/invalid-field-message.ts'
 import type { MaterialChoice, ShownSettings } from './layer-settings.ts'
 import { createLayerStack } from './layer-stack.ts'
 import { createLayoutDiagram } from './layout-diagram.ts'

@@ -28,7 +28,7 @@ import {
 } from './composition-draft.ts'
 import { createCompositionEditor } from './composition-editor.ts'
 import { createCompositionLibrary, type CompositionKey } from './composition-library.ts'
-import { invalidFieldMessage } from './invalid-field-message.ts'
+import { invalidFieldMessage } from '../toolkit/invalid-field-message.ts'
 
 /** A camera, screen or window that could become a material. */
 export interface ConnectedSource {

@@ -108,6 +108,7 @@ function buildGraph(root: PageRoot): void {
     captureNodeOf: deckLinkAudioNode,
   })
   root.provide('audioGraph', graph)
+  root.contribute('liveProfiles', 3, { name: 'audio', restoreProfile: graph.restoreProfile })
   root.atShutdown('audio-graph', 1, graph.dispose)
 }
 

@@ -1,24 +1,130 @@
+import { createConferenceSettingsController, type ConferenceInstallation } from '../audio/panes/conference-settings-controller.ts'
+import {
+  createExternalAudioSettingsController,
+  type ExternalAudioSettingsController,
+} from '../audio/panes/external-audio-settings-controller.ts'
+import {
+  createHardwareAudioInputController,
+  type HardwareAudioInputController,
+} from '../audio/panes/hardware-audio-input-controller.ts'
+import { createIndependentAudioMatrixController } from '../audio/panes/independent-audio-matrix-controller.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
 import { createAppSettingsController, type AppSettingsController } from '../settings/app-settings-controller.ts'
 
 declare module '../page-root.ts' {
   interface PageServices {
     appSettings: AppSettingsController
+    audioInputs: HardwareAudioInputController
+    /** A microphone, and the programs on this machine. */
+    externalAudio: ExternalAudioSettingsController
   }
 }
 
 function buildPanel(root: PageRoot): void {
-  const { document, bridge } = root
+  const { document, bridge, idFactory } = root
+  const { stream, streamSettings, record, recordSettings } = bridge
+  const hasPictures = bridge.finalComposition.enabled
   const settings = createAppSettingsController({
     document,
     hasPermissions: async () => (await bridge.permissions.status()) !== null,
     audioGraph: root.need('audioGraph'),
     materialSolo: root.find('materialSolo'),
+    idFactory,
+    stream: hasPictures ? { settings: streamSettings, command: stream.command, events: stream } : undefined,
+    record: hasPictures
+      ? { settings: recordSettings, command: record.command, events: record, recovery: root.need('recordRecovery') }
+      : undefined,
     outputSettings: root.find('outputSettings'),
     outputEvents: bridge.output,
   })
   root.provide('appSettings', settings)
+  if (hasPictures) root.provide('streamSettingsHost', settings)
   root.atShutdown('interface', 44, settings.dispose)
 }
 
-export const settingsSection: PageSection = { name: 'settings', steps: { 41: buildPanel } }
+function buildConference(root: PageRoot): void {
+  const { document, window, bridge } = root
+  const controller = createConferenceSettingsController({
+    document,
+    window,
+    graph: root.need('audioGraph'),
+    runtime: root.need('audioRuntime'),
+    setup: bridge.hardwareAudio.setup<ConferenceInstallation>,
+  })
+  root.atShutdown('conference-settings-ui', 1, controller.dispose)
+}
+
+function buildExternalAudio(root: PageRoot): void {
+  const { document, window, bridge } = root
+  const externalAudio = createExternalAudioSettingsController({
+    document,
+    window,
+    bridge: bridge.processAudio,
+    graph: root.need('audioCoordinator'),
+    runtime: root.need('audioRuntime'),
+    preferences: root.need('preferences'),
+    onError: (error) => console.error('[LYR2 EXTERNAL AUDIO]', error),
+  })
+  root.provide('externalAudio', externalAudio)
+  root.contribute('liveProfiles', 6, { name: 'externalAudio', restoreProfile: externalAudio.restoreProfile })
+  root.atShutdown('external-audio', 1, externalAudio.dispose)
+}
+
+/** Sound devices with many channels. Their levels stand among those of all other sources, too. */
+function buildInputs(root: PageRoot): void {
+  const { document, window, bridge } = root
+  const inputs = createHardwareAudioInputController({
+    document,
+    window,
+    bridge: bridge.hardwareAudio,
+    openDevice: root.need('soundReceivers').openDevice,
+    graph: root.need('audioCoordinator'),
+    runtime: root.need('audioRuntime'),
+    preferences: root.need('preferences'),
+  })
+  root.provide('audioInputs', inputs)
+  root.need('appSettings').attachAudioInputs(inputs)
+  root.contribute('liveProfiles', 5, { name: 'audioInputs', restoreProfile: inputs.restoreProfile })
+  root.atShutdown('hardware-audio-inputs', 1, inputs.dispose)
+}
+
+function buildMatrix(root: PageRoot): void {
+  const controller = createIndependentAudioMatrixController({
+    document: root.document,
+    graph: root.need('audioGraph'),
+    runtime: root.need('audioRuntime'),
+  })
+  root.atShutdown('interface', 43, controller.dispose)
+}
+
+function attachSources(root: PageRoot): void {
+  const externalAudio = root.need('externalAudio')
+  const inputs = root.need('audioInputs')
+  root.need('appSettings').attachExternalAudio({
+    async refresh() {
+      await externalAudio.refresh()
+      await inputs.refresh()
+    },
+  })
+}
+
+/** Devices may ask for rights or be slow to answer: the operator can work before they are there. */
+async function startDevices(root: PageRoot): Promise<void> {
+  if (root.need('closing').requested) return
+  await root.need('externalAudio').start()
+  await root.need('audioInputs').start()
+}
+
+export const settingsSection: PageSection = {
+  name: 'settings',
+  steps: {
+    41: buildPanel,
+    42: buildExternalAudio,
+    43: buildConference,
+    44: buildInputs,
+    45: buildMatrix,
+    46: attachSources,
+    // Each says by itself what is wrong with its devices.
+    87: (root) => void startDevices(root).catch(() => undefined),
+  },
+}

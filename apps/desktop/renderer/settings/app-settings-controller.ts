@@ -1,25 +1,34 @@
 import type { OutputSettingsController } from '../output/output-settings-controller.ts'
 import { createAudioSection, type AudioSectionOptions } from './audio-section.ts'
 import { createGeneralSection, type LanguageSettings } from './general-section.ts'
+import { createRecordSection, type RecordSettingsPort } from './record-section.ts'
 import { createScreensSection } from './screens-section.ts'
 import { createSettingsPanel, type SettingsPanelOptions } from './settings-panel.ts'
+import { createStreamSection, type StreamSettingsPort } from './stream-section.ts'
 
 export interface AppSettingsOptions extends SettingsPanelOptions, Pick<AudioSectionOptions, 'materialSolo' | 'outputEvents'> {
   /** Without them the interface has one language. */
   readonly languageSettings?: LanguageSettings | undefined
   readonly audioGraph: AudioSectionOptions['graph']
-  /** Missing where no picture can leave the operator's window. */
+  readonly idFactory: () => string
+  /** What needs pictures that leave the operator's window is missing where none can. */
+  readonly stream: StreamSettingsPort | undefined
+  readonly record: RecordSettingsPort | undefined
   readonly outputSettings: Pick<OutputSettingsController, 'mount' | 'restoreMount'> | undefined
 }
 
 /** All settings of the studio in one panel. Whoever is built later than the panel is attached when he is there. */
 export function createAppSettingsController(options: AppSettingsOptions) {
-  const { document, languageSettings, audioGraph, outputSettings } = options
+  const { document, languageSettings, audioGraph, stream, record, outputSettings } = options
   const panel = createSettingsPanel(options)
   const audio = createAudioSection({ ...options, graph: audioGraph, place: panel.placeOf('audio') })
 
   panel.add('general', createGeneralSection(document, languageSettings))
   panel.add('audio', audio.section)
+  const recording = record && createRecordSection({ document, record, place: panel.placeOf('record') })
+  const stopRecording = async () => recording?.stop()
+  if (stream) panel.add('stream', createStreamSection({ ...options, stream, stopRecording, place: panel.placeOf('stream') }))
+  if (recording) panel.add('record', recording.section)
   if (outputSettings) panel.add('screens', createScreensSection(document, outputSettings))
 
   const { open, close, activate, getActiveSection, mountStream, restoreMount, dispose } = panel

@@ -7,6 +7,11 @@ const KNOWN: readonly (readonly [RegExp, string])[] = [
   [/STREAM_DESTINATION_REQUIRED/, 'Выберите и настройте хотя бы одну площадку трансляции.'],
   [/STREAM_DESTINATION_CREDENTIALS_REQUIRED/, 'Укажите адрес и ключ каждой включённой площадки.'],
   [/STREAM_DESTINATION_ENDPOINT_INVALID/, 'Адрес площадки должен начинаться с rtmp:// или rtmps://.'],
+  [
+    /STREAM_(?:WIDTH|HEIGHT|DIMENSIONS)/,
+    'Проверьте размер картинки: ширина от 320 до 7680, высота от 180 до 4320, оба числа чётные.',
+  ],
+  [/STREAM_(?:VIDEO|AUDIO)_BITRATE/, 'Проверьте скорость: видео от 500 до 100000 Кбит/с, звук от 64 до 512 Кбит/с.'],
   [/STREAM_DESTINATION_LIMIT/, 'Трансляция идёт не более чем на 16 площадок сразу.'],
   [/STREAM_PROGRAM_REQUIRED/, 'Сначала выведите материал на основной экран.'],
   [/STREAM_FFMPEG_UNAVAILABLE/, 'Для трансляции нужна программа ffmpeg. Установите её и начните снова.'],

@@ -1,4 +1,4 @@
-import { AUDIO_COMMAND_TYPES as TYPES, type AudioCommand } from '#contracts/audio/audio-command.ts'
+import { AUDIO_COMMAND_TYPES as TYPES } from '#contracts/audio/audio-command.ts'
 import type { LoopPcm, LoopPcmRequest } from '#contracts/audio/loop-pcm.ts'
 import { materialAudioRoutes } from '#contracts/audio/material-audio-routes.ts'
 import { errorMessage } from '#contracts/core/coded-error.ts'
@@ -11,6 +11,7 @@ import { physicalMaterialAudioRoutes } from '#domain/audio/surface-audio-routes.
 import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 import { createSerialQueue, type SerialQueue } from '#application/core/serial-queue.ts'
 import type { PhysicalAudioNotice } from '#application/output/physical-audio-notices.ts'
+import { audioCommandSender } from '../audio-command-sender.ts'
 import type { StudioBridge } from '../../../preload/studio-bridge.ts'
 import { reportRuntimeError } from '../../toolkit/runtime-error.ts'
 import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
@@ -86,8 +87,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
   let overlayRevision = -1
   let disposed = false
 
-  const send = (type: AudioCommand['type'], sourceId: string, fields: object = {}) =>
-    graph.handle({ type, commandId: crypto.randomUUID(), createdAt: new Date().toISOString(), sourceId, ...fields })
+  const send = audioCommandSender(graph)
   const mute = (key: string, muted: boolean) => send(TYPES.mute, key, { muted })
   const loopPcm = <Answer>(request: LoopPcmRequest) => physicalFileLoop<Answer>(request)
 

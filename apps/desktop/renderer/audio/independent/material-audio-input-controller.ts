@@ -1,4 +1,4 @@
-import { AUDIO_COMMAND_TYPES as TYPES, type AudioCommand } from '#contracts/audio/audio-command.ts'
+import { AUDIO_COMMAND_TYPES as TYPES } from '#contracts/audio/audio-command.ts'
 import { materialAudioRoutes } from '#contracts/audio/material-audio-routes.ts'
 import { isFilledText, ownField } from '#contracts/core/shape.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
@@ -6,6 +6,7 @@ import type { SceneEvent } from '#contracts/scene/scene-event.ts'
 import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 import { createSerialQueue } from '#application/core/serial-queue.ts'
 import type { PhysicalAudioNotice } from '#application/output/physical-audio-notices.ts'
+import { audioCommandSender } from '../audio-command-sender.ts'
 import type { StudioBridge } from '../../../preload/studio-bridge.ts'
 import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
 
@@ -30,8 +31,7 @@ export function createMaterialAudioInputController({ graph, runtime, bridge, onE
   let isWaiting = false
   let disposed = false
 
-  const send = (type: AudioCommand['type'], sourceId: string, fields: object = {}) =>
-    graph.handle({ type, commandId: crypto.randomUUID(), createdAt: new Date().toISOString(), sourceId, ...fields })
+  const send = audioCommandSender(graph)
 
   async function drop(key: string): Promise<void> {
     if (!linked.has(key)) return

@@ -1,0 +1,311 @@
+import type { AudioDestinationId } from '#contracts/audio/audio-destination.ts'
+import type { AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
+import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { isRecord, ownEntry, ownField } from '#contracts/core/shape.ts'
+import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
+import { createSerialQueue } from '#application/core/serial-queue.ts'
+import {
+  audioApplicationState,
+  capturedEntry,
+  effectiveApplicationRoutes,
+  hasOtherRoutes,
+  type CapturedApplication,
+} from '#domain/audio/audio-application-state.ts'
+import {
+  applicationRouteSelection,
+  presentAudioApplications,
+  selectionOf,
+  type ApplicationPolicies,
+  type ApplicationPolicy,
+  type ApplicationSelection,
+  type ListedApplication,
+  type PresentedApplication,
+} from '#domain/audio/audio-applications.ts'
+import { isApplicationSendEnabled } from '#domain/audio/audio-sends.ts'
+import { restoreHardwareInputs } from '#domain/audio/hardware-audio-inputs.ts'
+import type { InputDevice } from '#domain/audio/microphone-devices.ts'
+import type { PreferenceClient } from '../../toolkit/preference-client.ts'
+import { userFacingError } from '../../toolkit/user-facing-error.ts'
+import { createApplicationsPane } from './applications-pane.ts'
+import { createMicrophoneInput, type MicrophoneInputOptions, type MicrophoneSettings } from './microphone-input.ts'
+import { createMicrophonePane } from './microphone-pane.ts'
+
+export interface ExternalAudioSettingsOptions extends Pick<MicrophoneInputOptions, 'runtime'> {
+  readonly document: Document
+  readonly window: Window
+  readonly bridge: {
+    list<Answer>(): Promise<Answer>
+    snapshot<Answer>(): Promise<Answer>
+    configure(claim: object): Promise<unknown>
+    recover(sourceId: string): Promise<unknown>
+  }
+  readonly graph: Pick<AudioGraphCoordinator, 'handle' | 'snapshot' | 'subscribe'>
+  readonly preferences: Pick<PreferenceClient, 'get' | 'set' | 'persist'>
+  readonly onError: (error: unknown) => void
+}
+
+interface ExternalAudioDocument {
+  readonly apps: ApplicationPolicies
+  readonly microphone: MicrophoneSettings
+}
+
+const LOOK_MS = 2500
+const TAKEN_TWICE =
+  'Для микрофона используйте аудиовходы пульта выше или сначала выключите их. Одновременный двойной захват исключён.'
+/** The program ended, or has not opened its sound yet. */
+const NOT_THERE = /AUDIO_PROCESS_(?:NOT_READY|REPLACED|EXITED)/
+
+const readPolicy = (policy: unknown): ApplicationSelection =>
+  selectionOf((id) => ownField(policy, 'enabled') !== false && ownField(ownField(policy, 'routes'), id) === true)
+
+/** What is broken in a stored document is left out, never fatal. */
+function readDocument(stored: unknown): ExternalAudioDocument {
+  const apps = ownField(stored, 'apps')
+  const microphone = ownField(stored, 'microphone')
+  const deviceId = ownField(microphone, 'deviceId')
+  return {
+    apps: isRecord(apps) ? Object.fromEntries(Object.entries(apps).map(([key, policy]) => [key, readPolicy(policy)])) : {},
+    microphone: {
+      ...(isRecord(microphone) ? microphone : {}),
+      enabled: ownField(microphone, 'enabled') === true,
+      deviceId: typeof deviceId === 'string' && deviceId !== '' ? deviceId : 'default',
+    },
+  }
+}
+
+const claimOf = ({ pid, startedAt }: PresentedApplication) => `manual:${pid}:${startedAt}`
+
+/** Sound from outside the studio's own materials: one microphone, and the programs on this machine. */
+export function createExternalAudioSettingsController(options: ExternalAudioSettingsOptions) {
+  const { document, window, bridge, graph, runtime, preferences, onError } = options
+  const chain = createSerialQueue()
+  const ending = new AbortController()
+  const { signal } = ending
+  let settings = readDocument(preferences.get('externalAudio'))
+  let applications: readonly PresentedApplication[] = []
+  let captured: readonly CapturedApplication[] = []
+  let devices: readonly InputDevice[] = []
+  let trouble = ''
+  let refreshing: Promise<void> | undefined
+
+  const microphone = createMicrophoneInput({
+    window,
+    graph,
+    runtime,
+    onEnd: () =>
+      operate(async () => {
+        await microphone.disconnect()
+        throw new Error('Микрофон отключён.')
+      }),
+  })
+  const showMicrophone = createMicrophonePane(document, document.querySelector('[data-external-microphone-settings]'), {
+    choose: chooseMicrophone,
+    setGain(gainDb) {
+      settings = { ...settings, microphone: { ...settings.microphone, gainDb } }
+      microphone.setGain(gainDb)
+      void preferences.set('externalAudio', settings)
+      render()
+    },
+  })
+  const pane = createApplicationsPane(document, document.querySelector('[data-external-audio-settings]'), {
+    refresh: () => void refresh().catch(() => undefined),
+    setRoute: (key, destination, on) => operate(() => setRoute(key, destination, on)),
+  })
+
+  function render(): void {
+    if (signal.aborted) return
+    const state = graph.snapshot()
+    showMicrophone({
+      settings: settings.microphone,
+      devices,
+      isConnected: microphone.isConnected(),
+      label: microphone.label(),
+    })
+    const rows = applications.map((application) => ({
+      key: application.key,
+      title: application.name,
+      ...audioApplicationState(application, captured, ownEntry(settings.apps, application.key), state),
+    }))
+    pane.show(rows, state, refreshing !== undefined, trouble)
+  }
+
+  /** One thing after another; the next one goes on whatever became of this one. */
+  function run(work: () => Promise<unknown>): Promise<void> {
+    return chain.run(async () => {
+      if (signal.aborted) return
+      try {
+        await work()
+      } catch (error) {
+        trouble = userFacingError(error)
+        onError(error)
+        throw error
+      } finally {
+        render()
+      }
+    })
+  }
+  const operate = (work: () => Promise<unknown>) => void run(work).catch(() => undefined)
+
+  function keep(next: ExternalAudioDocument): void {
+    settings = next
+    void preferences.set('externalAudio', next)
+  }
+
+  /* ------------------------------------------------------------ the microphone */
+
+  async function connectMicrophone(wanted: MicrophoneSettings, isWished: () => boolean): Promise<void> {
+    if (restoreHardwareInputs(preferences.get('audioInputs')).some(({ enabled }) => enabled)) throw new Error(TAKEN_TWICE)
+    await microphone.connect(wanted, isWished)
+  }
+
+  function chooseMicrophone(choice: Pick<MicrophoneSettings, 'enabled' | 'deviceId'>): void {
+    const isWished = microphone.wish()
+    operate(async () => {
+      if (!isWished()) return
+      const wanted = { ...settings.microphone, ...choice }
+      if (wanted.enabled) await connectMicrophone(wanted, isWished)
+      else await microphone.disconnect()
+      if (!isWished()) return
+      keep({ ...settings, microphone: wanted })
+      trouble = ''
+    })
+  }
+
+  /* ------------------------------------------------------------ applications */
+
+  const readCaptured = async () => {
+    captured = await bridge.snapshot<readonly CapturedApplication[]>().catch(() => [])
+  }
+
+  async function apply(application: PresentedApplication, policy: ApplicationPolicy | undefined): Promise<void> {
+    const { pid, startedAt } = application
+    if (startedAt === undefined) return
+    try {
+      await bridge.configure({ pid, startedAt, ...effectiveApplicationRoutes(policy, graph.snapshot()) })
+    } catch (error) {
+      if (!NOT_THERE.test(`${errorCode(error) ?? ''} ${errorMessage(error)}`)) throw error
+    }
+  }
+
+  /** Makes what is captured agree with what the operator wants and the matrix allows. */
+  async function reconcile(): Promise<void> {
+    await readCaptured()
+    const failures: unknown[] = []
+    for (const application of applications.filter(({ startedAt }) => startedAt !== undefined)) {
+      const policy = ownEntry(settings.apps, application.key)
+      const wanted = effectiveApplicationRoutes(policy, graph.snapshot())
+      const entry = capturedEntry(application, captured)
+      try {
+        if (hasOtherRoutes(entry, claimOf(application), wanted)) await apply(application, policy)
+        else if (wanted.enabled && entry?.error && !entry.suppressionHeld) await bridge.recover(entry.sourceId)
+      } catch (error) {
+        failures.push(error)
+      }
+    }
+    await readCaptured()
+    if (failures.length > 0) throw failures[0]
+  }
+
+  async function refreshApplications(): Promise<void> {
+    applications = presentAudioApplications(await bridge.list<readonly ListedApplication[]>(), { policies: settings.apps })
+    await reconcile()
+  }
+
+  async function setRoute(key: string, destination: AudioDestinationId, on: boolean): Promise<void> {
+    const application = applications.find((one) => one.key === key)
+    if (!application) throw new Error('Приложение сейчас недоступно.')
+    const before = ownEntry(settings.apps, key)
+    if (!audioApplicationState(application, captured, before, graph.snapshot()).isEditable)
+      throw new Error('Маршрутом звука управляет материал захвата.')
+    const { routes } = applicationRouteSelection(before)
+    const policy = selectionOf((id) => (id === destination ? on : routes[id]))
+    const next = { ...settings, apps: { ...settings.apps, [key]: policy } }
+    await apply(application, policy)
+    try {
+      await preferences.persist('externalAudio', next)
+    } catch (error) {
+      await apply(application, before)
+      throw error
+    }
+    settings = next
+    await readCaptured()
+    trouble = ''
+  }
+
+  /* ------------------------------------------------------------ what comes and goes */
+
+  const readMicrophones = async () => {
+    const found = await window.navigator.mediaDevices.enumerateDevices()
+    devices = found.filter(({ kind }) => kind === 'audioinput')
+  }
+
+  function refresh({ devices: withDevices = true } = {}): Promise<void> {
+    refreshing ??= run(async () => {
+      await refreshApplications()
+      if (withDevices) await readMicrophones()
+    }).finally(() => {
+      refreshing = undefined
+      render()
+    })
+    return refreshing
+  }
+  const look = (withDevices: boolean) => void refresh({ devices: withDevices }).catch(() => undefined)
+
+  /** Which destinations take the sound of applications at all. */
+  const openSends = (state: AudioGraphState) => JSON.stringify(selectionOf((id) => isApplicationSendEnabled(state, id)).routes)
+  let sends = openSends(graph.snapshot())
+  const unsubscribe = graph.subscribe(({ state }) => {
+    const now = openSends(state)
+    if (now !== sends) operate(reconcile)
+    else if (pane.isVisible()) render()
+    sends = now
+  })
+  const looking = setInterval(() => {
+    const isWanted = Object.values(settings.apps).some((policy) => applicationRouteSelection(policy).enabled)
+    if (pane.isVisible() || isWanted) look(false)
+  }, LOOK_MS)
+  window.navigator.mediaDevices?.addEventListener('devicechange', () => look(true), { signal })
+  render()
+
+  async function replaceDocument(profile: unknown): Promise<void> {
+    if (!isRecord(profile)) throw new Error('Некорректные настройки микрофона и приложений.')
+    const before = settings
+    const isWished = microphone.wish()
+    await microphone.disconnect()
+    settings = readDocument(structuredClone(profile))
+    try {
+      if (settings.microphone.enabled) await connectMicrophone(settings.microphone, isWished)
+      await refreshApplications()
+      keep(settings)
+    } catch (error) {
+      settings = before
+      await reconcile().catch(onError)
+      const isMissing = before.microphone.enabled && !microphone.isConnected()
+      if (isMissing) await connectMicrophone(before.microphone, isWished).catch(onError)
+      throw error
+    }
+  }
+
+  return Object.freeze({
+    async start(): Promise<void> {
+      await refresh().catch(() => undefined)
+      const isWished = microphone.wish()
+      await run(async () => {
+        if (settings.microphone.enabled && !microphone.isConnected()) await connectMicrophone(settings.microphone, isWished)
+      })
+    },
+    refresh,
+    restoreProfile: (profile: unknown) => run(() => replaceDocument(profile)),
+    async dispose(): Promise<void> {
+      if (signal.aborted) return
+      ending.abort()
+      microphone.wish()
+      clearInterval(looking)
+      unsubscribe()
+      await chain.whenIdle()
+      await microphone.disconnect()
+    },
+  })
+}
+
+export type ExternalAudioSettingsController = ReturnType<typeof createExternalAudioSettingsController>

@@ -1,0 +1,323 @@
+import { AUDIO_COMMAND_TYPES as TYPES } from '#contracts/audio/audio-command.ts'
+import type { HardwareAudioDevice } from '#contracts/audio/hardware-audio-protocol.ts'
+import { deepEqual } from '#contracts/core/deep-equal.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import { createSerialQueue } from '#application/core/serial-queue.ts'
+import {
+  hardwareInputRoutes,
+  inputChannels,
+  inputGainDb,
+  restoreHardwareInputs,
+  type HardwareAudioInput,
+} from '#domain/audio/hardware-audio-inputs.ts'
+import { CONFERENCE_DEVICE_UID } from '#domain/audio/output-devices.ts'
+import { arrangeChildren, element } from '../../toolkit/element.ts'
+import type { PreferenceClient } from '../../toolkit/preference-client.ts'
+import { settingNote, showTrouble } from '../../toolkit/setting-row.ts'
+import { userFacingError } from '../../toolkit/user-facing-error.ts'
+import type { SoundReceivers } from '../sound-receivers.ts'
+import { createAttachedInputs, type AttachedInputsOptions } from './attached-inputs.ts'
+import { createDeviceStreams, type HardwareAudioBridge } from './device-streams.ts'
+import { createHardwareInputCard, type HardwareInputCard, type InputWiring } from './hardware-input-card.ts'
+
+export interface HardwareAudioInputOptions extends Omit<AttachedInputsOptions, 'streams'> {
+  readonly document: Document
+  readonly window: Window
+  readonly bridge: HardwareAudioBridge
+  readonly openDevice: SoundReceivers['openDevice']
+  readonly preferences: Pick<PreferenceClient, 'get' | 'set'>
+}
+
+const WATCH_MS = 2000
+const METER_MS = 100
+const LONGEST_NAME = 80
+
+const NO_DEVICES = 'Аудиовходы не найдены. Подключите USB-пульт.'
+const UNPLUGGED = 'Пульт отключён от USB. Подключите его снова — выбранные каналы сохранены.'
+const TAKEN_TWICE = 'Микрофон уже включён в прежнем режиме ниже. Выключите его перед включением многоканальных входов.'
+
+/** Channels of sound desks as sources of the studio: which ones, how loud, and where they are heard. */
+export function createHardwareAudioInputController(options: HardwareAudioInputOptions) {
+  const { document, window, bridge, graph, runtime, openDevice, preferences } = options
+  const chain = createSerialQueue()
+  const ending = new AbortController()
+  const { signal } = ending
+  const streams = createDeviceStreams(bridge, openDevice, () => signal.aborted)
+  const attached = createAttachedInputs({ graph, runtime, streams })
+  let inputs = restoreHardwareInputs(preferences.get('audioInputs'))
+  let devices: readonly HardwareAudioDevice[] = []
+  let isChecking = false
+  /** What is to be said of the devices, and why the last thing that was asked for failed. */
+  let notice = ''
+  let trouble = ''
+
+  /* ------------------------------------------------------------ the pane */
+
+  const place = document.querySelector<HTMLElement>('[data-hardware-audio-settings]')
+  const cards = new Map<string, HardwareInputCard>()
+  const list = element(document, 'div', { class: 'input-cards' })
+  const status = element(document, 'p', { class: 'field-note', role: 'status' })
+  const button = (text: string, act: () => unknown) => {
+    const created = element(document, 'button', { type: 'button' }, text)
+    created.addEventListener('click', () => act())
+    return created
+  }
+  const add = button('＋ Добавить вход', () => operate(addInput))
+  place?.classList.add('settings-group')
+  place?.replaceChildren(
+    element(document, 'h3', {}, 'Аудиовходы пульта'),
+    settingNote(
+      document,
+      'Выберите USB-пульт и добавьте нужные входы. Моно — один канал, стерео — два разных канала. Громкость здесь меняет только звук в Студии; усиление микрофона настраивается на пульте.',
+    ),
+    element(
+      document,
+      'div',
+      { class: 'button-line' },
+      button('Обновить устройства', () => operate(lookAgain)),
+      add,
+    ),
+    list,
+    settingNote(
+      document,
+      'Для вопросов из зала включите «В конференцию». Если пульт уже выводит микрофоны в колонки, оставьте «Эфир» и «Мониторинг» у этих входов выключенными.',
+    ),
+    status,
+  )
+
+  const find = (id: string) => inputs.find((input) => input.id === id)
+  const levels = new Map<string, number>()
+
+  function createCard(id: string): HardwareInputCard {
+    const card = createHardwareInputCard(document, {
+      rename: (name) => operate(() => change(id, { name: name.slice(0, LONGEST_NAME) })),
+      rewire: (wiring) => operate(() => rewire(id, wiring)),
+      setGain(gainDb) {
+        change(id, { gainDb: inputGainDb(gainDb) })
+        attached.setGain(id, gainDb)
+        render()
+      },
+      setLevel: (level) => setLevel(id, level),
+      toggleMuted: () => operate(() => mute(id, !find(id)?.muted)),
+      toggleEnabled: () => operate(() => enable(id, !find(id)?.enabled)),
+      remove: () => operate(() => remove(id)),
+      setRoute: (route, on) => operate(() => setRoutes(id, { [route]: on })),
+    })
+    cards.set(id, card)
+    return card
+  }
+
+  function render(): void {
+    if (signal.aborted) return
+    showTrouble(status, trouble)
+    if (trouble === '') status.textContent = notice
+    add.disabled = devices.length === 0
+    for (const input of inputs) {
+      const card = cards.get(input.id) ?? createCard(input.id)
+      const level = levels.get(input.id) ?? input.level
+      card.show({ input: { ...input, level }, devices, isAttached: attached.has(input.id) })
+    }
+    for (const id of cards.keys()) if (!find(id)) cards.delete(id)
+    arrangeChildren(
+      list,
+      inputs.flatMap(({ id }) => cards.get(id)?.root ?? []),
+    )
+  }
+
+  /* ------------------------------------------------------------ one thing after another */
+
+  function run(work: () => unknown): Promise<void> {
+    return chain.run(async () => {
+      if (signal.aborted) return
+      trouble = ''
+      try {
+        await work()
+      } catch (error) {
+        trouble = userFacingError(error)
+        throw error
+      } finally {
+        render()
+      }
+    })
+  }
+  /** What the operator did here; he reads here why it failed. */
+  const operate = (work: () => unknown) => void run(work).catch(() => undefined)
+
+  function save(next: readonly HardwareAudioInput[]): void {
+    inputs = [...next]
+    void preferences.set('audioInputs', { version: 1, inputs: structuredClone(inputs) })
+    window.dispatchEvent(new Event('lyr-audio-inputs-changed'))
+  }
+
+  const change = (id: string, fields: Partial<HardwareAudioInput>) =>
+    save(inputs.map((input) => (input.id === id ? { ...input, ...fields } : input)))
+
+  /* ------------------------------------------------------------ devices */
+
+  const readDevices = async () =>
+    (await bridge.list<readonly HardwareAudioDevice[]>()).filter(({ id }) => id !== CONFERENCE_DEVICE_UID)
+
+  async function attach(input: HardwareAudioInput | undefined): Promise<void> {
+    if (!input?.enabled || attached.has(input.id)) return
+    if (ownField(ownField(preferences.get('externalAudio'), 'microphone'), 'enabled') === true) throw new Error(TAKEN_TWICE)
+    const device = devices.find(({ id }) => id === input.deviceId)
+    if (device) await attached.attach(input, device)
+  }
+
+  async function lookAgain(): Promise<void> {
+    devices = await readDevices()
+    notice = devices.length > 0 ? '' : NO_DEVICES
+    const isThere = (uid: string) => devices.some(({ id }) => id === uid)
+    for (const id of attached.ids()) if (!isThere(find(id)?.deviceId ?? '')) await attached.detach(id)
+    for (const input of inputs) await attach(input)
+    window.dispatchEvent(new Event('lyr-audio-inputs-changed'))
+  }
+
+  async function loseDevice(uid: string, message: string): Promise<void> {
+    for (const id of attached.idsOn(uid)) await attached.detach(id)
+    devices = await readDevices()
+    notice = devices.some(({ id }) => id === uid) ? message : UNPLUGGED
+    window.dispatchEvent(new Event('lyr-audio-inputs-changed'))
+  }
+
+  /** Browsers don't tell of every device that comes or goes. */
+  async function watch(): Promise<void> {
+    if (isChecking || !inputs.some(({ enabled }) => enabled)) return
+    isChecking = true
+    try {
+      if (!deepEqual(await readDevices(), devices)) operate(lookAgain)
+    } catch {
+      // The next look may find them again.
+    }
+    isChecking = false
+  }
+
+  /* ------------------------------------------------------------ inputs */
+
+  function addInput(): void {
+    const [device] = devices
+    if (!device) return
+    const fresh: HardwareAudioInput = {
+      id: crypto.randomUUID(),
+      name: `Аудиовход ${inputs.length + 1}`,
+      deviceId: device.id,
+      channels: [1],
+      enabled: false,
+      gainDb: inputGainDb(undefined),
+      level: 1,
+      muted: false,
+      routes: hardwareInputRoutes(),
+    }
+    save([...inputs, fresh])
+  }
+
+  async function remove(id: string): Promise<void> {
+    await attached.detach(id)
+    save(inputs.filter((input) => input.id !== id))
+  }
+
+  async function mute(id: string, muted: boolean): Promise<void> {
+    if (!find(id)) return
+    await attached.tell(id, TYPES.mute, { muted })
+    change(id, { muted })
+  }
+
+  async function enable(id: string, enabled: boolean): Promise<void> {
+    if (!find(id)) return
+    change(id, { enabled })
+    render()
+    try {
+      await (enabled ? attach(find(id)) : attached.detach(id))
+    } finally {
+      window.dispatchEvent(new Event('lyr-audio-inputs-changed'))
+    }
+  }
+
+  async function setRoutes(id: string, routes: Partial<HardwareAudioInput['routes']>): Promise<void> {
+    const next = hardwareInputRoutes({ ...find(id)?.routes, ...routes })
+    await attached.tell(id, TYPES.sourceRoutes, { routes: next })
+    change(id, { routes: next })
+  }
+
+  /** Other channels or another device. What can't be had leaves everything as it was. */
+  async function rewire(id: string, wiring: InputWiring): Promise<void> {
+    const before = find(id)
+    if (!before) return
+    const next = { ...before, ...wiring }
+    inputChannels(next.channels, devices.find((device) => device.id === next.deviceId)?.channels ?? 0)
+    try {
+      await attached.detach(id)
+      await attach(next)
+      change(id, wiring)
+    } catch (error) {
+      await attach(before).catch(() => undefined)
+      throw error
+    }
+  }
+
+  /** A slider that is dragged tells the mixer once for each picture of the page. */
+  function setLevel(id: string, level: number): void {
+    const isScheduled = levels.size > 0
+    levels.set(id, Math.min(1, Math.max(0, level)))
+    render()
+    if (!isScheduled) window.requestAnimationFrame(() => operate(flushLevels))
+  }
+
+  async function flushLevels(): Promise<void> {
+    while (levels.size > 0) {
+      const [[id, level] = ['', 0]] = levels
+      try {
+        await attached.tell(id, TYPES.level, { level })
+        if (find(id)) change(id, { level })
+      } finally {
+        // Otherwise it has been moved on meanwhile.
+        if (levels.get(id) === level) levels.delete(id)
+      }
+    }
+  }
+
+  /* ------------------------------------------------------------ what comes from outside */
+
+  function receive({ source, data, ports }: MessageEvent<unknown>): void {
+    if (source !== window) return
+    const type = ownField(data, 'type')
+    const uid = String(ownField(data, 'uid'))
+    if (type === 'lyr2-hardware-audio-port' && ports[0]) streams.connect(uid, ports[0])
+    if (type === 'lyr2-hardware-audio-error') operate(() => loseDevice(uid, String(ownField(data, 'message'))))
+  }
+  window.addEventListener('message', receive, { signal })
+  window.navigator.mediaDevices?.addEventListener('devicechange', () => operate(lookAgain), { signal })
+  const watching = setInterval(() => void watch(), WATCH_MS)
+  const metering = setInterval(() => {
+    if (list.checkVisibility()) for (const [id, card] of cards) card.showSignal(attached.readLevel(id))
+  }, METER_MS)
+  render()
+
+  const refresh = () => run(lookAgain)
+  return Object.freeze({
+    start: refresh,
+    refresh,
+    listInputs: () => structuredClone(inputs).map((input) => ({ ...input, connected: attached.has(input.id) })),
+    setLevel,
+    setMuted: (id: string, muted: boolean) => run(() => mute(id, muted)),
+    setEnabled: (id: string, enabled: boolean) => run(() => enable(id, enabled)),
+    restoreProfile: (profile: unknown) =>
+      run(async () => {
+        const next = restoreHardwareInputs(profile)
+        for (const id of attached.ids()) await attached.detach(id)
+        save(next)
+        await lookAgain()
+      }),
+    async dispose(): Promise<void> {
+      if (signal.aborted) return
+      ending.abort()
+      clearInterval(watching)
+      clearInterval(metering)
+      await chain.whenIdle()
+      for (const id of attached.ids()) await attached.detach(id).catch(() => undefined)
+      await streams.dispose()
+    },
+  })
+}
+
+export type HardwareAudioInputController = ReturnType<typeof createHardwareAudioInputController>
