@@ -31,7 +31,7 @@ import { createStreamMaterialCards, type OpenMaterialMenu } from '../stream/stre
 import { createStreamSourcePicker, type StreamSourcePicker } from '../stream/stream-source-picker.ts'
 import { createStreamTransportController } from '../stream/stream-transport-controller.ts'
 import type { StageRole } from '../stream/stream-catalog-read-model.ts'
-import { coverDesk } from '../stream/cover-desk.ts'
+import { closeOnEscape, coverDesk } from '../stream/cover-desk.ts'
 import type { WorkspaceCaptures } from '../stream/workspace-captures.ts'
 import { setControlActive } from '../toolkit/element.ts'
 import { showStudioDialog } from '../toolkit/studio-dialog.ts'
@@ -492,12 +492,7 @@ export function createDirectionWorkspaceController({
   onPress(panel.air, toggleAir)
   onPress(panel.take, take)
   for (const [name, tab] of Object.entries(panel.tabs)) onPress(tab, () => showSection(name as Section))
-  panel.root.addEventListener('keydown', (event) => {
-    const isTyping = event.target instanceof Element && event.target.closest('input:not([type="range"]), select, textarea')
-    if (event.key !== 'Escape' || event.defaultPrevented || isTyping) return
-    event.stopPropagation()
-    run(close)
-  })
+  closeOnEscape(panel.root, () => run(close))
 
   /** Materials of the main desk join this output's page, and those of the page change their order. */
   function takeMaterial(event: DragEvent): void {

@@ -56,9 +56,13 @@ export function createOutputGeometryBlock(
 
     let shown = ''
     for (const input of [range, entry]) {
-      input.addEventListener('input', () => change(Number(input.value)))
+      // Emptied to type another number: the audience must not see the picture shrink to nothing.
+      const read = () => {
+        if (input.value !== '') change(Number(input.value))
+      }
+      input.addEventListener('input', read)
       input.addEventListener('change', () => {
-        if (input.value !== shown) change(Number(input.value))
+        if (input.value !== shown) read()
         write(entry)
       })
     }

@@ -107,6 +107,20 @@ test('what an output refuses returns to what it took last, and a save hears of i
   await profile.flush()
 })
 
+test('a refused choice returns also to somebody who looked at another output meanwhile', async () => {
+  const { profile, shown, answerWith } = openProfile({ stored: { outputDisplayId: '1' } })
+  answerWith(async ({ type }) => {
+    await settled()
+    if (type === 'physical-configure') throw new Error('Экран занят.')
+    return { state: 'detached' }
+  })
+  profile.patch({ outputDisplayId: '2' })
+  profile.chooseDirection('physical-1')
+  profile.chooseDirection('main')
+  await expect(profile.flush()).rejects.toThrow('Экран занят.')
+  expect(shown.get('main')?.outputDisplayId).toBe('1')
+})
+
 test('a profile is taken over by all outputs or by none', async () => {
   const before = { scale: 90, directions: { 'physical-1': { scale: 80 }, 'physical-2': { scale: 70 } } }
   const { profile, sent, stored, answerWith } = openProfile({ stored: before })

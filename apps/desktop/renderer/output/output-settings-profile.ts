@@ -42,6 +42,7 @@ export function createOutputSettingsProfile({ preferences, output, audioGraph, s
   /** The newest change of each output that is still to be told. */
   const pending = new Map<DirectionId, OutputSettings>()
   let sending: Promise<void> | undefined
+  let underWay: DirectionId | undefined
   let failure: { readonly error: unknown } | undefined
   let disposed = false
 
@@ -114,7 +115,9 @@ export function createOutputSettingsProfile({ preferences, output, audioGraph, s
     for (const [outputId, wanted] of pending) {
       if (disposed) break
       pending.delete(outputId)
+      underWay = outputId
       await send(outputId, wanted)
+      underWay = undefined
     }
     sending = undefined
   }
@@ -136,7 +139,8 @@ export function createOutputSettingsProfile({ preferences, output, audioGraph, s
     if (!isDirection(id)) throw codedError('OUTPUT_ID_INVALID', 'OUTPUT_ID_INVALID')
     directionId = id
     const chosen = withOwnSound(getDirectionSettings(id), id)
-    confirmed.set(id, chosen)
+    // What is still on its way may be refused.
+    if (!pending.has(id) && underWay !== id) confirmed.set(id, chosen)
     failure = undefined
     apply(chosen)
   }

@@ -12,7 +12,7 @@ import { bindFileDrops } from '../project/file-drops.ts'
 import { setControlActive } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
-import { coverDesk } from './cover-desk.ts'
+import { closeOnEscape, coverDesk } from './cover-desk.ts'
 import { createStreamAudioMixerController, type StreamAudioMixerOptions } from './stream-audio-mixer-controller.ts'
 import {
   createStreamCatalogReadModel,
@@ -421,10 +421,7 @@ export function createStreamWorkspaceController({
   panel.settingsButton.addEventListener('click', () => run(openSettings), { signal })
   panel.sheetClose.addEventListener('click', closeSettings, { signal })
   panel.tabs.capture.addEventListener('click', () => run(() => sourcePicker()?.refresh()), { signal })
-  root.addEventListener('keydown', (event) => {
-    const isTyping = event.target instanceof Element && event.target.closest('input:not([type="range"]), select, textarea')
-    if (event.key !== 'Escape' || event.defaultPrevented || isTyping) return
-    event.stopPropagation()
+  closeOnEscape(root, () => {
     errorText = ''
     run(close)
   })
