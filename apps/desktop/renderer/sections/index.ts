@@ -11,6 +11,7 @@ import { imagesSection } from './images.ts'
 import { lifecycleSection } from './lifecycle.ts'
 import { outputsSection } from './outputs.ts'
 import { mixerSection } from './mixer.ts'
+import { midiSection } from './midi.ts'
 import { overlaysSection } from './overlays.ts'
 import { permissionsSection } from './permissions.ts'
 import { materialSettingsSection } from './material-settings.ts'
@@ -56,4 +57,5 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   recordingsSection,
   settingsSection,
   healthSection,
+  midiSection,
 ]

@@ -1,6 +1,7 @@
 import type { OutputSettingsController } from '../output/output-settings-controller.ts'
 import { createAudioSection, type AudioSectionOptions } from './audio-section.ts'
 import { createGeneralSection, type LanguageSettings } from './general-section.ts'
+import { createMidiSection } from './midi-section.ts'
 import { createRecordSection, type RecordSettingsPort } from './record-section.ts'
 import { createScreensSection } from './screens-section.ts'
 import { createSettingsPanel, type SettingsPanelOptions } from './settings-panel.ts'
@@ -23,12 +24,14 @@ export function createAppSettingsController(options: AppSettingsOptions) {
   const panel = createSettingsPanel(options)
   const audio = createAudioSection({ ...options, graph: audioGraph, place: panel.placeOf('audio') })
 
+  const midi = createMidiSection(document, panel.placeOf('midi'))
   panel.add('general', createGeneralSection(document, languageSettings))
   panel.add('audio', audio.section)
   const recording = record && createRecordSection({ document, record, place: panel.placeOf('record') })
   const stopRecording = async () => recording?.stop()
   if (stream) panel.add('stream', createStreamSection({ ...options, stream, stopRecording, place: panel.placeOf('stream') }))
   if (recording) panel.add('record', recording.section)
+  panel.add('midi', midi.section)
   if (outputSettings) panel.add('screens', createScreensSection(document, outputSettings))
 
   const { open, close, activate, getActiveSection, mountStream, restoreMount, dispose } = panel
@@ -42,6 +45,8 @@ export function createAppSettingsController(options: AppSettingsOptions) {
     restoreMount,
     attachAudioInputs,
     attachExternalAudio,
+    attachMidi: midi.attach,
+    getSelectedMidiIdentity: midi.selectedIdentity,
     dispose,
   })
 }

@@ -239,8 +239,9 @@ export function createSettingsPanel({ document, hasPermissions }: SettingsPanelO
   panel.addEventListener(
     'keydown',
     (event) => {
-      // An open list takes the key for itself; the workspace that borrowed the panel closes its own sheet.
-      if (event.key !== 'Escape' || event.defaultPrevented || loan || panel.querySelector('select:open')) return
+      // An open list or menu takes the key for itself; the workspace that borrowed the panel closes its own sheet.
+      const isOthers = panel.querySelector('select:open') ?? document.querySelector(":popover-open:not([role='tooltip'])")
+      if (event.key !== 'Escape' || event.defaultPrevented || loan || isOthers) return
       event.stopPropagation()
       close()
     },

@@ -1,0 +1,143 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from 'vitest'
+import { createLastingMidiAccess } from './lasting-midi-access.ts'
+import { createMidiController } from './midi-controller.ts'
+import { createStudioActionRouter } from './studio-action-router.ts'
+
+class Port extends EventTarget {
+  state = 'connected'
+  readonly sent: number[][] = []
+  readonly id: string
+  readonly name: string
+  readonly type: string
+  readonly manufacturer = 'Akai'
+  constructor(id: string, name: string, type: string) {
+    super()
+    Object.assign(this, { id, name, type })
+    this.id = id
+    this.name = name
+    this.type = type
+  }
+  open = vi.fn(async () => {})
+  close = vi.fn(async () => {})
+  send(bytes: number[]): void {
+    this.sent.push(bytes)
+  }
+}
+
+const wait = (milliseconds = 0) => new Promise((resolve) => setTimeout(resolve, milliseconds))
+
+async function plugIn(stored: object = {}) {
+  document.body.innerHTML = '<input type="range" id="musicVolume"><button id="sceneTake" title="Переход">TAKE</button>'
+  const card = 'APC mini mk2'
+  const input = new Port('1', `${card} ${card} Contro`, 'input')
+  const output = new Port('2', `${card} ${card} Contro`, 'output')
+  const access = Object.assign(new EventTarget(), {
+    inputs: new Map([['1', input]]),
+    outputs: new Map([['2', output]]),
+  })
+  const sampler = {
+    mode: 'one-shot',
+    getSettingsSnapshot: () => ({ mode: sampler.mode, activeBankId: 'a', banks: [] }),
+    triggerPad: vi.fn(async (_slot: string, _bank: string) => {}),
+    stopPad: vi.fn(async (_slot: string, _bank: string) => {}),
+    selectBank: vi.fn(),
+    setPadBlinkLit: () => {},
+    subscribe: () => () => {},
+  }
+  const preferences = { get: () => stored, set: vi.fn() }
+  const router = createStudioActionRouter()
+  const midi = createMidiController({
+    document,
+    requestAccess: createLastingMidiAccess(async () => access as unknown as MIDIAccess),
+    sampler,
+    player: { snapshot: () => ({}), subscribe: () => () => {} },
+    audioGraph: { snapshot: () => ({}), subscribe: () => () => {} },
+    getOverlayState: () => ({}),
+    actionRouter: router,
+    preferences,
+    idFactory: () => crypto.randomUUID(),
+    now: () => 'now',
+  })
+  afterEach(midi.dispose)
+  await wait()
+  const identity = midi.snapshot().devices.devices[0]?.identity ?? ''
+  const say = async (...bytes: number[]) => {
+    input.dispatchEvent(Object.assign(new Event('midimessage'), { data: Uint8Array.from(bytes) }))
+    await wait()
+  }
+  return { midi, identity, input, output, access, sampler, router, preferences, say }
+}
+
+test('a control is learnt by one press, does it from then on, and shows it in its light', async () => {
+  const { midi, identity, output, router, say } = await plugIn()
+  const take = vi.fn()
+  router.register('studio.take', take)
+  expect(midi.snapshot().devices.devices[0]?.name).toBe('APC mini mk2 Control')
+  await say(0x90, 5, 100)
+  expect(midi.snapshot().lastSignal).toBeNull()
+
+  await midi.claim(identity)
+  midi.learnTarget(identity, 'studio.take')
+  await say(0x80, 5, 0)
+  await say(0x90, 5, 100)
+  expect([midi.snapshot().learning, take.mock.calls.length, output.sent.at(-1)]).toEqual([null, 0, [0x96, 5, 49]])
+  await say(0x90, 5, 100)
+  await say(0x90, 5, 0)
+  expect(take).toHaveBeenCalledOnce()
+
+  await midi.release(identity)
+  expect(output.sent.at(-1)).toHaveLength(240)
+  await say(0x90, 5, 100)
+  expect(take).toHaveBeenCalledOnce()
+})
+
+test('of five hundred positions of a fader the last one stays, and few are carried out', async () => {
+  const { midi, identity, say, input } = await plugIn()
+  await midi.claim(identity)
+  midi.learnTarget(identity, 'player.volume')
+  await say(0xb0, 48, 1)
+  const slider = document.querySelector<HTMLInputElement>('#musicVolume')!
+  const moved = vi.fn()
+  slider.addEventListener('change', moved)
+  for (let step = 0; step < 500; step++)
+    input.dispatchEvent(Object.assign(new Event('midimessage'), { data: Uint8Array.of(0xb0, 48, step % 128) }))
+  await say(0xb0, 48, 127)
+  await wait(40)
+  expect(slider.value).toBe('100')
+  expect(moved.mock.calls.length).toBeLessThan(4)
+})
+
+test('a held pad plays as long as its key is down, on the page that was chosen, and stops with its controller', async () => {
+  const { midi, identity, sampler, input, access, say } = await plugIn()
+  sampler.mode = 'hold'
+  await midi.claim(identity)
+  midi.selectPage(identity, 1)
+  midi.learnPad(identity, 0)
+  await say(0x90, 1, 1)
+  await say(0x90, 1, 90)
+  await say(0x90, 1, 90)
+  expect(sampler.triggerPad.mock.calls).toEqual([['17', 'a']])
+  await say(0x80, 1, 0)
+  expect(sampler.stopPad.mock.calls).toEqual([['17', 'a']])
+  await say(0x90, 1, 90)
+  input.state = 'disconnected'
+  access.dispatchEvent(new Event('statechange'))
+  await wait()
+  expect(sampler.stopPad).toHaveBeenCalledTimes(2)
+})
+
+test('what was learnt is there at the next start, also when the browser calls the port otherwise', async () => {
+  const first = await plugIn()
+  await first.midi.claim(first.identity)
+  first.midi.learnTarget(first.identity, 'studio.take')
+  await first.say(0x90, 5, 100)
+  const [, stored] = first.preferences.set.mock.lastCall ?? []
+  const { router, say, midi } = await plugIn(JSON.parse(JSON.stringify(stored)))
+  const take = vi.fn()
+  router.register('studio.take', take)
+  await wait()
+  expect(midi.snapshot().devices.claimed).toEqual([first.identity])
+  await say(0x90, 5, 100)
+  expect(take).toHaveBeenCalledOnce()
+})
