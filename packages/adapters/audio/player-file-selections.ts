@@ -1,6 +1,6 @@
 import { access, constants } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { basename, isAbsolute, join } from 'node:path'
+import { basename, dirname, isAbsolute, join } from 'node:path'
 import { promisify } from 'node:util'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import { isListOf, isOneOf, isText } from '#contracts/core/shape.ts'
@@ -60,15 +60,39 @@ export async function isReadableFile(path: string): Promise<boolean> {
   }
 }
 
-/** Which of the files can be read now. */
-export async function checkPlayerFileAvailability(paths: unknown): Promise<readonly PlayerFileAvailability[]> {
-  if (!isListOf(isAbsolutePath)(paths) || paths.length > MOST_TRACKS) throw new Error('PLAYER_AVAILABILITY_PATHS_INVALID')
-  const distinct = [...new Set(paths)]
-  const answers: PlayerFileAvailability[] = []
-  for (let first = 0; first < distinct.length; first += AT_ONCE) {
-    const batch = distinct.slice(first, first + AT_ONCE)
-    const exist = await Promise.all(batch.map(isReadableFile))
-    answers.push(...batch.map((location, index) => ({ location, exists: exist[index] === true })))
+async function filesIn(folder: string): Promise<readonly string[]> {
+  try {
+    const entries = await withinReach(folder, () => readdir(folder, { withFileTypes: true }))
+    return entries.filter((entry) => entry.isFile()).map(({ name }) => join(folder, name))
+  } catch {
+    return []
   }
-  return answers
+}
+
+/**
+ * Tells which files can be read now. It is asked every two seconds about every song there is: what could be read once is there
+ * as long as its folder lists it.
+ */
+export function createPlayerFileAvailability() {
+  let readable: ReadonlySet<string> = new Set()
+
+  async function listed(paths: readonly string[]): Promise<ReadonlySet<string>> {
+    const folders = new Set(paths.filter((path) => readable.has(path)).map(dirname))
+    return new Set((await Promise.all([...folders].map(filesIn))).flat())
+  }
+
+  return async (paths: unknown): Promise<readonly PlayerFileAvailability[]> => {
+    if (!isListOf(isAbsolutePath)(paths) || paths.length > MOST_TRACKS) throw new Error('PLAYER_AVAILABILITY_PATHS_INVALID')
+    const distinct = [...new Set(paths)]
+    const present = await listed(distinct)
+    const found = new Set(distinct.filter((path) => readable.has(path) && present.has(path)))
+    const unknown = distinct.filter((path) => !found.has(path))
+    for (let first = 0; first < unknown.length; first += AT_ONCE) {
+      const batch = unknown.slice(first, first + AT_ONCE)
+      const exist = await Promise.all(batch.map(isReadableFile))
+      for (const [index, path] of batch.entries()) if (exist[index] === true) found.add(path)
+    }
+    readable = found
+    return distinct.map((location) => ({ location, exists: found.has(location) }))
+  }
 }

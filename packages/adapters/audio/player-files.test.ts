@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, rm, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { checkPlayerFileAvailability, resolvePlayerFileSelections } from './player-file-selections.ts'
+import { createPlayerFileAvailability, resolvePlayerFileSelections } from './player-file-selections.ts'
 import { createWaveformAnalyzer } from './waveform-analysis.ts'
 
 let folder: string
@@ -31,11 +31,18 @@ test('music is found folder by folder, as people count, and what is unreadable k
     { kind: 'file', location: at('music', '10.mp3') },
   ])
   await expect(resolvePlayerFileSelections(['10.mp3'])).rejects.toThrow('PLAYER_PATH_INVALID')
-  expect(await checkPlayerFileAvailability([at('music', '10.mp3'), at('music'), at('music'), at('gone.mp3')])).toEqual([
-    { location: at('music', '10.mp3'), exists: true },
-    { location: at('music'), exists: false },
-    { location: at('gone.mp3'), exists: false },
-  ])
+})
+
+test('a file is there for as long as it can be read', async () => {
+  const check = createPlayerFileAvailability()
+  const [song, other] = [at('music', '10.mp3'), at('music', 'new.mp3')]
+  const look = async () => (await check([song, at('music'), song, other])).map(({ exists }) => exists)
+  expect(await look()).toEqual([true, false, false])
+  await writeFile(other, '')
+  await rm(song)
+  expect(await look()).toEqual([false, false, true])
+  await writeFile(song, '')
+  expect(await look()).toEqual([true, false, true])
 })
 
 test('a waveform shows where a file sounds, and is made anew only for another file', async () => {

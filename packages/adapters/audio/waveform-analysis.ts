@@ -61,7 +61,7 @@ export function createWaveformAnalyzer({ resolveBinary }: WaveformAnalyzerOption
         return reject(codedError('PLAYER_WAVEFORM_FAILURE', message, { cause: error }))
       })
       // The show goes first.
-      if (child.pid !== undefined) setPriority(child.pid, constants.priority.PRIORITY_LOW)
+      if (child.pid !== undefined) setPriority(child.pid, constants.priority.PRIORITY_BELOW_NORMAL)
     })
   }
 

@@ -16,7 +16,7 @@ export function createSamplerOrder() {
   const raise = (key: string) => intents.set(key, (intents.get(key) ?? 0) + 1)
 
   function after<Result>(earlier: readonly (Work | undefined)[], run: () => Promise<Result>): Promise<Result> {
-    const work = Promise.allSettled(earlier).then(run)
+    const work = Promise.allSettled(earlier.filter((work) => work !== undefined)).then(run)
     const end = () => void running.delete(work)
     running.add(work)
     work.then(end, end)
@@ -36,7 +36,9 @@ export function createSamplerOrder() {
       const work = after([pads.get(key)?.work, clears.get(bankId), stopAll], () => run(() => intents.get(key) === intent))
       const entry = { bankId, work }
       pads.set(key, entry)
-      const end = () => void (pads.get(key) === entry && pads.delete(key))
+      const end = () => {
+        if (pads.get(key) === entry) pads.delete(key)
+      }
       work.then(end, end)
       return work
     },

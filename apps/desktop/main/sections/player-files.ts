@@ -1,5 +1,5 @@
 import {
-  checkPlayerFileAvailability,
+  createPlayerFileAvailability,
   isReadableFile,
   resolvePlayerFileSelections,
 } from '#adapters/audio/player-file-selections.ts'
@@ -38,7 +38,7 @@ function installChannels(root: Root): void {
     handle('player-files-open', DENIED, () => root.need('fileDialogs').openMusic()),
     handle('player-file-exists', DENIED, isReadableFile),
     handle('player-files-resolve', DENIED, resolvePlayerFileSelections),
-    handle('player-files-availability', DENIED, checkPlayerFileAvailability),
+    handle('player-files-availability', DENIED, createPlayerFileAvailability()),
     handle('player-waveform-analyze', DENIED, (request: unknown) =>
       waveforms.analyze(ownField(request, 'location'), ownField(request, 'points')),
     ),

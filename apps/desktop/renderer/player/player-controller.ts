@@ -7,6 +7,7 @@ import type { PlayerFileAvailability, PlayerFileSelection, Waveform } from '#con
 import { PLAYER_REPEATS, type PlayerSettings, type PlayerTrack } from '#contracts/player/player-set.ts'
 import { resolvePlayerControlTrack, trackOf } from '#domain/player/player-tracks.ts'
 import type { AudioGraphRuntime } from '../audio/graph/audio-graph-runtime.ts'
+import type { MaterialSoloController } from '../audio/solo/material-solo-controller.ts'
 import { bindFileDrops } from '../project/file-drops.ts'
 import { closeContextMenu, openContextMenu, type MenuPlace } from '../toolkit/context-menu.ts'
 import { setControlActive } from '../toolkit/element.ts'
@@ -24,6 +25,7 @@ import { createPlayerTrackDecoder } from './player-track-decoder.ts'
 import { bindPlayerSettingsForm } from './player-settings-form.ts'
 import { createPlayerWaveform } from './player-waveform.ts'
 import { createPlaylistView } from './playlist-view.ts'
+import { openTrackEditor, type TrackEditor } from './track-editor.ts'
 import { createTrackListView, isGone, type ShownTracks } from './track-list-view.ts'
 
 export interface PlayerFiles {
@@ -43,6 +45,8 @@ export interface PlayerControllerOptions {
   readonly bridge: { readonly playerFiles: PlayerFiles }
   readonly audioGraph: { readonly graph: Pick<AudioGraphCoordinator, 'handle' | 'subscribe'> }
   readonly audioRuntime: AudioGraphRuntime
+  /** Listening on headphones; absent where nothing can be prepared for it. */
+  readonly materialSolo?: MaterialSoloController | undefined
   readonly preferences: Pick<PreferenceClient, 'get' | 'set'>
   readonly idFactory: () => string
   readonly now: () => string
@@ -65,7 +69,7 @@ export function busVolume(state: unknown, bus: string): number | undefined {
 
 /** The pane of the music player, and the player itself for everybody else in the page. */
 export function createPlayerController(options: PlayerControllerOptions) {
-  const { document, bridge, audioGraph, audioRuntime, preferences, idFactory, now } = options
+  const { document, bridge, audioGraph, audioRuntime, materialSolo, preferences, idFactory, now } = options
   const files = bridge.playerFiles
   const window = document.defaultView ?? globalThis.window
   const pane = pageElement(document, '#playerWorkspacePane')
@@ -83,6 +87,7 @@ export function createPlayerController(options: PlayerControllerOptions) {
   let lastClock = { trackId: '', position: 0, duration: 0 }
   let scope: ShownTracks['scope'] = 'playlist'
   let isRenaming = false
+  let editor: TrackEditor | undefined
   let frame: number | undefined
   const analyses = new Map<string, Waveform>()
   const analysing = new Map<string, Promise<void>>()
@@ -330,6 +335,35 @@ export function createPlayerController(options: PlayerControllerOptions) {
     })
   }
 
+  function edit(track: PlayerTrack): void {
+    editor?.close()
+    const clock = lastClock.trackId === track.id ? lastClock : undefined
+    const own = openTrackEditor({
+      document,
+      track,
+      position: clock?.position ?? track.position,
+      duration: clock?.duration || track.duration || analyses.get(track.id)?.duration || 0,
+      async analyse() {
+        await analyse(track.id)
+        return analyses.get(track.id)
+      },
+      save(next) {
+        select(track.id)
+        return send('player.track.edit.v1', { trackId: track.id, edit: next })
+      },
+      solo: materialSolo,
+      onClose({ returnFocus }) {
+        editor = undefined
+        pane.classList.remove('is-editing')
+        if (returnFocus && !pane.hidden) tracks.nameButton(track.id)?.focus()
+      },
+    })
+    editor = own
+    pane.classList.add('is-editing')
+    part('#musicTracks').after(own.element)
+    own.begin()
+  }
+
   function openTrackMenu(track: PlayerTrack, at: MenuPlace): void {
     openContextMenu(document, {
       label: 'Действия с треком',
@@ -340,6 +374,7 @@ export function createPlayerController(options: PlayerControllerOptions) {
           act: () =>
             rename(tracks.nameOf(track.id), track.name, (name) => send('player.track.rename.v1', { trackId: track.id, name })),
         },
+        { label: 'Настроить трек', act: () => edit(track), disabled: isGone(track) },
       ],
     })
   }
@@ -488,7 +523,10 @@ export function createPlayerController(options: PlayerControllerOptions) {
       draw()
       act(warm)
     },
-    onLeave: () => closeContextMenu(document),
+    onLeave() {
+      closeContextMenu(document)
+      editor?.stopListening()
+    },
   })
   const timer = window.setInterval(refresh.ask, REFRESH_MS)
   window.addEventListener('focus', refresh.force, { signal })
@@ -519,6 +557,7 @@ export function createPlayerController(options: PlayerControllerOptions) {
     movePlaylist,
     async restoreProfile(set: unknown): Promise<void> {
       closeContextMenu(document)
+      editor?.close()
       await service.restoreProfile(set)
       analyses.clear()
       storing.hurry()
@@ -529,6 +568,7 @@ export function createPlayerController(options: PlayerControllerOptions) {
     snapshot: service.snapshot,
     async dispose(): Promise<void> {
       if (signal.aborted) return
+      editor?.close()
       listening.abort()
       closeContextMenu(document)
       window.clearInterval(timer)

@@ -7,6 +7,7 @@ import { isOneOf, isRecord, ownEntry } from '#contracts/core/shape.ts'
 import { AUDIO_EXTENSIONS, fileExtension } from '#contracts/material/file-extensions.ts'
 import type { SamplerMode, SamplerSet } from '#contracts/sampler/sampler-set.ts'
 import type { AudioGraphRuntime } from '../audio/graph/audio-graph-runtime.ts'
+import type { MaterialSoloController } from '../audio/solo/material-solo-controller.ts'
 import { busVolume, type PlayerFiles } from '../player/player-controller.ts'
 import { closeContextMenu, openContextMenu } from '../toolkit/context-menu.ts'
 import { element, setControlTitle } from '../toolkit/element.ts'
@@ -16,6 +17,7 @@ import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 import { getStudioWorkspaceNavigation } from '../toolkit/studio-workspace-navigation.ts'
 import { createBankMenu, isOwnBankName } from './bank-menu.ts'
 import { bindSamplerHoldActions } from './hold-actions.ts'
+import { createPadEditor } from './pad-editor.ts'
 import { createPadGrid, PAD } from './pad-grid.ts'
 import { createSamplerPadDecoder } from './sampler-pad-decoder.ts'
 
@@ -24,6 +26,8 @@ export interface SamplerControllerOptions {
   readonly bridge: { readonly playerFiles: PlayerFiles }
   readonly audioGraph: { readonly graph: Pick<AudioGraphCoordinator, 'handle' | 'subscribe'> }
   readonly audioRuntime: AudioGraphRuntime
+  /** Listening on headphones; absent where nothing can be prepared for it. */
+  readonly materialSolo?: MaterialSoloController | undefined
   readonly preferences: Pick<PreferenceClient, 'get' | 'set'>
   readonly idFactory: () => string
   readonly now: () => string
@@ -47,7 +51,7 @@ const isSoundFile = (path: string) => isOneOf(AUDIO_EXTENSIONS)(fileExtension(pa
 
 /** The pane of the sampler, and the sampler itself for everybody else in the page. */
 export function createSamplerController(options: SamplerControllerOptions) {
-  const { document, bridge, audioGraph, audioRuntime, preferences, idFactory, now } = options
+  const { document, bridge, audioGraph, audioRuntime, materialSolo, preferences, idFactory, now } = options
   const files = bridge.playerFiles
   const listening = new AbortController()
   const { signal } = listening
@@ -172,6 +176,17 @@ export function createSamplerController(options: SamplerControllerOptions) {
     pads.draw(set)
   }
 
+  const editor = createPadEditor({
+    document,
+    service,
+    send,
+    analyse: (location) => files.analyzeWaveform(location, 280),
+    solo: materialSolo,
+    complain,
+    onClose: () => render(),
+  })
+  pane.append(editor.panel)
+
   /* ------------------------------------------------------------ what the operator does */
 
   const slotAt = (target: EventTarget | null) => {
@@ -192,7 +207,10 @@ export function createSamplerController(options: SamplerControllerOptions) {
     event.preventDefault()
     const { bankId, slotId, slot } = pad
     const items = slot
-      ? [{ label: 'Освободить пэд', danger: true, act: () => act('sampler.slot.clear.v1', { bankId, slotId }) }]
+      ? [
+          { label: 'Настройка пэда', act: () => void editor.open({ bankId, slotId }) },
+          { label: 'Освободить пэд', danger: true, act: () => act('sampler.slot.clear.v1', { bankId, slotId }) },
+        ]
       : [{ label: 'Выбрать файл', act: () => void chooseFile(bankId, slotId).catch(complain) }]
     openContextMenu(document, { label: 'Действия пэда', at: event, items })
   }
@@ -204,7 +222,10 @@ export function createSamplerController(options: SamplerControllerOptions) {
   }
 
   const updateSettings = (patch: SamplerSettings) => change('sampler.settings.update.v1', { patch })
-  const stopAll = () => change('sampler.stop-all.v1')
+  function stopAll(): Promise<SamplerEvent> {
+    editor.stopSolo()
+    return change('sampler.stop-all.v1')
+  }
 
   const on = <Name extends keyof HTMLElementEventMap>(
     target: HTMLElement,
@@ -265,6 +286,7 @@ export function createSamplerController(options: SamplerControllerOptions) {
       onLeave() {
         closeContextMenu(document)
         pads.rest()
+        editor.leave()
       },
     }),
   ]
@@ -280,8 +302,9 @@ export function createSamplerController(options: SamplerControllerOptions) {
     updateSettings,
     clearBank: (bankId: string) => change('sampler.bank.clear.v1', { bankId }),
     async restoreProfile(set: unknown): Promise<void> {
+      editor.stopSolo()
       await service.restoreProfile(set)
-      preferences.set('sampler', service.snapshot())
+      void preferences.set('sampler', service.snapshot())
       render()
     },
     getSettingsSnapshot: service.snapshot,
@@ -297,6 +320,7 @@ export function createSamplerController(options: SamplerControllerOptions) {
       listening.abort()
       closeContextMenu(document)
       pads.rest()
+      editor.dispose()
       storing.hurry()
       storing.dispose()
       await service.dispose()

@@ -1,6 +1,8 @@
+import { captureSourceOf } from '#contracts/capture/capture-source.ts'
 import type { AudioDestinationId } from '#contracts/audio/audio-destination.ts'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import { isFilledText, ownField } from '#contracts/core/shape.ts'
+import type { PlayerFileSelection } from '#contracts/player/player-files.ts'
 import { createAudioGraphCoordinator, type AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 import { conferenceDevices } from '#application/audio/conference-devices.ts'
 import { audioProfileFromState } from '#domain/audio/audio-profile.ts'
@@ -24,7 +26,7 @@ import {
   type ProgramFileAudioLoopController,
 } from '../audio/loops/program-file-audio-loop-controller.ts'
 import { createSceneAudioActivationController } from '../audio/scene-audio-activation-controller.ts'
-import type { MaterialSoloPort } from '../audio/strips/material-solo.ts'
+import { createMaterialSoloController, type MaterialSoloController } from '../audio/solo/material-solo-controller.ts'
 import { createMaterialAudioStripController } from '../audio/strips/material-audio-strip-controller.ts'
 import { deckLinkAudioNode } from '../capture/deck-link-input.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
@@ -42,8 +44,8 @@ declare module '../page-root.ts' {
     /** What is heard apart from Preview and Program. */
     independentAudio: IndependentMediaAudioController
     programFileLoop: ProgramFileAudioLoopController
-    /** Listening to one material alone. */
-    materialSolo: MaterialSoloPort
+    /** Listening to one thing alone, on headphones. */
+    materialSolo: MaterialSoloController
   }
 }
 
@@ -254,6 +256,29 @@ function joinTakes(root: PageRoot): void {
   root.atShutdown('interface', 4, controller.dispose)
 }
 
+function buildSolo(root: PageRoot): void {
+  const { document, bridge } = root
+  const solo = createMaterialSoloController({
+    document,
+    runtime: root.need('audioRuntime'),
+    preferences: root.need('preferences'),
+    prepareFile: bridge.processAudio.prepareMaterialFile<string>,
+    canObserve: (material) => material.kind === 'capture' && captureSourceOf(material).captureKind === 'device',
+    async observeLiveAudio(material, options) {
+      const captures = root.find('captures')
+      if (!captures) throw new Error('Звуковой вход материала недоступен.')
+      return captures.acquireSoloAudio(material.id, options)
+    },
+    projectEvents: bridge.projectEvents,
+    async verifyEditorFile(location) {
+      const found = await bridge.playerFiles.resolve<readonly PlayerFileSelection[]>([location])
+      return found.some((one) => one.kind === 'file' && one.location === location)
+    },
+  })
+  root.provide('materialSolo', solo)
+  root.atShutdown('interface', 45, solo.dispose)
+}
+
 function buildStrips(root: PageRoot): void {
   const { document, window, bridge, idFactory, now } = root
   const controller = createMaterialAudioStripController({
@@ -283,6 +308,7 @@ export const mixerSection: PageSection = {
     30: buildCoordinator,
     31: buildGraph,
     32: linkInputs,
+    40: buildSolo,
     49: (root) => {
       tellMissingOutputs(root)
       tellLostOutputs(root)

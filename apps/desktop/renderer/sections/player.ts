@@ -17,11 +17,13 @@ export const playerSection: PageSection = {
         bridge,
         audioGraph: root.need('audioGraph'),
         audioRuntime: root.need('audioRuntime'),
+        materialSolo: root.find('materialSolo'),
         preferences: root.need('preferences'),
         idFactory,
         now,
       })
       root.provide('player', player)
+      root.find('appSettings')?.attachPlayer(player)
       root.contribute('liveProfiles', 1, { name: 'player', snapshot: player.snapshot, restoreProfile: player.restoreProfile })
       root.atShutdown('player', 1, player.dispose)
     },

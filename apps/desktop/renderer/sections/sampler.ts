@@ -17,11 +17,13 @@ export const samplerSection: PageSection = {
         bridge,
         audioGraph: root.need('audioGraph'),
         audioRuntime: root.need('audioRuntime'),
+        materialSolo: root.find('materialSolo'),
         preferences: root.need('preferences'),
         idFactory,
         now,
       })
       root.provide('sampler', sampler)
+      root.find('appSettings')?.attachSampler(sampler)
       const { getSettingsSnapshot: snapshot, restoreProfile } = sampler
       root.contribute('liveProfiles', 2, { name: 'sampler', snapshot, restoreProfile })
       root.atShutdown('sampler', 1, sampler.dispose)

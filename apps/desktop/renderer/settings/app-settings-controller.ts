@@ -2,7 +2,9 @@ import type { OutputSettingsController } from '../output/output-settings-control
 import { createAudioSection, type AudioSectionOptions } from './audio-section.ts'
 import { createGeneralSection, type LanguageSettings } from './general-section.ts'
 import { createMidiSection } from './midi-section.ts'
+import { createPlayerSection } from './player-section.ts'
 import { createRecordSection, type RecordSettingsPort } from './record-section.ts'
+import { createSamplerSection } from './sampler-section.ts'
 import { createScreensSection } from './screens-section.ts'
 import { createSettingsPanel, type SettingsPanelOptions } from './settings-panel.ts'
 import { createStreamSection, type StreamSettingsPort } from './stream-section.ts'
@@ -25,6 +27,9 @@ export function createAppSettingsController(options: AppSettingsOptions) {
   const audio = createAudioSection({ ...options, graph: audioGraph, place: panel.placeOf('audio') })
 
   const midi = createMidiSection(document, panel.placeOf('midi'))
+  const player = createPlayerSection(document, panel.placeOf('player'))
+  const sampler = createSamplerSection(document, panel.placeOf('sampler'))
+
   panel.add('general', createGeneralSection(document, languageSettings))
   panel.add('audio', audio.section)
   const recording = record && createRecordSection({ document, record, place: panel.placeOf('record') })
@@ -32,6 +37,8 @@ export function createAppSettingsController(options: AppSettingsOptions) {
   if (stream) panel.add('stream', createStreamSection({ ...options, stream, stopRecording, place: panel.placeOf('stream') }))
   if (recording) panel.add('record', recording.section)
   panel.add('midi', midi.section)
+  panel.add('sampler', sampler.section)
+  panel.add('player', player.section)
   if (outputSettings) panel.add('screens', createScreensSection(document, outputSettings))
 
   const { open, close, activate, getActiveSection, mountStream, restoreMount, dispose } = panel
@@ -47,6 +54,8 @@ export function createAppSettingsController(options: AppSettingsOptions) {
     attachExternalAudio,
     attachMidi: midi.attach,
     getSelectedMidiIdentity: midi.selectedIdentity,
+    attachPlayer: player.attachPlayer,
+    attachSampler: sampler.attachSampler,
     dispose,
   })
 }
