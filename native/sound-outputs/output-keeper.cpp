@@ -24,7 +24,8 @@ OutputKeeper::~OutputKeeper() {
 void OutputKeeper::look() {
   SoundServer& server = SoundServer::shared();
   if (!PA_CONTEXT_IS_GOOD(pa_context_get_state(server.context()))) {
-    if (wasThere_ && !std::exchange(lost_, true)) listener_(News::Lost, 0);
+    // Browsers that began without a server look for none later: it must be told as one that is back.
+    if (!std::exchange(lost_, true) && wasThere_) listener_(News::Lost, 0);
     streams_.clear();
     players_.clear();
     return;
