@@ -2,6 +2,7 @@
  * What the studio may ask of the desktop under it: windows that host pages, channels to them, dialogs,
  * displays, secrets, worker processes. Only the modules beside this one know how it is done.
  */
+import type { ClickerInput } from '#contracts/clicker/clicker-device.ts'
 import type { CaptureProducers, DesktopScreen, WindowRegistry } from '#contracts/capture/desktop-windows.ts'
 import type { FrameProviderHandle, FrameTexture, TextureInfo } from '#contracts/frame/frame-texture.ts'
 import type { Capabilities } from './capabilities.ts'
@@ -445,6 +446,8 @@ export interface Shell {
   readonly videos?: PageVideos
   /** Absent without a screen. */
   readonly sources?: ScreenSources
+  /** Takes the receivers of clickers. */
+  readonly clicker?: ClickerInput
   /** Tells each time that something begins to be missing. */
   onShortage(listener: (what: Shortage) => void): Unsubscribe
   createWindow(options: WindowOptions): StudioWindow

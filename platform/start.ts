@@ -19,9 +19,11 @@ import { images } from './images.ts'
 import { hevcWorks } from './frames/hevc-works.ts'
 import { nativeFramesWork } from './frames/native-frames-work.ts'
 import { createAudienceWindows } from './frames/audience-windows.ts'
+import { loadClicker } from '#native/clicker/index.ts'
 import { hasDeckLink } from '#native/deck-link/index.ts'
 import { hasComponent } from '#native/load-component.ts'
 import { openFrameRoads } from './frames/frame-roads.ts'
+import { createClickerInput } from './clicker/clicker-input.ts'
 import { createMessageChannel } from './link/message-port.ts'
 import { PAGE_HOST, PAGE_ORIGIN, startPageServer } from './link/page-server.ts'
 import { createProcesses } from './processes/processes.ts'
@@ -280,6 +282,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     ...(soundDevices && { soundDevices }),
     ...(roads && { surfaces: audience?.surfaces ?? roads.surfaces, textures: roads.textures, videos: roads.videos }),
     ...(sources && { sources }),
+    ...(hasComponent('lyr_clicker') && { clicker: createClickerInput({ component: loadClicker() }) }),
     onShortage: shortages.onShortage,
     createWindow,
     createMessageChannel,

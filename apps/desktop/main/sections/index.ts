@@ -2,6 +2,7 @@ import type { MainSection } from '../root.ts'
 import { audioMaterialsSection } from './audio-materials.ts'
 import { bundlesSection } from './bundles.ts'
 import { capturesSection } from './captures.ts'
+import { clickerSection } from './clicker.ts'
 import { documentsSection } from './documents.ts'
 import { encodersSection } from './encoders.ts'
 import { framesSection } from './frames.ts'
@@ -57,5 +58,6 @@ export const SECTIONS: readonly MainSection[] = [
   bundlesSection,
   windowSection,
   healthSection,
+  clickerSection,
   shortagesSection,
 ]

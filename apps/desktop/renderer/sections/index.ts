@@ -2,6 +2,7 @@ import type { PageSection } from '../page-root.ts'
 import { bundlesSection } from './bundles.ts'
 import { capturesSection } from './captures.ts'
 import { chromeSection } from './chrome.ts'
+import { clickerSection } from './clicker.ts'
 import { compositionsSection } from './compositions.ts'
 import { directionsSection } from './directions.ts'
 import { documentsSection } from './documents.ts'
@@ -58,4 +59,5 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   settingsSection,
   healthSection,
   midiSection,
+  clickerSection,
 ]
