@@ -56,8 +56,7 @@ export function createClickerInput({
   }
 
   function permissionFor(device: ClickerDevice | null | undefined): ClickerPermission {
-    const nodes = device ? nodesOf(device) : []
-    return nodes.length === 0 || nodes.every(isReadable) ? 'granted' : 'denied'
+    return !device || nodesOf(device).every(isReadable) ? 'granted' : 'denied'
   }
 
   /** A receiver looks like a full keyboard: the last one in reach stays the operator's. */
