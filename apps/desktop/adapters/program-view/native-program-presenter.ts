@@ -145,6 +145,8 @@ export function createNativeProgramPresenter({
     },
     setFrameProvider(handle: FrameProviderHandle): void {
       assertOpen()
+      // Until another program has shown something, the last picture of the one before must not pass for its own.
+      if (handle !== provider) lastFrame = undefined
       provider = handle
       toldKey = undefined
       apply()

@@ -49,6 +49,7 @@ function labelOf(status: MaterialStatus, kind: string | undefined, loading: bool
   if (status === 'needs-prepare') return 'Открыть и подготовить презентацию'
   if (status === 'preparing') return 'Подготовка…'
   if (loading) return 'Загружаем изображение…'
+  if (kind === 'composition') return 'Композиция'
   return kind === 'audio' ? 'AUDIO' : UNAVAILABLE
 }
 

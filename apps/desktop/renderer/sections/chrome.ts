@@ -32,6 +32,19 @@ function pressButtonsOnce({ document }: PageRoot): void {
   document.addEventListener('keydown', refuseRepeats, { capture: true })
 }
 
+/** A button that is switched off while it works would leave the keyboard nowhere: it has the focus again afterwards. */
+function returnFocus({ document }: PageRoot): void {
+  let last: EventTarget | null = null
+  document.addEventListener('focusin', ({ target }) => (last = target))
+  // Who presses elsewhere means elsewhere.
+  document.addEventListener('pointerdown', () => (last = null), { capture: true })
+  const observer = new MutationObserver((changes) => {
+    if (document.activeElement !== document.body || !changes.some(({ target }) => target === last)) return
+    if (last instanceof HTMLElement && !last.matches(':disabled')) last.focus({ preventScroll: true })
+  })
+  observer.observe(document.body, { subtree: true, attributeFilter: ['disabled'] })
+}
+
 /** Titles are built from these labels, whatever the elements show later. */
 function rememberHealthLabels({ document }: PageRoot): void {
   for (const item of document.querySelectorAll<HTMLElement>('.header-health-item'))
@@ -58,6 +71,7 @@ export const chromeSection: PageSection = {
     5(root) {
       root.document.body.inert = true
       pressButtonsOnce(root)
+      returnFocus(root)
     },
     8: rememberHealthLabels,
     9: colourPageTabs,

@@ -23,7 +23,10 @@ function openModel(materialIds: readonly string[], listed: readonly string[]) {
     materialEvents: { video: videos },
     sceneEvents: scenes,
   })
-  const materials = materialIds.map((id) => ({ id, kind: 'video', name: id, source: { uri: '' }, settings: {} }))
+  const materials = materialIds.map((id) => ({
+    ...{ id, kind: id === 'composed' ? 'composition' : 'video' },
+    ...{ name: id, source: { uri: '' }, settings: {} },
+  }))
   const workspace = { materials, streamScene: { materialIds: listed }, scene: { programMaterialId: materialIds[0] } }
   projects.send({ project: { projectId: 'p', workspace } as unknown as ProjectDocument })
   const tell = (type: string, fields: object = {}) => videos.send({ type, ...fields })
@@ -32,10 +35,11 @@ function openModel(materialIds: readonly string[], listed: readonly string[]) {
 }
 
 test('materials are listed in the order of the stream, each as its owner last told of it', () => {
-  const { model, tell, item } = openModel(['a', 'b'], ['b', 'gone', 'a'])
+  const { model, tell, item } = openModel(['a', 'b', 'composed'], ['b', 'gone', 'a', 'composed'])
   expect(model.snapshot().items.map(({ material, status }) => [material.id, status])).toEqual([
     ['b', 'preparing'],
     ['a', 'preparing'],
+    ['composed', 'ready'],
   ])
   expect(model.snapshot().studioProgram?.id).toBe('a')
   tell('video.ready.v1', { material: { id: 'a' }, frame: { duration: 5 }, deferred: true })

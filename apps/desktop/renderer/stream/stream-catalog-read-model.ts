@@ -108,7 +108,9 @@ export function createStreamCatalogReadModel({
         const material = materials.get(id)
         if (!material) return []
         const { status, error, frame, surfaces } = known.get(id) ?? UNKNOWN
-        return [{ material, status, error, frame, surfaces }]
+        // Nothing has to be prepared for what is made of other materials, and nothing tells of it.
+        const isReady = material.kind === 'composition'
+        return [{ material, status: isReady ? 'ready' : status, error, frame, surfaces }]
       }),
     }
   }
