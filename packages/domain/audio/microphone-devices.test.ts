@@ -9,6 +9,7 @@ test.each([
   ['По умолчанию — iPhone Microphone', 'Микрофон iPhone'],
   ['Built-in Microphone', 'Встроенный микрофон'],
   ['Микрофон MacBook Pro (Built-in)', 'Встроенный микрофон MacBook Pro'],
+  ['Default', 'Системный микрофон'],
   ['Shure MV7', 'Shure MV7'],
 ])('%s is called %s', (label, readable) => expect(readableMicrophone(label)).toBe(readable))
 

@@ -14,6 +14,7 @@ export interface MicrophoneChoice {
 
 /** What browsers and systems call microphones, in the operator's words. One rule after another. */
 const READABLE: readonly (readonly [RegExp, string])[] = [
+  [/^Default$/, 'Системный микрофон'],
   [/^(?:Default|По умолчанию)\s*[-—:]\s*/i, ''],
   [/^(.+)(MacBook.*) Microphone$/i, 'Встроенный микрофон $1$2'],
   [/^MacBook (.+) Microphone$/i, 'Встроенный микрофон MacBook $1'],

@@ -97,22 +97,20 @@ function buildMatrix(root: PageRoot): void {
   root.atShutdown('interface', 43, controller.dispose)
 }
 
+/** Each pane says by itself what is wrong with its devices, and holds up no other. */
+async function eachInTurn(...steps: readonly (() => Promise<void>)[]): Promise<void> {
+  for (const step of steps) await step().catch(() => undefined)
+}
+
 function attachSources(root: PageRoot): void {
   const externalAudio = root.need('externalAudio')
   const inputs = root.need('audioInputs')
-  root.need('appSettings').attachExternalAudio({
-    async refresh() {
-      await externalAudio.refresh()
-      await inputs.refresh()
-    },
-  })
+  root.need('appSettings').attachExternalAudio({ refresh: () => eachInTurn(externalAudio.refresh, inputs.refresh) })
 }
 
 /** Devices may ask for rights or be slow to answer: the operator can work before they are there. */
-async function startDevices(root: PageRoot): Promise<void> {
-  if (root.need('closing').requested) return
-  await root.need('externalAudio').start()
-  await root.need('audioInputs').start()
+function startDevices(root: PageRoot): void {
+  if (!root.need('closing').requested) void eachInTurn(root.need('externalAudio').start, root.need('audioInputs').start)
 }
 
 export const settingsSection: PageSection = {
@@ -124,7 +122,6 @@ export const settingsSection: PageSection = {
     44: buildInputs,
     45: buildMatrix,
     46: attachSources,
-    // Each says by itself what is wrong with its devices.
-    87: (root) => void startDevices(root).catch(() => undefined),
+    87: startDevices,
   },
 }

@@ -21,9 +21,9 @@ export interface AudioSectionOptions {
   readonly outputEvents: { subscribe(listener: (event: { readonly type: string }) => void): () => void }
 }
 
-/** Looks again for whatever sound comes from outside. */
 export interface ExternalAudio {
-  refresh(): Promise<unknown>
+  /** Looks again for whatever sound comes from outside. Never fails: the panes say by themselves what is wrong. */
+  refresh(): Promise<void>
 }
 
 const MISSING = 'Устройство отключено. Выберите системный или другой доступный выход.'
@@ -123,8 +123,7 @@ export function createAudioSection({ document, place, graph, materialSolo, outpu
     devices = found
     render()
   }
-  /** Who refreshes a source tells himself what went wrong with it. */
-  const refreshed = (options?: { readonly refreshSources: boolean }) => void refresh(options).catch(() => undefined)
+  const refreshed = (options?: { readonly refreshSources: boolean }) => void refresh(options)
 
   const group = (title: string, ...children: readonly (HTMLElement | undefined)[]) =>
     element(

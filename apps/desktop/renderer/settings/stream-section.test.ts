@@ -1,0 +1,68 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { StreamSettingsState } from '#adapters/stream/stream-settings-store.ts'
+import { normalizeStreamProfile } from '#contracts/stream/stream-profile.ts'
+import type { SettingsControl, SettingsSection } from './settings-section.ts'
+import { createStreamSection } from './stream-section.ts'
+
+const stored: StreamSettingsState = {
+  profile: normalizeStreamProfile(),
+  destinations: [{ id: 'a', name: 'A', enabled: true, endpoint: 'rtmp://a', endpointConfigured: true, secretConfigured: true }],
+}
+
+let section: SettingsSection
+const save = vi.fn(async (_: unknown): Promise<unknown> => stored)
+
+const find = <Found extends HTMLElement = HTMLInputElement>(selector: string) =>
+  document.querySelector(selector) as unknown as Found
+const click = (mark: string) => section.clicks?.[mark]?.(find(`[${mark}]`))
+function type(mark: string, value: string): void {
+  const control = find<HTMLInputElement>(`[${mark}]`)
+  control.value = value
+  const row = Object.keys(section.changes ?? {}).find((one) => control.closest(`[${one}]`))
+  section.changes?.[row ?? '']?.(control as SettingsControl, false)
+}
+
+beforeEach(async () => {
+  save.mockClear()
+  section = createStreamSection({
+    document,
+    place: { isActive: () => true, isShown: () => true, isDisposed: () => false, run: async () => {} },
+    stream: {
+      settings: { read: async () => stored as never, save: save as never },
+      command: async () => {},
+      events: { subscribe: () => () => {} },
+    },
+    idFactory: () => 'new',
+    stopRecording: async () => {},
+  })
+  document.body.replaceChildren(...section.page)
+  section.activate?.()
+  await vi.waitFor(() => expect(find('[data-stream-secret]').placeholder).toBe('Ключ сохранён'))
+})
+
+test.each([
+  ['nothing was typed', [], {}],
+  ['a key is typed', ['k '], { secret: 'k' }],
+  ['what was typed is erased', ['k', ''], {}],
+  ['the key is deleted', [null], { secret: '' }],
+  ['a new key follows a deletion', [null, 'k'], { secret: 'k' }],
+  ['that one is erased too', [null, 'k', ''], {}],
+])('when %s', (_, steps, secret) => {
+  for (const step of steps) {
+    if (step === null) click('data-stream-secret-clear')
+    else type('data-stream-secret', step)
+  }
+  click('data-stream-save')
+  const [destination] = (save.mock.lastCall?.[0] as { destinations: object[] }).destinations
+  expect(destination).toEqual({ id: 'a', name: 'A', enabled: true, endpoint: 'rtmp://a', ...secret })
+})
+
+test('what is typed while the settings are saved stays, and looking again does not take it away', async () => {
+  click('data-stream-save')
+  type('data-stream-name', 'B')
+  await vi.waitFor(() => expect(find('[data-stream-status]').textContent).toBe('Настройки сохранены'))
+  section.activate?.()
+  await Promise.resolve()
+  expect(find('[data-stream-name]').value).toBe('B')
+})
