@@ -7,6 +7,8 @@ export interface AddMusicOptions {
   readonly playlistId: string
   readonly resolve: (paths: readonly string[]) => Promise<readonly PlayerFileSelection[]>
   readonly send: (type: string, fields: object) => Promise<PlayerEvent>
+  /** The files whose turn comes next. */
+  readonly expect: (locations: readonly string[]) => void
   readonly isOver: () => boolean
 }
 
@@ -16,8 +18,11 @@ export interface AddedMusic {
   readonly failures: readonly string[]
 }
 
+/** The page has few connections, and the show needs some of them. */
+const LOOKED_AT_TOGETHER = 3
+
 /** Puts files and folders into a playlist, one after another. What can't be added keeps nothing else away. */
-export async function addMusic({ paths, playlistId, resolve, send, isOver }: AddMusicOptions): Promise<AddedMusic> {
+export async function addMusic({ paths, playlistId, resolve, send, expect, isOver }: AddMusicOptions): Promise<AddedMusic> {
   const failures: string[] = []
   let trackId: string | undefined
 
@@ -41,10 +46,13 @@ export async function addMusic({ paths, playlistId, resolve, send, isOver }: Add
       const event = await send('player.group.add.v1', { playlistId, name, location })
       if ('group' in event) groupId = event.group.id
     }
-    for (const location of selection.kind === 'folder' ? selection.files : [selection.location]) {
+    const files = selection.kind === 'folder' ? selection.files : [selection.location]
+    for (const [index, location] of files.entries()) {
       if (isOver()) return { trackId, failures }
+      expect(files.slice(index, index + LOOKED_AT_TOGETHER))
       await add(location, groupId)
     }
   }
+  expect([])
   return { trackId, failures }
 }

@@ -243,7 +243,8 @@ export function createPlayerController(options: PlayerControllerOptions) {
     if (paths.length === 0) return
     const { activePlaylistId: playlistId } = service.snapshot()
     const isOver = () => signal.aborted
-    const { trackId, failures } = await addMusic({ paths, playlistId, resolve: files.resolve, send, isOver })
+    const { resolve } = files
+    const { trackId, failures } = await addMusic({ paths, playlistId, resolve, send, expect: decoder.expect, isOver })
     if (isOver()) return
     if (trackId !== undefined) select(trackId)
     refresh.force()

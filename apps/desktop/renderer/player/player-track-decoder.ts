@@ -189,12 +189,22 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
     stopClock(sound)
   }
 
+  /** Files that are being looked at before their turn. */
+  let expected = new Map<string, Promise<DecodedSound>>()
+
+  async function look(location: string): Promise<DecodedSound> {
+    const sound = open(location, '', 'metadata')
+    await load(sound)
+    release(sound)
+    return { name: sound.name, duration: sound.duration }
+  }
+
   return Object.freeze({
-    async inspect(location: string): Promise<DecodedSound> {
-      const sound = open(location, '', 'metadata')
-      await load(sound)
-      release(sound)
-      return { name: sound.name, duration: sound.duration }
+    inspect: (location: string): Promise<DecodedSound> => expected.get(location) ?? look(location),
+    /** Says which files will be asked about next: thousands of songs are added one by one. */
+    expect(locations: readonly string[]): void {
+      expected = new Map(locations.map((location) => [location, expected.get(location) ?? look(location)]))
+      for (const answer of expected.values()) answer.catch(() => undefined)
     },
     async prepare(location: string, { trackId }: { readonly trackId: string }): Promise<PlayerSound> {
       const early = waiting?.sound.trackId === trackId && waiting.sound.location === location ? waiting : undefined

@@ -18,7 +18,7 @@ export function createPlayerSection(document: Document, place: SectionPlace) {
   const toggle = (name: Name, label: string) =>
     element(document, 'input', { type: 'checkbox', role: 'switch', 'data-player-setting': name, 'aria-label': label })
   const switchRow = (name: Name, label: string) =>
-    element(document, 'label', { class: 'setting-line' }, element(document, 'span', {}, label), toggle(name, label))
+    element(document, 'label', { class: 'player-setting' }, element(document, 'span', {}, label), toggle(name, label))
   function fadeRow(fade: 'manualFadeOut' | 'manualFadeIn' | 'autoFadeOut' | 'autoFadeIn', label: string): HTMLElement {
     const time = element(document, 'input', {
       type: 'number',
@@ -29,7 +29,7 @@ export function createPlayerSection(document: Document, place: SectionPlace) {
       'aria-label': `${label}: длительность`,
     })
     const controls = element(document, 'span', { class: 'fade-controls' }, toggle(fade, label), time, ' мс')
-    return element(document, 'div', { class: 'setting-line' }, element(document, 'span', {}, label), controls)
+    return element(document, 'div', { class: 'player-setting' }, element(document, 'span', {}, label), controls)
   }
   const group = (title: string, ...rows: readonly HTMLElement[]) =>
     element(document, 'div', { class: 'settings-group' }, element(document, 'h3', {}, title), ...rows)

@@ -1,0 +1,52 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { chooseFile } from './choose-file.ts'
+import { sine } from './sound-server.ts'
+import { startStudio, temporaryFolder, until } from './studio.ts'
+import { waveFile } from './wave-file.ts'
+
+test('after a studio that was killed the next one has its songs, their cue points, the volume and the pads', async () => {
+  const [folder, music] = [await temporaryFolder(), await mkdtemp(join(tmpdir(), 'lyr-songs-'))]
+  for (const name of ['10', '2', '01']) await writeFile(join(music, `${name}.wav`), waveFile(sine(440, 3)))
+  let studio = await startStudio({ folder })
+  const names = () => studio.page.locator('.music-track-name').allTextContents()
+  try {
+    const { page } = studio
+    await page.locator('#playerModeBtn').click()
+    for (const name of ['10', '01', '2']) {
+      await page.locator('#musicWaveform').dblclick()
+      await chooseFile(studio, join(music, `${name}.wav`))
+      await page.getByText(name, { exact: true }).first().waitFor()
+    }
+    await page.locator('.music-track-select').first().click({ button: 'right' })
+    await page.getByText('Настроить трек').click()
+    await page.getByLabel('Точка 3, секунды').fill('1.5')
+    await page.locator('.track-editor [type=submit]').click()
+    await page.locator('.music-cue').waitFor()
+    await page.locator('#musicVolume').fill('40')
+    await page.locator('#samplerModeBtn').click()
+    await page.locator('[data-pad="10"]').dblclick()
+    await chooseFile(studio, join(music, '2.wav'))
+    await page.locator('[data-pad="10"]:not(.is-free)').waitFor()
+    // Both sets are written within half a second.
+    await page.waitForTimeout(2000)
+    studio.process.kill('SIGKILL')
+    await studio.exited
+
+    studio = await startStudio({ folder })
+    await studio.page.locator('#playerModeBtn').click()
+    await until(async () => (await names()).length === 3)
+    expect(await names()).toEqual(['01', '2', '10'])
+    await studio.page.locator('.music-track-select').first().click()
+    await studio.page.locator('.music-cue').waitFor()
+    expect(await studio.page.locator('.music-cue').allTextContents()).toEqual(['3'])
+    expect(await studio.page.locator('#musicVolumeValue').textContent()).toBe('40%')
+    await studio.page.locator('#samplerModeBtn').click()
+    expect(await studio.page.locator('.sampler-pad:not(.is-free)').allTextContents()).toEqual(['2'])
+  } finally {
+    await studio.dispose()
+    for (const one of [folder, music]) await rm(one, { recursive: true, force: true })
+  }
+})
