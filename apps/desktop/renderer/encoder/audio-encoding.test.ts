@@ -9,16 +9,23 @@ const ANCHOR = 7_000_000
 /** Sound without end, or as many packets as given, and the port on which it goes out. */
 function setUp(packets = Infinity) {
   let given = 0
+  let [isOver, isCancelled] = [false, false]
   let silence = () => {}
   const next = async (): Promise<readonly PcmPacket[] | undefined> => {
-    if (given === packets) await new Promise<void>((resolve) => (silence = resolve))
-    if (given === packets) return undefined
+    if (given === packets && !isOver) await new Promise<void>((resolve) => (silence = resolve))
+    if (given === packets || isCancelled) return undefined
     return [{ packet: new Uint8Array(7680), frames: 960, positionFrames: 960 * given++ }]
   }
   const sound: SoundPackets = {
     next,
-    end: async () => silence(),
-    cancel: async () => silence(),
+    async end() {
+      isOver = true
+      silence()
+    },
+    async cancel() {
+      isOver = isCancelled = true
+      silence()
+    },
     finish: () => [{ packet: new Uint8Array(80), frames: 10, positionFrames: 960 * given }],
     anchorUs: () => ANCHOR,
     frames: () => given * 960 + 10,
@@ -83,6 +90,18 @@ test('a stop sends the rest and waits until it has been taken', async () => {
   const record = { ok: true, cancelled: false, packets: 3, frames: 1930, lastTimestampUs: ANCHOR + 40_208 }
   expect(last()).toMatchObject({ type: 'stopped', ...record })
   expect([count('audio-error'), onStopped.mock.calls]).toEqual([0, [[expect.objectContaining(record)]]])
+})
+
+test('what a busy machine still has to send goes out after a stop, as long as it moves', async () => {
+  const { encoding, answer, count } = setUp(40)
+  await pass(0)
+  void encoding.stop()
+  for (let second = 1; second <= 5; second++) {
+    await pass(1_000)
+    answer({ type: 'audio-ack', ok: true, sequence: second * 8 - 1 })
+  }
+  await pass(0)
+  expect(count('audio')).toBe(41)
 })
 
 test.each([

@@ -5,8 +5,9 @@ import type { PcmPacket } from '#domain/media/pcm-packets.ts'
 import { createSoundCredit } from './sound-credit.ts'
 import { microsecondsOf, type SoundPackets } from './sound-packets.ts'
 
-/** How long the last sound may take to come out of the mixer. */
-const LAST_SOUND_MS = 3_000
+/** How long the mixer may take for the next of its last sound, and for all of it: a busy machine has much to catch up with. */
+const NEXT_SOUND_MS = 3_000
+const LAST_SOUND_MS = 9_000
 
 export interface AudioEncodingOptions {
   readonly destination: EncodedDestination
@@ -76,12 +77,23 @@ export function createAudioEncoding({ destination, port, preparationTimeoutMs, s
     }
   }
 
+  function cancelLateSound(): () => void {
+    const latest = performance.now() + LAST_SOUND_MS
+    let { packets } = credit.counts()
+    const timer = setInterval(() => {
+      const before = packets
+      packets = credit.counts().packets
+      if (packets === before || performance.now() >= latest) void sound.cancel()
+    }, NEXT_SOUND_MS)
+    return () => clearInterval(timer)
+  }
+
   async function end(): Promise<void> {
     credit.wake()
-    const patience = setTimeout(() => void sound.cancel(), LAST_SOUND_MS)
+    const endPatience = cancelLateSound()
     await (hasFailed() ? sound.cancel() : sound.end())
     await reading
-    clearTimeout(patience)
+    endPatience()
     await sound.cancel()
     try {
       if (!failure) {
