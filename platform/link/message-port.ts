@@ -1,6 +1,7 @@
 import type { Socket } from 'node:net'
 import { createNotices } from '../notices.ts'
 import type { MessageChannel, MessagePort } from '../shell.ts'
+import { createComingWay, takeRoad } from './road.ts'
 
 /** What a worker process needs to greet a page that comes on its own socket. */
 export interface RoadGreeting {
@@ -70,7 +71,7 @@ export class LocalPort implements MessagePort {
   start(): void {
     if (this.started || this.holder) return
     this.started = true
-    this.other.holder?.open()
+    this.other.openWay()
     queueMicrotask(() => this.drain())
   }
 
@@ -95,8 +96,25 @@ export class LocalPort implements MessagePort {
     const { other } = this
     if (this.closed) holder.close()
     else if (other.holder) join(holder, other.holder)
-    else if (other.started) holder.open()
+    else if (other.started) this.openWay()
     return { message: (message) => this.pass(message), close: () => this.close() }
+  }
+
+  /** The other end listens here. A page brings its messages on a socket of their own, whatever its own thread is busy with. */
+  private openWay(): void {
+    const { holder } = this
+    if (!holder?.openRoad) return holder?.open()
+    const way = createComingWay()
+    this.holder = {
+      message: way.post,
+      close() {
+        way.end()
+        holder.close()
+      },
+      open: () => undefined,
+    }
+    const port: HeldPort = { message: (message) => this.pass(message), close: () => this.close() }
+    holder.openRoad((greeting, socket) => takeRoad(greeting, socket, port, way.begin))
   }
 
   /** What came over a connection is a copy already. */

@@ -88,7 +88,7 @@ export function openPageLink(): PageLink {
     return port1
   }
 
-  /** The far end is a worker process: a worker of this page speaks to it directly, undisturbed by what runs here. */
+  /** A worker of this page speaks to the process at the far end directly, undisturbed by what runs here. */
   function takeRoad(id: number, token: string): void {
     const port = ports.get(id)
     if (!port) return

@@ -5,8 +5,8 @@ let open = 0
 let isRelieved = false
 
 /**
- * Carries ports between this page and worker processes, each on a socket of its own: sound and pictures pass neither
- * the page's own thread nor the main process.
+ * Carries ports between this page and the studio's processes, each on a socket of its own: sound and pictures never wait for
+ * the page's own thread, and those of worker processes not for the main process either.
  */
 function openRoad(token: string, port: MessagePort): void {
   open++

@@ -1,9 +1,7 @@
-import type { IncomingMessage } from 'node:http'
 import type { Socket } from 'node:net'
-import { type WebSocket, WebSocketServer } from 'ws'
 import { Frame } from '../link/frames.ts'
 import { type HeldPort, LocalPort, type RoadGreeting } from '../link/message-port.ts'
-import { decodeValue, encodeValue } from '../link/structured-value.ts'
+import { createComingWay, takeRoad, type Way } from '../link/road.ts'
 import { createNotices } from '../notices.ts'
 import type { MessagePort } from '../shell.ts'
 import { ProcessFrame } from './process-frames.ts'
@@ -12,17 +10,10 @@ interface ParentNotices {
   message: (message: unknown, ports: readonly MessagePort[]) => void
 }
 
-/** How the messages of this process reach the other end of a pipe. */
-interface Way {
-  post(message: unknown): void
-  end(): void
-}
-
 interface FarPort extends HeldPort {
   begin(way: Way): void
 }
 
-const links = new WebSocketServer({ noServer: true, perMessageDeflate: false })
 const notices = createNotices<ParentNotices>()
 const ports = new Map<number, FarPort>()
 
@@ -32,28 +23,9 @@ const send = (frame: readonly unknown[]) => void process.send?.(frame, undefined
 /** A port that was handed to this process. What the script posts waits until the other end has found its place. */
 function openPort(id: number): MessagePort {
   const { port1, port2 } = LocalPort.pair()
-  const waiting: unknown[] = []
-  let way: Way | undefined
-  let closed = false
-  const far = port2.hold({
-    message(message) {
-      if (way) way.post(message)
-      else waiting.push(structuredClone(message))
-    },
-    close() {
-      closed = true
-      way?.end()
-    },
-    open: () => undefined,
-  })
-  ports.set(id, {
-    ...far,
-    begin(next) {
-      way = next
-      for (const message of waiting.splice(0)) next.post(message)
-      if (closed) next.end()
-    },
-  })
+  const way = createComingWay()
+  const far = port2.hold({ message: way.post, close: way.end, open: () => undefined })
+  ports.set(id, { ...far, begin: way.begin })
   return port1
 }
 
@@ -67,35 +39,23 @@ function openWay(id: number): void {
   })
 }
 
-/** The other end is in a page, and this is its socket. From now on the port lives and ends with it. */
-function openRoad(id: number, road: WebSocket): void {
+/** The other end is in a page, and this is its socket. */
+function openRoad(id: number, greeting: RoadGreeting, socket: Socket): void {
   const port = ports.get(id)
   ports.delete(id)
-  if (!port) return road.close()
-  road.on('message', (data: Buffer) => {
-    try {
-      port.message(decodeValue(data))
-    } catch {
-      // A page that sends damaged bytes is no page of the studio any more.
-      road.terminate()
-    }
-  })
-  // A broken connection closes next, which says it all.
-  road.on('error', () => undefined)
-  road.on('close', () => {
+  if (!port) return void socket.destroy()
+  const close = () => {
     port.close()
     send([Frame.PortClose, id])
-  })
-  port.begin({ post: (message) => road.send(encodeValue(message)), end: () => road.close() })
+  }
+  takeRoad(greeting, socket, { message: port.message, close }, port.begin)
 }
 
 function receive([kind, first, second]: readonly unknown[], socket?: Socket): void {
   const id = first as number
   if (kind === ProcessFrame.Message) notices.emit('message', first, (second as readonly number[]).map(openPort))
-  else if (kind === ProcessFrame.Road && socket) {
-    const request = { method: 'GET', ...(second as RoadGreeting) } as IncomingMessage
-    links.handleUpgrade(request, socket, Buffer.alloc(0), (road) => openRoad(id, road))
-  } else if (kind === Frame.PortOpen) openWay(id)
+  else if (kind === ProcessFrame.Road && socket) openRoad(id, second as RoadGreeting, socket)
+  else if (kind === Frame.PortOpen) openWay(id)
   else if (kind === Frame.PortMessage) ports.get(id)?.message(second)
   else if (kind === Frame.PortClose) {
     ports.get(id)?.close()
