@@ -11,6 +11,7 @@ import { type TestPages, startTestPages } from './test-pages.ts'
 declare const link: PageLink
 declare let port: MessagePort
 declare let heard: unknown[]
+declare let flags: Int32Array
 declare const pathFromFile: (file: File) => string
 
 const { processes, dispose: endProcesses } = createProcesses()
@@ -154,6 +155,31 @@ describe('ports', () => {
       port.close()
     })
     await vi.waitFor(() => expect(heardHere).toEqual(['early', 'last', 'closed']))
+  })
+
+  it('reach a worker of a page whose own thread is busy', async () => {
+    const page = await pages.openPage()
+    await page.run(() => {
+      flags = new Int32Array(new SharedArrayBuffer(8))
+      const script = `onmessage = ({ data: [port, flags] }) => {
+        port.onmessage = () => Atomics.load(flags, 0) ? Atomics.store(flags, 1, 1) : port.postMessage('here')
+      }`
+      const worker = new Worker(URL.createObjectURL(new Blob([script])))
+      link.on('port', (_, [own]) => worker.postMessage([own, flags], [own!]))
+    })
+    const { port1, port2 } = createMessageChannel()
+    const isThere = new Promise((resolve) => port1.on('message', resolve))
+    port1.start()
+    page.send('port', undefined, [port2])
+    const speaking = setInterval(() => port1.postMessage('again'), 20)
+    await isThere
+    const isReached = await page.run(() => {
+      Atomics.store(flags, 0, 1)
+      for (const end = performance.now() + 20_000; !Atomics.load(flags, 1) && performance.now() < end;);
+      return Atomics.load(flags, 1) === 1
+    })
+    clearInterval(speaking)
+    expect(isReached).toBe(true)
   })
 
   it('join two pages', async () => {

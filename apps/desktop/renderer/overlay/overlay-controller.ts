@@ -2,11 +2,11 @@ import type { PlainRecord } from '#contracts/core/shape.ts'
 import { normalizeOverlayDefinition } from '#contracts/overlay/overlay-definition.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
+import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
 import { getStudioWorkspaceNavigation } from '../toolkit/studio-workspace-navigation.ts'
 import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
 import type { OverlayCommandClientOptions } from './overlay-command-client.ts'
 import { createOverlayEditorModel, type OverlayEditorSlot } from './overlay-editor-model.ts'
-import { createOverlayNotice } from './overlay-notice.ts'
 import { createOverlayPane } from './overlay-pane.ts'
 import { createOverlaySurfaceRenderer } from './overlay-surface-renderer.ts'
 import { createOverlayWorkspaceController, type OverlayAsset } from './overlay-workspace-controller.ts'
@@ -44,7 +44,8 @@ export function createOverlayController({
   pageElement(document, '#lowerWorkspace').append(pane)
   pageElement(document, '#materialsWorkspacePane').append(gallery)
   const renderer = createOverlaySurfaceRenderer({ document, window })
-  const notice = createOverlayNotice(document)
+  // The operator may have pressed a button far from the editor.
+  const notice = createTroubleNotice({ document, title: 'Оверлей', shownForMs: 12_000 })
   const navigation = getStudioWorkspaceNavigation(document)
   let selected = 1
 

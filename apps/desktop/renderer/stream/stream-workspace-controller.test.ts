@@ -139,6 +139,17 @@ test('trouble stands in words in the bar until the stream is live', async () => 
   expect(line()).toMatch(/^Трансляция без записи/)
 })
 
+test('a recording that ended by itself is told of on the desk too, until another one runs', () => {
+  const { tell } = openWorkspace()
+  const notice = () => document.querySelector<HTMLElement>('.notice:not([hidden])')?.textContent
+  tell('record', 'recording')
+  expect(notice()).toBeUndefined()
+  tell('record', 'failed', 'ENOSPC: no space left on device')
+  expect(notice()).toContain('На диске закончилось место.')
+  tell('record', 'preparing')
+  expect(notice()).toBeUndefined()
+})
+
 test('a slider that is dragged sends one change at a time, and the last one wins', async () => {
   const { slider, mixes, setMix, workspace, storeMix } = openWorkspace()
   const [master, air] = [slider('master'), slider('air')]

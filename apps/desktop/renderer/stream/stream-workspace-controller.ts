@@ -11,6 +11,7 @@ import type { ImportSelection } from '../material/material-import-command-router
 import { bindFileDrops } from '../project/file-drops.ts'
 import { setControlActive } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
+import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
 import { closeOnEscape, coverDesk } from './cover-desk.ts'
 import { createStreamAudioMixerController, type StreamAudioMixerOptions } from './stream-audio-mixer-controller.ts'
@@ -189,6 +190,8 @@ export function createStreamWorkspaceController({
 
   /* ------------------------------------------------------------ parts */
 
+  /** A recording may end while the operator works elsewhere: nobody would miss it before the show is over. */
+  const recordingNotice = createTroubleNotice({ document, title: 'Запись остановлена' })
   let before = { stream: 'idle', record: 'idle' }
   const controls = createStreamOutputControls({
     root,
@@ -196,6 +199,8 @@ export function createStreamWorkspaceController({
     onState({ stream, record }) {
       const hasBegun =
         (stream.state === 'live' && before.stream !== 'live') || (record.state === 'recording' && before.record !== 'recording')
+      if (record.state !== 'failed') recordingNotice.hide()
+      else if (before.record !== 'failed' && !isOpen) recordingNotice.show(userFacingError(record.lastError))
       before = { stream: stream.state, record: record.state }
       if (hasBegun) errorText = ''
       paint()
@@ -450,6 +455,7 @@ export function createStreamWorkspaceController({
       imports.dispose()
       sources?.dispose()
       controls.dispose()
+      recordingNotice.dispose()
       transports.dispose()
       mixer.dispose()
       cards.dispose()

@@ -1,19 +1,25 @@
-import { element } from '../toolkit/element.ts'
+import { element } from './element.ts'
 
-const SHOWN_FOR = 12_000
+export interface TroubleNoticeOptions {
+  readonly document: Document
+  /** What it is about. */
+  readonly title: string
+  /** Without it the notice stays until somebody closes it. */
+  readonly shownForMs?: number
+}
 
-/** Says why an overlay is not where the operator wanted it. He may have pressed a button far from the editor. */
-export function createOverlayNotice(document: Document) {
+/** Tells the operator what went wrong, wherever he works at the moment. */
+export function createTroubleNotice({ document, title, shownForMs }: TroubleNoticeOptions) {
   const reason = element(document, 'p')
-  const title = 'Закрыть сообщение'
-  const close = element(document, 'button', { type: 'button', class: 'icon-button', title, 'aria-label': title }, '×')
+  const closing = 'Закрыть сообщение'
+  const close = element(document, 'button', { type: 'button', class: 'icon-button', title: closing, 'aria-label': closing }, '×')
   const notice = element(
     document,
     'div',
     // The mark keeps the native picture from covering it.
     { class: 'notice', role: 'alert', 'data-native-occlusion': true, hidden: true },
     element(document, 'span', { class: 'is-error' }),
-    element(document, 'strong', {}, 'Оверлей'),
+    element(document, 'strong', {}, title),
     reason,
     close,
   )
@@ -31,8 +37,9 @@ export function createOverlayNotice(document: Document) {
       reason.textContent = message
       notice.hidden = false
       clearTimeout(timer)
-      timer = setTimeout(hide, SHOWN_FOR)
+      if (shownForMs !== undefined) timer = setTimeout(hide, shownForMs)
     },
+    hide,
     dispose(): void {
       clearTimeout(timer)
       notice.remove()
