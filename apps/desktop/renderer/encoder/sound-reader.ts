@@ -12,32 +12,40 @@ export interface SoundReader<Piece> {
 
 type TapPacket = Extract<TapReply, { readonly type: 'pcm' }>
 
-/** Asks the mixer's tap for each packet, so that what nobody can take yet stays there. */
+/** Packets asked for at once: on a busy machine it may take longer to fetch one than it lasts. */
+const AT_ONCE = 8
+
+/** Asks the mixer's tap for the next packets, so that what nobody can take yet stays there. */
 export function readTap(port: MessagePort): SoundReader<TapPacket> {
+  let received: TapPacket[] = []
   let failure: Error | undefined
+  let ended = false
   let cancelled = false
-  let settle: (reply?: TapReply) => void = () => {}
+  let wake = () => {}
 
   port.onmessage = ({ data }: MessageEvent<TapReply>) => {
-    if (data.type === 'error') failure = codedError(data.code, data.code)
-    settle(data)
+    if (data.type === 'pcm') received.push(data)
+    else if (data.type === 'end') ended = true
+    else failure = codedError(data.code, data.code)
+    wake()
   }
   return {
     async read() {
-      if (cancelled) return undefined
-      if (failure) throw failure
-      port.postMessage({ type: 'pull' })
-      const reply = await new Promise<TapReply | undefined>((resolve) => (settle = resolve))
-      if (reply?.type === 'error') throw failure
-      return reply?.type === 'pcm' ? reply : undefined
+      while (received.length === 0 && !ended) {
+        if (failure) throw failure
+        port.postMessage({ type: 'pull', packets: AT_ONCE })
+        await new Promise<void>((resolve) => (wake = resolve))
+      }
+      return received.shift()
     },
     async finish() {
       if (!cancelled) port.postMessage({ type: 'finish' })
     },
     async cancel() {
       if (cancelled) return
-      cancelled = true
-      settle()
+      cancelled = ended = true
+      received = []
+      wake()
       port.postMessage({ type: 'cancel' })
       port.close()
     },

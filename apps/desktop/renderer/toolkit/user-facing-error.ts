@@ -17,6 +17,10 @@ const KNOWN: readonly (readonly [RegExp, string])[] = [
   [/STREAM_FFMPEG_UNAVAILABLE/, 'Для трансляции нужна программа ffmpeg. Установите её и начните снова.'],
   [/RECORD_FFMPEG_UNAVAILABLE/, 'Для записи нужна программа ffmpeg. Установите её и начните снова.'],
   [/RECORD_DIRECTORY_REQUIRED/, 'Выберите папку для записей.'],
+  [
+    /OUTPUT_PCM_QUEUE_FULL|AUDIO_OUTPUT_BACKPRESSURE_TIMEOUT/,
+    'Компьютер перегружен: звук не успевает за картинкой. Закройте лишние программы.',
+  ],
   [/RECORD_DISK_SPACE_LOW|ENOSPC|EDQUOT|no space left/i, 'На диске закончилось место. Освободите его или выберите другую папку.'],
   [/\bEIO\b|EROFS|ENODEV|ENXIO/, 'Диск не принимает данные: он отключён, неисправен или защищён от записи.'],
   [

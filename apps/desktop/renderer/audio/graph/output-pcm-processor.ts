@@ -13,14 +13,15 @@ interface Packet {
 
 const scope = processorScope()
 
-/** Cuts a mix into packets and gives one for each pull, so that a slow listener is never flooded. */
+/** Cuts a mix into packets and gives as many as each pull asks for, so that a slow listener is never flooded. */
 class OutputPcm extends scope.AudioWorkletProcessor {
   #next: number | undefined
   #samples = new Float32Array(FRAMES * 2)
   #filled = 0
   #firstFrame = 0
   #queue: Packet[] = []
-  #pulled = false
+  /** Packets that the listener still waits for. */
+  #wanted = 0
   #output: MessagePort | undefined
   #done = false
   /** What has sounded is all there is. */
@@ -36,11 +37,11 @@ class OutputPcm extends scope.AudioWorkletProcessor {
 
   #connect(port: MessagePort): void {
     this.#output = port
-    port.onmessage = ({ data }: MessageEvent<{ readonly type: string }>) => {
+    port.onmessage = ({ data }: MessageEvent<{ readonly type: string; readonly packets?: number }>) => {
       if (data.type === 'cancel') this.#close()
       else if (data.type === 'finish') this.#end()
       else if (data.type === 'pull') {
-        this.#pulled = true
+        this.#wanted = Math.max(this.#wanted, data.packets ?? 1)
         this.#flush()
       }
     }
@@ -63,12 +64,13 @@ class OutputPcm extends scope.AudioWorkletProcessor {
   }
 
   #flush(): void {
-    if (!this.#pulled) return
-    const packet = this.#queue.shift()
-    if (!packet && this.#ended) this.#output?.postMessage({ type: 'end' })
-    if (!packet) return
-    this.#pulled = false
-    this.#output?.postMessage(packet, [packet.packet.buffer])
+    while (this.#wanted > 0) {
+      const packet = this.#queue.shift()
+      if (packet) this.#wanted--
+      else if (this.#ended) this.#wanted = 0
+      else return
+      this.#output?.postMessage(packet ?? { type: 'end' }, packet ? [packet.packet.buffer] : [])
+    }
   }
 
   /** False when nobody fetches what is ready. */
