@@ -15,7 +15,7 @@ import { receiveTextures } from './platform/frames/page-textures.ts'
 const link = openPageLink()
 ${script}`
   const common = { bundle: true, format: 'esm', target: 'chrome120', logLevel: 'error' } as const
-  const workers = ['paint', 'surface', 'texture'].map((name) => `platform/frames/${name}-worker.ts`)
+  const workers = ['frames/paint', 'frames/surface', 'frames/texture', 'page/road'].map((name) => `platform/${name}-worker.ts`)
   await build({ ...common, stdin: { contents, resolveDir: root, loader: 'ts' }, outfile: join(folder, 'bridge.js') })
   await build({ ...common, entryPoints: [...workers, ...own], outdir: folder, entryNames: '[name]' })
   await writeFile(

@@ -7,7 +7,6 @@ const LISTENING_PAGE = {
   html: '',
   workers: [
     'platform/sound/sound-worker.ts',
-    'platform/page/road-worker.ts',
     'apps/desktop/renderer/audio/process-audio-processor.ts',
     'apps/desktop/renderer/audio/hardware-audio-processor.ts',
   ],
