@@ -7,7 +7,7 @@ import { microsecondsOf, type SoundPackets } from './sound-packets.ts'
 
 /** How long the mixer may take for the next of its last sound, and for all of it: a busy machine has much to catch up with. */
 const NEXT_SOUND_MS = 3_000
-const LAST_SOUND_MS = 9_000
+const LAST_SOUND_MS = 6_000
 
 export interface AudioEncodingOptions {
   readonly destination: EncodedDestination
