@@ -40,6 +40,7 @@ const KNOWN: readonly (readonly [RegExp, string])[] = [
     'Для управления PowerPoint нужен доступ в разделе «Универсальный доступ» macOS. Разрешите его текущей Студии и повторите подготовку.',
   ],
   [/PPTX_AUTOMATION_REQUIRED|-1743/, 'Разрешите Студии управление PowerPoint в разделе «Автоматизация» macOS.'],
+  [/MEDIA_ELEMENT_ERROR/, 'Файл не читается. Проверьте его и диск, на котором он лежит.'],
   [/ENOENT|no such file or directory/i, 'Файл не найден. Подключите диск или выберите файл заново.'],
   [/EACCES|EPERM|permission denied/i, 'Нет доступа. Проверьте разрешения Студии в настройках macOS.'],
   [
