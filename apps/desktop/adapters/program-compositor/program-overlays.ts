@@ -34,6 +34,7 @@ interface Host {
 
 /** After this time without a new picture, what the page shows stands still. */
 const STILL_AFTER_MS = 250
+const WARM_UP_ATTEMPTS = 4
 
 /** Everything that lies over a program: overlays, and above them the cover. One page paints them all. */
 export function createProgramOverlays(options: ProgramOverlaysOptions) {
@@ -210,8 +211,17 @@ export function createProgramOverlays(options: ProgramOverlaysOptions) {
     },
     setCover,
     prewarm: async (next: readonly OverlayLayer[]): Promise<boolean> => (await host()).page.prewarmOverlays(next),
-    /** Opens the page ahead of its first use. */
-    warmUp: () => host().catch((error: unknown) => report(error, { operation: 'overlay-prewarm' })),
+    /** Opens the page ahead of its first use. A studio that starts on a busy machine may need a few attempts. */
+    async warmUp(): Promise<void> {
+      for (let attempt = 0; attempt < WARM_UP_ATTEMPTS && !closed; attempt++) {
+        try {
+          await host()
+          return
+        } catch (error) {
+          report(error, { operation: 'overlay-prewarm' })
+        }
+      }
+    },
     async dispose(): Promise<void> {
       closed = true
       clearTimeout(movement)

@@ -10,8 +10,9 @@ import { codedError, failureOf } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
 import { overlayFilePath } from '#contracts/overlay/overlay-file-path.ts'
-import { definedOverlays, visibleOverlays } from '#domain/overlay/overlay-layers.ts'
+import { definedOverlays } from '#domain/overlay/overlay-layers.ts'
 import { overlayFileScheme } from '../../adapters/media-schemes/media-file-scheme.ts'
+import { createOverlayFollower } from '../../adapters/program-compositor/overlay-follower.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
@@ -153,32 +154,15 @@ async function buildOverlays(root: Root): Promise<void> {
   })
 }
 
-/** The program shows the newest overlays. What changes while they are being painted comes in one step. */
 function followStudioOverlays(root: Root): void {
   const overlays = root.need('studioOverlays')
-  let isPainting = false
-
-  async function paintNewest(): Promise<void> {
-    const compositor = root.find('mainCompositor')
-    if (isPainting || !compositor) return
-    isPainting = true
-    try {
-      for (let painted = -1; ;) {
-        const state = overlays.snapshot()
-        const { revision } = state
-        if (revision === painted) return
-        painted = revision
-        await compositor.paintOverlays(visibleOverlays(state), { revision })
-      }
-    } catch (error) {
-      console.error('[LYR2 FINAL OVERLAY FAILED]', error)
-    } finally {
-      isPainting = false
-    }
-  }
-
+  const follower = createOverlayFollower({
+    snapshot: overlays.snapshot,
+    paint: async (layers, revision) => root.find('mainCompositor')?.paintOverlays(layers, { revision }),
+    report: (error) => console.error('[LYR2 FINAL OVERLAY FAILED]', error),
+  })
   const ends = [
-    overlays.subscribe((event) => (event.type === 'overlay.snapshot.v1' ? undefined : paintNewest())),
+    overlays.subscribe((event) => (event.type === 'overlay.snapshot.v1' ? undefined : follower.follow())),
     root.need('projectService').subscribe(({ type }: { readonly type: string }) => {
       if (type !== 'project-shell.activated.v1') return
       overlays.resetLive()
@@ -186,6 +170,7 @@ function followStudioOverlays(root: Root): void {
     }),
   ]
   root.atShutdown('subscriptions', 4, () => {
+    follower.dispose()
     for (const end of ends) end()
   })
 }

@@ -1,0 +1,53 @@
+import { errorCode } from '#contracts/core/coded-error.ts'
+import type { OverlayLayer, OverlayState } from '#contracts/overlay/overlay-state.ts'
+import { visibleOverlays } from '#domain/overlay/overlay-layers.ts'
+
+export interface OverlayFollowerOptions {
+  readonly snapshot: () => OverlayState
+  readonly paint: (layers: readonly OverlayLayer[], revision: number) => Promise<unknown>
+  readonly report: (error: unknown) => void
+}
+
+const AGAIN_AFTER_MS = 1000
+
+/**
+ * Keeps the newest overlays on the program. What changes while they are being painted comes in one step, and what a busy
+ * machine did not paint in time comes later: the operator sees it as shown.
+ */
+export function createOverlayFollower({ snapshot, paint, report }: OverlayFollowerOptions) {
+  let isPainting = false
+  let disposed = false
+  let again: ReturnType<typeof setTimeout> | undefined
+
+  /** Answers whether the machine was only too busy. */
+  async function attempt(state: OverlayState): Promise<boolean> {
+    try {
+      await paint(visibleOverlays(state), state.revision)
+      return false
+    } catch (error) {
+      report(error)
+      return errorCode(error)?.endsWith('_TIMEOUT') === true
+    }
+  }
+
+  async function follow(): Promise<void> {
+    if (isPainting || disposed) return
+    clearTimeout(again)
+    isPainting = true
+    let isLate = false
+    for (let tried = -1, state = snapshot(); state.revision !== tried && !disposed; state = snapshot()) {
+      tried = state.revision
+      isLate = await attempt(state)
+    }
+    isPainting = false
+    if (isLate && !disposed) again = setTimeout(() => void follow(), AGAIN_AFTER_MS)
+  }
+
+  return Object.freeze({
+    follow,
+    dispose(): void {
+      disposed = true
+      clearTimeout(again)
+    },
+  })
+}
