@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { codedError } from '#contracts/core/coded-error.ts'
 import { normalizeOverlayDefinition } from '#contracts/overlay/overlay-definition.ts'
 import { createOverlayPreparation } from './overlay-preparation.ts'
 
@@ -69,4 +70,12 @@ test('a file on a slow disk holds nobody up', async () => {
   const outcomes = Promise.allSettled([prepareAsset(clip('/a.avi'), 'keep'), prepareAsset(clip('/a.avi'), 'show')])
   await vi.advanceTimersByTimeAsync(3_000)
   expect(await outcomes).toMatchObject([{ value: clip('/a.avi') }, { reason: { code: 'OVERLAY_FILE_LOADING' } }])
+})
+
+test('a machine that is too busy to load a file is not taken for a damaged file', async () => {
+  const { prepareAsset, prewarm, finish } = setUp()
+  finish()
+  prewarm.mockRejectedValue(codedError('NATIVE_PROGRAM_OVERLAY_START_TIMEOUT', 'late'))
+  expect(await prepareAsset(clip('/a.avi'), 'keep')).toEqual(clip('/a.avi'))
+  await expect(prepareAsset(clip('/a.avi'), 'show')).rejects.toMatchObject({ code: 'OVERLAY_FILE_LOADING' })
 })

@@ -1,4 +1,4 @@
-import { codedError, errorCode } from '#contracts/core/coded-error.ts'
+import { codedError, errorCode, isTimeout } from '#contracts/core/coded-error.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import { normalizeOverlayDefinition } from '#contracts/overlay/overlay-definition.ts'
@@ -26,6 +26,7 @@ export interface OverlayPreparationOptions {
 
 const CONVERTING = 'OVERLAY_VIDEO_CONVERTING'
 const LOADING = 'OVERLAY_FILE_LOADING'
+const LOADING_TEXT = 'Файл оверлея ещё загружается. Включите оверлей немного позже.'
 /** Commands run one after another: a file on a slow disk must not hold back the hiding of another overlay. */
 const LONGEST_WAIT_MS = 3_000
 
@@ -75,7 +76,11 @@ export function createOverlayPreparation({
     const definition = normalizeOverlayDefinition(file.overlay)
     const { kind } = definition
     if (!prewarm || file.conversion || (kind !== 'video' && kind !== 'image')) return file
-    if (await prewarm([{ ...definition, visible: false, startedAt: 0, effectRevision: 0 }])) return file
+    const layer = { ...definition, visible: false, startedAt: 0, effectRevision: 0 }
+    const isLoaded = await prewarm([layer]).catch((error: unknown) => {
+      throw isTimeout(error) ? codedError(LOADING, LOADING_TEXT, { cause: error }) : error
+    })
+    if (isLoaded) return file
     throw new Error('OVERLAY_PREPARATION_UNAVAILABLE')
   }
 
@@ -91,7 +96,7 @@ export function createOverlayPreparation({
     try {
       const { overlay, conversion } = await waits.run(() => load(stored), {
         code: LOADING,
-        message: 'Файл оверлея ещё загружается. Включите оверлей немного позже.',
+        message: LOADING_TEXT,
         onLateValue: ({ conversion: late }) => late && follow(path, late),
       })
       if (conversion) follow(path, conversion)

@@ -22,6 +22,9 @@ export function errorCode(error: unknown): string | undefined {
   return typeof code === 'string' && code !== '' ? code : undefined
 }
 
+/** Whether something took too long. That says nothing about the thing itself: the machine may only have been busy. */
+export const isTimeout = (error: unknown): boolean => errorCode(error)?.endsWith('_TIMEOUT') === true
+
 /** Its message, also when it is a plain record of one, or the thrown value as text. */
 export function errorMessage(error: unknown): string {
   const message = (error as { message?: unknown } | null | undefined)?.message

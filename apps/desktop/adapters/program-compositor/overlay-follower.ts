@@ -1,4 +1,4 @@
-import { errorCode } from '#contracts/core/coded-error.ts'
+import { isTimeout } from '#contracts/core/coded-error.ts'
 import type { OverlayLayer, OverlayState } from '#contracts/overlay/overlay-state.ts'
 import { visibleOverlays } from '#domain/overlay/overlay-layers.ts'
 
@@ -26,7 +26,7 @@ export function createOverlayFollower({ snapshot, paint, report }: OverlayFollow
       return false
     } catch (error) {
       report(error)
-      return errorCode(error)?.endsWith('_TIMEOUT') === true
+      return isTimeout(error)
     }
   }
 
