@@ -31,6 +31,11 @@ const previewShows = (colour: string) =>
   until(async () => (await coloursOf(studio.page, '#previewFrame', [[50, 50]]))[0] === colour, { what: `Preview in ${colour}` })
 const next = () => studio.page.locator('.lyr-preview-panel').getByRole('button', { name: 'Следующая страница' }).click()
 
+test('a file that is no document is refused in words', async () => {
+  await studio.page.getByText('Файл повреждён или имеет неподдерживаемый формат.').waitFor()
+  await until(async () => (await studio.page.locator('.media-item:visible').count()) === 1, { what: 'One card' })
+})
+
 test('the pages of a document are turned, also when what draws them is killed', async () => {
   const { page } = studio
   const card = page.locator('.media-item.ready:visible', { hasText: 'slides.pdf' })
@@ -47,9 +52,4 @@ test('the pages of a document are turned, also when what draws them is killed', 
   await next()
   await previewShows(GREEN)
   expect(await card.innerText()).toContain('3 / 3')
-})
-
-test('a file that is no document is refused in words', async () => {
-  await studio.page.getByText('Файл повреждён или имеет неподдерживаемый формат.').waitFor()
-  expect(await studio.page.locator('.media-item:visible').count()).toBe(1)
 })
