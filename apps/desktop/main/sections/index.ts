@@ -3,6 +3,7 @@ import { audioMaterialsSection } from './audio-materials.ts'
 import { bundlesSection } from './bundles.ts'
 import { capturesSection } from './captures.ts'
 import { clickerSection } from './clicker.ts'
+import { commercialSection } from './commercial.ts'
 import { documentsSection } from './documents.ts'
 import { encodersSection } from './encoders.ts'
 import { framesSection } from './frames.ts'
@@ -59,5 +60,6 @@ export const SECTIONS: readonly MainSection[] = [
   windowSection,
   healthSection,
   clickerSection,
+  commercialSection,
   shortagesSection,
 ]

@@ -3,6 +3,7 @@ import { bundlesSection } from './bundles.ts'
 import { capturesSection } from './captures.ts'
 import { chromeSection } from './chrome.ts'
 import { clickerSection } from './clicker.ts'
+import { commercialSection } from './commercial.ts'
 import { compositionsSection } from './compositions.ts'
 import { directionsSection } from './directions.ts'
 import { documentsSection } from './documents.ts'
@@ -60,4 +61,5 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   healthSection,
   midiSection,
   clickerSection,
+  commercialSection,
 ]

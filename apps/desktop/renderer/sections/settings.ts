@@ -30,6 +30,7 @@ function buildPanel(root: PageRoot): void {
     audioGraph: root.need('audioGraph'),
     materialSolo: root.find('materialSolo'),
     idFactory,
+    commercial: bridge.commercial,
     stream: hasPictures ? { settings: streamSettings, command: stream.command, events: stream } : undefined,
     record: hasPictures
       ? { settings: recordSettings, command: record.command, events: record, recovery: root.need('recordRecovery') }

@@ -1,5 +1,7 @@
 import type { OutputSettingsController } from '../output/output-settings-controller.ts'
 import { createAudioSection, type AudioSectionOptions } from './audio-section.ts'
+import { createCommercialSections, type CommercialPort } from './commercial-sections.ts'
+import { createEventsSection, type ShownJournal } from './events-section.ts'
 import { createGeneralSection, type LanguageSettings } from './general-section.ts'
 import { createMidiSection } from './midi-section.ts'
 import { createPlayerSection } from './player-section.ts'
@@ -14,6 +16,8 @@ export interface AppSettingsOptions extends SettingsPanelOptions, Pick<AudioSect
   readonly languageSettings?: LanguageSettings | undefined
   readonly audioGraph: AudioSectionOptions['graph']
   readonly idFactory: () => string
+  /** Updates and support. */
+  readonly commercial: CommercialPort
   /** What needs pictures that leave the operator's window is missing where none can. */
   readonly stream: StreamSettingsPort | undefined
   readonly record: RecordSettingsPort | undefined
@@ -26,6 +30,14 @@ export function createAppSettingsController(options: AppSettingsOptions) {
   const panel = createSettingsPanel(options)
   const audio = createAudioSection({ ...options, graph: audioGraph, place: panel.placeOf('audio') })
 
+  const events = createEventsSection(document, panel.placeOf('events'))
+  let journal: ShownJournal | undefined
+  const { updates, support } = createCommercialSections({
+    document,
+    commercial: options.commercial,
+    places: { updates: panel.placeOf('updates'), support: panel.placeOf('support') },
+    readJournal: () => journal?.snapshot() ?? [],
+  })
   const midi = createMidiSection(document, panel.placeOf('midi'))
   const player = createPlayerSection(document, panel.placeOf('player'))
   const sampler = createSamplerSection(document, panel.placeOf('sampler'))
@@ -39,6 +51,9 @@ export function createAppSettingsController(options: AppSettingsOptions) {
   panel.add('midi', midi.section)
   panel.add('sampler', sampler.section)
   panel.add('player', player.section)
+  panel.add('updates', updates)
+  panel.add('support', support)
+  panel.add('events', events.section)
   if (outputSettings) panel.add('screens', createScreensSection(document, outputSettings))
 
   const { open, close, activate, getActiveSection, mountStream, restoreMount, dispose } = panel
@@ -52,6 +67,10 @@ export function createAppSettingsController(options: AppSettingsOptions) {
     restoreMount,
     attachAudioInputs,
     attachExternalAudio,
+    attachDiagnostics(next: ShownJournal): void {
+      journal = next
+      events.attach(next)
+    },
     attachMidi: midi.attach,
     getSelectedMidiIdentity: midi.selectedIdentity,
     attachPlayer: player.attachPlayer,
