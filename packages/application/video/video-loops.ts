@@ -18,5 +18,6 @@ export function loopProperties(range: VideoRange): DecoderProperties {
   const none = { 'ab-loop-a': 'no', 'ab-loop-b': 'no', 'ab-loop-count': '0' }
   if (!range.loop) return { 'loop-file': 'no', ...none }
   if (isWholeFileLoop(range)) return { 'loop-file': 'inf', ...none }
-  return { 'loop-file': 'no', 'ab-loop-a': range.trimStart, 'ab-loop-b': range.trimEnd, 'ab-loop-count': 'inf' }
+  // The player looks at the range only while it may repeat: the count comes first.
+  return { 'loop-file': 'no', 'ab-loop-count': 'inf', 'ab-loop-a': range.trimStart, 'ab-loop-b': range.trimEnd }
 }
