@@ -32,6 +32,7 @@ function buildSettings(root: PageRoot): void {
     sceneEvents: bridge.sceneEvents,
     audioGraph: root.need('audioGraph'),
     subscribeCaptureStats: root.find('captures')?.subscribeCaptureStats,
+    listDeckLink: bridge.deckLink?.list,
     overlayController: root.find('overlays'),
     independentAudio: root.find('independentAudio'),
     idFactory,

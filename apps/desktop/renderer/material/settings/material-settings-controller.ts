@@ -20,7 +20,7 @@ import { isSettingControl, isUnfinished, labelledLine, writeField, type SettingC
 import { createSettingOutcomes, type CommandPort } from './setting-outcomes.ts'
 import { createSettingsPanel } from './settings-panel.ts'
 import type { MaterialSection, SendTiming, SettingsDesk } from './settings-section.ts'
-import { createSoundSection } from './sound-section.ts'
+import { createSoundSection, type SoundSectionOptions } from './sound-section.ts'
 import { createTrimPreview } from './trim-preview.ts'
 import { createVideoTrim } from './video-trim.ts'
 
@@ -49,6 +49,7 @@ export interface MaterialSettingsOptions {
   readonly sceneEvents: EventSource
   readonly audioGraph: ExtraSectionOptions['audioGraph']
   readonly subscribeCaptureStats?: ((materialId: string, listener: (state: CaptureInputState) => void) => () => void) | undefined
+  readonly listDeckLink?: SoundSectionOptions['listDeckLink'] | undefined
   readonly overlayController?: ExtraSectionOptions['overlayController']
   readonly independentAudio?: ExtraSectionOptions['independentAudio']
   readonly idFactory: () => string
@@ -68,7 +69,7 @@ const isSlider = (control: SettingControl) => control.type === 'range'
  * he refuses is taken back.
  */
 export function createMaterialSettingsController(options: MaterialSettingsOptions) {
-  const { document, commandPort, captureCommandPort, idFactory, now } = options
+  const { document, commandPort, captureCommandPort, listDeckLink = async () => [], idFactory, now } = options
   const window = document.defaultView ?? globalThis.window
   const ending = new AbortController()
   const { signal } = ending
@@ -238,7 +239,7 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
       },
     },
     playback: createPlaybackSection({ ...shared, trim }),
-    sound: createSoundSection({ ...shared, mediaDevices: window.navigator.mediaDevices }),
+    sound: createSoundSection({ ...shared, mediaDevices: window.navigator.mediaDevices, listDeckLink }),
     extra: createExtraSection({
       desk,
       ports,

@@ -1,6 +1,7 @@
 import { materialAudioRoutes, type MaterialAudioRoutes } from '#contracts/audio/material-audio-routes.ts'
 import type { MaterialAudioDestination } from '#contracts/audio/audio-destination.ts'
 import { captureSourceOf } from '#contracts/capture/capture-source.ts'
+import type { DeckLinkDevice } from '#contracts/capture/deck-link.ts'
 import { textOf } from '#contracts/core/shape.ts'
 import { createAudioMaterialSettingsCommand } from '#contracts/material/audio-material-command.ts'
 import { createCaptureSettingsCommand } from '#contracts/material/capture-command.ts'
@@ -8,6 +9,7 @@ import { createMaterialSettingsUpdateCommand } from '#contracts/material/materia
 import type { Material } from '#contracts/project/project-document.ts'
 import { createVideoSettingsCommand } from '#contracts/video/create-video-command.ts'
 import { resolveCaptureDevicePair } from '../../capture/capture-device-pair.ts'
+import { resolveDeckLinkSource, usesDeckLinkAudio } from '../../capture/deck-link-devices.ts'
 import { element, setControlActive } from '../../toolkit/element.ts'
 import { offerChoices } from '../../toolkit/setting-row.ts'
 import { withPatch } from './material-records.ts'
@@ -29,6 +31,7 @@ export interface SoundSectionOptions {
   /** Lays values over the record until the owner says otherwise. */
   readonly assume: (materialId: string, patch: MaterialPatch) => void
   readonly mediaDevices: Pick<MediaDevices, 'enumerateDevices'> | undefined
+  readonly listDeckLink: () => Promise<readonly DeckLinkDevice[]>
 }
 
 const ROUTES = [
@@ -48,7 +51,14 @@ const isDevice = (material: Material) => material.kind === 'capture' && captureS
 const volumeOf = ({ settings }: Material) => Math.min(100, Math.max(0, Number(settings['volume'] ?? 100)))
 
 /** Where the sound of the open material goes, and how loud it is. */
-export function createSoundSection({ desk, ports, changeVideo, assume, mediaDevices }: SoundSectionOptions): MaterialSection {
+export function createSoundSection({
+  desk,
+  ports,
+  changeVideo,
+  assume,
+  mediaDevices,
+  listDeckLink,
+}: SoundSectionOptions): MaterialSection {
   const { document, opened, send, stamp } = desk
 
   const routes = ROUTES.map(([key, title]) => {
@@ -94,7 +104,7 @@ export function createSoundSection({ desk, ports, changeVideo, assume, mediaDevi
   /** The newest filling of the list: devices answer late, and another material may be open by then. */
   let filling = 0
   let offered: string | undefined
-  let groupOf: ReadonlyMap<string, string> = new Map()
+  let groupOf = new Map<string, string>()
 
   async function offerInputs(material: Material): Promise<void> {
     const own = (filling += 1)
@@ -102,17 +112,21 @@ export function createSoundSection({ desk, ports, changeVideo, assume, mediaDevi
     if (offered !== material.id) inputLine.hidden = true
     offered = material.id
     if (!isDevice(material)) return
-    const devices = (await mediaDevices?.enumerateDevices()) ?? []
+    const [devices = [], cards] = await Promise.all([mediaDevices?.enumerateDevices(), listDeckLink().catch(() => [])])
     if (own !== filling) return
-    const chosen = resolveCaptureDevicePair(devices, material).audio?.deviceId
+    const card = resolveDeckLinkSource(cards, captureSourceOf(material))
+    const isEmbedded = card !== null && usesDeckLinkAudio(material, card)
+    const chosen = isEmbedded ? card.id : resolveCaptureDevicePair(devices, material).audio?.deviceId
     const stored = textOf(material.settings['audioDeviceId'])
     const inputs = devices.filter(({ kind }) => kind === 'audioinput')
     groupOf = new Map(inputs.map(({ deviceId, groupId }) => [deviceId, groupId]))
+    if (card) groupOf.set(card.id, card.id)
     const isGone = chosen === undefined && stored !== ''
     offerChoices(
       input,
       [
         { value: '', text: NO_SOUND },
+        ...(card?.embeddedAudio ? [{ value: card.id, text: `${card.name} — HDMI / SDI`, isOwnName: true }] : []),
         ...inputs.map(({ deviceId: value, label }, index) =>
           label === '' ? { value, text: `Аудиовход ${index + 1}` } : { value, text: label, isOwnName: true },
         ),

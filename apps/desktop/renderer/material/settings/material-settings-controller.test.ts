@@ -1,0 +1,136 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest'
+import { codedError } from '#contracts/core/coded-error.ts'
+import { createMaterialSettingsController, type MaterialSettingsOptions } from './material-settings-controller.ts'
+
+beforeEach(() => void (document.body.innerHTML = ''))
+
+const frames = () => new Promise((resolve) => setTimeout(resolve, 60))
+
+interface Sent {
+  readonly type: string
+  readonly payload: { readonly materialId: string; readonly patch: Readonly<Record<string, unknown>> }
+}
+
+/** The panel with one film and one picture; the test plays the owners of the materials. */
+function openSettings() {
+  const listeners = new Set<(event: never) => void>()
+  const events = { subscribe: (listener: (event: never) => void) => (listeners.add(listener), () => listeners.delete(listener)) }
+  const silent = { subscribe: () => () => {} }
+  const waiting: { readonly command: Sent; readonly give: (value?: unknown) => void; readonly refuse: (error: Error) => void }[] =
+    []
+  const port = {
+    handle: (command: object) =>
+      new Promise((give, refuse) => void waiting.push({ command: command as Sent, give: give as never, refuse })),
+  }
+  const settings = createMaterialSettingsController({
+    document,
+    ...Object.fromEntries(
+      ['c', 'pdfC', 'presentationC', 'imageFolderC', 'videoC', 'audioMaterialC', 'captureC'].map((name) => [
+        `${name}ommandPort`,
+        port,
+      ]),
+    ),
+    ...Object.fromEntries(
+      ['settings', 'pdf', 'presentation', 'imageFolder', 'video', 'audioMaterial', 'capture', 'scene'].map((name) => [
+        `${name}Events`,
+        silent,
+      ]),
+    ),
+    imageEvents: events,
+    audioGraph: { snapshot: () => ({ sources: {} }) },
+    idFactory: () => crypto.randomUUID(),
+    now: () => new Date().toISOString(),
+  } as unknown as MaterialSettingsOptions)
+
+  const tell = (type: string, id: string, own: object = {}) => {
+    const material = { id, kind: id, name: id, source: { uri: '' }, metadata: { duration: 10, hasAudio: true }, settings: own }
+    for (const listener of listeners) listener({ type, material } as never)
+  }
+  tell('image.ready.v1', 'image')
+  tell('video.ready.v1', 'video')
+  const errors = vi.fn()
+  const shown = vi.fn()
+  document.addEventListener('lyr-runtime-error', (event) => errors((event as CustomEvent).detail))
+  document.addEventListener('lyr-material-presentation-preview', (event) => shown((event as CustomEvent).detail))
+  const find = <Type extends HTMLElement>(selector: string) => document.querySelector<Type>(selector)!
+  return {
+    settings,
+    waiting,
+    errors,
+    shown,
+    tell,
+    find,
+    open(id: string, section: string): void {
+      settings.openMenu(id, document.body.appendChild(document.createElement('button')))
+      find(`[data-material-quick-section="${section}"]`).click()
+    },
+    type(selector: string, value: string, event = 'input'): void {
+      const field = find<HTMLInputElement>(`.material-settings-panel-v2 ${selector}`)
+      field.value = value
+      field.dispatchEvent(new Event(event, { bubbles: true }))
+    },
+  }
+}
+
+test('changes go out one at a time, merged, and what is refused is taken back everywhere and stops the save', async () => {
+  const { settings, waiting, errors, shown, tell, find, open, type } = openSettings()
+  open('image', 'screen')
+  const scale = '[type="number"][data-setting="scale"]'
+  type(scale, '50')
+  await frames()
+  type(scale, '60')
+  type('[type="number"][data-setting="rotate"]', '90')
+  await frames()
+  expect(waiting.map(({ command }) => command.payload.patch)).toEqual([{ scale: 50 }])
+
+  // News of the material know nothing of what is on its way.
+  tell('material.settings.changed.v1', 'image', { scale: 50 })
+  expect(find<HTMLInputElement>(scale).value).toBe('60')
+  waiting.shift()?.give()
+  await frames()
+  expect(waiting.map(({ command }) => command.payload.patch)).toEqual([{ scale: 60, rotate: 90 }])
+  const refusal = codedError('MATERIAL_NOT_READY', 'Материал занят.')
+  waiting.shift()?.refuse(refusal)
+  await expect(settings.flush()).rejects.toBe(refusal)
+  await expect(settings.flush()).rejects.toBe(refusal)
+  expect(errors).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ code: 'MATERIAL_NOT_READY', details: { materialId: 'image', name: 'image' } }),
+  )
+  expect(shown.mock.lastCall?.[0]).toMatchObject({ materialId: 'image', settings: { scale: 50, rotate: 0 } })
+  expect(find<HTMLInputElement>(scale).value).toBe('50')
+
+  // A number that is only being typed is no change; one that can't be never leaves the page.
+  type(scale, '')
+  type(scale, '600')
+  await frames()
+  expect(waiting).toEqual([])
+  type(scale, '70')
+  const saved = settings.flush()
+  await frames()
+  waiting.shift()?.give()
+  await saved
+})
+
+test('quick changes of a film leave together, also when news of it come between', async () => {
+  const { settings, waiting, tell, find, open, type } = openSettings()
+  open('video', 'sound')
+  for (const route of ['record', 'air']) {
+    find(`[data-material-audio-route="${route}"]`).click()
+    tell('video.settings.changed.v1', 'video', {})
+  }
+  type('[data-video-sound-setting="volume"]', '40')
+  type('[data-video-sound-setting="volume"]', '30')
+  find<HTMLInputElement>('[data-video-setting="loop"]').click()
+  const saved = settings.flush()
+  const patches: unknown[] = []
+  while (patches.length < 2) {
+    await frames()
+    const sent = waiting.shift()
+    patches.push(sent?.command.payload.patch)
+    sent?.give()
+  }
+  await saved
+  const routes = { air: false, record: false, stream: true, monitor: true, conference: true }
+  expect(patches).toEqual([{ audioRoutes: routes }, { volume: 30, loop: true }])
+})
