@@ -6,6 +6,7 @@ import { promisify } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { addAllOf, chooseFile } from './choose-file.ts'
 import { startMonitors } from './monitors.ts'
+import { goOnAir } from './on-air.ts'
 import { startStudio, type Studio, until } from './studio.ts'
 
 const run = promisify(execFile)
@@ -49,7 +50,7 @@ beforeAll(async () => {
   await addAllOf(studio, folder)
   await card().click()
   await studio.page.locator('#sceneTake').click()
-  await studio.page.locator('.efir-btn').click()
+  await goOnAir(studio.page)
 })
 afterAll(async () => {
   await studio?.dispose()

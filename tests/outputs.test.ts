@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { addAllOf } from './choose-file.ts'
 import { coloursOf } from './colours.ts'
 import { startMonitors } from './monitors.ts'
+import { goOnAir } from './on-air.ts'
 import { processesOf, startStudio, type Studio, until } from './studio.ts'
 
 const run = promisify(execFile)
@@ -82,7 +83,7 @@ const command = (request: object) =>
 
 test('the program stands on a display of its own, whatever happens to the page under it or to the plug', async () => {
   await take('red.png')
-  await studio.page.locator('.efir-btn').click()
+  await goOnAir(studio.page)
   await shows(HALL, RED)
   await take('blue.png')
   await shows(HALL, BLUE)

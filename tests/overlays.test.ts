@@ -5,6 +5,7 @@ import { promisify } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { addAllOf, chooseFile } from './choose-file.ts'
 import { startMonitors } from './monitors.ts'
+import { goOnAir } from './on-air.ts'
 import { startStudio, temporaryFolder, until, type Studio } from './studio.ts'
 
 const run = promisify(execFile)
@@ -50,7 +51,7 @@ beforeAll(async () => {
   await addAllOf(studio, file('pictures'))
   await until(async () => (await studio.page.locator('.media-item:visible').count()) === 2, { what: 'The import' })
   await take('blue')
-  await studio.page.locator('.efir-btn').click()
+  await goOnAir(studio.page)
 })
 afterAll(async () => {
   await studio?.dispose()
