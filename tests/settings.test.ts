@@ -66,7 +66,7 @@ test('the keyboard opens the settings, lends the panel of the outputs and comes 
 test('a press in the matrix raises what the hall hears by one decibel, however fast the presses come', async () => {
   await open('audio', 'matrix')
   await heard('hall', expect.closeTo(-18, 0))
-  const level = panel().getByLabel('Уровень Материалы, Эфир / зал, дБ')
+  const level = studio.page.getByLabel('Уровень Материалы, Эфир / зал, дБ')
   const louder = panel().locator('td', { has: level }).getByLabel('Увеличить уровень на 1 дБ')
   await louder.press('Enter')
   await heard('hall', expect.closeTo(-17.07, 1))

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { StreamSettingsState } from '#adapters/stream/stream-settings-store.ts'
+import type { StreamSettingsChange, StreamSettingsState } from '#adapters/stream/stream-settings-store.ts'
 import { normalizeStreamProfile } from '#contracts/stream/stream-profile.ts'
 import type { SettingsControl, SettingsSection } from './settings-section.ts'
 import { createStreamSection } from './stream-section.ts'
@@ -11,7 +11,7 @@ const stored: StreamSettingsState = {
 }
 
 let section: SettingsSection
-const save = vi.fn(async (_: unknown): Promise<unknown> => stored)
+const save = vi.fn<(change: StreamSettingsChange) => Promise<StreamSettingsState>>(async () => stored)
 
 const find = <Found extends HTMLElement = HTMLInputElement>(selector: string) =>
   document.querySelector(selector) as unknown as Found
@@ -54,7 +54,7 @@ test.each([
     else type('data-stream-secret', step)
   }
   click('data-stream-save')
-  const [destination] = (save.mock.lastCall?.[0] as { destinations: object[] }).destinations
+  const [destination] = save.mock.lastCall![0].destinations!
   expect(destination).toEqual({ id: 'a', name: 'A', enabled: true, endpoint: 'rtmp://a', ...secret })
 })
 
