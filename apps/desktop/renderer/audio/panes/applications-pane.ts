@@ -3,6 +3,7 @@ import type { AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
 import type { ApplicationRow } from '#domain/audio/audio-application-state.ts'
 import { arrangeChildren, element } from '../../toolkit/element.ts'
 import { settingNote, showTrouble } from '../../toolkit/setting-row.ts'
+import { watchSight } from '../../toolkit/watch-sight.ts'
 
 export interface ApplicationsPaneActions {
   readonly refresh: () => void
@@ -49,6 +50,7 @@ export function createApplicationsPane(document: Document, place: HTMLElement | 
     empty,
     message,
   )
+  const sight = watchSight(place, (isSeen) => isSeen && actions.refresh())
   const rows = new Map<string, ReturnType<typeof createRow>>()
   let layout = ''
 
@@ -83,7 +85,8 @@ export function createApplicationsPane(document: Document, place: HTMLElement | 
   }
 
   return {
-    isVisible: (): boolean => place?.checkVisibility() ?? false,
+    isVisible: sight.isSeen,
+    dispose: sight.dispose,
     show(applications: readonly ShownApplication[], state: AudioGraphState, isRefreshing: boolean, trouble: string): void {
       const columns = columnsOf(state)
       const wanted = JSON.stringify(columns)

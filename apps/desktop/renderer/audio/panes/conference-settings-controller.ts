@@ -6,6 +6,7 @@ import type { AudioOutputDevice } from '#domain/audio/output-devices.ts'
 import { element, setControlActive } from '../../toolkit/element.ts'
 import { offerChoices, settingNote, settingRow, showTrouble } from '../../toolkit/setting-row.ts'
 import { userFacingError } from '../../toolkit/user-facing-error.ts'
+import { watchSight } from '../../toolkit/watch-sight.ts'
 import type { AudioGraphController } from '../audio-graph-controller.ts'
 import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
 import { conferenceView, setConferenceSending } from './conference-sending.ts'
@@ -82,12 +83,13 @@ export function createConferenceSettingsController({ document, window, graph, ru
     return { bus, box, row: element(document, 'label', { class: 'switch-line' }, box, label) }
   })
   const message = element(document, 'p', { class: 'field-note', role: 'status' })
+  const sight = watchSight(place)
   const meter = createConferenceMeter({
     document,
     context: runtime.getProcessingContext,
     stream: () => graph.getDestinationStream('conference'),
     isSending: () => graph.snapshot().routes.conference.enabled,
-    isVisible: () => place.offsetParent !== null,
+    isVisible: sight.isSeen,
   })
   const text = (words: string) => settingNote(document, words)
   const microphone = element(document, 'strong', { translate: 'no' }, '«ЛИР Darave»')
@@ -224,6 +226,7 @@ export function createConferenceSettingsController({ document, window, graph, ru
       refreshes += 1
       unsubscribe()
       meter.dispose()
+      sight.dispose()
       await work.whenIdle()
       place.replaceChildren()
     },

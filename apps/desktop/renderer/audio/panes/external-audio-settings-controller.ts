@@ -302,6 +302,7 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
       microphone.wish()
       clearInterval(looking)
       unsubscribe()
+      pane.dispose()
       await chain.whenIdle()
       await microphone.disconnect()
     },

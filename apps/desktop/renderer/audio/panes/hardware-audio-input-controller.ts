@@ -15,6 +15,7 @@ import { arrangeChildren, element } from '../../toolkit/element.ts'
 import type { PreferenceClient } from '../../toolkit/preference-client.ts'
 import { settingNote, showTrouble } from '../../toolkit/setting-row.ts'
 import { userFacingError } from '../../toolkit/user-facing-error.ts'
+import { watchSight } from '../../toolkit/watch-sight.ts'
 import type { SoundReceivers } from '../sound-receivers.ts'
 import { createAttachedInputs, type AttachedInputsOptions } from './attached-inputs.ts'
 import { createDeviceStreams, type HardwareAudioBridge } from './device-streams.ts'
@@ -287,9 +288,10 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
   }
   window.addEventListener('message', receive, { signal })
   window.navigator.mediaDevices?.addEventListener('devicechange', () => operate(lookAgain), { signal })
+  const sight = watchSight(place)
   const watching = setInterval(() => void watch(), WATCH_MS)
   const metering = setInterval(() => {
-    if (list.checkVisibility()) for (const [id, card] of cards) card.showSignal(attached.readLevel(id))
+    if (sight.isSeen()) for (const [id, card] of cards) card.showSignal(attached.readLevel(id))
   }, METER_MS)
   render()
 
@@ -313,6 +315,7 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
       ending.abort()
       clearInterval(watching)
       clearInterval(metering)
+      sight.dispose()
       await chain.whenIdle()
       for (const id of attached.ids()) await attached.detach(id).catch(() => undefined)
       await streams.dispose()

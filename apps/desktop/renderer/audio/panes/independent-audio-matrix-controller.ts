@@ -6,6 +6,7 @@ import type { AudioOutputDevice } from '#domain/audio/output-devices.ts'
 import { element } from '../../toolkit/element.ts'
 import { showTrouble } from '../../toolkit/setting-row.ts'
 import { userFacingError } from '../../toolkit/user-facing-error.ts'
+import { watchSight } from '../../toolkit/watch-sight.ts'
 import type { AudioGraphController } from '../audio-graph-controller.ts'
 import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
 import { setConferenceSending } from './conference-sending.ts'
@@ -145,7 +146,7 @@ export function createIndependentAudioMatrixController({ document, graph, runtim
 
   function draw(isForced: boolean): void {
     // The mixer changes many times a second while somebody drags a level. Who isn't seen waits until he is.
-    if (signal.aborted || !(place?.checkVisibility() || outputsPlace?.checkVisibility())) return
+    if (signal.aborted || !sights.some(({ isSeen }) => isSeen())) return
     const state = graph.snapshot()
     const columns = matrixColumns(state)
     const rows = matrixRows(columns)
@@ -168,15 +169,14 @@ export function createIndependentAudioMatrixController({ document, graph, runtim
     draw(false)
   }
   navigator.mediaDevices?.addEventListener('devicechange', () => void readDevices(), { signal })
-  const sight = new IntersectionObserver(() => draw(false))
-  for (const part of [place, outputsPlace]) if (part) sight.observe(part)
+  const sights = [place, outputsPlace].map((part) => watchSight(part, () => draw(false)))
   void readDevices()
 
   return Object.freeze({
     dispose(): void {
       ending.abort()
       unsubscribe()
-      sight.disconnect()
+      for (const sight of sights) sight.dispose()
       scroll.dispose()
       place.replaceChildren()
     },
