@@ -13,6 +13,8 @@ constexpr int64_t kSecond = 1'000'000;
 constexpr int64_t kGapWindow = 15 * kSecond;
 /** How soon a source is asked again that has shown nothing yet. */
 constexpr int64_t kShortestPause = 4'000;
+/** So many beats that the machine let pass are painted after all, one right after the other: nobody misses a frame then. */
+constexpr int64_t kMostMadeUp = 3;
 /** The one that reads for everybody in JavaScript may hold eleven pictures, every other reader five. */
 constexpr unsigned kSlots = 60;
 constexpr History kHistory = {6, 1};
@@ -224,9 +226,11 @@ void ProgramCore::run() {
     const std::shared_ptr<Stage>& pace = onAir_ ? onAir_ : latest_;
     const int64_t rate = pace ? pace->configuration.rate : 60;
     const int64_t now = nowMicroseconds(), reached = beatAt(now, rate);
-    if (onAir_ && rate == lastRate) late_ += uint64_t(std::max<int64_t>(0, reached - beat));
+    if (!onAir_ || rate != lastRate) beat = reached;
+    const int64_t next = std::max(beat, reached - kMostMadeUp) + 1;
+    late_ += uint64_t(next - beat - 1);
     lastRate = rate;
-    beat = reached + 1;
+    beat = next;
     const int64_t time = timeOf(beat, rate);
     if (wake_.wait_for(guard, std::chrono::microseconds(time - now), [this] { return stopping_; })) return;
     guard.unlock();

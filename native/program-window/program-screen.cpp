@@ -1,5 +1,6 @@
 #include "program-screen.h"
 
+#include <poll.h>
 #include <sys/mman.h>
 #include <unistd.h>
 #include <xcb/shape.h>
@@ -20,10 +21,12 @@ constexpr int64_t kRaiseInterval = 500'000;
 /** Pictures that the server may be reading at one time. */
 constexpr size_t kMostReadings = 3;
 /**
- * Servers without a monitor to follow count periods of this length on their clock instead. Nobody sees that beat, so nobody
- * needs to wait for it.
+ * Servers without a monitor to follow count periods of such a length on their clock instead, since the machine started. Nobody
+ * sees that beat, so nobody needs to wait for it.
  */
-constexpr uint64_t kPretendedPeriod = 16'667;
+constexpr std::array<uint64_t, 2> kPretendedPeriods = {16'666, 16'667};
+/** So long a picture has to stand to be seen, and so long the server may take to show it. */
+constexpr int64_t kMoment = 8'000, kLongestWay = 50'000;
 /** A picture that is older had stood still before, and says nothing of the way to the screen. */
 constexpr int64_t kLongestDelay = 200'000;
 /** Hiccups count little. */
@@ -229,6 +232,18 @@ bool ProgramScreen::follow() {
   return xcb_connection_has_error(connection_) == 0;
 }
 
+bool ProgramScreen::giveMoment() {
+  if (hasBeat_) return false;
+  for (const int64_t start = nowMicroseconds();;) {
+    const int64_t now = nowMicroseconds(), over = readings_.empty() ? shownAt_ + kMoment : start + kLongestWay;
+    if (now >= over) return true;
+    pollfd server{xcb_get_file_descriptor(connection_), POLLIN, 0};
+    const timespec left{0, (over - now) * 1000};
+    ppoll(&server, 1, &left, nullptr);
+    if (!follow()) return true;
+  }
+}
+
 void ProgramScreen::hear(const xcb_generic_event_t& event) {
   const uint8_t type = event.response_type & 0x7f;
   if (type == completion_ && !readings_.empty()) {
@@ -254,7 +269,8 @@ void ProgramScreen::hearBeat(const xcb_present_generic_event_t& event) {
   if (event.evtype != XCB_PRESENT_COMPLETE_NOTIFY) return;
   const auto& done = reinterpret_cast<const xcb_present_complete_notify_event_t&>(event);
   if (done.kind == XCB_PRESENT_COMPLETE_KIND_NOTIFY_MSC) {
-    hasBeat_ = done.msc != (done.ust + kPretendedPeriod / 2) / kPretendedPeriod;
+    hasBeat_ = std::ranges::none_of(kPretendedPeriods,
+                                    [&](uint64_t period) { return done.msc == (done.ust + period / 2) / period; });
   } else if (done.mode != XCB_PRESENT_COMPLETE_MODE_SKIP) {
     beat_.stood(done.msc, int64_t(done.ust));
     stood(stamps_[done.serial % stamps_.size()], int64_t(done.ust));

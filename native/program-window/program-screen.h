@@ -36,6 +36,11 @@ class ProgramScreen {
 
   /** Hears what the screen has to say. False when it is gone. */
   bool follow();
+  /**
+   * Whether every picture can have its moment, however closely they come after one another: then this waits until the last one
+   * has had it. A monitor shows one with each of its beats, and nothing helps those that come too late for theirs.
+   */
+  bool giveMoment();
   /** Whether what it showed may have been painted over since the last call. */
   bool wasUncovered() { return std::exchange(uncovered_, false); }
 

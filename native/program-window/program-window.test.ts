@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { expect, test } from 'vitest'
 import { takeControl } from '../../tests/screen.ts'
+import { loadFrameRelay } from '../frame-relay/index.ts'
 import { loadOutputView } from '../output-view/index.ts'
 import { loadProgramWindow } from './index.ts'
 
@@ -11,15 +12,18 @@ const SIZE = { width: 640, height: 360 }
 const whole = (bytes: readonly number[], { width, height } = SIZE) =>
   view.createStill({ pixels: Buffer.from(Array.from({ length: width * height }, () => bytes).flat()), width, height })
 
+const startServer = (...options: readonly string[]) =>
+  takeControl(
+    spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1280x720x24', '-nolisten', 'tcp', ...options], {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+    }),
+  )
+
 test.each([
   ['without a monitor', []],
   ['with a rhythm of its own', ['-fakescreenfps', '50']],
 ])('shows what a provider shows on a screen %s, as it is and scaled', async (_what, rhythm) => {
-  const screen = await takeControl(
-    spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1280x720x24', '-nolisten', 'tcp', ...rhythm], {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
-    }),
-  )
+  const screen = await startServer(...rhythm)
   const window = openScreenWindow(screen.display)
   const at = (x: number, y: number) => screen.colors([[x, y]]).then(([colour]) => colour)
   const show = (handle: string | null) => window.show(handle, { transform: { fit: 'stretch' }, framesPerSecond: 60 })
@@ -51,6 +55,34 @@ test.each([
     await expect.poll(() => at(600, 300)).toBe('000000')
     for (const still of [red, green, blue]) still.release()
   } finally {
+    window.close()
+    await screen.dispose()
+  }
+})
+
+test('shows every picture, however closely they come after a hiccup', async () => {
+  const screen = await startServer()
+  const window = openScreenWindow(screen.display)
+  const relay = loadFrameRelay().create()
+  const shown = () => window.figures().shown
+  try {
+    window.place({ x: 0, y: 0, ...SIZE })
+    window.show(relay.handle, { transform: { fit: 'stretch' }, framesPerSecond: 120 })
+    for (let pair = 0; pair <= 10; pair++) {
+      const stills = [await whole([255, 0, 0, 255]), await whole([0, 255, 0, 255])]
+      const before = shown()
+      for (const { handle } of stills) {
+        const picture = view.acquireFrameProviderSharedTexture(handle)!
+        await relay.copy(picture)
+        picture.release()
+      }
+      // The first pair comes while the window still opens.
+      if (pair > 0) await expect.poll(shown).toBe(before + stills.length)
+      else await expect.poll(() => screen.colors([[9, 9]])).toEqual(['00ff00'])
+      for (const still of stills) still.release()
+    }
+  } finally {
+    relay.dispose()
     window.close()
     await screen.dispose()
   }

@@ -13,6 +13,8 @@
 namespace lyr {
 namespace {
 
+/** So many pictures that came during a hiccup are still shown, one after the other. */
+constexpr unsigned kMostMadeUp = 4;
 /** How long a thread sleeps at most, so that it notices changes and a lost screen. */
 constexpr int64_t kLongestRest = 50'000;
 
@@ -60,7 +62,9 @@ struct ScreenWindow::Work {
         continue;
       }
       if (identity != 0 && !reader.wait(generation, kLongestRest)) continue;
-      const FrameLease picture = reader.newest(identity != 0 ? generation : 0);
+      const bool inTurn = generation != 0 && screen.giveMoment();
+      FrameLease picture = reader.acquire(generation, inTurn ? kMostMadeUp : 0);
+      if (!picture && identity == 0) picture = reader.newest();
       if (!picture) {
         pause(2'000);
         continue;
@@ -68,7 +72,10 @@ struct ScreenWindow::Work {
       // A program that stands still comes again and again.
       if (picture.identity() != identity) {
         // Of one that is faster than wanted every second or third is shown, and the last in any case.
-        if (picture.timestamp() < due && reader.wait(picture.generation(), 1'000'000 / now.rate)) continue;
+        if (picture.timestamp() < due && reader.wait(picture.generation(), 1'000'000 / now.rate)) {
+          generation = picture.generation();
+          continue;
+        }
         if (!screen.show(picture, now.placement)) {
           pause(1'000);
           continue;
