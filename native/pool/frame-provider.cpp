@@ -43,7 +43,8 @@ void FrameDraft::discard() {
   provider_ = nullptr;
 }
 
-FrameProvider::FrameProvider(unsigned slots, const History& history) : segment_(Segment::create(slots, history)) {}
+FrameProvider::FrameProvider(unsigned slots, const History& history)
+    : segment_(Segment::create(slots, history)), history_(history) {}
 
 FrameDraft FrameProvider::begin(uint32_t width, uint32_t height, uint32_t halves) {
   if (!fitsSlot(width, height) || halves > kMaxHalves) throw std::invalid_argument("FRAME_SIZE_INVALID");
@@ -168,18 +169,31 @@ void FrameProvider::tidy() {
   unsigned spares = keepsSpares_ ? 0 : kSpares;
   for (unsigned slot = 0; slot < segment_->slotCount(); ++slot) {
     std::atomic<uint64_t>& state = segment_->header().slots[slot].state;
-    uint64_t free = state;
+    const uint64_t free = state;
     holders |= free & kAllMembers;
     const bool isCold = content_ - lastContent_[slot] >= 2 * kTidying;
-    if (free != 0 || shown[slot] || reserved_[slot] == 0 || !isCold || ++spares <= kSpares) continue;
-    if (!state.compare_exchange_strong(free, Slot::kWriting)) continue;
-    reserved_[slot] = 0;
-    Team::patient().post([segment = segment_, slot] {
-      segment->drop(slot);
-      segment->header().slots[slot].state.fetch_and(~Slot::kWriting);
-    });
+    if (free == 0 && !shown[slot] && reserved_[slot] != 0 && isCold && ++spares > kSpares) dropFree(slot);
   }
   if (holders != 0) Team::patient().post([holders] { Run::current().reclaim(holders); });
+}
+
+/** Unless somebody has just taken it. */
+void FrameProvider::dropFree(unsigned slot) {
+  uint64_t free = 0;
+  if (!segment_->header().slots[slot].state.compare_exchange_strong(free, Slot::kWriting)) return;
+  reserved_[slot] = 0;
+  Team::patient().post([segment = segment_, slot] {
+    segment->drop(slot);
+    segment->header().slots[slot].state.fetch_and(~Slot::kWriting);
+  });
+}
+
+void FrameProvider::rest() {
+  std::lock_guard guard(lock_);
+  for (Channel& channel : segment_->header().channels) channel.kept = 1;
+  const std::array<bool, kMaxSlots> shown = shownSlots();
+  for (unsigned slot = 0; slot < segment_->slotCount(); ++slot)
+    if (!shown[slot] && reserved_[slot] != 0) dropFree(slot);
 }
 
 void FrameProvider::giveBack(unsigned slot) { segment_->header().slots[slot].state.fetch_and(~Slot::kWriting); }
@@ -214,6 +228,8 @@ uint64_t FrameProvider::announce(unsigned slot, const Publishing& how) {
   entry.tag.store(how.tag);
   entry.timestamp.store(how.timestamp ? how.timestamp : nowMicroseconds());
   channel.published.store(number);
+  // What came before a rest is gone: the history grows again from there.
+  if (channel.kept < history_[how.channel]) ++channel.kept;
   channel.signal.fetch_add(1);
   syscall(SYS_futex, &channel.signal, FUTEX_WAKE, INT_MAX, nullptr, nullptr, 0);
   return generation_;

@@ -103,6 +103,8 @@ class FrameProvider {
    */
   bool keepSpares(uint32_t width, uint32_t height, bool moves = false);
   bool hasSpares(uint32_t width, uint32_t height, bool moves = false);
+  /** Gives the memory of all but the newest picture back until there is another one: for providers that stand still. */
+  void rest();
   /** The producer's own look at the channel's newest picture, or at any kept one by its generation. */
   FrameLease newest(unsigned channel);
   FrameLease find(uint64_t generation);
@@ -115,12 +117,14 @@ class FrameProvider {
   int claimFreeSlot(size_t bytes, bool growing = false);
   bool grow(unsigned slot, size_t bytes);
   void tidy();
+  void dropFree(unsigned slot);
   bool takeBackFromTheDead();
   FrameLease leaseOf(const Publication& entry);
   uint64_t announce(unsigned slot, const Publishing& how);
   void giveBack(unsigned slot);
 
   std::shared_ptr<Segment> segment_;
+  const History history_;
   std::mutex lock_;
   uint64_t generation_ = 0;
   uint64_t content_ = 0;

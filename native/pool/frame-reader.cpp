@@ -58,7 +58,9 @@ FrameLease FrameReader::hold(Channel& channel, uint64_t number) {
   if (slot >= segment_->slotCount() || !holder_->take(slot)) return {};
   FrameLease lease(segment_, slot, generation, tag, timestamp, holder_);
   // The owner reuses a slot only after its publication has left the history. It has not yet, and now the pin holds it.
-  const bool stillThere = channel.published.load() - number < kept(channel);
+  // The size first: it may grow with the next publication, and never backwards.
+  const uint64_t size = kept(channel);
+  const bool stillThere = channel.published.load() - number < size;
   if (!stillThere || !lease.sound()) return {};
   segment_->makeReadable(slot, bytesOf(lease.width(), lease.height(), lease.halves()));
   return lease;

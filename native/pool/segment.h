@@ -86,7 +86,7 @@ struct alignas(64) Channel {
    */
   std::atomic<uint64_t> published;
   /** How many of the last pictures readers may still come for. */
-  uint32_t kept;
+  std::atomic<uint32_t> kept;
   /** Changes with every publication; consumers sleep on it. */
   std::atomic<uint32_t> signal;
   std::array<Publication, 2 * kMaxHistory> history;

@@ -107,6 +107,17 @@ void everyPictureInOrder() {
   CHECK(other.generation() == repeated && other.content() == picture.content() && other.tag() == 7);
 }
 
+void restingProvidersKeepOnlyWhatTheyShow() {
+  FrameProvider provider(8, {4, 1});
+  FrameReader reader(provider.handle());
+  for (uint32_t number = 1; number <= 6; ++number) show(provider, number);
+  const FrameLease held = reader.acquire(0, 1);
+  provider.rest();
+  CHECK(readNumber(held) == 5 && readNumber(reader.acquire(0, 8)) == 6);
+  show(provider, 7);
+  CHECK(readNumber(reader.acquire(0, 8)) == 6);
+}
+
 void threadsNeverSeeTornPictures() {
   FrameProvider provider(8, {3, 1});
   std::atomic<bool> running = true;
@@ -129,7 +140,10 @@ void threadsNeverSeeTornPictures() {
       }
     });
   uint32_t published = 0;
-  for (uint32_t number = 1; number <= 3000; ++number) published += show(provider, number) != 0;
+  for (uint32_t number = 1; number <= 3000; ++number) {
+    published += show(provider, number) != 0;
+    if (number % 20 == 0) provider.rest();
+  }
   running = false;
   for (std::thread& reader : readers) reader.join();
   CHECK(published > 100 && seen > 100);
@@ -264,6 +278,7 @@ int main(int count, char** arguments) {
   setenv("LYR_FRAME_RUN", run.c_str(), 1);
   leasesHoldTheirPictures();
   everyPictureInOrder();
+  restingProvidersKeepOnlyWhatTheyShow();
   threadsNeverSeeTornPictures();
   killedReadersGiveTheirSlotsBack();
   killedProvidersNeverBlockTheirReaders();

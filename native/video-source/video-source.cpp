@@ -1,5 +1,6 @@
 #include "video-source.h"
 
+#include <malloc.h>
 #include <pthread.h>
 
 #include <algorithm>
@@ -19,6 +20,9 @@ namespace lyr {
 namespace {
 
 constexpr int64_t kRoomLimit = 500'000;
+/** A film that has stood still for so long, or a player without one, gives back what it does not need for that. */
+constexpr std::chrono::milliseconds kRestAfter = std::chrono::seconds(2), kForever = std::chrono::hours(1);
+constexpr std::chrono::milliseconds kRedrawPause{4};
 /** Marks answers about the pause; loads and seeks have numbers from 1. */
 constexpr uint64_t kPause = ~uint64_t{0};
 
@@ -234,21 +238,30 @@ void VideoSource::wake() {
 }
 
 void VideoSource::work() {
+  bool rested = true;
   while (!closing_) {
     bool redraw;
     {
       std::lock_guard guard(lock_);
       redraw = redraw_;
     }
-    {
-      std::unique_lock guard(waking_);
-      woken_.wait_for(guard, redraw ? std::chrono::milliseconds(4) : std::chrono::hours(1), [this] { return news_; });
-      news_ = false;
+    const bool hasNews = waitForNews(redraw ? kRedrawPause : rested ? kForever : kRestAfter);
+    rested = !hasNews && !redraw;
+    if (rested) {
+      provider_.rest();
+      malloc_trim(0);
+      continue;
     }
     const bool fresh = mpv_render_context_update(renderer_) & MPV_RENDER_UPDATE_FRAME;
     if (fresh || redraw) render(fresh);
     readNews();
   }
+}
+
+bool VideoSource::waitForNews(std::chrono::milliseconds limit) {
+  std::unique_lock guard(waking_);
+  woken_.wait_for(guard, limit, [this] { return news_; });
+  return std::exchange(news_, false);
 }
 
 void VideoSource::render(bool fresh) {

@@ -4,6 +4,7 @@
 #include <mpv/render.h>
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <limits>
@@ -77,6 +78,7 @@ class VideoSource {
 
   void work();
   void wake();
+  bool waitForNews(std::chrono::milliseconds limit);
   void render(bool fresh);
   void refuse(const Size& size, bool forGood);
   void readNews();
