@@ -26,12 +26,28 @@ const CLOCK_ROUND = 10_000
 /** Twice the heads of the file, read one after the other: what differs was being written. */
 type Heads = readonly [ArrayBuffer, ArrayBuffer]
 
+/**
+ * A place of the file and what lies there. Made once and used again and again: this thread never rests, and the browser
+ * collects what it remembers of every new view only in a rest.
+ */
+interface Piece {
+  readonly view: AllowSharedBufferSource
+  readonly place: { readonly at: number }
+}
+
+/** What is read in one go: a little of what comes next or was there before does no harm. */
+const PIECE_SAMPLES = 4096
+
 /** Takes what is new in one lane of the file over into the memory. */
 function createLane(file: SharedFile, memory: SharedArrayBuffer, heads: Heads, lane: number) {
   const [fresh, again] = heads.map((copy) => headAt(copy, placeOfHead(lane) - HEADS_AT)) as [LaneHead, LaneHead]
   const shown = headAt(memory, placeOfHead(lane))
   const report = reportOf(memory, lane)
-  const samples = new Uint8Array(memory, placeOfSamples(lane), LANE_SAMPLES * 4)
+  const reportPiece: Piece = { view: report, place: { at: placeOfReport(lane) } }
+  const pieces = Array.from({ length: LANE_SAMPLES / PIECE_SAMPLES }, (_, index): Piece => {
+    const at = placeOfSamples(lane) + index * PIECE_SAMPLES * 4
+    return { view: new Uint8Array(memory, at, PIECE_SAMPLES * 4), place: { at } }
+  })
   const state = newLaneState()
   let claim = 0
   let take = 0
@@ -39,12 +55,10 @@ function createLane(file: SharedFile, memory: SharedArrayBuffer, heads: Heads, l
 
   function copySamples(): void {
     const end = state.written * state.channels
-    let from = Math.max(copied * state.channels, end - LANE_SAMPLES)
-    while (from < end) {
-      const at = from % LANE_SAMPLES
-      const count = Math.min(end - from, LANE_SAMPLES - at)
-      file.read(samples.subarray(at * 4, (at + count) * 4), { at: placeOfSamples(lane) + at * 4 })
-      from += count
+    const from = Math.max(copied * state.channels, end - LANE_SAMPLES)
+    for (let index = Math.floor(from / PIECE_SAMPLES); index * PIECE_SAMPLES < end; index++) {
+      const piece = pieces[index % pieces.length]
+      if (piece) file.read(piece.view, piece.place)
     }
     copied = state.written
   }
@@ -63,7 +77,7 @@ function createLane(file: SharedFile, memory: SharedArrayBuffer, heads: Heads, l
       shown.write(fresh)
       return state.sentAt
     },
-    report: () => void file.write(report, { at: placeOfReport(lane) }),
+    report: () => void file.write(reportPiece.view, reportPiece.place),
   }
 }
 
@@ -87,6 +101,7 @@ self.onmessage = async ({ data }: MessageEvent<{ readonly mark: string; readonly
   self.postMessage(null)
 
   const heads: Heads = [new ArrayBuffer(HEADS_BYTES), new ArrayBuffer(HEADS_BYTES)]
+  const headPieces = heads.map((copy): Piece => ({ view: new Uint8Array(copy), place: { at: HEADS_AT } }))
   const lanes = Array.from({ length: LANES }, (_, lane) => createLane(file, memory, heads, lane))
   const open = openLanesOf(memory)
   const clocks = clocksOf(memory)
@@ -101,7 +116,7 @@ self.onmessage = async ({ data }: MessageEvent<{ readonly mark: string; readonly
     const now = performance.timeOrigin + performance.now()
     const reporting = now - reported > REPORT_BEAT
     if (reporting) reported = now
-    for (const copy of heads) file.read(new Uint8Array(copy), { at: HEADS_AT })
+    for (const { view, place } of headPieces) file.read(view, place)
     for (const [number, lane] of lanes.entries()) {
       if ((bits & (1 << number)) === 0) continue
       const sentAt = lane.copy()
