@@ -7,6 +7,13 @@ interface Opening {
   readonly canvas: OffscreenCanvas
 }
 
+/**
+ * After so many beats of the screen without a new picture nothing seems to move. Each beat wakes half of the browser, a look at
+ * the file only this thread.
+ */
+const QUIET_BEATS = 30
+const LOOK_MS = 8
+
 /** Puts a file's pictures on a canvas, at the pace of the screen. */
 self.onmessage = async ({ data: { mark, slotBytes, canvas } }: MessageEvent<Opening>) => {
   const file = await createExchangeFile(mark, slotBytes)
@@ -15,9 +22,13 @@ self.onmessage = async ({ data: { mark, slotBytes, canvas } }: MessageEvent<Open
   let last = 0
   const pace = createSteadyPace()
 
+  let quiet = 0
+
   function show(): void {
-    requestAnimationFrame(show)
     const step = pace(file.waiting(last))
+    quiet = step === 0 ? quiet + 1 : 0
+    if (quiet > QUIET_BEATS) setTimeout(show, LOOK_MS)
+    else requestAnimationFrame(show)
     if (step === 0) return
     const number = last + step
     const { width, height } = file.sizeOf(number)

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Displays, Rectangle, StudioWindow } from '#platform/shell.ts'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 
@@ -17,6 +18,10 @@ export interface OperatorWindowRulesOptions {
   readonly displays: Pick<Displays, 'matching' | 'cursorPosition' | 'on'>
   readonly log: (line: string, detail: unknown) => void
 }
+
+const POINTER_LOOK_MS = 40
+/** A page that has just been loaded knows nothing yet. */
+const MOST_POINTER_LOOKS = 25
 
 const sameBounds = (a: Rectangle, b: Rectangle) => a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height
 
@@ -58,13 +63,29 @@ export function installOperatorWindowRules({ window, displays, log }: OperatorWi
     }
   }
 
-  /** Where the pointer is over the window's page, and how large that is. Nothing while the operator is elsewhere. */
-  async function pointerPosition() {
+  async function lookForPointer() {
     const isUsed = window.isFocused() && window.isVisible() && !window.isMinimized()
     const cursor = isUsed ? await displays.cursorPosition() : undefined
     if (!cursor) return null
     const { x, y, width, height } = window.contentBounds()
     return { x: cursor.x - x, y: cursor.y - y, width, height }
+  }
+
+  let told: string | undefined
+  /**
+   * Where the pointer is over the window's page, and how large that is. Nothing while the operator is elsewhere. The page asks
+   * all the time, and each answer wakes half of the browser: one that is no news waits for some.
+   */
+  async function pointerPosition() {
+    for (let looks = 1; ; looks++) {
+      const position = await lookForPointer()
+      const news = JSON.stringify(position)
+      if (news !== told || looks === MOST_POINTER_LOOKS) {
+        told = news
+        return position
+      }
+      await sleep(POINTER_LOOK_MS, undefined, { ref: false })
+    }
   }
 
   const registrations = [

@@ -40,6 +40,8 @@ const MOST_CONFIGURATIONS = 512
 const MOST_READS = 3
 const ORDERED_QUEUE = 3
 const TICK_MS = 4
+/** While nobody waits for pixels: each look wakes the whole process. */
+const QUIET_TICK_MS = 16
 
 /** Finds the core's new frames and hands them to whoever wants them: notices, pixels in this process, copies for pages. */
 export function createProgramFrames<Entry>({
@@ -79,6 +81,7 @@ export function createProgramFrames<Entry>({
   let lastStaged = 0
   let lastCommitted = 0
   let timer: NodeJS.Timeout | undefined
+  let isRunning = false
   let closed = false
 
   const metadataOf = (
@@ -136,30 +139,42 @@ export function createProgramFrames<Entry>({
   }
 
   function tick(): void {
+    let isWanted = consumers.size() > 0
     try {
       const entry = awaited()
+      isWanted ||= entry !== undefined
       if (entry !== undefined) readStaged(entry)
     } catch (error) {
       report(error, { operation: 'native-program-tick' })
     }
     catchUp()
+    tickIn(isWanted ? TICK_MS : QUIET_TICK_MS)
+  }
+
+  function tickIn(milliseconds: number): void {
+    clearTimeout(timer)
+    if (isRunning) timer = setTimeout(tick, milliseconds).unref()
   }
 
   function attachPixels(id: string, consume: ConsumeFrame<FinalFrameMetadata>, options: NativeConsumerOptions = {}): Detach {
     // Somebody comes who has seen nothing yet: the present frame is read once more.
     if (consumers.size() === 0) lastCommitted = 0
+    tickIn(TICK_MS)
     return consumers.bind(id, () => distributor.attachNative(id, consume, options))
   }
 
   return Object.freeze({
     start(): void {
-      if (!closed) timer ??= setInterval(tick, TICK_MS).unref()
+      if (closed || isRunning) return
+      isRunning = true
+      tickIn(TICK_MS)
     },
     /** From now on frames of this token say this. */
     configure(token: number, entry: Entry, metadata: ConfigurationMetadata): void {
       configurations.set(token, { entry, metadata })
       const [oldest] = configurations.keys()
       if (configurations.size > MOST_CONFIGURATIONS && oldest !== undefined) configurations.delete(oldest)
+      tickIn(TICK_MS)
     },
     catchUp,
     attach: pages.attach,
@@ -185,7 +200,8 @@ export function createProgramFrames<Entry>({
     },
     async dispose(): Promise<void> {
       closed = true
-      clearInterval(timer)
+      isRunning = false
+      clearTimeout(timer)
       distributor.dispose()
       notices.dispose()
       await pages.dispose()
