@@ -9,6 +9,7 @@ import { createCardTray } from './card-tray.ts'
 import { bindCatalogInteractions } from './catalog-interactions.ts'
 import { createCompositionCard } from './composition-card.ts'
 import { bindFileDrops } from './file-drops.ts'
+import { createImageCardList } from './image-cards.ts'
 import type { MaterialCardEntry } from './material-card.ts'
 import { createMaterialCardList } from './material-card-list.ts'
 import { createMaterialImportNotice } from './material-import-notice.ts'
@@ -52,7 +53,7 @@ export function createDomProjectShellView(document: Document) {
   const { dispose: disposeStages, ...stages } = createStageView(document, tray)
   const importNotice = createMaterialImportNotice(document)
   const thumbnails = createThumbnailWatchers(document)
-  const images = createMaterialCardList(document, '#imageMaterials', 'image')
+  const images = createImageCardList(document, signal)
   const imageFolders = createMaterialCardList(document, '#imageFolderMaterials', 'image-folder')
   const pdfs = createMaterialCardList(document, '#pdfMaterials', 'pdf')
   const videos = createVideoCardList(document, signal)

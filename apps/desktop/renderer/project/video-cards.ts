@@ -1,3 +1,4 @@
+import { prepareAtRest } from './card-rest.ts'
 import { createMaterialCardList } from './material-card-list.ts'
 
 const POSTER_SECOND = 1
@@ -20,9 +21,6 @@ export function createVideoCardList(document: Document, signal: AbortSignal) {
   )
 
   function onRest(prepare: (materialId: string) => Promise<unknown>): void {
-    let resting: string | undefined
-    let timer: ReturnType<typeof setTimeout> | undefined
-
     const run = async (materialId: string) => {
       try {
         await prepare(materialId)
@@ -30,19 +28,7 @@ export function createVideoCardList(document: Document, signal: AbortSignal) {
         console.error('[LYR2 VIDEO PREPARE FAILED]', error)
       }
     }
-    const rest = (materialId: string | undefined) => {
-      if (materialId === resting) return
-      resting = materialId
-      clearTimeout(timer)
-      if (materialId !== undefined) timer = setTimeout(() => void run(materialId), REST)
-    }
-    const cardAt = (target: EventTarget | null) =>
-      target instanceof Node && list.contains(target) && target instanceof Element
-        ? target.closest<HTMLElement>('.media-item')?.dataset['materialId']
-        : undefined
-    list.addEventListener('pointerover', ({ target }) => rest(cardAt(target)), { signal })
-    list.addEventListener('pointerout', ({ relatedTarget }) => rest(cardAt(relatedTarget)), { signal })
-    signal.addEventListener('abort', () => clearTimeout(timer))
+    prepareAtRest({ list, signal, rest: REST, prepare: run })
   }
 
   return { element: list, render, onRest }
