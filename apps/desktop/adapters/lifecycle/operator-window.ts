@@ -64,7 +64,7 @@ export function installOperatorWindowRules({ window, displays, log }: OperatorWi
   }
 
   async function lookForPointer() {
-    const isUsed = window.isFocused() && window.isVisible() && !window.isMinimized()
+    const isUsed = !window.isDestroyed() && window.isFocused() && window.isVisible() && !window.isMinimized()
     const cursor = isUsed ? await displays.cursorPosition() : undefined
     if (!cursor) return null
     const { x, y, width, height } = window.contentBounds()
