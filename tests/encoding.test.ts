@@ -99,10 +99,12 @@ async function record(seconds: number, compositor: EncodedComposition, options: 
   await sleep(seconds * 1000)
   await source.stop()
   await file.gate.close()
-  return readFrames(file.content(), [1, HEIGHT / 4])
+  return file.content()
 }
 
-type Recording = Awaited<ReturnType<typeof record>>
+/** Holds up everything else here, so nothing may be recorded meanwhile. */
+const read = (file: Buffer) => readFrames(file, [1, HEIGHT / 4])
+type Recording = ReturnType<typeof read>
 
 /** When something begins that was not there before. */
 const onsets = (moments: readonly { readonly time: number; readonly is: boolean }[]) =>
@@ -134,10 +136,9 @@ test.each([
 ] as const)('flash and beep come together out of %s, and the picture is whole', async (road, tolerance) => {
   const { stop, attach, attachNative } = playFlashes()
   const { createVideoEncoder } = loadVideoEncoder()
-  const recording = await (road === 'a page'
-    ? record(4, { attach })
-    : record(4, { attach, attachNative }, { createVideoEncoder }))
+  const file = await (road === 'a page' ? record(4, { attach }) : record(4, { attach, attachNative }, { createVideoEncoder }))
   stop()
+  const recording = read(file)
   expect(distances(recording).length).toBeGreaterThanOrEqual(3)
   expect(median(distances(recording))).toBeLessThan(tolerance)
   if (road === 'native code') expectEveryFrame(recording)
@@ -158,7 +159,7 @@ test('a studio that hangs for seconds goes on streaming and recording, and stays
   )
   await sleep(2000)
   for (const end = performance.now() + 3000; performance.now() < end;);
-  for (const recording of await Promise.all(outputs)) {
+  for (const recording of (await Promise.all(outputs)).map(read)) {
     expectEveryFrame(recording)
     expect(recording.sound.samples.length / 48_000).toBeGreaterThan(6.5)
     expect(Math.min(...distances(recording).slice(-2))).toBeLessThan(0.04)

@@ -105,15 +105,26 @@ export class LocalPort implements MessagePort {
     const { holder } = this
     if (!holder?.openRoad) return holder?.open()
     const way = createComingWay()
+    let isHeld = true
+    const letGo = () => {
+      if (isHeld) holder.close()
+      isHeld = false
+    }
     this.holder = {
       message: way.post,
       close() {
         way.end()
-        holder.close()
+        letGo()
       },
       open: () => undefined,
     }
-    const port: HeldPort = { message: (message) => this.pass(message), close: () => this.close() }
+    const port: HeldPort = {
+      message: (message) => this.pass(message),
+      close: () => {
+        letGo()
+        this.close()
+      },
+    }
     holder.openRoad((greeting, socket) => takeRoad(greeting, socket, port, way.begin))
   }
 
