@@ -271,7 +271,8 @@ export interface Channels {
 
 /**
  * One end of a pipe. Messages wait until `start()`, arrive in order, and cross as structured copies. Either end can be
- * handed over once, unstarted, to a page or a worker process; between those two the messages take a road of their own.
+ * handed over once, unstarted, to a page or a worker process. Between a page and a process, this one too, the messages take a
+ * road of their own, past everything that keeps the page busy.
  */
 export interface MessagePort {
   postMessage(message: unknown): void
