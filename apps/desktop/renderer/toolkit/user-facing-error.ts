@@ -21,6 +21,7 @@ const KNOWN: readonly (readonly [RegExp, string])[] = [
     /OUTPUT_PCM_QUEUE_FULL|AUDIO_OUTPUT_BACKPRESSURE_TIMEOUT/,
     'Компьютер перегружен: звук не успевает за картинкой. Закройте лишние программы.',
   ],
+  [/OUTPUT_QUEUE_LIMIT|Очередь выходного потока/, 'Сеть или диск не успевают принимать картинку и звук.'],
   [/RECORD_DISK_SPACE_LOW|ENOSPC|EDQUOT|no space left/i, 'На диске закончилось место. Освободите его или выберите другую папку.'],
   [/\bEIO\b|EROFS|ENODEV|ENXIO/, 'Диск не принимает данные: он отключён, неисправен или защищён от записи.'],
   [
