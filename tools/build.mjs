@@ -27,6 +27,9 @@ const PAGE_FILES = {
 
 const common = { bundle: true, sourcemap: true, logLevel: 'warning', define: { 'process.env.NODE_ENV': '"production"' } }
 
+/** The translations, for whoever shows texts. Each language is read when somebody asks for it. */
+const locales = join(desktop, 'localization/locales')
+
 async function scriptsBelow(folder, ending) {
   if (!existsSync(folder)) return []
   const entries = await readdir(folder, { recursive: true })
@@ -51,6 +54,7 @@ async function buildMain() {
     packages: 'external',
     external: ['*.node'],
   })
+  await cp(locales, join(out, 'main/locales'), { recursive: true })
 }
 
 /** Joins the page's fragments into its frame; an id that stands twice would make controllers find the wrong element. */
@@ -116,6 +120,7 @@ async function buildPage(kind, name) {
   })
   for (const file of PAGE_FILES[kind] ?? [])
     await cp(join(root, 'node_modules', file), join(target, basename(file)), { recursive: true })
+  if (kind === 'operator') await cp(locales, join(target, 'locales'), { recursive: true })
   if (existsSync(join(folder, 'assets'))) await cp(join(folder, 'assets'), join(target, 'assets'), { recursive: true })
 }
 

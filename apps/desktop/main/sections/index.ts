@@ -10,6 +10,7 @@ import { framesSection } from './frames.ts'
 import { hardwareAudioSection } from './hardware-audio.ts'
 import { healthSection } from './health.ts'
 import { imagesSection } from './images.ts'
+import { interfaceLanguageSection } from './interface-language.ts'
 import { materialSettingsSection } from './material-settings.ts'
 import { mediaAddressesSection } from './media-addresses.ts'
 import { outputsSection } from './outputs.ts'
@@ -61,5 +62,6 @@ export const SECTIONS: readonly MainSection[] = [
   healthSection,
   clickerSection,
   commercialSection,
+  interfaceLanguageSection,
   shortagesSection,
 ]

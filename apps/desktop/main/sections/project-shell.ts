@@ -40,7 +40,7 @@ function installPreferenceChannels(root: Root): void {
     channels.handle('lyr2:preferences:write', PREFERENCES_DENIED, (name: string, value: unknown) => {
       // The permission history is the main process's own.
       if (name === 'macPermissions') throw new Error('PREFERENCE_NAME_INVALID')
-      return store.write(name, value)
+      return name === 'interface' ? root.need('interfaceLanguage').store(value) : store.write(name, value)
     }),
   ]
   // The page writes its last settings while it closes: these two channels outlive all others.

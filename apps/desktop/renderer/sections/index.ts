@@ -10,6 +10,7 @@ import { documentsSection } from './documents.ts'
 import { encoderSection } from './encoder.ts'
 import { healthSection } from './health.ts'
 import { imagesSection } from './images.ts'
+import { interfaceLanguageSection } from './interface-language.ts'
 import { lifecycleSection } from './lifecycle.ts'
 import { outputsSection } from './outputs.ts'
 import { mixerSection } from './mixer.ts'
@@ -62,4 +63,5 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   midiSection,
   clickerSection,
   commercialSection,
+  interfaceLanguageSection,
 ]

@@ -31,6 +31,7 @@ function buildPanel(root: PageRoot): void {
     materialSolo: root.find('materialSolo'),
     idFactory,
     commercial: bridge.commercial,
+    languageSettings: root.find('languageSettings'),
     stream: hasPictures ? { settings: streamSettings, command: stream.command, events: stream } : undefined,
     record: hasPictures
       ? { settings: recordSettings, command: record.command, events: record, recovery: root.need('recordRecovery') }
