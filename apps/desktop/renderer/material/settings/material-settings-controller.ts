@@ -107,9 +107,11 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
     onIdle: schedule,
   })
   const films = createPatchQueue({
-    send: async (materialId, patch) =>
-      records.get(materialId)?.material.kind === 'video' &&
-      ports.video.handle(createVideoSettingsCommand({ ...stamp(), materialId, patch })),
+    async send(materialId, patch) {
+      if (records.get(materialId)?.material.kind !== 'video') return
+      await ports.video.handle(createVideoSettingsCommand({ ...stamp(), materialId, patch }))
+      if ('trimStart' in patch) trimPreview.lookAgain(materialId)
+    },
     onFailure: refuse,
   })
   const records = createMaterialRecords((materialId) => ({ ...common.unsettled(materialId), ...films.unsettled(materialId) }))

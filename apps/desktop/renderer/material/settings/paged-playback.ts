@@ -48,9 +48,9 @@ export function createPagedPlayback(document: Document, { className, mark, canSh
     'div',
     { class: className },
     autoplay.line,
+    labelledLine(document, 'Интервал показа, сек.', element(document, 'span'), interval.input),
     loop.line,
     canShuffle ? shuffle.line : null,
-    labelledLine(document, 'Интервал показа, сек.', element(document, 'span'), interval.input),
     labelledLine(document, 'Переход', transition),
     durationLine,
   )

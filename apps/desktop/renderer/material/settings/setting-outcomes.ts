@@ -1,6 +1,7 @@
-import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { errorMessage } from '#contracts/core/coded-error.ts'
 import { ownField, textOf } from '#contracts/core/shape.ts'
 import { reportRuntimeError } from '../../toolkit/runtime-error.ts'
+import { failureCode } from '../../toolkit/user-facing-error.ts'
 
 export interface CommandPort {
   handle(command: object): Promise<unknown>
@@ -21,7 +22,7 @@ export function createSettingOutcomes(document: Document, nameOf: (materialId: s
     failures.set(materialId, error)
     reportRuntimeError(document, {
       source: 'materialSettings',
-      code: errorCode(error) ?? 'MATERIAL_SETTINGS_FAILED',
+      code: failureCode(error) ?? 'MATERIAL_SETTINGS_FAILED',
       message: errorMessage(error),
       details: { materialId, name },
     })

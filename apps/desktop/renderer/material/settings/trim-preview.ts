@@ -23,6 +23,8 @@ export function createTrimPreview({ window, opened, show, tell, isOnPreview, see
   let wanted: Moment | undefined
   let frame: number | undefined
   let next: Moment | undefined
+  /** Where a handle stands since it moved. */
+  let latest: Moment | undefined
 
   async function seekNext(): Promise<void> {
     const moment = next
@@ -36,6 +38,11 @@ export function createTrimPreview({ window, opened, show, tell, isOnPreview, see
     wanted = undefined
     if (!moment || opened()?.id !== moment.materialId) return
     show(moment.position)
+    latest = moment
+    seekSoon(moment)
+  }
+
+  function seekSoon(moment: Moment): void {
     if (!isOnPreview(moment.materialId)) return
     const isWaiting = next !== undefined
     next = moment
@@ -50,9 +57,14 @@ export function createTrimPreview({ window, opened, show, tell, isOnPreview, see
       tell(position)
       frame ??= window.requestAnimationFrame(draw)
     },
+    /** A film that takes over its new range may come back with a picture from before. */
+    lookAgain(materialId: string): void {
+      if (latest?.materialId === materialId) seekSoon(latest)
+    },
     /** Leads a film back into its range, once everything before is done. */
     end(materialId: string, before: () => Promise<void>): void {
       next = undefined
+      latest = undefined
       const finish = async () => {
         await before()
         await seeks.run(() => seek(materialId, 0, 'trim-preview-end'))
