@@ -118,6 +118,7 @@ test('quick changes of a film leave together, also when news of it come between'
   for (const route of ['record', 'air']) {
     find(`[data-material-audio-route="${route}"]`).click()
     tell('video.settings.changed.v1', 'video', {})
+    expect(find(`[data-material-audio-route="${route}"]`).getAttribute('aria-pressed')).toBe('false')
   }
   type('[data-video-sound-setting="volume"]', '40')
   type('[data-video-sound-setting="volume"]', '30')

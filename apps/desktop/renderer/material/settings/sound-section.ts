@@ -66,6 +66,7 @@ export function createSoundSection({
     button.addEventListener('click', () => {
       const now = materialAudioRoutes(opened()?.material.settings['audioRoutes'])
       send({ audioRoutes: { ...now, [key]: !now[key] } satisfies MaterialAudioRoutes }, { final: true })
+      showRoutes(opened()?.material)
     })
     return { key, button }
   })
@@ -139,9 +140,13 @@ export function createSoundSection({
 
   /* ------------------------------------------------------------ */
 
-  function paint(material: Material): void {
-    const wanted = materialAudioRoutes(material.settings['audioRoutes'])
+  function showRoutes(material: Material | undefined): void {
+    const wanted = materialAudioRoutes(material?.settings['audioRoutes'])
     for (const { key, button } of routes) setControlActive(button, wanted[key])
+  }
+
+  function paint(material: Material): void {
+    showRoutes(material)
     level.hidden = !hasLevel(material)
     unavailable.hidden = !level.hidden || material.kind === 'presentation'
     if (level.hidden) return
