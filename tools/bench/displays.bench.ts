@@ -6,7 +6,7 @@ import { addAllOf } from '../../tests/choose-file.ts'
 import { makeNumberedVideo, numberInRow } from '../../tests/decoder.ts'
 import { startMonitors } from '../../tests/monitors.ts'
 import { startStudio, type Studio, until } from '../../tests/studio.ts'
-import { type DisplayEye, openDisplayEye } from './display-eye.ts'
+import { type DisplayEye, openDisplayEye } from '../../tests/display-eye.ts'
 import { PROGRAM } from './program-frames.ts'
 import { coresOf } from './studio-use.ts'
 

@@ -1,4 +1,4 @@
-import { connectX, words } from '../../platform/x11/x-connection.ts'
+import { connectX, words } from '../platform/x11/x-connection.ts'
 
 const GET_IMAGE = 73
 const WHOLE_PIXELS = 2
