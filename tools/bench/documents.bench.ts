@@ -1,0 +1,140 @@
+import { execFileSync } from 'node:child_process'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { findChromium } from '#platform/browser/chromium.ts'
+import { startStudio, type Studio } from '../../tests/studio.ts'
+import { holdingsOf, processesUnder } from './studio-use.ts'
+
+const SLIDES = 24
+/** Of a scan that are looked at: more than the studio keeps of anything. */
+const LEAFED = 60
+
+const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
+
+const ffmpeg = (...args: readonly string[]) => execFileSync('ffmpeg', ['-y', '-loglevel', 'error', ...args])
+
+/** Slides as people export them: a photo, something half transparent, text. */
+function exportDeck(folder: string): string {
+  const photo = join(folder, 'photo.jpg')
+  ffmpeg('-f', 'lavfi', '-i', 'mandelbrot=s=1920x1080', '-vf', 'noise=alls=8', '-frames:v', '1', photo)
+  const slide = (_: unknown, index: number) =>
+    `<section><img src="photo.jpg"><div>Слайд ${index + 1}<p>Итоги года: рост на ${index} %</p></div></section>`
+  const style = `@page { size: 960px 540px; margin: 0 } body { margin: 0; font: 40px sans-serif }
+    section { position: relative; height: 540px; page-break-after: always } img { width: 960px; opacity: 0.9 }
+    div { position: absolute; inset: 60px; padding: 40px; background: #ffffff80; border-radius: 20px }`
+  const html = join(folder, 'deck.html')
+  writeFileSync(html, `<meta charset="utf-8"><style>${style}</style>${Array.from({ length: SLIDES }, slide).join('')}`)
+  const deck = join(folder, 'deck.pdf')
+  execFileSync(findChromium(), ['--headless', '--no-sandbox', '--no-pdf-header-footer', `--print-to-pdf=${deck}`, html], {
+    stdio: 'ignore',
+  })
+  return deck
+}
+
+/** What a scanner writes: one large picture a page. */
+function scan(folder: string, pages: number): string {
+  const sheet = join(folder, 'sheet.jpg')
+  ffmpeg('-f', 'lavfi', '-i', 'color=0xeeeeee:s=1654x2339', '-vf', 'noise=alls=12', '-frames:v', '1', '-q:v', '6', sheet)
+  const picture = readFileSync(sheet)
+  const parts: Buffer[] = [Buffer.from('%PDF-1.4\n')]
+  const places: number[] = []
+  let length = parts[0]?.length ?? 0
+  function add(object: string, stream?: Buffer): void {
+    places.push(length)
+    const number = places.length
+    const content = stream ? [Buffer.from('\nstream\n'), stream, Buffer.from('\nendstream')] : []
+    const all = [Buffer.from(`${number} 0 obj\n${object}`), ...content, Buffer.from('\nendobj\n')]
+    parts.push(...all)
+    length += all.reduce((sum, { length: bytes }) => sum + bytes, 0)
+  }
+  const kids = Array.from({ length: pages }, (_, page) => `${3 + 3 * page} 0 R`)
+  add('<< /Type /Catalog /Pages 2 0 R >>')
+  add(`<< /Type /Pages /Count ${pages} /Kids [${kids.join(' ')}] >>`)
+  const draw = Buffer.from('595 0 0 842 0 0 cm /I Do')
+  for (let page = 0; page < pages; page++) {
+    const own = 3 + 3 * page
+    add(
+      `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 595 842] /Contents ${own + 1} 0 R /Resources << /XObject << /I ${own + 2} 0 R >> >> >>`,
+    )
+    add(`<< /Length ${draw.length} >>`, draw)
+    const look = '/Width 1654 /Height 2339 /ColorSpace /DeviceRGB /BitsPerComponent 8 /Filter /DCTDecode'
+    add(`<< /Type /XObject /Subtype /Image ${look} /Length ${picture.length} >>`, picture)
+  }
+  const table = places.map((place) => `${String(place).padStart(10, '0')} 00000 n \n`).join('')
+  const count = places.length + 1
+  const end = `trailer\n<< /Size ${count} /Root 1 0 R >>\nstartxref\n${length}\n%%EOF\n`
+  const document = join(folder, `scan-${pages}.pdf`)
+  writeFileSync(document, Buffer.concat([...parts, Buffer.from(`xref\n0 ${count}\n0000000000 65535 f \n${table}${end}`)]))
+  return document
+}
+
+function command(type: string, payload: object) {
+  const commandId = crypto.randomUUID()
+  return { type, payload, commandId, correlationId: commandId, createdAt: 'now' }
+}
+
+const order = ({ page }: Studio, type: string, payload: object) =>
+  page.evaluate((given) => window.lyrStudio2.pdfCommands.handle(given), command(type, payload))
+
+async function add(studio: Studio, location: string): Promise<string> {
+  await order(studio, 'material.pdf.import.v1', { location })
+  const card = studio.page.locator('.media-item.ready:visible').last()
+  await card.locator('.media-preview').click()
+  await studio.page.locator('#previewFrame img[data-pdf-surface-layer]').first().waitFor()
+  return (await card.getAttribute('data-material-id')) ?? ''
+}
+
+/** From the order until the page stands on Preview. */
+const turnTime = ({ page }: Studio, materialId: string, number: number) =>
+  page.evaluate(
+    async (turn) => {
+      const frame = document.querySelector('#previewFrame')
+      const shown = new Promise((resolve) => frame?.addEventListener('lyr-scene-frame-ready', resolve, { once: true }))
+      const start = performance.now()
+      await window.lyrStudio2.pdfCommands.handle(turn)
+      await shown
+      return performance.now() - start
+    },
+    command('pdf.page.select.v1', { materialId, page: number, surface: 'preview', purpose: 'navigation' }),
+  )
+
+async function turnTimes(studio: Studio, materialId: string, pages: readonly number[]): Promise<number> {
+  const times: number[] = []
+  for (const page of pages) {
+    times.push(await turnTime(studio, materialId, page))
+    // The page behind it is drawn ahead.
+    await sleep(1000)
+  }
+  return median(times)
+}
+
+/** What the studio holds after leafing through a scan. */
+async function memoryWith(studio: Studio, pages: number): Promise<number> {
+  const materialId = await add(studio, scan(studio.folder, pages))
+  for (let turn = 1; turn <= LEAFED; turn++) await turnTime(studio, materialId, 1 + ((turn * 7) % pages))
+  await sleep(3000)
+  const megabytes = processesUnder(studio.process.pid ?? 0).reduce((sum, id) => sum + holdingsOf(id).megabytes, 0)
+  await order(studio, 'material.pdf.remove.v1', { materialId })
+  return megabytes
+}
+
+/** How soon pages of documents are there, and whether long documents cost more than short ones. */
+export const rows = async () => {
+  const studio = await startStudio()
+  try {
+    const deck = await add(studio, exportDeck(studio.folder))
+    const never = await turnTimes(studio, deck, [4, 7, 10, 13, 16, 19, 22])
+    const next = await turnTimes(studio, deck, [5, 8, 11, 14, 17, 20, 23])
+    await order(studio, 'material.pdf.remove.v1', { materialId: deck })
+    const few = await memoryWith(studio, 10)
+    const many = await memoryWith(studio, 300)
+    return [
+      { name: 'a slide of a document until it stands on Preview', value: never, unit: 'ms', goal: '< 250' },
+      { name: 'a slide that was drawn before', value: next, unit: 'ms', goal: '< 80' },
+      { name: 'a scan of 300 pages, more than one of ten', value: many - few, unit: 'MB', goal: '< 30' },
+    ]
+  } finally {
+    await studio.dispose()
+  }
+}
