@@ -63,7 +63,7 @@ async function heardAfter(press) {
   const mixer = audioRuntime.getProcessingContext()
   const tap = await audioRuntime.prepareOutputPcm('record')
   tap.port.start()
-  const [start, wall] = [mixer.currentTime, performance.now()]
+  const [start, wall] = [mixer.currentTime, performance.timeOrigin + performance.now()]
   const pressed = press()
   for (;;) {
     tap.port.postMessage({ type: 'pull' })

@@ -175,6 +175,8 @@ export function createSamplerService<Sound extends DecodedSound>(options: Sample
       if (disposed) throw closed()
       await attach(trackId, slot.name)
       await decoder.bind?.(sound)
+      // It waits where it will begin.
+      if (first > 0) await decoder.seek(sound, first)
     } catch (failure) {
       await putBack(trackId, sound, previous, failure)
       throw failure

@@ -25,6 +25,8 @@ export interface PadSound extends DecodedSound {
   readonly element: HTMLAudioElement
   readonly released: AbortController
   duration: number
+  /** Where it waits for its next press: a jump would hold that up. */
+  home: number
   range: Range | undefined
   rangeTimer: ReturnType<typeof setTimeout> | undefined
   isActive: boolean
@@ -86,6 +88,7 @@ export function createSamplerPadDecoder({ document, audioRuntime, onEnded = () =
     if (isReleased(sound)) throw codedError('SAMPLER_DECODER_DISPOSED', 'Сэмпл закрыт.')
     sound.seeking?.abort(codedError('SAMPLER_SEEK_SUPERSEDED', 'Поиск позиции сэмпла отменён.'))
     const target = clamp(seconds, 0, sound.duration)
+    sound.home = target
     if (Math.abs(element.currentTime - target) <= NEAR) return
     const own = (sound.seeking = new AbortController())
     const follow = () => own.abort(codedError('SAMPLER_SEEK_SUPERSEDED', 'Поиск позиции сэмпла отменён.'))
@@ -131,7 +134,7 @@ export function createSamplerPadDecoder({ document, audioRuntime, onEnded = () =
       const element = createSoundElement(document)
       const name = withoutExtension(fileNameOf(location)) || 'Сэмпл'
       const sound: PadSound = {
-        ...{ trackId, element, released, name, duration: 0, isActive: false },
+        ...{ trackId, element, released, name, duration: 0, home: 0, isActive: false },
         ...{ range: undefined, rangeTimer: undefined, seeking: undefined },
       }
       const options = { signal: released.signal }
@@ -182,8 +185,7 @@ export function createSamplerPadDecoder({ document, audioRuntime, onEnded = () =
     pause,
     async stop(sound: PadSound): Promise<void> {
       await pause(sound)
-      // Even a jump to where it stands would hold up the next start.
-      if (sound.element.currentTime !== 0) sound.element.currentTime = 0
+      if (sound.element.currentTime !== sound.home) sound.element.currentTime = sound.home
     },
     seek,
     setLoop(sound: PadSound, on: boolean): void {
