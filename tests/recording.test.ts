@@ -34,12 +34,13 @@ const command = (type: string) =>
   studio.page.evaluate((given) => window.lyrStudio2!.record.command<RecordOutputSnapshot>({ type: given }), type)
 const filesOf = async (end: string) => (await readdir(recordings)).filter((name) => name.endsWith(end))
 
-/** How many frames a file really has, and how long it plays. */
+/** How many frames a file really has, and how long its picture lasts: the sound goes on until the last of it has arrived. */
 function measure(name: string) {
-  const fields = ['-count_frames', '-select_streams', 'v', '-show_entries', 'stream=nb_read_frames:format=duration']
+  const fields = ['-count_frames', '-select_streams', 'v', '-show_entries', 'stream=nb_read_frames:packet=pts_time']
   const probe = execFileSync('ffprobe', ['-v', 'error', ...fields, '-of', 'json', join(recordings, name)])
-  const { streams, format } = JSON.parse(probe.toString())
-  return { frames: Number(streams[0].nb_read_frames), seconds: Number(format.duration) }
+  const { streams, packets } = JSON.parse(probe.toString())
+  const times = packets.map(({ pts_time: time }: { pts_time: string }) => Number(time))
+  return { frames: Number(streams[0].nb_read_frames), seconds: Math.max(...times) - Math.min(...times) }
 }
 
 /** The colour in the middle of a file's last picture. */
