@@ -58,6 +58,8 @@ test('a window is added, goes on air, and moves there as it was moved on the dia
   await materials().selectOption({ label: 'red.png' })
   await save('Композиция сохранена.')
   await page.locator('.material-page-tab', { hasText: 'Композиции' }).click()
+  // Its cards stand elsewhere until the page has turned.
+  await page.locator('.material-page-tab.active', { hasText: 'Композиции' }).waitFor()
   await page.locator('.media-item:visible', { hasText: 'Композиция 1' }).click()
   await page.locator('#sceneTake').click()
   await programShowsWindow(4, 8, 44, 40)
