@@ -17,7 +17,8 @@ export interface ExtraSectionOptions {
   readonly audioGraph: Pick<AudioGraphController, 'snapshot'>
   readonly independentAudio: Pick<IndependentMediaAudioController, 'toggleMaterial' | 'isEnabled'> | undefined
   readonly overlayController: Pick<OverlayController, 'assignMaterial' | 'flush' | 'show' | 'snapshot'> | undefined
-  readonly report: (error: unknown, materialId: string) => void
+  /** What fails here and is no setting must not stop a save. */
+  readonly tellFailure: (error: unknown, materialId: string) => void
   readonly close: () => void
 }
 
@@ -44,7 +45,7 @@ export function createExtraSection({
   audioGraph,
   independentAudio,
   overlayController,
-  report,
+  tellFailure,
   close,
 }: ExtraSectionOptions): MaterialSection {
   const { document, opened, stamp } = desk
@@ -73,8 +74,8 @@ export function createExtraSection({
     const patch = { audioInputSourceId: input.value, audioInputIndependent: independent.checked }
     try {
       await ports.common.handle(createMaterialSettingsUpdateCommand({ ...stamp(), materialId, patch }))
-    } catch (error) {
-      report(error, materialId)
+    } catch {
+      // The refusal has been told already.
       const now = opened()?.material
       if (now?.id === materialId) offerInputs(now)
     }
@@ -103,7 +104,7 @@ export function createExtraSection({
     try {
       await independentAudio.toggleMaterial(structuredClone(material))
     } catch (error) {
-      report(error, material.id)
+      tellFailure(error, material.id)
     }
     sound.disabled = false
     showSound(independentAudio.isEnabled(opened()?.material.id ?? material.id))
@@ -130,7 +131,7 @@ export function createExtraSection({
       })
       if (opened()?.material.id === materialId) copy.textContent = 'Независимая копия добавлена'
     } catch (error) {
-      report(error, materialId)
+      tellFailure(error, materialId)
     } finally {
       copy.disabled = false
     }

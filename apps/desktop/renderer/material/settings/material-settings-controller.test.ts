@@ -135,3 +135,35 @@ test('quick changes of a film leave together, also when news of it come between'
   const routes = { air: false, record: false, stream: true, monitor: true, conference: true }
   expect(patches).toEqual([{ audioRoutes: routes }, { volume: 30, loop: true }])
 })
+
+test('a copy that fails is told and stops no save', async () => {
+  const { settings, waiting, errors, find, open } = openSettings()
+  open('video', 'extra')
+  find('[data-material-independent-copy]').click()
+  waiting.shift()?.refuse(codedError('VIDEO_COPY_FAILED', 'Диск заполнен.'))
+  await frames()
+  expect(errors).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ code: 'VIDEO_COPY_FAILED' }))
+  await settings.flush()
+})
+
+test('news that come while the operator moves a slider leave it under his hand', () => {
+  const { waiting, tell, find, open, type } = openSettings()
+  tell('audio-material.ready.v1', 'audio')
+  open('audio', 'sound')
+  const volume = '[data-video-sound-setting="volume"]'
+  type(volume, '50')
+  type(volume, '40')
+  tell('audio-material.settings.changed.v1', 'audio', { volume: 50 })
+  find(volume).dispatchEvent(new Event('change', { bubbles: true }))
+  expect(waiting.map(({ command }) => command.payload.patch)).toEqual([{ volume: 50 }, { volume: 40 }, { volume: 40 }])
+  tell('audio-material.settings.changed.v1', 'audio', { volume: 20 })
+  expect(find<HTMLInputElement>(volume).value).toBe('20')
+
+  open('video', 'playback')
+  const end = '[type="range"][data-video-setting="trimEnd"]'
+  type(end, '6')
+  tell('video.settings.changed.v1', 'video', { trimStart: 2, trimEnd: null })
+  expect(
+    ['trimStart', 'trimEnd'].map((key) => find<HTMLInputElement>(`[type="range"][data-video-setting="${key}"]`).value),
+  ).toEqual(['2', '6'])
+})

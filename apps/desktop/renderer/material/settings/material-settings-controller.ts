@@ -248,7 +248,7 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
       audioGraph: options.audioGraph,
       independentAudio: options.independentAudio,
       overlayController: options.overlayController,
-      report: outcomes.report,
+      tellFailure: outcomes.tell,
       close,
     }),
   }

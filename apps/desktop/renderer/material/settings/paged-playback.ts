@@ -3,7 +3,7 @@ import type { Material } from '#contracts/project/project-document.ts'
 import { textOf } from '#contracts/core/shape.ts'
 import { element } from '../../toolkit/element.ts'
 import type { MaterialPatch } from './patch-queue.ts'
-import { choiceList, isSettingControl, labelledLine, tickLine, writeField } from './setting-fields.ts'
+import { choiceList, followHand, isSettingControl, labelledLine, tickLine, writeField } from './setting-fields.ts'
 
 const TRANSITIONS = [
   ['cut', 'Без перехода'],
@@ -54,8 +54,7 @@ export function createPagedPlayback(document: Document, { className, mark, canSh
     labelledLine(document, 'Переход', transition),
     durationLine,
   )
-  /** What is typed into it is not finished yet. */
-  let typing: EventTarget | null = null
+  const hand = followHand(root)
 
   function patchOf(control: EventTarget | null): MaterialPatch | undefined {
     const ticked = ticks.find(({ box }) => box === control)
@@ -65,10 +64,7 @@ export function createPagedPlayback(document: Document, { className, mark, canSh
     return control === transition ? { transitionType: transition.value } : undefined
   }
 
-  root.addEventListener('input', ({ target }) => (typing = target))
-  root.addEventListener('focusout', () => (typing = null))
   root.addEventListener('change', ({ target }) => {
-    typing = null
     const patch = isSettingControl(target) ? patchOf(target) : undefined
     if (patch) change(patch)
   })
@@ -78,7 +74,7 @@ export function createPagedPlayback(document: Document, { className, mark, canSh
     fill({ settings }: Material): void {
       for (const { key, box } of ticks) box.checked = settings[key] === true
       for (const { field, input } of [interval, duration])
-        if (input !== typing) writeField(input, String((Number(settings[field]) || PLAIN[field]) / 1000))
+        if (!hand.holds(input)) writeField(input, String((Number(settings[field]) || PLAIN[field]) / 1000))
       const type = textOf(settings['transitionType']) || 'cut'
       transition.value = type
       duration.input.disabled = type === 'cut'

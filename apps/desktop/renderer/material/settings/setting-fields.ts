@@ -16,6 +16,15 @@ export function writeField(control: SettingControl, text: string): void {
   if (!isShown) control.value = text
 }
 
+/** Knows which control the operator is moving or typing into: news must not change it under his hand. */
+export function followHand(root: HTMLElement) {
+  let held: EventTarget | null = null
+  const letGo = () => void (held = null)
+  root.addEventListener('input', ({ target }) => (held = target))
+  for (const type of ['change', 'focusout']) root.addEventListener(type, letGo, { capture: true })
+  return { holds: (control: SettingControl) => control === held, letGo }
+}
+
 /** A tick box with its words behind it. */
 export function tickLine(document: Document, words: string, marks: ElementAttributes) {
   const box = element(document, 'input', { type: 'checkbox', ...marks })

@@ -15,17 +15,22 @@ export function createSettingOutcomes(document: Document, nameOf: (materialId: s
   const failures = new Map<string, unknown>()
   const underWay = new Set<Promise<unknown>>()
 
-  function report(error: unknown, materialId: string): void {
+  /** Only tells of it: the project lacks nothing because of it. */
+  function tell(error: unknown, materialId: string): void {
     const name = nameOf(materialId)
-    // Nobody could ever mend the failure of a material that is gone.
-    if (name === undefined || failures.get(materialId) === error) return
-    failures.set(materialId, error)
     reportRuntimeError(document, {
       source: 'materialSettings',
       code: failureCode(error) ?? 'MATERIAL_SETTINGS_FAILED',
       message: errorMessage(error),
       details: { materialId, name },
     })
+  }
+
+  function report(error: unknown, materialId: string): void {
+    // Nobody could ever mend the failure of a material that is gone.
+    if (nameOf(materialId) === undefined || failures.get(materialId) === error) return
+    failures.set(materialId, error)
+    tell(error, materialId)
   }
 
   /** A save waits for this work. */
@@ -52,6 +57,7 @@ export function createSettingOutcomes(document: Document, nameOf: (materialId: s
 
   return Object.freeze({
     report,
+    tell,
     follow,
     /** The same port, with an eye on the settings that go through it. */
     observe: (port: CommandPort): CommandPort => ({

@@ -15,7 +15,7 @@ import { offerChoices } from '../../toolkit/setting-row.ts'
 import { withPatch } from './material-records.ts'
 import type { MaterialPatch } from './patch-queue.ts'
 import type { CommandPort } from './setting-outcomes.ts'
-import { labelledLine, tickLine, writeField } from './setting-fields.ts'
+import { followHand, labelledLine, tickLine, writeField } from './setting-fields.ts'
 import type { MaterialSection, SettingsDesk } from './settings-section.ts'
 
 export interface SoundSectionOptions {
@@ -93,6 +93,7 @@ export function createSoundSection({
     labelledLine(document, 'Громкость', volume, volumeText),
     element(document, 'p', { class: 'field-note' }, 'Звук идёт через единую шину материалов.'),
   )
+  const hand = followHand(level)
   const unavailable = element(
     document,
     'p',
@@ -151,8 +152,11 @@ export function createSoundSection({
     unavailable.hidden = !level.hidden || material.kind === 'presentation'
     if (level.hidden) return
     muted.checked = material.settings['muted'] === true
-    writeField(volume, String(volumeOf(material)))
-    volumeText.textContent = `${Math.round(volumeOf(material))}%`
+    // Every step of a slider is answered, and the answers come later than the next steps.
+    if (offered !== material.id || !hand.holds(volume)) {
+      writeField(volume, String(volumeOf(material)))
+      volumeText.textContent = `${Math.round(volumeOf(material))}%`
+    }
     offerInputs(material).catch(() => undefined)
   }
 
@@ -200,6 +204,7 @@ export function createSoundSection({
     reset(material) {
       if (!hasLevel(material)) return undefined
       const { id, kind } = material
+      hand.letGo()
       assume(id, LOUD)
       paint(withPatch(material, LOUD))
       return async () => {

@@ -1,7 +1,7 @@
 import type { Material } from '#contracts/project/project-document.ts'
 import { wheelValueDelta } from '../../toolkit/editable-value-wheel.ts'
 import { element } from '../../toolkit/element.ts'
-import { labelledLine, writeField } from './setting-fields.ts'
+import { followHand, labelledLine, writeField } from './setting-fields.ts'
 
 export interface VideoTrimOptions {
   readonly opened: () => Material | undefined
@@ -43,6 +43,7 @@ export function createVideoTrim(document: Document, { opened, look, commit }: Vi
     labelledLine(document, 'Конец, сек.', element(document, 'span'), end.field),
   )
 
+  const hand = followHand(root)
   /** The handle that the wheel turns when it stands beside both. */
   let remembered: HTMLInputElement | undefined
   const collected = new Map<HTMLInputElement, number>()
@@ -51,6 +52,13 @@ export function createVideoTrim(document: Document, { opened, look, commit }: Vi
 
   const boundOf = (control: EventTarget | null) => bounds.find(({ handle, field }) => handle === control || field === control)
   const handleOf = (target: EventTarget | null) => bounds.find(({ handle }) => handle === target)?.handle
+
+  /** Answers where the handle stands: what the operator is moving stays where he has it. */
+  function show({ handle, field }: (typeof bounds)[number], value: number): number {
+    if (turned?.handle === handle || hand.holds(handle) || hand.holds(field)) return Number(handle.value)
+    for (const one of [handle, field]) writeField(one, String(value))
+    return value
+  }
 
   function paint(from: number, to: number, duration: number): void {
     const length = Math.max(LEAST_DURATION, duration)
@@ -132,13 +140,14 @@ export function createVideoTrim(document: Document, { opened, look, commit }: Vi
       const from = within(Number(trimStart) || 0, 0, duration)
       const to = within(typeof trimEnd === 'number' ? trimEnd : duration, from, duration)
       for (const { handle, field } of bounds) for (const one of [handle, field]) one.max = String(duration)
-      for (const one of [start.handle, start.field]) writeField(one, String(from))
-      for (const one of [end.handle, end.field]) writeField(one, String(to))
-      paint(from, to, duration)
+      paint(show(start, from), show(end, to), duration)
     },
     /** Ends a turn of the wheel at once. */
     flushWheel,
-    forgetHandle: () => void (remembered = undefined),
+    forgetHandle(): void {
+      remembered = undefined
+      hand.letGo()
+    },
     dispose(): void {
       clearTimeout(turned?.timer)
       turned = undefined
