@@ -13,9 +13,11 @@ const AGENT = 'LYR-Zazodo-Updater/1'
 const request = (address: URL, { signal, idle }: SecureFetchOptions) =>
   new Promise<IncomingMessage>((resolve, reject) => {
     const options = { agent: false as const, headers: { 'User-Agent': AGENT }, ...(signal && { signal }) }
-    const asked = get(address, options, resolve)
+    let response: IncomingMessage | undefined
+    const asked = get(address, options, (answer) => resolve((response = answer)))
     asked.on('error', reject)
-    if (idle) asked.setTimeout(idle.milliseconds, () => asked.destroy(idle.error()))
+    // Whoever reads the response hears the reason only from the response.
+    if (idle) asked.setTimeout(idle.milliseconds, () => (response ?? asked).destroy(idle.error()))
   })
 
 /** Asks over HTTPS and nothing else, wherever the way leads. */

@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { withTemporaryFolder } from '#adapters/files/temporary-folder.ts'
 import { compareVersions } from './compare-versions.ts'
+import { fetchSecurely } from './fetch-securely.ts'
 import { createStudioUpdateController } from './studio-update-controller.ts'
 import { canonicalPayload } from './update-manifest.ts'
 
@@ -142,4 +143,11 @@ test.each([
   ['1.0.99999999999999999999999', '1.0.99999999999999999999998', 1],
 ])('%s against %s', (a, b, expected) => {
   expect([compareVersions(a, b), compareVersions(b, a)]).toEqual([expected, 0 - expected])
+})
+
+test('a download that falls silent says so', async () => {
+  answer = (_request, response) => void response.writeHead(200).write('begun')
+  const idle = { milliseconds: 300, error: () => new Error('silent') }
+  const response = await fetchSecurely(new URL(address), { idle })
+  await expect(response.toArray()).rejects.toThrow('silent')
 })

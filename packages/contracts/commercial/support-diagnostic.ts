@@ -25,10 +25,11 @@ const SECRETS: readonly (readonly [pattern: RegExp, replacement: string])[] = [
   [/-----BEGIN [^-]*PRIVATE KEY-----[\s\S]*?-----END [^-]*PRIVATE KEY-----/gi, HIDDEN],
   [/(\bBearer\s+)[\w.~+/-]+/gi, `$1${HIDDEN}`],
   [
-    /(\b(?:password|passphrase|secret|token|stream[_ -]?key|authorization|cookie)\s*[=:]\s*)(?:"[^"]*"|'[^']*'|[^\s,;]+)/gi,
+    // Also at the end of a longer name, such as access_token.
+    /((?:password|passphrase|secret|token|stream[_ -]?key|authorization|cookie)\s*[=:]\s*)(?:"[^"]*"|'[^']*'|[^\s,;]+)/gi,
     `$1${HIDDEN}`,
   ],
-  [/(?:file:\/\/\/|\/(?:Users|home|Volumes|private|tmp)\/|[A-Za-z]:[\\/])[^\n"<>]*/g, HIDDEN],
+  [/(?:file:\/\/\/|\/(?:Users|home|Volumes|media|private|tmp)\/|[A-Za-z]:[\\/])[^\n"<>]*/g, HIDDEN],
   [/[\w.%+-]+@[A-Za-z\d.-]+\.[A-Za-z]{2,}/g, HIDDEN],
 ]
 

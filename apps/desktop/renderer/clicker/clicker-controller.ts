@@ -184,6 +184,17 @@ export function createClickerController({ document, storage, clicker, sceneEvent
     void act(() => prepare(opening))
   }
 
+  /** A refused setup would leave the main process learning, and the speaker with a clicker that does nothing. */
+  async function leave(): Promise<void> {
+    try {
+      await send()
+    } catch (error) {
+      if (isOpen || !status?.learning) throw error
+      ;({ device, enabled, bindings } = status)
+      await send()
+    }
+  }
+
   function close(): void {
     if (!isOpen) return
     isOpen = false
@@ -193,7 +204,7 @@ export function createClickerController({ document, storage, clicker, sceneEvent
     const target = before instanceof HTMLElement && before.isConnected ? before : opener
     target.focus({ preventScroll: true })
     render('')
-    void act(send)
+    void act(leave)
   }
 
   async function store(): Promise<void> {
