@@ -167,3 +167,25 @@ test('news that come while the operator moves a slider leave it under his hand',
     ['trimStart', 'trimEnd'].map((key) => find<HTMLInputElement>(`[type="range"][data-video-setting="${key}"]`).value),
   ).toEqual(['2', '6'])
 })
+
+test('a film that is long at work on a change hears the next one meanwhile', async () => {
+  const { settings, waiting, tell, find, open } = openSettings()
+  const pingPong = () => find<HTMLInputElement>('[data-video-setting="pingPong"]')
+  open('video', 'playback')
+  pingPong().click()
+  void settings.flush()
+  await frames()
+  find('[data-settings-reset]').click()
+  const saved = settings.flush()
+  await frames()
+  const [first, second] = waiting
+  expect([first, second].map((sent) => sent?.command.payload.patch)).toEqual([
+    { pingPong: true },
+    { autoplay: true, loop: false, pingPong: false, trimStart: 0, trimEnd: null },
+  ])
+  tell('video.settings.changed.v1', 'video', { pingPong: true })
+  expect(pingPong().checked).toBe(false)
+  second?.give()
+  first?.give()
+  await saved
+})

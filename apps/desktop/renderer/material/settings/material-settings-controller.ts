@@ -186,12 +186,12 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
     films.add(material.id, patch)
     records.patch(material.id, patch)
     clearTimeout(videoPause)
-    videoPause = setTimeout(() => void films.sendAll(), VIDEO_PAUSE_MS)
+    videoPause = setTimeout(() => void films.sendTogether(), VIDEO_PAUSE_MS)
   }
 
   async function flushVideo(): Promise<void> {
     clearTimeout(videoPause)
-    await films.sendAll()
+    await films.sendTogether()
   }
 
   async function settleCommon(): Promise<void> {
@@ -315,7 +315,6 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
     const section = panel.activeSection()
     if (materialId === undefined) return
     await settleCommon()
-    await flushVideo()
     const material = opened()?.material
     if (!material || openId !== materialId || panel.activeSection() !== section) return
     const own: MaterialSection = sections[section]

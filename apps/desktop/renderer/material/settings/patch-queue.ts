@@ -16,7 +16,8 @@ export interface PatchQueueOptions {
 export function createPatchQueue({ send, onFailure, onIdle = () => {} }: PatchQueueOptions) {
   const waiting = new Map<string, MaterialPatch>()
   const line = createSerialQueue()
-  let sending: { readonly materialId: string; readonly patch: MaterialPatch } | undefined
+  /** In the order in which they left. */
+  const underWay = new Map<{ readonly materialId: string; readonly patch: MaterialPatch }, Promise<unknown>>()
   let jobs = 0
 
   async function inTurn(job: () => Promise<unknown>): Promise<void> {
@@ -34,12 +35,14 @@ export function createPatchQueue({ send, onFailure, onIdle = () => {} }: PatchQu
     if (!first) return
     const [materialId, patch] = first
     waiting.delete(materialId)
-    sending = { materialId, patch }
-    const failure = await send(materialId, patch).then(
+    const sent = { materialId, patch }
+    const answer = send(materialId, patch).then(
       () => undefined,
       (error: unknown) => ({ error }),
     )
-    sending = undefined
+    underWay.set(sent, answer)
+    const failure = await answer
+    underWay.delete(sent)
     if (failure) onFailure(materialId, failure.error)
   }
 
@@ -51,13 +54,19 @@ export function createPatchQueue({ send, onFailure, onIdle = () => {} }: PatchQu
     /** All that the owner of a material has not answered yet. */
     unsettled(materialId: string): MaterialPatch | undefined {
       const later = waiting.get(materialId)
-      return sending?.materialId === materialId ? { ...sending.patch, ...later } : later
+      const sent = [...underWay.keys()].filter((one) => one.materialId === materialId)
+      return sent.length > 0 ? Object.assign({}, ...sent.map(({ patch }) => patch), later) : later
     },
     sendOne: () => inTurn(sendFirst),
     /** Settles when everything given so far is answered, whatever the answers are. */
     async sendAll(): Promise<void> {
       do await inTurn(sendFirst)
       while (waiting.size > 0)
+    },
+    /** As above, but no change waits for the answer to another: a newer one may end the long work that an older one began. */
+    async sendTogether(): Promise<void> {
+      while (waiting.size > 0) void sendFirst()
+      await Promise.all(underWay.values())
     },
     /** Other work on the same materials, with no change of this queue beside it. */
     inTurn,

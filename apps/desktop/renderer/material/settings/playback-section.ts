@@ -4,7 +4,6 @@ import { createPdfPlaybackControlCommand, createPdfSettingsUpdateCommand } from 
 import type { DirectionStage } from '#contracts/output/directions.ts'
 import { createPresentationCommand, createPresentationSettingsCommand } from '#contracts/presentation/presentation-command.ts'
 import type { Material } from '#contracts/project/project-document.ts'
-import { createVideoSettingsCommand } from '#contracts/video/create-video-command.ts'
 import { element } from '../../toolkit/element.ts'
 import { withPatch } from './material-records.ts'
 import { createPagedPlayback, PAGED_DEFAULTS } from './paged-playback.ts'
@@ -18,7 +17,6 @@ export interface PlaybackPorts {
   readonly pdf: CommandPort
   readonly presentation: CommandPort
   readonly imageFolder: CommandPort
-  readonly video: CommandPort
   readonly audio: CommandPort
 }
 
@@ -69,10 +67,10 @@ function playedAs(material: Material): Kind | undefined {
 export function createPlaybackSection({ desk, ports, trim, changeVideo, assume }: PlaybackSectionOptions): MaterialSection {
   const { document, opened, stamp } = desk
 
-  /** How each kind is told its settings, and how its pages stop turning. */
+  /** How each other kind is told its settings, and how its pages stop turning. */
   const owners: Readonly<
     Record<
-      Kind,
+      Exclude<Kind, 'video'>,
       {
         readonly port: CommandPort
         readonly settings: (materialId: string, patch: MaterialPatch) => object
@@ -83,10 +81,6 @@ export function createPlaybackSection({ desk, ports, trim, changeVideo, assume }
     audio: {
       port: ports.audio,
       settings: (materialId, patch) => createAudioMaterialSettingsCommand({ ...stamp(), materialId, patch }),
-    },
-    video: {
-      port: ports.video,
-      settings: (materialId, patch) => createVideoSettingsCommand({ ...stamp(), materialId, patch }),
     },
     pdf: {
       port: ports.pdf,
@@ -114,7 +108,7 @@ export function createPlaybackSection({ desk, ports, trim, changeVideo, assume }
   async function change(patch: MaterialPatch): Promise<void> {
     const before = opened()?.material
     const kind = before && playedAs(before)
-    if (!kind) return
+    if (!kind || kind === 'video') return
     try {
       const { port, settings } = owners[kind]
       await port.handle(settings(before.id, patch))
@@ -193,6 +187,11 @@ export function createPlaybackSection({ desk, ports, trim, changeVideo, assume }
     reset(material) {
       const kind = playedAs(material)
       if (!kind) return undefined
+      if (kind === 'video') {
+        changeVideo(DEFAULTS.video)
+        paint(withPatch(material, DEFAULTS.video))
+        return undefined
+      }
       const { port, settings, pause } = owners[kind]
       assume(material.id, DEFAULTS[kind])
       paint(withPatch(material, DEFAULTS[kind]))

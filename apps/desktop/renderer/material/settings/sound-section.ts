@@ -7,7 +7,6 @@ import { createAudioMaterialSettingsCommand } from '#contracts/material/audio-ma
 import { createCaptureSettingsCommand } from '#contracts/material/capture-command.ts'
 import { createMaterialSettingsUpdateCommand } from '#contracts/material/material-settings-command.ts'
 import type { Material } from '#contracts/project/project-document.ts'
-import { createVideoSettingsCommand } from '#contracts/video/create-video-command.ts'
 import { resolveCaptureDevicePair } from '../../capture/capture-device-pair.ts'
 import { resolveDeckLinkSource, usesDeckLinkAudio } from '../../capture/deck-link-devices.ts'
 import { element, setControlActive } from '../../toolkit/element.ts'
@@ -22,7 +21,6 @@ export interface SoundSectionOptions {
   readonly desk: SettingsDesk
   readonly ports: {
     readonly common: CommandPort
-    readonly video: CommandPort
     readonly audio: CommandPort
     readonly capture: CommandPort
   }
@@ -205,14 +203,14 @@ export function createSoundSection({
       if (!hasLevel(material)) return undefined
       const { id, kind } = material
       hand.letGo()
-      assume(id, LOUD)
+      if (kind === 'video') changeVideo(LOUD)
+      else assume(id, LOUD)
       paint(withPatch(material, LOUD))
       return async () => {
         const patch = { audioRoutes: materialAudioRoutes() }
         await ports.common.handle(createMaterialSettingsUpdateCommand({ ...stamp(), materialId: id, patch }))
         if (kind === 'audio') await tellAudio(id, LOUD)
         else if (kind === 'capture') await tellCapture(id, LOUD)
-        else await ports.video.handle(createVideoSettingsCommand(command(id, LOUD)))
       }
     },
   }
