@@ -49,4 +49,7 @@ test('a sensor is asked every six seconds and a lost network noticed after ten',
   const later = await sampler.sample()
   expect(later).toMatchObject({ chipTemperatureCelsius: null, network: { state: 'error', label: 'Сеть: нет подключения' } })
   expect(readTemperature).toHaveBeenCalledTimes(2)
+  // The clock was set back.
+  Object.assign(state, { now: 5000, internal: false })
+  expect(await sampler.sample()).toMatchObject({ network: { state: 'ok' } })
 })

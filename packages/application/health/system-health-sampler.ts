@@ -40,7 +40,9 @@ function keptFor<Value>(milliseconds: number, now: () => number, read: () => Pro
   let value: Value
   let readAt = -Infinity
   return async (): Promise<Value> => {
-    if (now() - readAt < milliseconds) return value
+    const age = now() - readAt
+    // A clock that was set back must not make a reading last for hours.
+    if (age >= 0 && age < milliseconds) return value
     value = await read()
     readAt = now()
     return value

@@ -61,6 +61,10 @@ test('without a new sample the memory shown last stays, marked as old', async ()
   await show({})
   const meters = () => ['#cpuMeter', '#ramMeter', '#chipTemperature'].map((meter) => text(meter))
   expect(meters()).toEqual(['CPU 40%ЛИРDarave —', 'RAM 62%ЛИРDarave 6,3%', '70\u00a0°C'])
+  document.documentElement.lang = 'en'
+  await show({})
+  expect(text('#ramMeter')).toBe('RAM 62%ЛИРDarave 6.3%')
+  document.documentElement.lang = 'ru'
   read.mockRejectedValueOnce(new Error('gone'))
   await refresh()
   expect(meters()).toEqual(['CPU —ЛИРDarave —', 'RAM ≈62%ЛИРDarave ≈6,3%', '—'])

@@ -94,7 +94,8 @@ export function createSystemHealthController(options: SystemHealthControllerOpti
 
   /* ------------------------------------------------------------ meters */
 
-  const share = new Intl.NumberFormat(document.documentElement.lang || 'ru-RU', { maximumFractionDigits: 1 })
+  /** In the page's language, which the operator can change at any time. */
+  const share = (value: number) => value.toLocaleString(document.documentElement.lang || 'ru-RU', { maximumFractionDigits: 1 })
   const percent = ({ value, stale }: Shown, format: (value: number) => string) =>
     value === null ? '—' : `${stale ? '≈' : ''}${format(value)}%`
 
@@ -103,7 +104,7 @@ export function createSystemHealthController(options: SystemHealthControllerOpti
     if (!meter || !totalText || !studioText) return
     const level = Math.min(100, Math.max(0, total.value ?? 0))
     totalText.textContent = `${label} ${percent(total, () => String(Math.round(level)))}`
-    studioText.textContent = `ЛИРDarave ${percent(studio, share.format)}`
+    studioText.textContent = `ЛИРDarave ${percent(studio, share)}`
     meter.style.setProperty('--total', `${level}%`)
     meter.style.setProperty('--studio', `${Math.min(level, studio.value ?? 0)}%`)
     meter.title = title

@@ -143,7 +143,9 @@ export function createCommercialSections({ document, commercial, places, readJou
       const id = ownField(ownField(await commercial.command({ type: 'support.ticket.create.v1', payload }), 'ticket'), 'id')
       const isNumbered = isFilledText(id) || typeof id === 'number'
       supportStatus.value = `Обращение отправлено${isNumbered ? `. Номер: ${id}` : ''}.`
-      subject.value = message.value = ''
+      // What was written meanwhile is the next one.
+      if (subject.value === payload.subject) subject.value = ''
+      if (message.value === payload.message) message.value = ''
       attach.checked = false
       hint.textContent = LOG_TEXTS.start
       hidePreview()
