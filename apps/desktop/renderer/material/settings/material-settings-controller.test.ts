@@ -146,7 +146,7 @@ test('a copy that fails is told and stops no save', async () => {
   await settings.flush()
 })
 
-test('news that come while the operator moves a slider leave it under his hand', () => {
+test('news that come while the operator moves a slider leave it under his hand', async () => {
   const { waiting, tell, find, open, type } = openSettings()
   tell('audio-material.ready.v1', 'audio')
   open('audio', 'sound')
@@ -156,8 +156,11 @@ test('news that come while the operator moves a slider leave it under his hand',
   tell('audio-material.settings.changed.v1', 'audio', { volume: 50 })
   find(volume).dispatchEvent(new Event('change', { bubbles: true }))
   expect(waiting.map(({ command }) => command.payload.patch)).toEqual([{ volume: 50 }, { volume: 40 }, { volume: 40 }])
-  tell('audio-material.settings.changed.v1', 'audio', { volume: 20 })
-  expect(find<HTMLInputElement>(volume).value).toBe('20')
+  tell('audio-material.settings.changed.v1', 'audio', { volume: 50 })
+  expect(find<HTMLInputElement>(volume).value).toBe('40')
+  waiting.forEach(({ give, refuse }, index) => (index === 0 ? give() : refuse(new Error('Файл занят.'))))
+  await frames()
+  expect(find<HTMLInputElement>(volume).value).toBe('50')
 
   open('video', 'playback')
   const end = '[type="range"][data-video-setting="trimEnd"]'

@@ -14,7 +14,7 @@ import { offerChoices } from '../../toolkit/setting-row.ts'
 import { withPatch } from './material-records.ts'
 import type { MaterialPatch } from './patch-queue.ts'
 import type { CommandPort } from './setting-outcomes.ts'
-import { followHand, labelledLine, tickLine, writeField } from './setting-fields.ts'
+import { labelledLine, tickLine, writeField } from './setting-fields.ts'
 import type { MaterialSection, SettingsDesk } from './settings-section.ts'
 
 export interface SoundSectionOptions {
@@ -91,7 +91,6 @@ export function createSoundSection({
     labelledLine(document, 'Громкость', volume, volumeText),
     element(document, 'p', { class: 'field-note' }, 'Звук идёт через единую шину материалов.'),
   )
-  const hand = followHand(level)
   const unavailable = element(
     document,
     'p',
@@ -149,9 +148,8 @@ export function createSoundSection({
     level.hidden = !hasLevel(material)
     unavailable.hidden = !level.hidden || material.kind === 'presentation'
     if (level.hidden) return
-    muted.checked = material.settings['muted'] === true
-    // Every step of a slider is answered, and the answers come later than the next steps.
-    if (offered !== material.id || !hand.holds(volume)) {
+    if (offered !== material.id || unanswered?.materialId !== material.id) {
+      muted.checked = material.settings['muted'] === true
       writeField(volume, String(volumeOf(material)))
       volumeText.textContent = `${Math.round(volumeOf(material))}%`
     }
@@ -163,6 +161,9 @@ export function createSoundSection({
     ports.audio.handle(createAudioMaterialSettingsCommand(command(id, patch)))
   const tellCapture = (id: string, patch: MaterialPatch) => ports.capture.handle(createCaptureSettingsCommand(command(id, patch)))
 
+  /** The newest change: until its owner answers it, what he tells is older than what the operator sees here. */
+  let unanswered: { readonly materialId: string } | undefined
+
   async function change(patch: MaterialPatch): Promise<void> {
     const before = opened()?.material
     if (!before || !hasLevel(before)) return
@@ -173,11 +174,15 @@ export function createSoundSection({
       changeVideo(patch)
       return
     }
-    try {
-      await (kind === 'audio' ? tellAudio : tellCapture)(id, patch)
-    } catch {
-      if (opened()?.material.id === id) paint(before)
-    }
+    const own = { materialId: id }
+    unanswered = own
+    const isRefused = await (kind === 'audio' ? tellAudio : tellCapture)(id, patch).then(
+      () => false,
+      () => true,
+    )
+    if (unanswered === own) unanswered = undefined
+    const now = opened()?.material
+    if (isRefused && now?.id === id) paint(now)
   }
 
   for (const type of ['input', 'change'])
@@ -202,7 +207,7 @@ export function createSoundSection({
     reset(material) {
       if (!hasLevel(material)) return undefined
       const { id, kind } = material
-      hand.letGo()
+      unanswered = undefined
       if (kind === 'video') changeVideo(LOUD)
       else assume(id, LOUD)
       paint(withPatch(material, LOUD))
