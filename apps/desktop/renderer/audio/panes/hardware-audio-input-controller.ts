@@ -264,16 +264,36 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
     if (!isScheduled) window.requestAnimationFrame(() => operate(flushLevels))
   }
 
+  /** Goes on until none is left, whatever becomes of one of them: as long as some wait, no other flush begins. */
   async function flushLevels(): Promise<void> {
+    const failures: unknown[] = []
     while (levels.size > 0) {
       const [[id, level] = ['', 0]] = levels
       try {
         await attached.tell(id, TYPES.level, { level })
         if (find(id)) change(id, { level })
-      } finally {
-        // Otherwise it has been moved on meanwhile.
-        if (levels.get(id) === level) levels.delete(id)
+      } catch (error) {
+        failures.push(error)
       }
+      // Otherwise it has been moved on meanwhile.
+      if (levels.get(id) === level) levels.delete(id)
+    }
+    if (failures.length > 0) throw failures[0]
+  }
+
+  /** Other inputs in the place of these. When they can't be had, these come back. */
+  async function replaceInputs(next: readonly HardwareAudioInput[]): Promise<void> {
+    const before = inputs
+    const put = async (wanted: readonly HardwareAudioInput[]) => {
+      for (const id of attached.ids()) await attached.detach(id)
+      save(wanted)
+      await lookAgain()
+    }
+    try {
+      await put(next)
+    } catch (error) {
+      await put(before).catch(() => undefined)
+      throw error
     }
   }
 
@@ -303,13 +323,7 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
     setLevel,
     setMuted: (id: string, muted: boolean) => run(() => mute(id, muted)),
     setEnabled: (id: string, enabled: boolean) => run(() => enable(id, enabled)),
-    restoreProfile: (profile: unknown) =>
-      run(async () => {
-        const next = restoreHardwareInputs(profile)
-        for (const id of attached.ids()) await attached.detach(id)
-        save(next)
-        await lookAgain()
-      }),
+    restoreProfile: (profile: unknown) => run(() => replaceInputs(restoreHardwareInputs(profile))),
     async dispose(): Promise<void> {
       if (signal.aborted) return
       ending.abort()

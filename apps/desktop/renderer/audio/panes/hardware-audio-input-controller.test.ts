@@ -1,0 +1,61 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createHardwareAudioInputController } from './hardware-audio-input-controller.ts'
+
+class Node {
+  connect() {}
+  disconnect() {}
+}
+for (const name of ['ChannelSplitterNode', 'ChannelMergerNode', 'GainNode', 'AnalyserNode']) vi.stubGlobal(name, Node)
+
+const input = (id: string, deviceId = 'desk') => ({ id, name: id, deviceId, channels: [1], enabled: true, level: 1 })
+const handle = vi.fn<(command: { readonly type: string; readonly level?: number }) => Promise<unknown>>()
+let controller: ReturnType<typeof createHardwareAudioInputController>
+
+beforeEach(async () => {
+  handle.mockReset().mockResolvedValue(undefined)
+  const stored: Record<string, unknown> = { audioInputs: { version: 1, inputs: [input('a'), input('b')] } }
+  controller = createHardwareAudioInputController({
+    document,
+    window,
+    bridge: {
+      list: async () => ['desk', 'broken'].map((id) => ({ id, name: id, channels: 2 })) as never,
+      async start(uid) {
+        if (uid === 'broken') throw new Error('Пульт занят.')
+        return { channels: 2 } as never
+      },
+      connect: async () => {},
+      stop: async () => {},
+    },
+    openDevice: (async ({ onSound }: { readonly onSound: () => void }) => {
+      onSound()
+      return { node: new Node(), connect() {}, dispose() {} }
+    }) as never,
+    graph: { handle } as never,
+    runtime: { getProcessingContext: () => ({}), bindAudioNode() {}, unbindMediaElement() {}, activateProcessing() {} } as never,
+    preferences: {
+      get: (name) => stored[name],
+      set: async (name, value) => void (stored[name] = value),
+    },
+  })
+  await controller.start()
+  return controller.dispose
+})
+
+const state = () => controller.listInputs().map(({ id, level, connected }) => ({ id, level, connected }))
+
+test('a level that the mixer refuses keeps no later one from it', async () => {
+  handle.mockRejectedValueOnce(new Error('Нет.'))
+  controller.setLevel('a', 0.5)
+  controller.setLevel('b', 0.5)
+  await vi.waitFor(() => expect(state().map(({ level }) => level)).toEqual([1, 0.5]))
+  controller.setLevel('a', 0.25)
+  await vi.waitFor(() => expect(state().map(({ level }) => level)).toEqual([0.25, 0.5]))
+})
+
+test('inputs that can not be opened leave those that were there', async () => {
+  const before = state()
+  await expect(controller.restoreProfile({ inputs: [input('c', 'broken')] })).rejects.toThrow('Пульт занят.')
+  expect(state()).toEqual(before)
+  expect(before.every(({ connected }) => connected)).toBe(true)
+})
