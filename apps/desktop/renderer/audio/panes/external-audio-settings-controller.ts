@@ -22,7 +22,7 @@ import {
   type PresentedApplication,
 } from '#domain/audio/audio-applications.ts'
 import { isApplicationSendEnabled } from '#domain/audio/audio-sends.ts'
-import { restoreHardwareInputs } from '#domain/audio/hardware-audio-inputs.ts'
+import { inputGainDb, restoreHardwareInputs } from '#domain/audio/hardware-audio-inputs.ts'
 import type { InputDevice } from '#domain/audio/microphone-devices.ts'
 import type { PreferenceClient } from '../../toolkit/preference-client.ts'
 import { userFacingError } from '../../toolkit/user-facing-error.ts'
@@ -156,6 +156,8 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
   async function connectMicrophone(wanted: MicrophoneSettings, isWished: () => boolean): Promise<void> {
     if (restoreHardwareInputs(preferences.get('audioInputs')).some(({ enabled }) => enabled)) throw new Error(TAKEN_TWICE)
     await microphone.connect(wanted, isWished)
+    // The operator may have moved it while the device took its time.
+    microphone.setGain(inputGainDb(settings.microphone.gainDb))
   }
 
   function chooseMicrophone(choice: Pick<MicrophoneSettings, 'enabled' | 'deviceId'>): void {
@@ -166,7 +168,7 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
       if (wanted.enabled) await connectMicrophone(wanted, isWished)
       else await microphone.disconnect()
       if (!isWished()) return
-      keep({ ...settings, microphone: wanted })
+      keep({ ...settings, microphone: { ...settings.microphone, ...choice } })
       trouble = ''
     })
   }
@@ -219,15 +221,16 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
       throw new Error('Маршрутом звука управляет материал захвата.')
     const { routes } = applicationRouteSelection(before)
     const policy = selectionOf((id) => (id === destination ? on : routes[id]))
-    const next = { ...settings, apps: { ...settings.apps, [key]: policy } }
+    const withPolicy = () => ({ ...settings, apps: { ...settings.apps, [key]: policy } })
     await apply(application, policy)
     try {
-      await preferences.persist('externalAudio', next)
+      await preferences.persist('externalAudio', withPolicy())
     } catch (error) {
       await apply(application, before)
       throw error
     }
-    settings = next
+    // The microphone's gain may have been moved and stored meanwhile.
+    keep(withPolicy())
     await readCaptured()
     trouble = ''
   }
@@ -288,8 +291,8 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
 
   return Object.freeze({
     async start(): Promise<void> {
-      await refresh().catch(() => undefined)
       const isWished = microphone.wish()
+      await refresh().catch(() => undefined)
       await run(async () => {
         if (settings.microphone.enabled && !microphone.isConnected()) await connectMicrophone(settings.microphone, isWished)
       })

@@ -1,0 +1,86 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest'
+import { initialAudioGraph } from '#domain/audio/initial-audio-graph.ts'
+import { createExternalAudioSettingsController } from './external-audio-settings-controller.ts'
+
+const heardGain = vi.fn<(gain: number) => void>()
+class Node {
+  readonly context = { currentTime: 0 }
+  readonly gain = { setTargetAtTime: heardGain }
+  connect() {}
+  disconnect() {}
+}
+vi.stubGlobal('GainNode', Node)
+
+const program = { pid: 1, startedAt: '1', name: 'Radio', bundleId: 'fm.radio', executable: '' }
+const capture = { getTracks: () => [], getAudioTracks: () => [] }
+const getUserMedia = vi.fn<() => Promise<unknown>>()
+const persist = vi.fn<() => Promise<void>>()
+const mediaDevices = { getUserMedia, enumerateDevices: async () => [], addEventListener() {} }
+let stored: unknown
+let controller: ReturnType<typeof createExternalAudioSettingsController>
+
+const find = (selector: string) => document.querySelector<HTMLInputElement>(selector)!
+function moveGain(decibels: number): void {
+  find('[type=range]').value = String(decibels)
+  find('[type=range]').dispatchEvent(new Event('input'))
+}
+
+beforeEach(() => {
+  document.body.innerHTML = '<div data-external-microphone-settings></div><div data-external-audio-settings></div>'
+  stored = null
+  controller = createExternalAudioSettingsController({
+    document,
+    window: Object.create(window, { navigator: { value: { mediaDevices } } }),
+    bridge: {
+      list: async () => [program] as never,
+      snapshot: async () => [] as never,
+      configure: async () => {},
+      recover: async () => {},
+    },
+    graph: { handle: async () => {}, snapshot: initialAudioGraph, subscribe: () => () => {} } as never,
+    runtime: {
+      getProcessingContext: () => ({ createMediaStreamSource: () => new Node() }),
+      bindAudioNode() {},
+      unbindMediaElement() {},
+      activateProcessing() {},
+    } as never,
+    preferences: {
+      get: (name) => (name === 'externalAudio' ? stored : null),
+      set: async (_, value) => void (stored = value),
+      async persist(_, value) {
+        stored = value
+        await persist()
+      },
+    },
+    onError: (error) => expect.unreachable(String(error)),
+  })
+  return controller.dispose
+})
+
+test('a microphone that is switched on while the studio starts comes on, with the gain that was set meanwhile', async () => {
+  let open = (_capture: unknown) => {}
+  getUserMedia.mockReturnValueOnce(new Promise((resolve) => (open = resolve)))
+  const started = controller.start()
+  find('[role=switch]').click()
+  await vi.waitFor(() => expect(getUserMedia).toHaveBeenCalled())
+  moveGain(-6)
+  open(capture)
+  await started
+  await vi.waitFor(() => expect(stored).toMatchObject({ microphone: { enabled: true, gainDb: -6 } }))
+  expect(heardGain.mock.lastCall?.[0]).toBeCloseTo(0.5, 2)
+})
+
+test('a gain that is set while the route of a program is stored stays, and so does the route', async () => {
+  await controller.refresh()
+  let finish = () => {}
+  persist.mockReturnValueOnce(new Promise((resolve) => (finish = resolve)))
+  find('[data-mac-audio-route=air]').click()
+  await vi.waitFor(() => expect(persist).toHaveBeenCalled())
+  moveGain(-6)
+  finish()
+  const both = { microphone: { gainDb: -6 }, apps: { 'fm.radio': { routes: { air: true } } } }
+  await vi.waitFor(() => expect(stored).toMatchObject(both))
+  await controller.refresh()
+  expect(find('[type=range]').value).toBe('-6')
+})
