@@ -64,6 +64,7 @@ export function createDestinationCard(document: Document, destination: ShownDest
   }
 
   return {
+    id,
     root,
     name,
     clearSecret(): void {

@@ -66,3 +66,14 @@ test('what is typed while the settings are saved stays, and looking again does n
   await Promise.resolve()
   expect(find('[data-stream-name]').value).toBe('B')
 })
+
+test('a server that is removed while the settings are saved is removed from what comes back', async () => {
+  let answer = (_settings: StreamSettingsState) => {}
+  save.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+  click('data-stream-save')
+  click('data-stream-remove')
+  answer(stored)
+  await vi.waitFor(() => expect(find('[data-stream-status]').textContent).toBe('Настройки сохранены'))
+  find('.app-confirm-ok').click()
+  await vi.waitFor(() => expect(find('[data-stream-destination]').dataset['streamDestination']).toBe('destination-new'))
+})

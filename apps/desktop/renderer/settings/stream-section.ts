@@ -144,13 +144,15 @@ export function createStreamSection(options: StreamSectionOptions): SettingsSect
   const cardOf = (marked: Element) => cards.find(({ root }) => root.contains(marked))
 
   async function removeDestination(marked: HTMLElement): Promise<void> {
-    const card = cardOf(marked)
+    const id = cardOf(marked)?.id
     const isSure = await confirmStudioAction(document, 'Удалить площадку из настроек трансляции?', {
       title: 'Удаление площадки',
       acceptLabel: 'Удалить',
       danger: true,
     })
-    if (isSure !== true || !card || !cards.includes(card)) return
+    // A save that ended meanwhile has put another card in its place.
+    const card = cards.find((one) => one.id === id)
+    if (isSure !== true || !card) return
     card.root.remove()
     cards = cards.filter((other) => other !== card)
     if (cards.length === 0) addCard(UNNAMED_DESTINATION)
