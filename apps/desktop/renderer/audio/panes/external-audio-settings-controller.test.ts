@@ -16,7 +16,8 @@ const program = { pid: 1, startedAt: '1', name: 'Radio', bundleId: 'fm.radio', e
 const capture = { getTracks: () => [], getAudioTracks: () => [] }
 const getUserMedia = vi.fn<() => Promise<unknown>>()
 const persist = vi.fn<() => Promise<void>>()
-const mediaDevices = { getUserMedia, enumerateDevices: async () => [], addEventListener() {} }
+const microphones: object[] = []
+const mediaDevices = { getUserMedia, enumerateDevices: async () => [...microphones], addEventListener() {} }
 let stored: unknown
 let controller: ReturnType<typeof createExternalAudioSettingsController>
 
@@ -83,4 +84,11 @@ test('a gain that is set while the route of a program is stored stays, and so do
   await vi.waitFor(() => expect(stored).toMatchObject(both))
   await controller.refresh()
   expect(find('[type=range]').value).toBe('-6')
+})
+
+test('a microphone that is plugged in while programs are looked for is listed', async () => {
+  await controller.refresh()
+  microphones.push({ kind: 'audioinput', deviceId: 'usb', groupId: '', label: 'USB' })
+  await Promise.all([controller.refresh({ devices: false }), controller.refresh()])
+  expect([...document.querySelectorAll('option')].map(({ value }) => value)).toContain('usb')
 })

@@ -87,6 +87,7 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
   let devices: readonly InputDevice[] = []
   let trouble = ''
   let refreshing: Promise<void> | undefined
+  let areDevicesDue = false
 
   const microphone = createMicrophoneInput({
     window,
@@ -242,10 +243,15 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
     devices = found.filter(({ kind }) => kind === 'audioinput')
   }
 
+  /** Who asks while a look is under way gets its answer, and it reads the microphones for him too. */
   function refresh({ devices: withDevices = true } = {}): Promise<void> {
+    areDevicesDue ||= withDevices
     refreshing ??= run(async () => {
       await refreshApplications()
-      if (withDevices) await readMicrophones()
+      while (areDevicesDue) {
+        areDevicesDue = false
+        await readMicrophones()
+      }
     }).finally(() => {
       refreshing = undefined
       render()
