@@ -10,11 +10,12 @@ for (const name of ['ChannelSplitterNode', 'ChannelMergerNode', 'GainNode', 'Ana
 
 const input = (id: string, deviceId = 'desk') => ({ id, name: id, deviceId, channels: [1], enabled: true, level: 1 })
 const handle = vi.fn<(command: { readonly type: string; readonly level?: number }) => Promise<unknown>>()
+let stored: Record<string, unknown>
 let controller: ReturnType<typeof createHardwareAudioInputController>
 
 beforeEach(async () => {
   handle.mockReset().mockResolvedValue(undefined)
-  const stored: Record<string, unknown> = { audioInputs: { version: 1, inputs: [input('a'), input('b')] } }
+  stored = { audioInputs: { version: 1, inputs: [input('a'), input('b')] } }
   controller = createHardwareAudioInputController({
     document,
     window,
@@ -58,4 +59,11 @@ test('inputs that can not be opened leave those that were there', async () => {
   await expect(controller.restoreProfile({ inputs: [input('c', 'broken')] })).rejects.toThrow('Пульт занят.')
   expect(state()).toEqual(before)
   expect(before.every(({ connected }) => connected)).toBe(true)
+})
+
+test('an input that the microphone keeps out is not stored as on: at the next start neither would let the other in', async () => {
+  await controller.setEnabled('a', false)
+  stored['externalAudio'] = { microphone: { enabled: true } }
+  await expect(controller.setEnabled('a', true)).rejects.toThrow('Микрофон уже включён')
+  expect(stored['audioInputs']).toMatchObject({ inputs: [{ id: 'a', enabled: false }, { id: 'b' }] })
 })

@@ -158,9 +158,13 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
   const readDevices = async () =>
     (await bridge.list<readonly HardwareAudioDevice[]>()).filter(({ id }) => id !== CONFERENCE_DEVICE_UID)
 
+  function refuseSecondMicrophone(): void {
+    if (ownField(ownField(preferences.get('externalAudio'), 'microphone'), 'enabled') === true) throw new Error(TAKEN_TWICE)
+  }
+
   async function attach(input: HardwareAudioInput | undefined): Promise<void> {
     if (!input?.enabled || attached.has(input.id)) return
-    if (ownField(ownField(preferences.get('externalAudio'), 'microphone'), 'enabled') === true) throw new Error(TAKEN_TWICE)
+    refuseSecondMicrophone()
     const device = devices.find(({ id }) => id === input.deviceId)
     if (device) await attached.attach(input, device)
   }
@@ -225,6 +229,8 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
 
   async function enable(id: string, enabled: boolean): Promise<void> {
     if (!find(id)) return
+    // Were both stored as on, each would keep the other out at the next start, and nobody would be heard.
+    if (enabled) refuseSecondMicrophone()
     change(id, { enabled })
     render()
     try {
