@@ -69,6 +69,8 @@ test.each([
   ['open /Users/ann/show.mp4 failed\nnext', 'open [СКРЫТО]\nnext'],
   ['no /media/ann/STICK/show.mp4', 'no [СКРЫТО]'],
   ['?access_token=abc, streamPassword: abc', '?access_token=[СКРЫТО], streamPassword: [СКРЫТО]'],
+  ['{"access_token":"abc","stream_key":"live"}', '{"access_token":"[СКРЫТО]","stream_key":"[СКРЫТО]"}'],
+  ['authorization: Basic dXNlcjpw', 'authorization: [СКРЫТО] [СКРЫТО]'],
   ['Authorization: Bearer abc.def', 'Authorization: [СКРЫТО] [СКРЫТО]'],
   ['write to ann@example.com now', 'write to [СКРЫТО] now'],
   ['"password": "a\\"b", "size": 5', '"password": "[СКРЫТО]", "size": 5'],

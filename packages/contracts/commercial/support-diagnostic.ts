@@ -19,17 +19,17 @@ const SECRET_NAMES = /password|passphrase|secret|token|stream.?key|authorization
 
 const SECRETS: readonly (readonly [pattern: RegExp, replacement: string])[] = [
   [
-    /("(?:password|passphrase|secret|token|streamKey|authorization|cookie|privateKey)"\s*:\s*")(?:[^"\\]|\\.)*"/gi,
+    /("[^"]*(?:password|passphrase|secret|token|stream[_ -]?key|authorization|cookie|private[_ -]?key)"\s*:\s*")(?:[^"\\]|\\.)*"/gi,
     `$1${HIDDEN}"`,
   ],
   [/-----BEGIN [^-]*PRIVATE KEY-----[\s\S]*?-----END [^-]*PRIVATE KEY-----/gi, HIDDEN],
-  [/(\bBearer\s+)[\w.~+/-]+/gi, `$1${HIDDEN}`],
+  [/(\bBearer\s+|authorization\s*[=:]\s*Basic\s+)[\w.~+/-]+/gi, `$1${HIDDEN}`],
   [
     // Also at the end of a longer name, such as access_token.
     /((?:password|passphrase|secret|token|stream[_ -]?key|authorization|cookie)\s*[=:]\s*)(?:"[^"]*"|'[^']*'|[^\s,;]+)/gi,
     `$1${HIDDEN}`,
   ],
-  [/(?:file:\/\/\/|\/(?:Users|home|Volumes|media|private|tmp)\/|[A-Za-z]:[\\/])[^\n"<>]*/g, HIDDEN],
+  [/(?:file:\/\/\/|\/(?:Users|home|root|Volumes|media|mnt|private|tmp)\/|[A-Za-z]:[\\/])[^\n"<>]*/g, HIDDEN],
   [/[\w.%+-]+@[A-Za-z\d.-]+\.[A-Za-z]{2,}/g, HIDDEN],
 ]
 
