@@ -73,11 +73,15 @@ export function createAudioSection({ document, place, graph, materialSolo, outpu
 
   async function chooseAir(deviceId: string): Promise<void> {
     showTrouble(airStatus, '')
+    let trouble = ''
     await place.run(
       () => graph.selectOutputDevice(deviceId, 'air'),
-      (error) => showTrouble(airStatus, `Не удалось выбрать выход: ${userFacingError(error)}`),
+      (error) => (trouble = `Не удалось выбрать выход: ${userFacingError(error)}`),
     )
-    if (!place.isDisposed()) showAir()
+    if (place.isDisposed()) return
+    // The output in use has no trouble, and says so: what went wrong comes after it.
+    showAir()
+    if (trouble !== '') showTrouble(airStatus, trouble)
   }
 
   const soloSelect = element(document, 'select', { id: 'studioMaterialSoloDevice', 'data-solo-device': true })
