@@ -14,6 +14,7 @@ let stored: Record<string, unknown>
 let controller: ReturnType<typeof createHardwareAudioInputController>
 
 beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   handle.mockReset().mockResolvedValue(undefined)
   stored = { audioInputs: { version: 1, inputs: [input('a'), input('b')] } }
   controller = createHardwareAudioInputController({
@@ -66,4 +67,12 @@ test('an input that the microphone keeps out is not stored as on: at the next st
   stored['externalAudio'] = { microphone: { enabled: true } }
   await expect(controller.setEnabled('a', true)).rejects.toThrow('Микрофон уже включён')
   expect(stored['audioInputs']).toMatchObject({ inputs: [{ id: 'a', enabled: false }, { id: 'b' }] })
+})
+
+test('a device that stops by itself and is still there is opened again', async () => {
+  const data = { type: 'lyr2-hardware-audio-error', uid: 'desk', message: 'Адаптер аудиовходов завершился.' }
+  window.dispatchEvent(new MessageEvent('message', { source: window, data }))
+  await vi.waitFor(() => expect(state().some(({ connected }) => connected)).toBe(false))
+  await vi.advanceTimersByTimeAsync(2000)
+  await vi.waitFor(() => expect(state().every(({ connected }) => connected)).toBe(true))
 })

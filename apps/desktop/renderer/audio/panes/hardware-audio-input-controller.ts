@@ -48,6 +48,8 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
   let inputs = restoreHardwareInputs(preferences.get('audioInputs'))
   let devices: readonly HardwareAudioDevice[] = []
   let isChecking = false
+  /** A device stopped by itself and is still there: it is worth another try. */
+  let hasStopped = false
   /** What is to be said of the devices, and why the last thing that was asked for failed. */
   let notice = ''
   let trouble = ''
@@ -181,7 +183,8 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
   async function loseDevice(uid: string, message: string): Promise<void> {
     for (const id of attached.idsOn(uid)) await attached.detach(id)
     devices = await readDevices()
-    notice = devices.some(({ id }) => id === uid) ? message : UNPLUGGED
+    hasStopped = devices.some(({ id }) => id === uid)
+    notice = hasStopped ? message : UNPLUGGED
     window.dispatchEvent(new Event('lyr-audio-inputs-changed'))
   }
 
@@ -190,7 +193,9 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
     if (isChecking || !inputs.some(({ enabled }) => enabled)) return
     isChecking = true
     try {
-      if (!deepEqual(await readDevices(), devices)) operate(lookAgain)
+      const hasChanged = !deepEqual(await readDevices(), devices)
+      if (hasStopped || hasChanged) operate(lookAgain)
+      hasStopped = false
     } catch {
       // The next look may find them again.
     }
