@@ -237,7 +237,14 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
       changeTrack(trackId, { status: 'ready', position: segmentEnd })
     }
     if (state().settings.autoAdvanceEnabled) {
-      await advance(1, 'none')
+      try {
+        await advance(1, 'none')
+      } catch (error) {
+        // It is over, even if nothing follows.
+        await stop(trackId)
+        publish({ type: 'player.state.changed.v1', action: 'ended' })
+        throw error
+      }
       return
     }
     changeTrack(trackId, { status: 'ready' })

@@ -169,6 +169,15 @@ test('a start that fails leaves the song before it sounding', async () => {
   expect(player.track('a')).toMatchObject({ status: 'playing', position: 30 })
 })
 
+test('a song that has ended is not said to play when the next one fails', async () => {
+  const player = setUp()
+  await player.add()
+  await player.play('a')
+  player.refuse('play b')
+  await expect(player.service.ended('a')).rejects.toThrow('play b')
+  expect(player.events.at(-1)).toMatchObject({ action: 'ended', state: { tracks: [{ id: 'a', status: 'ready' }, {}, {}] } })
+})
+
 test.each([
   { settings: {}, steps: ['ended a', 'ended b', 'ended c'], playing: [], active: null },
   { settings: { autoAdvanceEnabled: false }, steps: ['ended a'], playing: ['a'], active: 'a' },

@@ -181,6 +181,19 @@ test('a bank is copied with its pads, or leaves nothing behind', async () => {
   expect(sampler.service.snapshot().banks.map(({ id }) => id)).toEqual(['copy', 'bank-1'])
 })
 
+test('a pad pressed at any moment while another set is put in place plays what that one holds', async () => {
+  const banks = [{ id: 'bank-1', name: 'Банк', slots: { 9: { location: '/new' } } }]
+  for (let moment = 0; moment < 60; moment++) {
+    const sampler = setUp({ banks: [{ slots: { 9: { location: '/old' } } }] })
+    await sampler.assign('1')
+    const restoring = sampler.service.restoreProfile({ banks })
+    for (let turn = 0; turn < moment; turn++) await Promise.resolve()
+    await Promise.allSettled([restoring, sampler.trigger('9')])
+    await sampler.trigger('9')
+    expect([moment, sampler.slot('9')?.location, sampler.open()]).toEqual([moment, '/new', ['new']])
+  }
+})
+
 test('damaged sets start with what is left of them, and are not restored', async () => {
   const stored = {
     mode: 'loud',

@@ -467,17 +467,21 @@ export function createSamplerService<Sound extends DecodedSound>(options: Sample
     async restoreProfile(given: unknown): Promise<SamplerEvent> {
       const next = deepCopy(validateSamplerSet(given))
       await handle({ type: TYPES.stopAll, commandId: idFactory(), createdAt: now() })
-      await audition.end()
-      for (const pad of allPads()) await clearSlot(pad)
-      const { revision } = set
-      const loaded = loadSamplerSet(next, slotCount)
-      const banks = loaded.banks.map((bank) => ({
-        ...bank,
-        slots: Object.fromEntries(Object.entries(bank.slots).map(([id, slot]) => [id, { ...slot, status: 'ready' as const }])),
-      }))
-      set = { ...loaded, banks, revision }
-      await setBusLevel(set.volume)
-      return publish({ type: 'sampler.profile.restored.v1' })
+      // Pads pressed meanwhile wait for it: they would put their old files into the new set.
+      return order.stopAll(allPads().map(trackOf), async () => {
+        if (disposed) throw closed()
+        await audition.end()
+        for (const pad of allPads()) await clearSlot(pad)
+        const { revision } = set
+        const loaded = loadSamplerSet(next, slotCount)
+        const banks = loaded.banks.map((bank) => ({
+          ...bank,
+          slots: Object.fromEntries(Object.entries(bank.slots).map(([id, slot]) => [id, { ...slot, status: 'ready' as const }])),
+        }))
+        set = { ...loaded, banks, revision }
+        await setBusLevel(set.volume)
+        return publish({ type: 'sampler.profile.restored.v1' })
+      })
     },
     /** How much of its range a playing pad has behind it, from 0 to 1. */
     getPadProgress(bankId: string, slotId: string): number | null {
