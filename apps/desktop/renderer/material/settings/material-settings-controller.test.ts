@@ -192,3 +192,22 @@ test('a film that is long at work on a change hears the next one meanwhile', asy
   first?.give()
   await saved
 })
+
+test('what an owner accepted stays in sight while another change is refused or still under way', async () => {
+  const { waiting, tell, find, open, type } = openSettings()
+  tell('pdf.ready.v1', 'pdf')
+  open('pdf', 'playback')
+  const [loop, autoplay] = ['loop', 'autoplay'].map((key) => find<HTMLInputElement>(`[data-pdf-setting="${key}"]`))
+  loop?.click()
+  autoplay?.click()
+  tell('pdf.settings.changed.v1', 'pdf', { loop: true })
+  waiting[0]?.give()
+  waiting[1]?.refuse(new Error('Документ занят.'))
+  await frames()
+  expect([loop?.checked, autoplay?.checked]).toEqual([true, false])
+
+  type('[type="number"][data-setting="scale"]', '50')
+  await frames()
+  tell('material.settings.changed.v1', 'pdf', { audioInputSourceId: 'microphone' })
+  expect(find<HTMLSelectElement>('[data-material-audio-input]').value).toBe('microphone')
+})

@@ -402,6 +402,8 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
     if (id !== openId) return
     if (isCommon) {
       if (!common.unsettled(id)) fill(record)
+      // Its input is changed beside the queue.
+      else sections.extra.fill(record)
     } else if (PLAYBACK_NEWS.test(event.type)) {
       captureMode.fill()
       sections.playback.fill(record)

@@ -104,16 +104,17 @@ export function createPlaybackSection({ desk, ports, trim, changeVideo, assume }
     },
   }
 
-  /** What is refused, here or by the owner, leaves the section as it was. */
+  /** What is refused, here or by the owner, is taken back; what he accepted meanwhile stays. */
   async function change(patch: MaterialPatch): Promise<void> {
-    const before = opened()?.material
-    const kind = before && playedAs(before)
+    const material = opened()?.material
+    const kind = material && playedAs(material)
     if (!kind || kind === 'video') return
     try {
       const { port, settings } = owners[kind]
-      await port.handle(settings(before.id, patch))
+      await port.handle(settings(material.id, patch))
     } catch {
-      if (opened()?.material.id === before.id) paint(before)
+      const now = opened()?.material
+      if (now?.id === material.id) paint(now)
     }
   }
   const changeSoon = (patch: MaterialPatch) => void change(patch)
