@@ -40,6 +40,7 @@ function setUp(initialState?: unknown) {
       pause: () => undefined,
       stop: (sound) => void (sound.state = 'open'),
       seek: () => undefined,
+      getState: ({ state, duration }) => ({ position: 0, duration, playing: state === 'playing' }),
       setLoop: () => undefined,
       release(sound) {
         if (broken.has(`release ${sound.name}`)) throw new Error('release')
@@ -74,6 +75,11 @@ function setUp(initialState?: unknown) {
     slot: (slotId: string, bank = 0) => service.snapshot().banks[bank]?.slots[slotId],
     open: () => sounds.filter(({ state }) => state !== 'released').map(({ name }) => name),
     playing: () => sounds.filter(({ state }) => state === 'playing').map(({ name }) => name),
+    /** The pad's file has been played to its end. */
+    end(slotId: string) {
+      for (const sound of sounds) if (sound.trackId === `bank-1:${slotId}` && sound.state === 'playing') sound.state = 'open'
+      return service.ended({ bankId: 'bank-1', slotId })
+    },
     slowDown: (location: string) => (slow = location),
     async letGo() {
       while (!waiting.has(slow)) await Promise.resolve()
@@ -93,6 +99,20 @@ test.each([
   await send('settings.update', { patch: { mode } })
   for (const slotId of presses) await trigger(slotId)
   expect(now()).toEqual(playing)
+})
+
+test('a pad pressed just before its end plays anew, and rests after that', async () => {
+  const { send, assign, trigger, end, playing, slot } = setUp()
+  await assign('1')
+  await send('settings.update', { patch: { mode: 'one-shot' } })
+  await trigger('1')
+  const press = trigger('1')
+  // The press is on its way to the file when the end comes.
+  for (let turn = 0; turn < 4; turn++) await Promise.resolve()
+  await end('1')
+  expect([(await press).type, playing(), slot('1')?.status]).toEqual(['sampler.triggered.v1', ['1'], 'playing'])
+  await end('1')
+  expect(slot('1')?.status).toBe('ready')
 })
 
 test('who stops everything overtakes a pad that is still being opened, and waits for no slow one to silence the others', async () => {

@@ -483,6 +483,16 @@ export function createSamplerService<Sound extends DecodedSound>(options: Sample
         return publish({ type: 'sampler.profile.restored.v1' })
       })
     },
+    /** A pad has come to its end by itself. That cancels no press: one that came just before it plays the pad anew. */
+    async ended(pad: Pad): Promise<void> {
+      const place = { key: trackOf(pad), bankId: pad.bankId, isIntent: false }
+      await order.pad(place, async () => {
+        const sound = sounds.get(trackOf(pad))
+        if (disposed || !sound || decoder.getState?.(sound).playing) return
+        await silence(pad)
+        publish({ type: 'sampler.state.changed.v1', slotId: pad.slotId })
+      })
+    },
     /** How much of its range a playing pad has behind it, from 0 to 1. */
     getPadProgress(bankId: string, slotId: string): number | null {
       const slot = ownEntry(set.banks.find(({ id }) => id === bankId)?.slots, slotId)

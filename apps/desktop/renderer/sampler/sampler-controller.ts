@@ -119,7 +119,7 @@ export function createSamplerController(options: SamplerControllerOptions) {
       const split = trackId.lastIndexOf(':')
       const [bankId, slotId] = [trackId.slice(0, split), trackId.slice(split + 1)]
       if (slotId === '__editor__') act('sampler.preview.stop.v1')
-      else act('sampler.stop.v1', { bankId, slotId })
+      else service.ended({ bankId, slotId }).catch(complain).finally(render)
     },
   })
   const stored = preferences.get('sampler')
