@@ -92,7 +92,8 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
       released,
       isHeld: false,
       isSeeking: false,
-      hasEnded: false,
+      // Nothing comes to its end before it has begun: a damaged file is only not opened.
+      hasEnded: true,
       tick: undefined,
     }
     const on = (name: string, follow: () => void) => element.addEventListener(name, follow, { signal: released.signal })
