@@ -170,6 +170,8 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
   }
 
   async function start(trackId: string, kind: PlayerTransition, from?: number): Promise<void> {
+    // Its turn has come. Should it fail, the lot decides anew.
+    if (prepared?.next === trackId) prepared = { ...prepared, next: undefined }
     const sound = await prepare(trackId)
     const { start: first, end } = playbackRange(track(trackId))
     if (from !== undefined && from >= end) throw unassignedCue()
@@ -291,8 +293,8 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
   async function openNext(trackId: string): Promise<void> {
     if (secondsLeft(trackId) > LOOK_AHEAD) return
     const next = await chooseNext(1)
-    prepared = { trackId, next }
     if (next !== undefined && next !== trackId) await prepare(next)
+    prepared = { trackId, next }
   }
 
   function runByItself(work: () => Promise<unknown>): void {

@@ -19,6 +19,7 @@ function setUp({ files = ['a', 'b', 'c'], stored }: { readonly files?: readonly 
   const log: string[] = []
   const events: PlayerEvent[] = []
   const timers: (() => void)[] = []
+  const draws: number[] = []
   let refusal: string | undefined
   let count = 0
 
@@ -66,7 +67,7 @@ function setUp({ files = ['a', 'b', 'c'], stored }: { readonly files?: readonly 
     initialState: stored,
     schedule: (task, ms) => timers.push(() => (log.push(`after ${ms}`), task())),
     cancelSchedule: (timer) => (timers[timer - 1] = () => {}),
-    random: () => 0.5,
+    random: () => draws.shift() ?? 0.5,
   })
   service.subscribe((event) => void events.push(event))
   const send = (type: string, fields: object = {}) =>
@@ -81,6 +82,7 @@ function setUp({ files = ['a', 'b', 'c'], stored }: { readonly files?: readonly 
     levels,
     log,
     events,
+    draws,
     add: async () => {
       for (const name of files) await send('track.add', { location: `/${name}`, trackId: name })
     },
@@ -167,6 +169,20 @@ test('a start that fails leaves the song before it sounding', async () => {
   player.refuse('play b')
   await expect(player.play('b')).rejects.toThrow('play b')
   expect(player.track('a')).toMatchObject({ status: 'playing', position: 30 })
+})
+
+test('a damaged song that was drawn by lot is not drawn for ever', async () => {
+  const player = setUp()
+  await player.add()
+  await player.set({ shuffle: true })
+  await player.play('a')
+  player.refuse('play b')
+  player.draws.push(0)
+  player.service.observePlayback('a', 97, 100)
+  await player.settled()
+  await expect(player.service.advance()).rejects.toThrow('play b')
+  await player.service.advance()
+  expect(player.service.snapshot().activeTrackId).toBe('c')
 })
 
 test('a song that has ended is not said to play when the next one fails', async () => {
