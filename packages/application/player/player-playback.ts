@@ -226,6 +226,17 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
   }
 
   async function finish(trackId: string, segmentEnd?: number): Promise<void> {
+    try {
+      await goOn(trackId, segmentEnd)
+    } catch (error) {
+      // It is over, even if nothing follows.
+      await stop(trackId)
+      publish({ type: 'player.state.changed.v1', action: 'ended' })
+      throw error
+    }
+  }
+
+  async function goOn(trackId: string, segmentEnd: number | undefined): Promise<void> {
     const sound = sounds.of(trackId)
     const present = track(trackId)
     if (!sound) return
@@ -239,14 +250,7 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
       changeTrack(trackId, { status: 'ready', position: segmentEnd })
     }
     if (state().settings.autoAdvanceEnabled) {
-      try {
-        await advance(1, 'none')
-      } catch (error) {
-        // It is over, even if nothing follows.
-        await stop(trackId)
-        publish({ type: 'player.state.changed.v1', action: 'ended' })
-        throw error
-      }
+      await advance(1, 'none')
       return
     }
     changeTrack(trackId, { status: 'ready' })

@@ -185,12 +185,16 @@ test('a damaged song that was drawn by lot is not drawn for ever', async () => {
   expect(player.service.snapshot().activeTrackId).toBe('c')
 })
 
-test('a song that has ended is not said to play when the next one fails', async () => {
+test.each([
+  ['the next one', 'off', 'play b'],
+  ['its repetition', 'track', 'play a'],
+] as const)('a song that has ended is not said to play when %s fails', async (_, repeat, refusal) => {
   const player = setUp()
   await player.add()
+  await player.set({ repeat })
   await player.play('a')
-  player.refuse('play b')
-  await expect(player.service.ended('a')).rejects.toThrow('play b')
+  player.refuse(refusal)
+  await expect(player.service.ended('a')).rejects.toThrow(refusal)
   expect(player.events.at(-1)).toMatchObject({ action: 'ended', state: { tracks: [{ id: 'a', status: 'ready' }, {}, {}] } })
 })
 
