@@ -138,7 +138,8 @@ export function createSamplerPadDecoder({ document, audioRuntime, onEnded = () =
         ...{ range: undefined, rangeTimer: undefined, seeking: undefined },
       }
       const options = { signal: released.signal }
-      element.addEventListener('ended', () => finish(sound), options)
+      // A file that breaks off has nothing more to say either.
+      for (const ending of ['ended', 'error']) element.addEventListener(ending, () => finish(sound), options)
       element.addEventListener('timeupdate', () => checkRange(sound), options)
       live.add(sound)
       const follow = () => release(sound)
