@@ -169,10 +169,9 @@ export function createMidiDeviceService({ backend, initialState }: MidiDeviceSer
         connected.delete(identity)
       }
       claimed.clear()
-      for (const identity of wanted) {
-        claimed.add(identity)
-        if (isPresent(identity)) await connect(identity)
-      }
+      // A busy one leaves those after it claimed.
+      for (const identity of wanted) claimed.add(identity)
+      for (const identity of wanted) if (isPresent(identity)) await connect(identity)
       revision++
       return tell({ type: 'midi.devices.changed.v1' })
     },

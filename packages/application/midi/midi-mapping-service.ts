@@ -59,10 +59,14 @@ function isUntouched({ activeProfileId, profiles }: MidiProfileSet): boolean {
   return Object.keys(profile.mappings).length === 0 && pageSize === DEFAULT_PAGE_SIZE && activePage === 0
 }
 
-/** A stored set whose chosen profile is gone goes on with another one. */
+/** A stored set whose chosen profile is gone goes on with another one, and a profile that lost its name or mappings without them. */
 function readSet(set: MidiProfileSet): ProfileSet {
   const copy = deepCopy(set) as ProfileSet
   if (!isRecord(copy.profiles)) return newSet()
+  for (const [id, profile] of Object.entries(copy.profiles)) {
+    if (!isRecord(profile)) delete copy.profiles[id]
+    else copy.profiles[id] = { ...profile, id, mappings: isRecord(profile.mappings) ? profile.mappings : {} }
+  }
   const [first] = Object.keys(copy.profiles)
   if (first === undefined) return newSet()
   if (!ownEntry(copy.profiles, copy.activeProfileId)) copy.activeProfileId = first

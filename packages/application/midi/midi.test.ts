@@ -72,6 +72,22 @@ test('a claimed device opens whenever it is here, under its new name too, and no
   expect(backend.release.mock.calls).toEqual([['a'], ['b']])
 })
 
+test('one busy device of a restored profile leaves the others claimed', async () => {
+  const { backend, plug } = playedBackend()
+  const service = createMidiDeviceService({ backend })
+  await service.start()
+  plug(port('a'), port('b'))
+  backend.claim.mockRejectedValueOnce(new Error('busy'))
+  await expect(service.restoreProfile({ claimed: ['a', 'b'] })).rejects.toThrow('busy')
+  expect(service.snapshot().claimed).toEqual(['a', 'b'])
+})
+
+test('a stored profile that lost its mappings can be used again', () => {
+  const profiles = { a: { activeProfileId: 'default', profiles: { default: { name: 'Основной' } } } }
+  const service = createMidiMappingService({ initialState: { revision: 0, profiles } as never })
+  expect(service.activeProfile('a')).toMatchObject({ id: 'default', mappings: {} })
+})
+
 test('one control has one mapping, and a mapping keeps its light when it is learnt anew', () => {
   const service = createMidiMappingService()
   const key = (number: number): MidiControl => ({ type: 'note', channel: 0, number })

@@ -1,4 +1,4 @@
-import { isRecord } from '#contracts/core/shape.ts'
+import { isRecord, isText, ownField } from '#contracts/core/shape.ts'
 import type { MidiPortInfo } from '#contracts/midi/midi-device.ts'
 import type { MidiProfileDocument, MidiProfileSet, PortableMidiDevice } from '#contracts/midi/midi-mapping.ts'
 import { deviceOfIdentity } from '#domain/midi/midi-identity.ts'
@@ -13,7 +13,9 @@ export interface PortableMatch {
 type Named = Pick<PortableMidiDevice, 'manufacturer' | 'name'>
 
 const keyOf = ({ manufacturer, name }: Named) => [manufacturer, name].map((text) => text.trim().toLowerCase()).join('::')
-const listOf = <Entry>(value: readonly Entry[] | undefined): readonly Entry[] => (Array.isArray(value) ? value : [])
+const isNamed = (device: unknown) => ['manufacturer', 'name'].every((key) => isText(ownField(device, key)))
+const listOf = <Device extends Named>(value: readonly Device[] | undefined): readonly Device[] =>
+  Array.isArray(value) ? value.filter(isNamed) : []
 const hasMappings = (set: MidiProfileSet | undefined) =>
   Object.values(set?.profiles ?? {}).some(({ mappings }) => isRecord(mappings) && Object.keys(mappings).length > 0)
 

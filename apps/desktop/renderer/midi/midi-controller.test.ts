@@ -141,3 +141,14 @@ test('what was learnt is there at the next start, also when the browser calls th
   await say(0x90, 5, 100)
   expect(take).toHaveBeenCalledOnce()
 })
+
+test('a controller that was claimed under another identity stays released', async () => {
+  const { identity, midi: first } = await plugIn()
+  const [device] = first.snapshot().devices.devices
+  const former = { ...device, identity: `${identity} before` }
+  const { midi } = await plugIn({ portableDevices: [former], devices: { claimed: [former.identity], devices: [{}] } })
+  await vi.waitFor(() => expect(midi.snapshot().devices.claimed).toContain(identity))
+  await midi.release(identity)
+  await wait(10)
+  expect(midi.snapshot().devices.claimed).toEqual([])
+})

@@ -292,9 +292,13 @@ export function createMidiController(options: MidiControllerOptions) {
 
   const sendDevice = (type: string, deviceIdentity: string) => devices.handle(command(type, { deviceIdentity }))
 
-  function followDevices({ devices: present, claimed }: MidiDeviceState): void {
-    const state = { ...stored, mappings: mappings.snapshot(), devices: { ...stored.devices, claimed } }
-    for (const match of portableMidiMatches(state, present)) {
+  /** Devices that are here under another identity than before. */
+  const renamed = ({ devices: present, claimed }: MidiDeviceState) =>
+    portableMidiMatches({ ...stored, mappings: mappings.snapshot(), devices: { ...stored.devices, claimed } }, present)
+
+  function followDevices(state: MidiDeviceState): void {
+    const { devices: present, claimed } = state
+    for (const match of renamed(state)) {
       mappings.migrateIdentity(match.previous, match.current)
       if (match.claimed && !claimed.includes(match.current)) sendDevice(TYPES.claim, match.current).catch(report)
     }
@@ -368,6 +372,9 @@ export function createMidiController(options: MidiControllerOptions) {
     async release(identity: string): Promise<void> {
       lights.darkenDevice(identity)
       void gate.releaseDevice(identity)
+      // Claimed under its former identity still, it would be taken again at once.
+      for (const { current, previous, claimed } of renamed(devices.snapshot()))
+        if (claimed && current === identity) await sendDevice(TYPES.release, previous)
       await sendDevice(TYPES.release, identity)
       settle()
     },
