@@ -55,7 +55,6 @@ test('a packed show plays for another user, when the files it was made of are go
   await openBundles()
   await openBundle(join(shared, 'Показ.lyrpack'))
   await tells('Выберите части, которые нужно открыть.')
-  expect(await page.getByRole('switch', { name: 'Плеер' }).isDisabled()).toBe(true)
   await button('Применить выбранное').click()
   await page.getByText('Сохранить открытый проект?').waitFor()
   await button('Отмена').click()

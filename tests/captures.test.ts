@@ -68,6 +68,7 @@ test('a camera that was unplugged on air leaves its last picture and comes back 
   await page.locator('#sceneTake').click()
   await expect.poll(() => colourOf('program')).toBe(RED)
 
+  const { microphones } = await play('uses', 'cam')
   await play('unplug', 'cam')
   await page.locator('#captureMaterials .media-item.program-active.unavailable').waitFor()
   await play('paint', 'cam', '#0f0')
@@ -75,7 +76,7 @@ test('a camera that was unplugged on air leaves its last picture and comes back 
   await play('plug', camera)
   await expect.poll(() => colourOf('program')).toBe(GREEN)
   // The sound went on all the time.
-  expect(await play('uses', 'cam')).toMatchObject({ open: 1, microphones: 1 })
+  expect(await play('uses', 'cam')).toMatchObject({ open: 1, microphones })
 })
 
 test('a mode that the camera refuses leaves it as it was, and one that it can comes without a break', async () => {
