@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { addAllOf } from './choose-file.ts'
+import { addAllOf, chooseFile } from './choose-file.ts'
 import { BLUE, coloursOf, RED } from './colours.ts'
 import { startStudio, type Studio, until } from './studio.ts'
 
@@ -39,4 +39,25 @@ test('an evening is prepared as a queue, and goes over the program step by step'
   expect(await pane.locator('.is-running').innerText()).toContain('2. blue.png')
   await pane.getByRole('button', { name: 'Следующий шаг' }).click()
   await pane.getByText('Выполнено').waitFor()
+})
+
+test('steps that were dragged to another place stand there after the studio was killed', async () => {
+  const { page, folder } = studio
+  const rows = () => studio.page.locator('#showQueueWorkspacePane .two-line-row')
+  const names = async () => (await rows().allInnerTexts()).map((text) => /\w+\.png/.exec(text)?.[0])
+  await rows()
+    .last()
+    .dragTo(rows().first(), { targetPosition: { x: 20, y: 2 } })
+  await expect.poll(() => names()).toEqual(['blue.png', 'red.png'])
+  await page.getByRole('button', { name: 'Сохранить проект', exact: true }).click()
+  await chooseFile(studio, join(folder, 'Показ'))
+  await page.getByRole('heading', { name: 'Показ' }).waitFor()
+  studio.process.kill('SIGKILL')
+  await studio.exited
+
+  studio = await startStudio({ folder })
+  await studio.page.locator('#recentProjectsBtn').click()
+  await studio.page.locator('#recentProjects').getByText('Показ').click()
+  await studio.page.locator('#showQueueModeBtn').click()
+  await expect.poll(() => names()).toEqual(['blue.png', 'red.png'])
 })
