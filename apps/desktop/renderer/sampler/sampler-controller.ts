@@ -1,4 +1,3 @@
-import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 import { createPacedTask } from '#application/core/paced-task.ts'
 import type { SamplerEvent } from '#application/sampler/sampler-event.ts'
 import { createSamplerService } from '#application/sampler/sampler-service.ts'
@@ -6,13 +5,10 @@ import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { isOneOf, isRecord, ownEntry } from '#contracts/core/shape.ts'
 import { AUDIO_EXTENSIONS, fileExtension } from '#contracts/material/file-extensions.ts'
 import type { SamplerMode, SamplerSet } from '#contracts/sampler/sampler-set.ts'
-import type { AudioGraphRuntime } from '../audio/graph/audio-graph-runtime.ts'
-import type { MaterialSoloController } from '../audio/solo/material-solo-controller.ts'
-import { busVolume, type PlayerFiles } from '../player/player-controller.ts'
+import { busVolume, type PlayerControllerOptions } from '../player/player-controller.ts'
 import { closeContextMenu, openContextMenu } from '../toolkit/context-menu.ts'
 import { element, setControlTitle } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
-import type { PreferenceClient } from '../toolkit/preference-client.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 import { getStudioWorkspaceNavigation } from '../toolkit/studio-workspace-navigation.ts'
 import { createBankMenu, isOwnBankName } from './bank-menu.ts'
@@ -20,18 +16,6 @@ import { bindSamplerHoldActions } from './hold-actions.ts'
 import { createPadEditor } from './pad-editor.ts'
 import { createPadGrid, PAD } from './pad-grid.ts'
 import { createSamplerPadDecoder } from './sampler-pad-decoder.ts'
-
-export interface SamplerControllerOptions {
-  readonly document: Document
-  readonly bridge: { readonly playerFiles: PlayerFiles }
-  readonly audioGraph: { readonly graph: Pick<AudioGraphCoordinator, 'handle' | 'subscribe'> }
-  readonly audioRuntime: AudioGraphRuntime
-  /** Listening on headphones; absent where nothing can be prepared for it. */
-  readonly materialSolo?: MaterialSoloController | undefined
-  readonly preferences: Pick<PreferenceClient, 'get' | 'set'>
-  readonly idFactory: () => string
-  readonly now: () => string
-}
 
 export interface SamplerSettings {
   readonly mode?: SamplerMode
@@ -50,7 +34,7 @@ const MODES: readonly (readonly [SamplerMode, string])[] = [
 const isSoundFile = (path: string) => isOneOf(AUDIO_EXTENSIONS)(fileExtension(path))
 
 /** The pane of the sampler, and the sampler itself for everybody else in the page. */
-export function createSamplerController(options: SamplerControllerOptions) {
+export function createSamplerController(options: PlayerControllerOptions) {
   const { document, bridge, audioGraph, audioRuntime, materialSolo, preferences, idFactory, now } = options
   const files = bridge.playerFiles
   const listening = new AbortController()
