@@ -23,7 +23,13 @@ class ClickerNode : public Napi::ObjectWrap<ClickerNode> {
     const std::string path = info[0].ToString();
     file_ = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
     if (file_ < 0) fail(info.Env());
-    take(info.Env());
+    try {
+      take(info.Env());
+    } catch (...) {
+      // Nobody destroys what was never made.
+      ::close(file_);
+      throw;
+    }
   }
 
   ~ClickerNode() override {

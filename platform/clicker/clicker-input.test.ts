@@ -33,8 +33,9 @@ function plugIn() {
       },
     },
     listNodes: () => [
-      ...(state.keyboard ? [{ name: 'event0', receiver: keyboard }] : []),
-      ...(state.plugged ? ['event3', 'event4'].map((name) => ({ name, receiver: clicker })) : []),
+      { name: 'event1', writes: false, receiver: { ...keyboard, id: '3:3', name: 'Mouse' } },
+      ...(state.keyboard ? [{ name: 'event0', writes: true, receiver: keyboard }] : []),
+      ...(state.plugged ? ['event3', 'event4'].map((name) => ({ name, writes: true, receiver: clicker })) : []),
     ],
   })
   return { input, clicker, state, waiting, opened, closed }

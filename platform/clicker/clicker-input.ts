@@ -61,9 +61,8 @@ export function createClickerInput({
 
   /** A receiver looks like a full keyboard: the last one in reach stays the operator's. */
   function assertNotLast(device: ClickerDevice): void {
-    const isKeyboard = ({ receiver }: ReceiverNode) =>
-      receiver.id !== device.id && !/power|sleep|video bus|lid/i.test(receiver.name)
-    if (nodesOf(device).length > 0 && !listNodes().some(isKeyboard)) throw codedError('CLICKER_LAST_KEYBOARD', LAST_KEYBOARD)
+    const isOther = ({ writes, receiver }: ReceiverNode) => writes && receiver.id !== device.id
+    if (nodesOf(device).length > 0 && !listNodes().some(isOther)) throw codedError('CLICKER_LAST_KEYBOARD', LAST_KEYBOARD)
   }
 
   function openNode(name: string): boolean {

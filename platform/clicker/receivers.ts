@@ -12,11 +12,17 @@ const TRANSPORTS = new Map([
 export interface ReceiverNode {
   /** As in /dev/input. */
   readonly name: string
+  /** Whether letters can be typed on it. */
+  readonly writes: boolean
   readonly receiver: ClickerDevice
 }
 
 /** The system writes down which keys a device has, as a row of hexadecimal words. */
-const hasKeys = (keys: string) => keys.split(' ').some((word) => Number.parseInt(word, 16) !== 0)
+const hasKeys = (keys: string) => /[1-9a-f]/.test(keys)
+
+const KEY_A = 30n
+/** The last word holds the lowest keys. */
+const hasLetters = (keys: string) => ((BigInt(`0x${keys.split(' ').at(-1)}`) >> KEY_A) & 1n) === 1n
 
 /** All input devices with keys. No right is needed to look at them. */
 export function listReceiverNodes(folder = '/sys/class/input'): readonly ReceiverNode[] {
@@ -34,7 +40,8 @@ export function listReceiverNodes(folder = '/sys/class/input'): readonly Receive
     // A machine without any.
   }
   return names.flatMap((name) => {
-    if (!hasKeys(read(name, 'capabilities', 'key'))) return []
+    const keys = read(name, 'capabilities', 'key')
+    if (!hasKeys(keys)) return []
     const [bus, vendor, product] = ['bustype', 'vendor', 'product'].map((field) => read(name, 'id', field))
     const transport = TRANSPORTS.get(bus ?? '')
     const receiver = {
@@ -45,6 +52,6 @@ export function listReceiverNodes(folder = '/sys/class/input'): readonly Receive
       transport: transport ?? '',
       builtIn: transport === undefined,
     }
-    return [{ name, receiver }]
+    return [{ name, writes: hasLetters(keys), receiver }]
   })
 }
