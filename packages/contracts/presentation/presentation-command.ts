@@ -8,6 +8,10 @@ import { isMaterialSurface } from './material-surfaces.ts'
 
 const refuse = namedErrors('PresentationCommandError')
 
+const PLAYBACK_ACTIONS = Object.freeze(['first', 'previous', 'play', 'pause', 'next', 'last'] as const)
+
+export type PlaybackAction = (typeof PLAYBACK_ACTIONS)[number]
+
 const materialId = accept(isFilledText, () => refuse('PPTX_MATERIAL_REQUIRED', 'Для команды требуется materialId.'))
 const surface = accept(isMaterialSurface, () => refuse('PPTX_SURFACE_INVALID', 'Нужно указать Preview или Program.'))
 const readMaterial = shape({ materialId })
@@ -33,9 +37,7 @@ const PAYLOADS = {
   'pptx.playback.control.v1': shape({
     materialId,
     surface,
-    action: accept(isOneOf(['first', 'previous', 'play', 'pause', 'next', 'last']), () =>
-      refuse('PPTX_ACTION_INVALID', 'Действие PPTX не поддерживается.'),
-    ),
+    action: accept(isOneOf(PLAYBACK_ACTIONS), () => refuse('PPTX_ACTION_INVALID', 'Действие PPTX не поддерживается.')),
   }),
   'pptx.close.v1': readMaterial,
   'pptx.settings.update.v1': (payload) => {

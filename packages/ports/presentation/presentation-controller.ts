@@ -1,0 +1,42 @@
+import type { FrameFile } from '#contracts/frame/frame-file.ts'
+import type { PresentationAnalysis } from '#contracts/presentation/presentation-analysis.ts'
+import type { PlaybackAction } from '#contracts/presentation/presentation-command.ts'
+import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
+import type { LivePresentationSession, LiveShows } from './live-shows.ts'
+
+/** A slide show whose slides are still pictures. */
+export interface StaticPresentationSession {
+  readonly mode: 'static'
+  /** Slide 1. */
+  readonly frame: FrameFile
+  readonly slideCount: number
+}
+
+export type PresentationSession = StaticPresentationSession | LivePresentationSession
+
+export type ShownSlide =
+  | { readonly slide: number; readonly mode: 'static'; readonly frame: FrameFile }
+  | { readonly slide: number; readonly mode: 'live' }
+
+interface Place {
+  readonly surface?: MaterialSurface
+}
+
+/** Reads slide-show files and runs them, one session for each material. */
+export interface PresentationControllerPort {
+  analyze(location: string): Promise<PresentationAnalysis>
+  prepare(location: string, wish: { readonly materialId: string }): Promise<PresentationSession>
+  /** Ends well only when the session can be used. */
+  open(materialId: string): Promise<unknown>
+  changeSlide(materialId: string, slide: number, place?: Place): Promise<ShownSlide>
+  controlPlayback(materialId: string, action: PlaybackAction, place?: Place): Promise<object>
+  close(materialId: string): Promise<unknown>
+  isLiveSessionAvailable?(materialId: string): boolean
+  readSlide?(materialId: string): Promise<number | null>
+  enterControl?(materialId: string): Promise<unknown>
+  setActiveProgram?: LiveShows['setActiveProgram']
+  setProgramAudio?: LiveShows['setProgramAudio']
+  /** Keeps the pictures of exactly these slides. */
+  retainPages?(materialId: string, slides: readonly number[]): void
+  exportPdf?(location: string, pdfPath: string): Promise<{ readonly pageCount: number }>
+}
