@@ -18,7 +18,9 @@ const surface = accept(isMaterialSurface, () => refuse('PDF_SURFACE_INVALID', '�
 const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null
 
 /** Whether the page is really turned to, or only looked at while the operator searches. */
-const isSelectPurpose = isOneOf(['navigation', 'scrub-preview', null, undefined])
+export const readSelectPurpose = accept(isOneOf(['navigation', 'scrub-preview', null, undefined]), () =>
+  refuse('PDF_SELECT_PURPOSE_INVALID', 'Неизвестный режим выбора страницы.'),
+)
 
 const readTransport = shape({
   materialId: materialId('управления PDF'),
@@ -59,7 +61,7 @@ const PAYLOADS = {
   'material.pdf.import.v1': shape({ location, catalogScope: readCatalogScope }),
   'material.pdf.remove.v1': shape({ materialId: materialId('удаления PDF') }),
   'pdf.page.select.v1': shape({
-    purpose: accept(isSelectPurpose, () => refuse('PDF_SELECT_PURPOSE_INVALID', 'Неизвестный режим выбора страницы.')),
+    purpose: readSelectPurpose,
     materialId: materialId('выбора страницы'),
     page: accept(isWholeNumberFrom(1), () => refuse('PDF_PAGE_INVALID', 'Номер страницы PDF должен быть целым числом от 1.')),
     surface,

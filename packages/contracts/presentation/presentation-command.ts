@@ -3,7 +3,7 @@ import { namedErrors } from '../core/named-errors.ts'
 import { commandMaker, payloadCommandValidator, type CommandStamp, type PayloadCommandsOf } from '../core/payload-commands.ts'
 import { accept, isBoolean, isFilledText, isOneOf, isRecord, isWholeNumberFrom, shape } from '../core/shape.ts'
 import { readCatalogScope } from '../material/material-import.ts'
-import { readPageSettings } from '../pdf/pdf-command.ts'
+import { readPageSettings, readSelectPurpose } from '../pdf/pdf-command.ts'
 import { isMaterialSurface } from './material-surfaces.ts'
 
 const refuse = namedErrors('PresentationCommandError')
@@ -33,7 +33,9 @@ const PAYLOADS = {
     materialId,
     surface,
     slide: accept(isWholeNumberFrom(1), () => refuse('PPTX_SLIDE_INVALID', 'Номер слайда должен быть целым числом от 1.')),
+    purpose: readSelectPurpose,
   }),
+  /** With "next" and "previous" a live show goes one click on or back, animations included. */
   'pptx.playback.control.v1': shape({
     materialId,
     surface,

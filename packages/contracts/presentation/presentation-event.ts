@@ -1,6 +1,6 @@
-import type { Failure } from '../core/coded-error.ts'
 import type { DomainEvent } from '../core/envelopes.ts'
-import type { Material, ProjectDocument } from '../project/project-document.ts'
+import type { MaterialLibraryEvent, MaterialReadyEvent } from '../material/material-event.ts'
+import type { Material } from '../project/project-document.ts'
 import type { MaterialSurface } from './material-surfaces.ts'
 
 /** One slide as the pages show it. */
@@ -16,30 +16,16 @@ export interface PptxFrameView {
   readonly height: number
 }
 
-export interface PptxReadyEvent extends DomainEvent<'pptx.ready.v1'> {
-  readonly material: Material
-  readonly project: ProjectDocument
+export interface PptxReadyEvent extends MaterialReadyEvent<'pptx'> {
   readonly frame: PptxFrameView
   /** It waits for the operator to prepare it. */
   readonly deferred?: true
-  readonly prepared?: true
-  /** It was there before: another project was opened, or it came back. */
-  readonly reconnect?: true
 }
 
-export interface PptxPreparingEvent extends DomainEvent<'pptx.preparing.v1'> {
-  readonly materialId: string
-  readonly location?: string
-  readonly material?: Material
-}
-
-export interface PptxFailedEvent extends DomainEvent<'pptx.failed.v1'> {
-  readonly materialId: string
-  readonly error: Failure
-  readonly surface?: MaterialSurface
-}
-
-export interface PptxSlideEvent extends DomainEvent<'pptx.slide.changed.v1' | 'pptx.playback.changed.v1'> {
+/** `scrub.preview`: a slide is only looked at while the operator searches. */
+export interface PptxSlideEvent extends DomainEvent<
+  'pptx.slide.changed.v1' | 'pptx.scrub.preview.v1' | 'pptx.playback.changed.v1'
+> {
   readonly material: Material
   readonly surface: MaterialSurface
   readonly playing: boolean
@@ -48,7 +34,6 @@ export interface PptxSlideEvent extends DomainEvent<'pptx.slide.changed.v1' | 'p
 
 export interface PptxSettingsEvent extends DomainEvent<'pptx.settings.changed.v1'> {
   readonly material: Material
-  readonly project: ProjectDocument
 }
 
 export interface PptxOpenedEvent extends DomainEvent<'pptx.opened.v1'> {
@@ -68,17 +53,5 @@ export interface PptxMaterialEvent extends DomainEvent<
   readonly material: Material
 }
 
-export interface PptxRemovedEvent extends DomainEvent<'pptx.removed.v1'> {
-  readonly materialId: string
-}
-
 export type PresentationEvent =
-  | PptxReadyEvent
-  | PptxPreparingEvent
-  | PptxFailedEvent
-  | PptxSlideEvent
-  | PptxSettingsEvent
-  | PptxOpenedEvent
-  | PptxMaterialEvent
-  | PptxRemovedEvent
-  | DomainEvent<'pptx.library.reset.v1'>
+  PptxReadyEvent | PptxSlideEvent | PptxSettingsEvent | PptxOpenedEvent | PptxMaterialEvent | MaterialLibraryEvent<'pptx'>

@@ -40,7 +40,11 @@ export interface LiveShows {
   readSlide(materialId: string): Promise<number | null>
   enterControl(materialId: string): Promise<object>
   changeSlide(materialId: string, slide: number): Promise<{ readonly slide: number; readonly mode: 'live' }>
-  controlPlayback(materialId: string, action: PlaybackAction): Promise<{ readonly action: PlaybackAction; readonly mode: 'live' }>
+  /** With "next" and "previous" one click on or back, animations included; then with the slide where the show stands. */
+  controlPlayback(
+    materialId: string,
+    action: PlaybackAction,
+  ): Promise<{ readonly action: PlaybackAction; readonly mode: 'live'; readonly slide?: number }>
   /** Only that show is heard there from now on. */
   setActiveProgram(materialId: string | null, settings?: ShowSettings, place?: ShowSoundPlace): Promise<string | null>
   setProgramAudio(materialId: string, on: boolean): Promise<object>

@@ -22,14 +22,18 @@ interface Place {
   readonly surface?: MaterialSurface
 }
 
-/** Reads slide-show files and runs them, one session for each material. */
+/**
+ * Reads slide-show files and runs them. `materialId` names a session in all calls: the caller gives each preparation a name
+ * of its own, so that a session which ends late never meets a newer one of the same material.
+ */
 export interface PresentationControllerPort {
   analyze(location: string): Promise<PresentationAnalysis>
   prepare(location: string, wish: { readonly materialId: string }): Promise<PresentationSession>
   /** Ends well only when the session can be used. */
   open(materialId: string): Promise<unknown>
   changeSlide(materialId: string, slide: number, place?: Place): Promise<ShownSlide>
-  controlPlayback(materialId: string, action: PlaybackAction, place?: Place): Promise<object>
+  /** With "next" and "previous" a live show goes one click on or back, animations included, and says where it stands. */
+  controlPlayback(materialId: string, action: PlaybackAction, place?: Place): Promise<{ readonly slide?: number }>
   close(materialId: string): Promise<unknown>
   isLiveSessionAvailable?(materialId: string): boolean
   readSlide?(materialId: string): Promise<number | null>
