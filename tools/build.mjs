@@ -55,6 +55,7 @@ async function buildMain() {
     external: ['*.node'],
   })
   await cp(locales, join(out, 'main/locales'), { recursive: true })
+  await cp(join(root, 'packages/adapters/presentation/office.py'), join(out, 'main/office.py'))
 }
 
 /** Joins the page's fragments into its frame; an id that stands twice would make controllers find the wrong element. */

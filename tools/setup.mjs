@@ -70,6 +70,11 @@ const TEST_PACKAGES = {
   dbus: ['dbus-run-session'],
   // Certificates of servers that are not what they claim to be.
   openssl: ['openssl'],
+  // Draws and runs slide decks. Studios that show none do without.
+  'libreoffice-impress': ['/usr/lib/libreoffice/program/libsdlo.so'],
+  'libreoffice-gtk3': ['/usr/lib/libreoffice/program/libvclplug_gtk3lo.so'],
+  'python3-uno': ['/usr/lib/python3/dist-packages/uno.py'],
+  'fonts-crosextra-caladea': ['/usr/share/fonts/truetype/crosextra/Caladea-Regular.ttf'],
 }
 
 function there(probe) {

@@ -1,0 +1,51 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startOffice, type OfficeProcess } from './office-process.ts'
+import { findOffice } from './office-program.ts'
+import { writeTestDeck } from './test-deck.ts'
+
+const patient = { limitMs: 60_000 }
+
+let folder: string
+let office: OfficeProcess
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'доклад '))
+  office = await startOffice({ office: (await findOffice())! })
+})
+afterAll(async () => {
+  await office.end()
+  await rm(folder, { recursive: true, force: true })
+})
+
+test('every slide becomes a page, hidden ones too, and a bad file is refused', async () => {
+  const path = join(folder, 'Деньги & рост [2].pptx')
+  const pdf = join(folder, 'страницы.pdf')
+  await writeTestDeck(path, { slides: [{ text: 'Один' }, { text: 'Два', isHidden: true }, { text: 'Три' }] })
+  expect(await office.ask('export', { path, pdf }, patient)).toMatchObject({ slides: 3 })
+  expect(existsSync(pdf)).toBe(true)
+
+  const noise = join(folder, 'noise.pptx')
+  await writeFile(noise, Buffer.alloc(20_000, 'PK\u0003\u0004 noise'))
+  await expect(office.ask('export', { path: noise, pdf }, patient)).rejects.toMatchObject({ code: 'OFFICE_FILE_DAMAGED' })
+})
+
+test('an office that is killed says so to whoever waits for it, and nothing of it stays', async () => {
+  const mine = await startOffice({ office: (await findOffice())! })
+  const order = readFileSync(`/proc/${mine.processId}/cmdline`, 'utf8')
+  const [, work = '', pipe] = /file:\/\/(.+?)\/profile.+name=(\w+)/s.exec(order) ?? []
+  const left = () => [work, `/tmp/OSL_PIPE_${process.getuid?.()}_${pipe}`].filter(existsSync)
+  expect(left()).toHaveLength(2)
+  process.kill(mine.processId, 'SIGSTOP')
+  await expect(mine.ask('export', { path: '/a.pptx', pdf: '/a.pdf' }, { limitMs: 100 })).rejects.toMatchObject({
+    code: 'OFFICE_TIMEOUT',
+  })
+  const waiting = mine.ask('export', { path: '/a.pptx', pdf: '/a.pdf' }, patient)
+  process.kill(mine.processId, 'SIGKILL')
+  await expect(waiting).rejects.toMatchObject({ code: 'OFFICE_ENDED' })
+  await mine.ended
+  expect(left()).toEqual([])
+})

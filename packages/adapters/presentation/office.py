@@ -1,0 +1,221 @@
+"""An office that the studio steers: one command a line comes in, one answer a line goes out, both as JSON.
+
+Arguments: the office's program, an empty folder for everything that it keeps, and "--headless" where nobody looks at it.
+The office never outlives this script, and the script ends with whoever started it: both leave nothing behind."""
+
+import ctypes
+import hashlib
+import json
+import os
+import pathlib
+import queue
+import shutil
+import signal
+import subprocess
+import sys
+import threading
+import time
+
+import uno
+import unohelper
+from com.sun.star.beans import PropertyValue
+from com.sun.star.connection import NoConnectException
+from com.sun.star.task import XInteractionHandler2
+
+SETTINGS = {
+    'Setup/Office': {'ooSetupInstCompleted': True},
+    'Office.Common/Misc': {'FirstRun': False, 'ShowTipOfTheDay': False},
+    'Office.Common/Security/Scripting': {'DisableMacrosExecution': True, 'BlockUntrustedRefererLinks': True},
+    'Office.Impress/Misc/Start': {'EnablePresenterScreen': False, 'EnableSdremote': False},
+    'Office.Recovery/AutoSave': {'Enabled': False},
+    'Office.Recovery/RecoveryInfo': {'Enabled': False},
+}
+RESTART = 81  # What a new profile answers at its first start.
+
+program, folder, *switches = sys.argv[1:]
+profile = pathlib.Path(folder, 'profile')
+pipe = f'lyr{os.getpid()}'
+libc = ctypes.CDLL(None)
+
+
+def say(**record):
+    sys.stdout.write(json.dumps(record, ensure_ascii=False) + '\n')
+    sys.stdout.flush()
+
+
+def write_settings():
+    items = ''.join(
+        f'<item oor:path="/org.openoffice.{place}"><prop oor:name="{name}" oor:op="fuse"><value>{str(value).lower()}</value></prop></item>'
+        for place, entries in SETTINGS.items()
+        for name, value in entries.items()
+    )
+    (profile / 'user').mkdir(parents=True)
+    (profile / 'user/registrymodifications.xcu').write_text(
+        f'<?xml version="1.0" encoding="UTF-8"?><oor:items xmlns:oor="http://openoffice.org/2001/registry">{items}</oor:items>'
+    )
+
+
+def launch():
+    return subprocess.Popen(
+        [program, f'-env:UserInstallation={profile.as_uri()}', f'--accept=pipe,name={pipe};urp', '--nologo', '--nodefault', '--norestore', *switches],
+        stdin=subprocess.DEVNULL,
+        stdout=subprocess.DEVNULL,
+        stderr=subprocess.DEVNULL,
+        preexec_fn=lambda: libc.prctl(1, signal.SIGKILL),  # It is killed with this script, however that ends.
+    )
+
+
+def connect():
+    global office
+    here = uno.getComponentContext()
+    resolver = here.ServiceManager.createInstanceWithContext('com.sun.star.bridge.UnoUrlResolver', here)
+    while True:
+        try:
+            return resolver.resolve(f'uno:pipe,name={pipe};urp;StarOffice.ComponentContext')
+        except NoConnectException:
+            time.sleep(0.02)
+        if office.poll() == RESTART:
+            office = launch()
+        elif office.poll() is not None:
+            end()
+
+
+def end():
+    """Nothing is to be saved, and an office that is asked to go stays while it runs a show."""
+    office.kill()
+    office.wait()
+    one_office = hashlib.md5(profile.as_uri().encode('utf-16-le')).digest()
+    for name in (pipe, 'SingleOfficeIPC_' + ''.join(f'{byte:x}' for byte in one_office)):
+        pathlib.Path(f'/tmp/OSL_PIPE_{os.getuid()}_{name}').unlink(missing_ok=True)
+    shutil.rmtree(folder, ignore_errors=True)
+    os.killpg(0, signal.SIGKILL)  # What the office itself has started, and this script.
+
+
+def watch():
+    office.wait()
+    end()
+
+
+def require_office():
+    """What fails because the office has gone gets no answer: its end is told instead."""
+    try:
+        desktop.getImplementationName()
+    except Exception:
+        signal.pause()
+
+
+def read():
+    for line in sys.stdin:
+        commands.put(json.loads(line))
+    end()
+
+
+class Refusal(Exception):
+    """The office can't do it; `args` hold a word for the reason."""
+
+
+class Refuser(unohelper.Base, XInteractionHandler2):
+    """Answers every question with no. Without it a damaged file opens a dialog, and the call never returns."""
+
+    asked = ''
+
+    def handle(self, request):
+        self.handleInteractionRequest(request)
+
+    def handleInteractionRequest(self, request):
+        self.asked += type(request.getRequest()).__name__
+        for choice in request.getContinuations():  # Asking queryInterface here would crash Python.
+            if any(kind.typeName.endswith('.XInteractionAbort') for kind in choice.getTypes()):
+                choice.select()
+        return True
+
+
+def values(**named):
+    return tuple(PropertyValue(Name=name, Value=value) for name, value in named.items())
+
+
+def load(path, **how):
+    refuser = Refuser()
+    try:
+        opened = desktop.loadComponentFromURL(pathlib.Path(path).as_uri(), '_blank', 0, values(ReadOnly=True, InteractionHandler=refuser, **how))
+    except Exception:
+        opened = None
+    if opened is None:
+        raise Refusal('password' if 'Password' in refuser.asked else 'damaged')
+    if not opened.supportsService('com.sun.star.presentation.PresentationDocument'):
+        opened.close(True)
+        raise Refusal('damaged')
+    return opened
+
+
+def export(path, pdf):
+    """Every slide is a page, hidden ones too: otherwise all numbers after them would be wrong."""
+    deck = load(path, Hidden=True)
+    try:
+        how = values(ExportHiddenSlides=True, Quality=95, ReduceImageResolution=False, ExportBookmarks=False)
+        filter_data = uno.Any('[]com.sun.star.beans.PropertyValue', how)
+        deck.storeToURL(pathlib.Path(pdf).as_uri(), values(FilterName='impress_pdf_Export', FilterData=filter_data))
+        return {'slides': deck.DrawPages.Count}
+    finally:
+        deck.close(True)
+
+
+document = controller = None
+
+
+def open_deck(path):
+    global document
+    document = load(path)  # Never hidden: starting the show of a hidden document kills the office.
+    return {'slides': document.DrawPages.Count}
+
+
+def start():
+    global controller
+    document.Presentation.start()
+    while not ((controller := document.Presentation.getController()) and controller.isRunning()):
+        time.sleep(0.005)
+    return state()
+
+
+def state():
+    return {
+        'slide': controller.getCurrentSlideIndex() + 1,
+        'last': controller.getNextSlideIndex() < 0,
+        'running': controller.isRunning(),
+        'paused': controller.isPaused(),
+    }
+
+
+def act(name, *words):
+    getattr(controller, name)(*words)
+    return state()
+
+
+COMMANDS = {
+    'export': export,
+    'open': open_deck,
+    'start': start,
+    'state': state,
+    'go': lambda slide: act('gotoSlideIndex', slide - 1),
+    'next': lambda: act('gotoNextEffect'),
+    'previous': lambda: act('gotoPreviousEffect'),
+    'pause': lambda: act('pause'),
+    'resume': lambda: act('resume'),
+}
+
+commands = queue.SimpleQueue()
+write_settings()
+office = launch()
+threading.Thread(target=read, daemon=True).start()
+desktop = connect().getServiceManager().createInstance('com.sun.star.frame.Desktop')
+threading.Thread(target=watch, daemon=True).start()
+say(event='ready', pid=office.pid)
+while True:
+    command = commands.get()
+    number, name = command.pop('id'), command.pop('do')
+    try:
+        say(id=number, **COMMANDS[name](**command))
+    except Exception as error:
+        require_office()
+        reason = error.args[0] if isinstance(error, Refusal) else 'failed'
+        say(id=number, error=reason, message=f'{type(error).__name__}: {error}')

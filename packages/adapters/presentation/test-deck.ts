@@ -1,0 +1,69 @@
+import { writeFile } from 'node:fs/promises'
+import { buffer } from 'node:stream/consumers'
+import { ZipFile } from 'yazl'
+
+export interface TestSlide {
+  readonly text?: string
+  /** Six hexadecimal digits. */
+  readonly colour?: string
+  readonly isHidden?: boolean
+  /** Elements after the picture of the slide, as `<p:transition><p:fade/></p:transition>`. */
+  readonly extra?: string
+}
+
+export interface TestDeck {
+  readonly slides: readonly TestSlide[]
+  /** Width and height; 16:9 when absent. */
+  readonly size?: readonly [number, number]
+  /** Further entries of the package by name. */
+  readonly entries?: Readonly<Record<string, string | Buffer>>
+}
+
+const SPACES =
+  'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" ' +
+  'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships" ' +
+  'xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"'
+const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+const PACKAGE = 'http://schemas.openxmlformats.org/package/2006'
+const PART = 'application/vnd.openxmlformats-officedocument.presentationml'
+
+const relations = (targets: readonly string[]) =>
+  `<Relationships xmlns="${PACKAGE}/relationships">${targets
+    .map((target, index) => {
+      const kind = target.includes('slides/') ? 'slide' : 'officeDocument'
+      return `<Relationship Id="rId${index + 1}" Type="${OFFICE}/${kind}" Target="${target}"/>`
+    })
+    .join('')}</Relationships>`
+
+function slideXml({ text = '', colour = 'FFFFFF', isHidden = false, extra = '' }: TestSlide, [width, height]: readonly number[]) {
+  const place = `<a:xfrm><a:off x="0" y="0"/><a:ext cx="${width}" cy="${height}"/></a:xfrm>`
+  return `<p:sld ${SPACES}${isHidden ? ' show="0"' : ''}><p:cSld>
+    <p:bg><p:bgPr><a:solidFill><a:srgbClr val="${colour}"/></a:solidFill><a:effectLst/></p:bgPr></p:bg>
+    <p:spTree><p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr/>
+    <p:sp><p:nvSpPr><p:cNvPr id="2" name="Text"/><p:cNvSpPr/><p:nvPr/></p:nvSpPr>
+    <p:spPr>${place}<a:prstGeom prst="rect"><a:avLst/></a:prstGeom></p:spPr>
+    <p:txBody><a:bodyPr anchor="ctr"/><a:p><a:pPr algn="ctr"/><a:r><a:rPr sz="6000"/><a:t>${text}</a:t></a:r></a:p></p:txBody>
+    </p:sp></p:spTree></p:cSld>${extra}</p:sld>`
+}
+
+/** Writes a deck that offices open: one coloured slide after another, each with a line of text. */
+export async function writeTestDeck(path: string, { slides, size = [12_192_000, 6_858_000], entries = {} }: TestDeck) {
+  const names = slides.map((_, index) => `slides/slide${index + 1}.xml`)
+  const types = names.map((name) => `<Override PartName="/ppt/${name}" ContentType="${PART}.slide+xml"/>`)
+  const ids = names.map((_, index) => `<p:sldId id="${256 + index}" r:id="rId${index + 1}"/>`)
+  const parts: Record<string, string | Buffer> = {
+    '[Content_Types].xml': `<Types xmlns="${PACKAGE}/content-types"><Default Extension="xml" ContentType="application/xml"/>
+      <Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>
+      <Override PartName="/ppt/presentation.xml" ContentType="${PART}.presentation.main+xml"/>${types.join('')}</Types>`,
+    '_rels/.rels': relations(['ppt/presentation.xml']),
+    'ppt/presentation.xml': `<p:presentation ${SPACES}><p:sldIdLst>${ids.join('')}</p:sldIdLst>
+      <p:sldSz cx="${size[0]}" cy="${size[1]}"/><p:notesSz cx="6858000" cy="9144000"/></p:presentation>`,
+    'ppt/_rels/presentation.xml.rels': relations(names),
+    ...Object.fromEntries(slides.map((slide, index) => [`ppt/${names[index]}`, slideXml(slide, size)])),
+    ...entries,
+  }
+  const zip = new ZipFile()
+  for (const [name, content] of Object.entries(parts)) zip.addBuffer(Buffer.from(content), name)
+  zip.end()
+  await writeFile(path, await buffer(zip.outputStream))
+}
