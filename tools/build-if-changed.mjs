@@ -11,8 +11,9 @@ function* filesBelow(path) {
   if (!statSync(path).isDirectory()) return yield path
   for (const entry of readdirSync(path, { withFileTypes: true })) {
     const child = join(path, entry.name)
-    if (entry.isDirectory()) yield* filesBelow(child)
-    else yield child
+    if (!entry.isDirectory()) yield child
+    // What a build leaves beside its sources is no source.
+    else if (entry.name !== 'build') yield* filesBelow(child)
   }
 }
 
