@@ -32,7 +32,7 @@ const SPECIAL_PAGES: readonly SpecialPage[] = [
 const PINNED_PAGE_IDS = [...SPECIAL_PAGES.map(({ id }) => id), COMPOSITIONS_PAGE_ID]
 
 /** A presentation that the presentation program itself runs, shown by capturing its window. */
-export function isLiveSlideShow({ kind, metadata }: Material): boolean {
+export function isLiveSlideShow({ kind, metadata }: Partial<Pick<Material, 'kind' | 'metadata'>>): boolean {
   return kind === 'presentation' && metadata?.['route'] === 'powerpoint-capture'
 }
 

@@ -180,6 +180,7 @@ export function createDirectionWorkspaceController({
     await bridge.presentationCommands.handle(
       createPresentationCommand({ ...stamp(), type: 'pptx.control.enter.v1', payload: { materialId } }),
     )
+    transports.takeKeys()
   }
 
   async function remove(materialId: string): Promise<unknown> {

@@ -33,7 +33,7 @@ export function createPdfLibraryController({ view, ...ports }: PdfLibraryOptions
     commands: {
       remove: (stamp, materialId) => createPdfRemoveCommand({ ...stamp, materialId }),
       select: (stamp, target, purpose) => createPdfPageSelectCommand({ ...stamp, ...target, purpose }),
-      control: (stamp, materialId, surface, action) =>
+      control: (stamp, { id: materialId }, surface, action) =>
         isAction(action) ? createPdfPlaybackControlCommand({ ...stamp, materialId, surface, action }) : undefined,
     },
     renderCards: view.renderPdfs,

@@ -34,7 +34,7 @@ export function createImageFolderLibraryController({ view, ...ports }: ImageFold
       remove: (stamp, materialId) => createImageFolderRemoveCommand({ ...stamp, materialId }),
       select: (stamp, { materialId, surface, page: index }, purpose) =>
         createImageFolderSelectCommand({ ...stamp, materialId, index, surface, purpose }),
-      control: (stamp, materialId, surface, action) =>
+      control: (stamp, { id: materialId }, surface, action) =>
         isImageFolderAction(action) ? createImageFolderPlaybackCommand({ ...stamp, materialId, surface, action }) : undefined,
     },
     renderCards: view.renderImageFolders,

@@ -43,7 +43,7 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
 ]
 
 /** Failures that have the best words for themselves. */
-const SELF_EXPLAINING = /MEMORY_LIMIT|DECODER_MISSING/
+const SELF_EXPLAINING = /MEMORY_LIMIT|DECODER_MISSING|PPTX?_/
 
 function reasonOf(error: MaterialImportFailure['error']): string {
   const all = searchableError(error)

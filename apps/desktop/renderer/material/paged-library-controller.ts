@@ -8,6 +8,7 @@ import type { SceneEvent } from '#contracts/scene/scene-event.ts'
 import type { MaterialPresentation } from '#contracts/scene/scene-source.ts'
 import type { MaterialCardEntry } from '../project/material-card.ts'
 import { isUnknownMaterial } from './is-unknown-material.ts'
+import type { ShownMaterial } from './paint-material-thumbnail.ts'
 
 export interface PagedActions {
   readonly remove: (materialId: string) => Promise<void>
@@ -25,6 +26,7 @@ export interface PagedPlace {
   readonly page: number
   readonly pageCount: number
   readonly playing: boolean
+  readonly stepsItself?: boolean
 }
 
 export interface PagedLibraryPorts {
@@ -36,8 +38,10 @@ export interface PagedLibraryPorts {
 }
 
 export interface PagedLibraryOptions extends PagedLibraryPorts {
-  /** What its events begin with, and what its presentations are called. */
+  /** What its events begin with. */
   readonly domain: string
+  /** What its presentations are called, if not like the domain. */
+  readonly presentations?: readonly string[]
   /** Told when a surface shows another page. */
   readonly turnedEvent: string
   /** The fields in which frames and presentations count. */
@@ -52,8 +56,16 @@ export interface PagedLibraryOptions extends PagedLibraryPorts {
       purpose: 'navigation' | 'scrub-preview',
     ) => object
     /** Nothing for a button that means nothing here. */
-    readonly control: (stamp: CommandStamp, materialId: string, surface: DirectionStage, action: string) => object | undefined
+    readonly control: (
+      stamp: CommandStamp,
+      material: ShownMaterial,
+      surface: DirectionStage,
+      action: string,
+    ) => object | undefined
   }
+  /** Whether a material has more steps than pages: then its owner hears of each step. */
+  readonly stepsItself?: (material: ShownMaterial) => boolean
+  readonly onForgotten?: (materialId: string) => void
   readonly renderCards: (entries: readonly MaterialCardEntry[]) => void
   readonly renderTransport: (stages: Readonly<Record<DirectionStage, PagedPlace | null>>) => void
 }
@@ -67,19 +79,26 @@ export interface PagedEvent extends DomainEvent {
   readonly frame?: MaterialCardEntry['frame']
   readonly error?: Failure
   readonly location?: string
+  /** It can be shown once the operator has it prepared. */
+  readonly deferred?: boolean
 }
 
-type Place = Omit<PagedPlace, 'materialId'>
+type Place = Omit<PagedPlace, 'materialId' | 'stepsItself'>
 type Steps = Pick<Place, 'page' | 'pageCount'>
+
+const STEPS: Readonly<Record<string, 1 | -1>> = { previous: -1, next: 1 }
 
 /** Keeps the cards of materials that have pages, and the transport of those on Preview and Program. */
 export function createPagedLibraryController({
   domain,
+  presentations = [domain],
   turnedEvent,
   fields,
   preparing,
   unavailable,
   commands,
+  stepsItself = () => false,
+  onForgotten = () => {},
   renderCards,
   renderTransport,
   commandPort,
@@ -90,6 +109,7 @@ export function createPagedLibraryController({
 }: PagedLibraryOptions) {
   const entries = new Map<string, MaterialCardEntry>()
   const places: Readonly<Record<DirectionStage, Map<string, Place>>> = { preview: new Map(), program: new Map() }
+  const kept = [entries, places.preview, places.program] as const
   const shown: Record<DirectionStage, string | null> = { preview: null, program: null }
 
   /** The page that a stage is turning to: quick presses go on from there. */
@@ -110,8 +130,11 @@ export function createPagedLibraryController({
 
   function placeOf(stage: DirectionStage): PagedPlace | null {
     const materialId = shown[stage]
-    const steps = materialId === null ? undefined : stepsOf(entries.get(materialId)?.frame)
-    return materialId === null || !steps ? null : { materialId, ...steps, playing: false, ...places[stage].get(materialId) }
+    const entry = materialId === null ? undefined : entries.get(materialId)
+    const steps = stepsOf(entry?.frame)
+    if (materialId === null || !entry || !steps) return null
+    const place = { materialId, ...steps, playing: false, ...places[stage].get(materialId) }
+    return stepsItself(entry.material) ? { ...place, stepsItself: true } : place
   }
 
   const drawTransport = () => renderTransport({ preview: placeOf('preview'), program: placeOf('program') })
@@ -135,15 +158,16 @@ export function createPagedLibraryController({
   }
 
   async function control(materialId: string, surface: DirectionStage, action: string): Promise<void> {
-    const command = commands.control(stamp(), materialId, surface, action)
+    const material = entries.get(materialId)?.material
+    const command = material && commands.control(stamp(), material, surface, action)
     if (command) await send(command)
   }
 
   async function transport(stage: DirectionStage, action: string): Promise<void> {
     const place = placeOf(stage)
     if (!place) return
-    if (action === 'previous') await turn(stage, place, -1)
-    else if (action === 'next') await turn(stage, place, 1)
+    const step = STEPS[action]
+    if (step && !place.stepsItself) await turn(stage, place, step)
     else await control(place.materialId, stage, action)
   }
 
@@ -161,9 +185,23 @@ export function createPagedLibraryController({
   }
 
   /** What an event leaves out stays as it was. */
-  function keepCard(material: Material, frame?: MaterialCardEntry['frame']): void {
+  function keepCard(material: Material, frame?: MaterialCardEntry['frame'], deferred = false): void {
     const known = entries.get(material.id)
-    entries.set(material.id, { ...known, material, frame: frame ?? known?.frame, status: 'ready' })
+    const status = deferred ? 'needs-prepare' : 'ready'
+    entries.set(material.id, { ...known, material, frame: frame ?? known?.frame, status, error: null })
+  }
+
+  function forget(materialIds: readonly string[]): void {
+    for (const materialId of materialIds) {
+      for (const known of kept) known.delete(materialId)
+      onForgotten(materialId)
+    }
+  }
+
+  /** What the project holds keeps its name while it is prepared anew, and when that fails. */
+  function nameOf(materialId: string, name: string): ShownMaterial {
+    const known = entries.get(materialId)?.material
+    return known?.kind === undefined ? { id: materialId, name } : known
   }
 
   function keepPlace(stage: DirectionStage, materialId: string, playing: boolean, steps: Steps | undefined): void {
@@ -171,18 +209,19 @@ export function createPagedLibraryController({
     if (place) places[stage].set(materialId, { page: place.page, pageCount: place.pageCount, playing })
   }
 
-  function follow({ type, materialId = '', material, surface, playing = false, frame, error, location }: PagedEvent): void {
+  function follow(event: PagedEvent): void {
+    const { type, materialId = '', material, surface, playing = false, frame, error, location, deferred } = event
     const name = type.slice(domain.length + 1)
     if (surface !== undefined && !isDirectionStage(surface)) return
-    if (name === 'library.reset.v1') for (const known of [entries, places.preview, places.program]) known.clear()
-    else if (name === 'removed.v1') for (const known of [entries, places.preview, places.program]) known.delete(materialId)
-    else if (name === 'preparing.v1')
-      entries.set(materialId, { material: { id: materialId, name: preparing }, status: 'preparing', location })
-    else if (name === 'failed.v1') {
-      const known = entries.get(materialId)
-      const kept = known?.status === 'preparing' ? undefined : known?.material
-      entries.set(materialId, { ...known, material: kept ?? { id: materialId, name: unavailable }, status: 'failed', error })
-    } else if (material && (name === 'ready.v1' || name === 'settings.changed.v1')) keepCard(material, frame)
+    if (name === 'library.reset.v1') forget(kept.flatMap((known) => [...known.keys()]))
+    else if (name === 'removed.v1' || name === 'readonly.declined.v1') forget([materialId])
+    else if (name === 'preparing.v1') {
+      const known = { ...entries.get(materialId), material: nameOf(materialId, preparing) }
+      entries.set(materialId, { ...known, status: 'preparing', error: null, location })
+    } else if (name === 'failed.v1') {
+      const known = { ...entries.get(materialId), material: nameOf(materialId, unavailable) }
+      entries.set(materialId, { ...known, status: 'failed', error })
+    } else if (material && /^(ready|opened|settings\.changed)\.v1$/.test(name)) keepCard(material, frame, deferred)
     else if (material && surface && (type === turnedEvent || name === 'playback.changed.v1' || name === 'scrub.preview.v1')) {
       if (name !== 'scrub.preview.v1') keepCard(material, frame)
       keepPlace(surface, material.id, playing, stepsOf(frame))
@@ -198,7 +237,7 @@ export function createPagedLibraryController({
 
     function arrive(stage: DirectionStage, presentation: MaterialPresentation | null, stays: boolean): void {
       const materialId = shown[stage]
-      const steps = presentation?.kind === domain ? stepsOf(presentation) : undefined
+      const steps = presentations.includes(presentation?.kind ?? '') ? stepsOf(presentation) : undefined
       if (materialId === null || !steps) return
       keepPlace(stage, materialId, stays && places[stage].get(materialId)?.playing === true, steps)
     }
@@ -215,6 +254,7 @@ export function createPagedLibraryController({
     actions,
     draw,
     transport,
+    materialOn: (stage: DirectionStage): string | null => shown[stage],
     dispose(): void {
       for (const end of subscriptions) end()
     },

@@ -22,15 +22,26 @@ function unchangedEnds(before: readonly MaterialCardEntry[], after: readonly Mat
 
 /**
  * The cards of one kind of material. A card lives as long as its material, so its picture, an open level strip and the
- * focus survive every change around it.
+ * focus survive every change around it. `finish` adds what only this kind has.
  */
-export function createMaterialCardList(document: Document, listSelector: string, kind: CardKind) {
+export function createMaterialCardList(
+  document: Document,
+  listSelector: string,
+  kind: CardKind,
+  finish: (card: HTMLElement, entry: MaterialCardEntry) => void = () => {},
+) {
   const list = pageElement(document, listSelector)
   const cards = new Map<string, HTMLElement>()
   let shown: readonly MaterialCardEntry[] = []
 
   return {
     element: list,
+    /** After a change of what its material looks like elsewhere. */
+    repaint(materialId: string): void {
+      const card = cards.get(materialId)
+      const entry = card && shown.find(({ material }) => material.id === materialId)
+      if (card && entry) drawMaterialCard(card, entry, kind)
+    },
     /** Thousands of entries are handed in again when one of them has changed: only what lies between differences is touched. */
     render(entries: readonly MaterialCardEntry[]): void {
       const { head, tail } = unchangedEnds(shown, entries)
@@ -50,6 +61,7 @@ export function createMaterialCardList(document: Document, listSelector: string,
         const present = cards.get(id)
         if (present) drawMaterialCard(present, entry, kind)
         const card = present ?? createCardOf(document, entry, kind)
+        finish(card, entry)
         cards.set(id, card)
         if (card === next) next = card.nextElementSibling
         else list.insertBefore(card, next)

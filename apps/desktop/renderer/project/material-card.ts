@@ -1,4 +1,5 @@
 import { deepEqual } from '#contracts/core/deep-equal.ts'
+import { isLiveSlideShow } from '#contracts/project/normalize-catalog.ts'
 import {
   paintMaterialThumbnail,
   type MaterialStatus,
@@ -22,6 +23,8 @@ export interface MaterialFrame extends ThumbnailFrame {
   readonly pageCount?: number
   readonly index?: number
   readonly count?: number
+  readonly slide?: number
+  readonly slideCount?: number
   readonly duration?: number
 }
 
@@ -34,7 +37,7 @@ export interface MaterialCardEntry {
   readonly location?: string | undefined
 }
 
-export type CardKind = 'image' | 'pdf' | 'image-folder' | 'video' | 'audio'
+export type CardKind = 'image' | 'pdf' | 'image-folder' | 'presentation' | 'video' | 'audio'
 
 type FooterState = { readonly [Control in FooterControl]?: FooterControlState }
 
@@ -86,6 +89,10 @@ const KINDS: Readonly<Record<CardKind, KindLook>> = {
     detail: ({ index, count }) => `${index} / ${count}`,
     footer: (material) => pageLoop(material, 'data-image-folder-playback'),
   },
+  presentation: {
+    detail: ({ slide, slideCount }) => `${slide} / ${slideCount}`,
+    footer: (material) => (isLiveSlideShow(material) ? {} : pageLoop(material, 'data-pptx-playback')),
+  },
   video: {
     detail: ({ duration }) => clockText(duration),
     footer(material) {
@@ -123,7 +130,7 @@ function lookOf({ material, status, frame, error, location = '' }: MaterialCardE
   return {
     status,
     name: kind === 'video' && error ? 'Файл видео недоступен' : material.name,
-    detail: frame ? detail(frame) : null,
+    detail: frame && !error ? detail(frame) : null,
     error: error ? materialErrorText(error) : null,
     location,
     footer: footer(material),

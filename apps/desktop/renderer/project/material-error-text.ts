@@ -1,3 +1,5 @@
+import { userFacingError } from '../toolkit/user-facing-error.ts'
+
 interface MaterialError {
   readonly code?: string | null | undefined
   readonly message: string
@@ -21,7 +23,13 @@ const RULES: readonly Rule[] = [
   },
 ]
 
+const UNKNOWN = 'Не удалось открыть файл.'
+/** Slide shows and the program that runs them have the best words for themselves. */
+const SELF_EXPLAINING = /^PPTX?_/
+
 /** Why a material cannot be shown, as its card says it. */
-export function materialErrorText({ code, message }: MaterialError): string {
-  return RULES.find((rule) => rule.code?.test(code ?? '') || rule.message?.test(message))?.text ?? 'Не удалось открыть файл.'
+export function materialErrorText(error: MaterialError): string {
+  const { code, message } = error
+  const known = RULES.find((rule) => rule.code?.test(code ?? '') || rule.message?.test(message))?.text
+  return known ?? (SELF_EXPLAINING.test(code ?? '') ? userFacingError(error, UNKNOWN) : UNKNOWN)
 }

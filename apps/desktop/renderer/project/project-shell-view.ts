@@ -9,6 +9,7 @@ import { createCardTray } from './card-tray.ts'
 import { bindCatalogInteractions } from './catalog-interactions.ts'
 import { createCompositionCard } from './composition-card.ts'
 import { bindFileDrops } from './file-drops.ts'
+import { createDeckCardList } from './deck-cards.ts'
 import { createImageCardList } from './image-cards.ts'
 import type { MaterialCardEntry } from './material-card.ts'
 import { createMaterialCardList } from './material-card-list.ts'
@@ -29,6 +30,14 @@ export interface RemovalActions {
 export interface PageMaterialActions extends RemovalActions, DiscreteTransportActions {
   /** A press on the card itself. */
   readonly playback: (materialId: string, action: string) => unknown
+}
+
+export interface DeckActions extends PageMaterialActions {
+  /** Has the show run by its program, ready to be taken. */
+  readonly prepare: OnMaterial
+  /** Takes the show to Program, where the keys then turn its pages. */
+  readonly enter: OnMaterial
+  readonly exportPdf: OnMaterial
 }
 
 export interface SoundMaterialActions extends RemovalActions {
@@ -56,6 +65,7 @@ export function createDomProjectShellView(document: Document) {
   const images = createImageCardList(document, signal)
   const imageFolders = createMaterialCardList(document, '#imageFolderMaterials', 'image-folder')
   const pdfs = createMaterialCardList(document, '#pdfMaterials', 'pdf')
+  const decks = createDeckCardList(document, signal)
   const videos = createVideoCardList(document, signal)
   const audio = createMaterialCardList(document, '#audioMaterials', 'audio')
   const compositions = pageElement(document, '#compositionMaterials')
@@ -92,8 +102,12 @@ export function createDomProjectShellView(document: Document) {
     })
   }
 
-  function bindPages(list: HTMLElement, kind: DiscreteKind, actions: PageMaterialActions): void {
-    const attribute = `data-${kind}-playback`
+  function bindPages(
+    list: HTMLElement,
+    kind: DiscreteKind,
+    actions: PageMaterialActions,
+    attribute = `data-${kind}-playback`,
+  ): void {
     bindRemoval(list, actions)
     stages.bindDiscreteTransport(kind, actions)
     onCardControl(list, signal, ({ materialId, mark }) => {
@@ -145,6 +159,8 @@ export function createDomProjectShellView(document: Document) {
     renderImages: (entries: readonly MaterialCardEntry[]) => images.render(entries),
     renderImageFolders: (entries: readonly MaterialCardEntry[]) => imageFolders.render(entries),
     renderPdfs: (entries: readonly MaterialCardEntry[]) => pdfs.render(entries),
+    renderPresentations: (entries: readonly MaterialCardEntry[]) => decks.render(entries),
+    showPresentationExport: decks.showExport,
     renderVideos: (entries: readonly MaterialCardEntry[]) => videos.render(entries),
     renderAudioMaterials: (entries: readonly MaterialCardEntry[]) => audio.render(entries),
     renderCompositionMaterials(
@@ -163,6 +179,14 @@ export function createDomProjectShellView(document: Document) {
     bindImageActions: (actions: RemovalActions) => bindRemoval(images.element, actions),
     bindPdfActions: (actions: PageMaterialActions) => bindPages(pdfs.element, 'pdf', actions),
     bindImageFolderActions: (actions: PageMaterialActions) => bindPages(imageFolders.element, 'image-folder', actions),
+    bindPresentationActions(actions: DeckActions): void {
+      bindPages(decks.element, 'presentation', actions, 'data-pptx-playback')
+      onCardControl(decks.element, signal, ({ control, materialId }) => {
+        if (control === 'prepare') actions.prepare(materialId)
+        else if (control === 'enter') actions.enter(materialId)
+        else if (control === 'pdf') actions.exportPdf(materialId)
+      })
+    },
     bindVideoActions(actions: VideoMaterialActions): void {
       bindRemoval(videos.element, actions)
       stages.bindVideoTransport(actions)

@@ -1,7 +1,8 @@
 import type { DirectionStage } from '#contracts/output/directions.ts'
 import { clockText } from '../toolkit/clock-text.ts'
 import { pageElement } from '../toolkit/page-element.ts'
-import { isLive, isTimed, type StageTransport, type TimeTransport } from './stage-transport-state.ts'
+import { bindStepKeys } from './step-keys.ts'
+import { isTimed, type StageTransport, type TimeTransport } from './stage-transport-state.ts'
 
 /** All that a transport bar shows. */
 interface Look {
@@ -67,7 +68,7 @@ export function createTransportBarView({ bar, range, time, pages, buttons }: Tra
     const isDiscrete = kind !== ''
     const timed = transport && isTimed(transport) ? transport : null
     write(range, {
-      disabled: !transport || isLive(transport),
+      disabled: !transport,
       step: isDiscrete ? '1' : '0.001',
       min: String(min),
       max: String(max),
@@ -87,7 +88,7 @@ export function createTransportBarView({ bar, range, time, pages, buttons }: Tra
     { min, max, value }: Look,
   ): void {
     const isAtEnd = (action === 'previous' && value <= min) || (action === 'next' && value >= max)
-    write(button, { disabled: !transport || isLive(transport) || isAtEnd })
+    write(button, { disabled: !transport || (isAtEnd && !transport.stepsItself) })
     const isActive = (action === 'play' && transport?.playing === true) || (action === 'pause' && transport?.playing === false)
     button.classList.toggle('active', isActive)
     // The others do something once: no screen reader shall call them switches.
@@ -97,7 +98,6 @@ export function createTransportBarView({ bar, range, time, pages, buttons }: Tra
   /** With `isHeld` the operator drags the bar, and it stays where he has it. */
   return function draw(transport: StageTransport | null, isHeld = false): void {
     const look = lookOf(transport)
-    bar.classList.toggle('powerpoint-controlled', isLive(transport))
     if (pages) write(pages, { textContent: look.pages })
     if (time) write(time, { textContent: look.time })
     // The bar beside them must not change its length under the operator's pointer.
@@ -108,21 +108,24 @@ export function createTransportBarView({ bar, range, time, pages, buttons }: Tra
 }
 
 /** The buttons, the bar and the counters under a stage. */
-export function createStageTransportBar(document: Document, surface: DirectionStage) {
+export function createStageTransportBar(document: Document, surface: DirectionStage, signal: AbortSignal) {
   const group = pageElement(document, `[data-transport-surface='${surface}']`)
   const bar = group.closest<HTMLElement>('.lyr-stage-transport') ?? group
   const range = pageElement<HTMLInputElement>(document, `#${surface}Progress`)
-  const buttons = [...group.querySelectorAll<HTMLButtonElement>('[data-transport-action]')]
+  const buttons = [...group.querySelectorAll<HTMLButtonElement>('[data-transport-action]')].map(
+    (button) => [button.dataset['transportAction'] ?? '', button] as const,
+  )
   return {
     range,
+    takeKeys: bindStepKeys(group, buttons, signal),
     draw: createTransportBarView({
       bar,
       range,
       time: bar.querySelector('.time-counter'),
       pages: bar.querySelector('.screen-counter'),
-      buttons: buttons.map((button) => [button.dataset['transportAction'] ?? '', button]),
+      buttons,
     }),
-    onAction(act: (action: string) => unknown, signal: AbortSignal): void {
+    onAction(act: (action: string) => unknown): void {
       group.addEventListener(
         'click',
         ({ target }) => {

@@ -3,11 +3,12 @@ import type { DirectionStage } from '#contracts/output/directions.ts'
 interface Playing {
   readonly materialId: string
   readonly playing: boolean
+  /** A slide show that a program runs: its animations are steps, too, and only it knows where they end. */
+  readonly stepsItself?: boolean
 }
 
-/** Counted in pages. "presentation-live" is a slide show that runs in its own program, which also steers it. */
 export interface PageTransport extends Playing {
-  readonly kind?: 'presentation' | 'presentation-live'
+  readonly kind?: 'presentation'
   readonly page: number
   readonly pageCount: number
 }
@@ -36,6 +37,3 @@ export type StageTransports<Transport extends StageTransport> = Readonly<Record<
 export type DiscreteKind = 'pdf' | 'image-folder' | 'presentation'
 
 export const isTimed = (transport: StageTransport): transport is TimeTransport => 'position' in transport
-
-export const isLive = (transport: StageTransport | null): boolean =>
-  transport !== null && 'kind' in transport && transport.kind === 'presentation-live'

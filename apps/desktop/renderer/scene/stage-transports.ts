@@ -44,7 +44,10 @@ type TransportKind = (typeof TRANSPORT_KINDS)[number]
 /** The transports under the stages. Each shows and steers whatever stands above it, whoever owns that. */
 export function createStageTransports(document: Document, signal: AbortSignal) {
   const audioList = pageElement(document, '#audioMaterials')
-  const bars = { preview: createStageTransportBar(document, 'preview'), program: createStageTransportBar(document, 'program') }
+  const bars = {
+    preview: createStageTransportBar(document, 'preview', signal),
+    program: createStageTransportBar(document, 'program', signal),
+  }
   const holds = {
     preview: createBarHold(bars.preview.range, draw, signal),
     program: createBarHold(bars.program.range, draw, signal),
@@ -102,7 +105,7 @@ export function createStageTransports(document: Document, signal: AbortSignal) {
     }
 
   function onTransportAction(act: (surface: DirectionStage, action: string) => unknown): void {
-    for (const surface of DIRECTION_STAGES) bars[surface].onAction((action) => act(surface, action), signal)
+    for (const surface of DIRECTION_STAGES) bars[surface].onAction((action) => act(surface, action))
   }
 
   function bindDiscreteTransport(kind: DiscreteKind, { transport, seek }: DiscreteTransportActions): void {
@@ -120,6 +123,9 @@ export function createStageTransports(document: Document, signal: AbortSignal) {
       shown = { preview: previewMaterialId, program: programMaterialId }
       draw()
     },
+
+    /** From now on the keys turn the pages there, until the operator turns to something else. */
+    takeKeys: (surface: DirectionStage): void => bars[surface].takeKeys(),
 
     renderPresentationTransport: keep<PageTransport>('presentation'),
     renderPdfTransport: keep<PageTransport>('pdf'),

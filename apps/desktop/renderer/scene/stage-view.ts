@@ -59,6 +59,9 @@ const ASSIGNED: Words = { ...WORDS.preview, emptyText: 'Выберите гот�
 
 const READING_MS = 5000
 
+/** Slides shown as pictures need no name of their own. */
+const kindText = (kind: string) => (kind === 'pptx-static' ? 'PPTX' : kind.toUpperCase())
+
 const CARD = '.media-item[data-material-id]'
 const CARD_LISTS = [
   '#imageMaterials',
@@ -102,7 +105,7 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
 
   function metaText({ kind, width, height }: StagePresentation, materialId: string | null): string {
     const size = width && height ? `${width} × ${height}` : ''
-    return [kind.toUpperCase(), size, materialId === null ? '' : cardName(materialId)].filter((part) => part !== '').join(' · ')
+    return [kindText(kind), size, materialId === null ? '' : cardName(materialId)].filter((part) => part !== '').join(' · ')
   }
 
   /** What stands beside a stage's name; a failure also where everything else there has no room. */

@@ -23,6 +23,7 @@ import { playerSection } from './player.ts'
 import { preferencesSection } from './preferences.ts'
 import { processAudioSection } from './process-audio.ts'
 import { projectSection } from './project.ts'
+import { presentationsSection } from './presentations.ts'
 import { queueSection } from './queue.ts'
 import { recordingsSection } from './recordings.ts'
 import { samplerSection } from './sampler.ts'
@@ -41,6 +42,7 @@ export const PAGE_SECTIONS: readonly PageSection[] = [
   materialSettingsSection,
   imagesSection,
   documentsSection,
+  presentationsSection,
   videosSection,
   scenesSection,
   queueSection,

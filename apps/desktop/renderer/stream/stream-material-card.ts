@@ -1,9 +1,9 @@
 import type { MaterialFileKind } from '#contracts/material/material-selection.ts'
+import { isLiveSlideShow } from '#contracts/project/normalize-catalog.ts'
 import { describeMaterialImportFailure } from '../material/describe-material-import-failure.ts'
 import { paintMaterialThumbnail } from '../material/paint-material-thumbnail.ts'
 import { element, setControlActive, setControlTitle } from '../toolkit/element.ts'
 import type { StageRole, StreamCatalogItem } from './stream-catalog-read-model.ts'
-import { isLiveSlideShow } from './stream-transport-state.ts'
 
 export type CardAction = 'prepare' | 'control' | 'settings' | 'mute' | 'volume' | 'loop' | 'pingpong'
 

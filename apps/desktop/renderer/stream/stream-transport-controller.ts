@@ -6,13 +6,12 @@ import type { MaterialSurface } from '#contracts/presentation/material-surfaces.
 import { createPresentationCommand } from '#contracts/presentation/presentation-command.ts'
 import { createVideoPlaybackCommand, createVideoSeekCommand } from '#contracts/video/create-video-command.ts'
 import { createBarHold } from '../scene/bar-hold.ts'
+import { bindStepKeys } from '../scene/step-keys.ts'
 import { createTransportBarView } from '../scene/stage-transport-bar.ts'
 import { isTimed } from '../scene/stage-transport-state.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { STAGE_ROLES, type StageRole, type StreamCatalogReadModel } from './stream-catalog-read-model.ts'
 import {
-  isLiveSlideShow,
-  materialOn,
   projectStreamTransport,
   streamSurface,
   type StreamTransportState,
@@ -176,7 +175,7 @@ export function createStreamTransportController({
     }
 
     return {
-      bar,
+      takeKeys: bindStepKeys(pageElement(bar, '[role="group"]'), buttons, signal),
       draw(transport: StreamTransportState | null): void {
         // A bar that gets another material begins anew, whatever the operator does with it.
         const stays = transport !== null && transport.materialId === drawnId
@@ -224,16 +223,15 @@ export function createStreamTransportController({
   function draw(): void {
     const snapshot = catalog.snapshot()
     for (const role of STAGE_ROLES) {
-      const { bar, draw: drawBar } = stages[role]
-      const item = materialOn(snapshot, role)
-      bar.hidden = item !== undefined && isLiveSlideShow(item.material)
-      drawBar(projectStreamTransport(snapshot, role, surfaceForRole))
+      stages[role].draw(projectStreamTransport(snapshot, role, surfaceForRole))
     }
   }
 
   return Object.freeze({
     control,
     seek,
+    /** From now on the keys turn the pages of what is live, until the operator turns to something else. */
+    takeKeys: (): void => stages.live.takeKeys(),
     dispose(): void {
       bindings.abort()
       unsubscribe()

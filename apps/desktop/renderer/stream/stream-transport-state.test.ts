@@ -39,7 +39,14 @@ test.each<[string, StreamCatalogSnapshot, object | null]>([
   ['a mirror', snapshot({}, { previewMode: 'mirror' }), null],
   ['a material that is not ready', snapshot({ status: 'preparing' }), null],
   ['a picture', snapshot({ material: material('image') }), null],
-  ['a live slide show', snapshot({ material: material('presentation') }), null],
+  [
+    'a live slide show',
+    snapshot({
+      material: material('presentation', { metadata: { route: 'powerpoint-capture' } }),
+      frame: { slide: 2, slideCount: 9 },
+    }),
+    { kind: 'presentation', index: 2, count: 9, stepsItself: true },
+  ],
   [
     'slides shown as pages',
     snapshot({ material: material('presentation', { metadata: { route: 'quicklook-pdf', slideCount: 9 } }) }),

@@ -1,4 +1,5 @@
 import { ownField, type PlainRecord } from '#contracts/core/shape.ts'
+import { isLiveSlideShow } from '#contracts/project/normalize-catalog.ts'
 import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { PictureTransport, TimeTransport } from '../scene/stage-transport-state.ts'
 import { projectVideoTransport, type VideoRuntime } from '../video/video-transport-projection.ts'
@@ -17,10 +18,6 @@ export type StreamTransportState =
 export type SurfaceForRole = (role: StageRole) => MaterialSurface
 
 export const streamSurface: SurfaceForRole = (role) => STREAM_SURFACES[role]
-
-/** A slide show that runs in its own program is steered there. */
-export const isLiveSlideShow = ({ kind, metadata }: StreamCatalogItem['material']): boolean =>
-  kind === 'presentation' && metadata?.['route'] !== 'quicklook-pdf'
 
 const COUNTED = [
   ['page', 'pageCount'],
@@ -58,7 +55,7 @@ export function projectStreamTransport(
   surfaceForRole: SurfaceForRole = streamSurface,
 ): StreamTransportState | null {
   const item = materialOn(snapshot, role)
-  if (item?.status !== 'ready' || isLiveSlideShow(item.material)) return null
+  if (item?.status !== 'ready') return null
   const { id: materialId, kind, metadata } = item.material
   const state: PlainRecord = { ...snapshot.presentations[role], ...item.surfaces[surfaceForRole(role)], materialId }
   if (kind === 'video') {
@@ -73,5 +70,6 @@ export function projectStreamTransport(
     index: counted(0, state, item.frame),
     count: counted(1, state, item.frame, metadata),
     playing: state['playing'] === true,
+    ...(isLiveSlideShow(item.material) && { stepsItself: true }),
   }
 }

@@ -218,6 +218,10 @@ export function createStreamWorkspaceController({
         choices += 1
         return actions.choose(materialId)
       },
+      async enterControl(materialId) {
+        await actions.enterControl(materialId)
+        transports.takeKeys()
+      },
     },
     getSession,
     materialMenu,
