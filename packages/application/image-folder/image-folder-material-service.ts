@@ -19,7 +19,7 @@ import { assertImageFolderSourcePort, assertImageSourcePort } from '#ports/core/
 import type { ImageFolderListing, ImageFolderSource, ImageSource } from '#ports/image/image-sources.ts'
 import { createPublisher } from '../core/publisher.ts'
 import { createMaterialLibrary, type MaterialProject } from '../material/material-library.ts'
-import { createPageSessions, shownPage, shownPages } from '../material/page-session.ts'
+import { createPageSessions, shownPage, shownPages, turnSettings } from '../material/page-session.ts'
 import { createPageShows, type PagedMaterial, type RefreshSurface } from '../material/page-shows.ts'
 import { createFolderPictures, type FolderPictures } from './folder-pictures.ts'
 
@@ -239,7 +239,7 @@ export function createImageFolderMaterialService({
       width: picture.width,
       height: picture.height,
       url: pictureUrl(materialId, surface, index),
-      settings: session.scrubPage === undefined ? settings : { ...settings, transitionType: 'cut', transitionDurationMs: 0 },
+      settings: turnSettings(session, settings),
     })
     return Object.freeze({ materialId, kind: 'image-folder', presentation })
   }

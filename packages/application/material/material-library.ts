@@ -20,8 +20,10 @@ export interface MaterialLibraryOptions<Domain extends string, Loaded, Ready ext
   readonly publish: (event: Ready | MaterialLibraryEvent<Domain>) => void
   /** Makes ready what can be shown of a material: one of the project, or one that is to join it. */
   readonly load: (
-    material: Pick<Material, 'id' | 'source' | 'positions'> & { readonly settings?: Material['settings'] },
+    material: Pick<Material, 'id' | 'source' | 'positions' | 'metadata'> & { readonly settings?: Material['settings'] },
   ) => Promise<Loaded>
+  /** Those whose loading takes no time: they need not wait for the others when a project is opened. */
+  readonly comesAtOnce?: (material: Material) => boolean
   /** The files of a loaded material lie where it says now. Mostly they did before. */
   readonly relocate: (loaded: Loaded, material: Material) => void
   /** Lets go of what was loaded. */
@@ -45,6 +47,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
   idFactory,
   publish,
   load,
+  comesAtOnce,
   relocate,
   close,
   createMaterial,
@@ -84,6 +87,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
     // The project may have been saved while it was loaded.
     relocate(one, material)
     loaded.set(material.id, one)
+    failures.delete(material.id)
     const event = readyEvent(one, material)
     publish(event)
     return event
@@ -95,23 +99,45 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
     publish(failedEvent(materialId, failure))
   }
 
-  async function importMaterial({ location, catalogScope = 'studio' }: MaterialImportPayload): Promise<Ready> {
+  /** Decides where an import lands: work on it may take as long as it likes. */
+  function beginImport({ location, catalogScope = 'studio' }: MaterialImportPayload) {
     const token = scope.begin()
     const target = projectCoordinator.read((project) => captureMaterialImportTarget(project, catalogScope))
     const id = idFactory()
     publish(preparingEvent(id, location))
-    let one: Loaded | undefined
-    try {
-      one = await load({ id, source: { uri: '', lastKnownPath: location } })
-      scope.assertCurrent(token)
-      const material = createMaterial(id, one, location)
-      projectCoordinator.updateActive((document) => appendMaterialToCatalogue(document, material, target))
-      return publishReady(material, one)
-    } catch (error) {
-      if (one !== undefined) await close(one)
-      if (scope.current(token)) publishFailure(id, error)
-      throw error
+
+    /** A part of the import: when it fails, the import has failed. */
+    async function attempt<Result>(work: () => Promise<Result>): Promise<Result> {
+      try {
+        const result = await work()
+        scope.assertCurrent(token)
+        return result
+      } catch (error) {
+        if (scope.current(token)) publishFailure(id, error)
+        throw error
+      }
     }
+
+    const complete = (loadImported: () => Promise<Loaded>): Promise<Ready> =>
+      attempt(async () => {
+        const one = await loadImported()
+        try {
+          scope.assertCurrent(token)
+          const material = createMaterial(id, one, location)
+          projectCoordinator.updateActive((document) => appendMaterialToCatalogue(document, material, target))
+          return publishReady(material, one)
+        } catch (error) {
+          await close(one)
+          throw error
+        }
+      })
+
+    return { id, attempt, complete }
+  }
+
+  async function importMaterial(payload: MaterialImportPayload): Promise<Ready> {
+    const { id, complete } = beginImport(payload)
+    return complete(() => load({ id, source: { uri: '', lastKnownPath: payload.location } }))
   }
 
   /** Follows the project that was opened. */
@@ -151,6 +177,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
 
     await restoreMaterials(project, {
       kind,
+      ...(comesAtOnce && { comesAtOnce }),
       isCurrent,
       announce: (material) => publish(restoringEvent(material)),
       restore: (material) => restore(material),
@@ -171,10 +198,15 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
     if (loaded.has(materialId)) forget(materialId)
   }
 
-  function forget(materialId: string): MaterialRemovedEvent<Domain> {
+  /** Lets go of what was loaded; the material stays. */
+  function unload(materialId: string): void {
     const one = loaded.get(materialId)
     loaded.delete(materialId)
     if (one !== undefined) void close(one)
+  }
+
+  function forget(materialId: string): MaterialRemovedEvent<Domain> {
+    unload(materialId)
     const event = { type: `${domain}.removed.v1`, materialId } as const
     publish(event)
     return event
@@ -202,10 +234,12 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
     find,
     /** A material that has joined the project by other ways than an import. */
     adopt: publishReady,
+    beginImport,
     importMaterial,
     synchronizeProject,
     remove,
     releaseMaterial,
+    unload,
     currentEvents,
     dispose(): void {
       scope.dispose()

@@ -4,6 +4,8 @@ import { createMaterialSurfaceStates, type MaterialSurface } from '#contracts/pr
 export interface PageSession {
   /** From 1. */
   page: number
+  /** What it is turning to: quick fingers go on from there. */
+  wantedPage: number | undefined
   /** Looked at while the operator searches; shown instead of the page. */
   scrubPage: number | undefined
   /** Shown again should the turn fail that is under way. */
@@ -25,6 +27,7 @@ export type PageSessions = Readonly<Record<MaterialSurface, PageSession>>
 export const createPageSessions = (pageOf: (surface: MaterialSurface) => number = () => 1): PageSessions =>
   createMaterialSurfaceStates((surface) => ({
     page: pageOf(surface),
+    wantedPage: undefined,
     scrubPage: undefined,
     fallback: [],
     playing: false,
@@ -36,6 +39,10 @@ export const createPageSessions = (pageOf: (surface: MaterialSurface) => number 
   }))
 
 export const shownPage = ({ page, scrubPage }: PageSession): number => scrubPage ?? page
+
+/** How the shown page comes: one that is only looked at appears at once. */
+export const turnSettings = <Settings extends object>({ scrubPage }: PageSession, settings: Settings) =>
+  scrubPage === undefined ? settings : { ...settings, transitionType: 'cut', transitionDurationMs: 0 }
 
 /** Every page that some surface shows, or may have to show again. */
 export const shownPages = (sessions: PageSessions): ReadonlySet<number> =>

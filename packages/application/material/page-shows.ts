@@ -28,7 +28,7 @@ export interface PagedMaterial {
 
 export interface PageShowsOptions<Paged extends PagedMaterial, Turned> {
   /** Those that can be shown. One that is replaced or gone ends what still runs for it. */
-  readonly materials: ReadonlyMap<string, Paged>
+  readonly materials: { get(id: string): Paged | undefined; values(): Iterable<Paged> }
   readonly findMaterial: (materialId: string) => Material | undefined
   readonly onMaterialChanged: RefreshSurface
   /** How presentations of these materials are known, and where they name their page. */
@@ -81,7 +81,12 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
     const session = paged.sessions[surface]
     const selection = (session.selection += 1)
     const isLatest = () => materials.get(paged.id) === paged && session.selection === selection
-    await preparePage(paged, session, page, isLatest)
+    session.wantedPage = isSearch ? undefined : page
+    try {
+      await preparePage(paged, session, page, isLatest)
+    } finally {
+      if (isLatest()) session.wantedPage = undefined
+    }
 
     const before = { page: session.page, scrubPage: session.scrubPage, shuffled: session.shuffled }
     session.fallback = [before.page, before.scrubPage ?? before.page]

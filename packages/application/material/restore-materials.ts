@@ -3,6 +3,8 @@ import { shownMaterials } from '#domain/scene/shown-materials.ts'
 
 export interface RestoreMaterialsOptions {
   readonly kind: string
+  /** Those that need no work: they don't wait for the others. */
+  readonly comesAtOnce?: (material: Material) => boolean
   /** False once another project is open, or the service is closed. */
   readonly isCurrent: () => boolean
   /** Told at once for every material, in the order of the project: each has its card while it waits. */
@@ -17,7 +19,7 @@ export interface RestoreMaterialsOptions {
  */
 export async function restoreMaterials(
   project: ProjectDocument,
-  { kind, isCurrent, announce, restore }: RestoreMaterialsOptions,
+  { kind, comesAtOnce = () => false, isCurrent, announce, restore }: RestoreMaterialsOptions,
 ): Promise<void> {
   async function inOrder(materials: readonly Material[]): Promise<void> {
     for (const material of materials) {
@@ -29,6 +31,8 @@ export async function restoreMaterials(
   const shown = shownMaterials(project)
   const own = project.workspace.materials.filter((material) => material.kind === kind)
   own.forEach(announce)
-  await inOrder(own.filter(({ id }) => shown.has(id)))
-  void inOrder(own.filter(({ id }) => !shown.has(id)))
+  await inOrder(own.filter(comesAtOnce))
+  const slow = own.filter((material) => !comesAtOnce(material))
+  await inOrder(slow.filter(({ id }) => shown.has(id)))
+  void inOrder(slow.filter(({ id }) => !shown.has(id)))
 }

@@ -1,5 +1,4 @@
 import { codedError, errorCode, failureOf } from '#contracts/core/coded-error.ts'
-import { toNumber } from '#contracts/core/to-number.ts'
 import type { FrameFile } from '#contracts/frame/frame-file.ts'
 import type { MaterialRemovedEvent } from '#contracts/material/material-event.ts'
 import type { MaterialImportPayload } from '#contracts/material/material-import.ts'
@@ -12,9 +11,10 @@ import type { SceneSource, SceneSourceRequest } from '#contracts/scene/scene-sou
 import { assertPdfDocumentPort } from '#ports/core/port-checks.ts'
 import type { PdfDocument, PdfDocuments } from '#ports/pdf/pdf-documents.ts'
 import { createPublisher } from '../core/publisher.ts'
+import { drawPages, type DrawnPages } from '../material/drawn-pages.ts'
 import { createMaterialLibrary, type MaterialProject } from '../material/material-library.ts'
-import { createPageSessions, shownPage, shownPages } from '../material/page-session.ts'
-import { createPageShows, type PagedMaterial, type RefreshSurface } from '../material/page-shows.ts'
+import { shownPage, turnSettings } from '../material/page-session.ts'
+import { createPageShows, type RefreshSurface } from '../material/page-shows.ts'
 
 export interface PdfMaterialServiceOptions {
   readonly documents: PdfDocuments
@@ -27,19 +27,14 @@ export interface PdfMaterialServiceOptions {
 
 type Payload<Type extends PdfCommand['type']> = Extract<PdfCommand, { type: Type }>['payload']
 
-interface LoadedPdf extends PagedMaterial {
+interface LoadedPdf extends DrawnPages {
   readonly document: PdfDocument
-  /** The drawn pages that are still needed. */
-  readonly frames: Map<number, FrameFile>
 }
 
 const refuse = (code: string, message: string, details: object = {}) =>
   Object.assign(codedError(`PDF_${code}`, message, { details }), { name: 'PdfMaterialError' })
 
 const frameUrl = (materialId: string, page: number): string => `lyr-pdf://frame/${encodeURIComponent(materialId)}/${page}`
-
-/** A document may have fewer pages now than when the project was saved. */
-const savedPage = (saved: unknown, count: number): number => Math.min(count, Math.max(1, Math.trunc(toNumber(saved)) || 1))
 
 /** The PDF documents of the open project: each stands on a page of its own on every surface. */
 export function createPdfMaterialService({
@@ -76,8 +71,8 @@ export function createPdfMaterialService({
     presentation: { kind: 'pdf', pageField: 'page' },
     superseded: ['PDF_SELECTION_SUPERSEDED', 'Выбор страницы устарел.'],
     onTurned(pdf, surface, isSearch) {
-      keepNeeded(pdf)
-      if (!isSearch) drawNext(pdf, surface)
+      pdf.keepNeeded()
+      if (!isSearch) pdf.drawNext(surface)
       return publishSurface(isSearch ? 'pdf.scrub.preview.v1' : 'pdf.page.changed.v1', pdf.id, surface)
     },
     onPlaybackChanged: (materialId, surface) => void publishSurface('pdf.playback.changed.v1', materialId, surface),
@@ -85,21 +80,9 @@ export function createPdfMaterialService({
       publish({ type: 'pdf.failed.v1', materialId, surface, error: failureOf(error, 'PDF_PLAYBACK_FAILED') }),
   })
 
-  function keepNeeded({ document, frames, sessions }: LoadedPdf): void {
-    const needed = [...new Set([1, ...shownPages(sessions)])]
-    document.retainPages(needed)
-    for (const page of [...frames.keys()]) if (!needed.includes(page)) frames.delete(page)
-  }
-
-  /** Speakers mostly go on to the next page: it is drawn by then. */
-  function drawNext({ document, pageCount, sessions }: LoadedPdf, surface: MaterialSurface): void {
-    const next = sessions[surface].page + 1
-    if (next <= pageCount) document.renderPage(next).catch(() => {})
-  }
-
-  function frameOn({ id, frames, sessions, pageCount }: LoadedPdf, surface: MaterialSurface): PdfFrame | undefined {
+  function frameOn({ id, frameOf, sessions, pageCount }: LoadedPdf, surface: MaterialSurface): PdfFrame | undefined {
     const page = shownPage(sessions[surface])
-    const frame = frames.get(page)
+    const frame = frameOf(page)
     return frame && { page, pageCount, width: frame.width, height: frame.height, url: frameUrl(id, page) }
   }
 
@@ -119,25 +102,9 @@ export function createPdfMaterialService({
     settings,
   }: Pick<Material, 'id' | 'source' | 'positions'> & { readonly settings?: Material['settings'] }): Promise<LoadedPdf> {
     const document = await documents.open(lastKnownPath)
-    const { pageCount } = document
-    const sessions = createPageSessions((surface) => savedPage(positions[surface] ?? settings?.['page'], pageCount))
-    const frames = new Map<number, FrameFile>()
-    const pdf: LoadedPdf = Object.freeze({
-      id,
-      document,
-      frames,
-      sessions,
-      pageCount,
-      isPrepared: (page: number) => frames.has(page),
-      async prepare(page: number): Promise<void> {
-        // Neither the page that is shown nor the one that comes may go meanwhile.
-        document.retainPages([...new Set([1, page, ...shownPages(sessions)])])
-        frames.set(page, await document.renderPage(page))
-      },
-    })
     try {
-      for (const page of new Set([1, ...shownPages(sessions)])) await pdf.prepare(page)
-      return pdf
+      const pages = await drawPages(id, document, (surface) => positions[surface] ?? settings?.['page'])
+      return Object.freeze({ ...pages, document })
     } catch (error) {
       await document.dispose()
       throw error
@@ -216,17 +183,16 @@ export function createPdfMaterialService({
       const session = pdf?.sessions[sourceSurface]
       const frame = pdf && frameOn(pdf, sourceSurface)
       if (!frame || !settings || !session) return null
-      const isSearch = session.scrubPage !== undefined
-      if (!isSearch) drawNext(pdf, sourceSurface)
+      if (session.scrubPage === undefined) pdf.drawNext(sourceSurface)
       const presentation = Object.freeze({
         kind: 'pdf',
         ...frame,
-        settings: isSearch ? { ...settings, transitionType: 'cut', transitionDurationMs: 0 } : settings,
+        settings: turnSettings(session, settings),
       })
       return Object.freeze({ materialId, kind: 'pdf', presentation })
     },
     /** The file of a page that somebody shows. */
-    getFrame: (materialId: string, page: number): FrameFile | null => loaded.get(materialId)?.frames.get(page) ?? null,
+    getFrame: (materialId: string, page: number): FrameFile | null => loaded.get(materialId)?.frameOf(page) ?? null,
     getSurfaceState(materialId: string, surface: string) {
       const pdf = loaded.get(materialId)
       if (!pdf || !isMaterialSurface(surface)) return undefined

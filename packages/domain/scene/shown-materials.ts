@@ -1,5 +1,8 @@
 import { compositionLayers } from '#contracts/composition/composition-layers.ts'
+import { DIRECTION_STAGES, directionSurface, MAIN_DIRECTION_ID } from '#contracts/output/directions.ts'
+import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import { STREAM_SURFACES, streamStagesOf } from '../stream/stream-stages.ts'
 
 /** All that some scene of the project shows, also inside compositions. */
 export function shownMaterials({ workspace }: ProjectDocument): ReadonlySet<string> {
@@ -15,4 +18,16 @@ export function shownMaterials({ workspace }: ProjectDocument): ReadonlySet<stri
     for (const { materialId } of composition ? compositionLayers(composition) : []) if (materialId) shown.add(materialId)
   }
   return shown
+}
+
+/** Where the material itself stands; a composition that holds it doesn't count. */
+export function surfacesShowing({ workspace }: ProjectDocument, materialId: string): readonly MaterialSurface[] {
+  const { scene, directionScenes, streamScene } = workspace
+  const ofStream = streamStagesOf(streamScene)
+  return [
+    ...Object.entries({ [MAIN_DIRECTION_ID]: scene, ...directionScenes }).flatMap(([id, stored]) =>
+      DIRECTION_STAGES.filter((stage) => stored[`${stage}MaterialId`] === materialId).map((stage) => directionSurface(id, stage)),
+    ),
+    ...STREAM_SURFACES.filter((surface) => ofStream[surface].materialId === materialId),
+  ]
 }

@@ -3,8 +3,6 @@ import { createPdfCommandHandler } from '#application/pdf/pdf-command-handler.ts
 import { createPdfMaterialService, type PdfMaterialService } from '#application/pdf/pdf-material-service.ts'
 import { followPhysicalSurfaces } from '#application/scene/follow-physical-surfaces.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
-import type { PdfEvent } from '#contracts/pdf/pdf-event.ts'
-import { compositionsUsing } from '#domain/composition/compositions-using.ts'
 import type { CommandEnvelope } from '#contracts/core/envelopes.ts'
 import { failureOf } from '#contracts/core/coded-error.ts'
 import { pdfScheme } from '../../adapters/media-schemes/frame-file-scheme.ts'
@@ -45,14 +43,6 @@ function buildDocuments(root: Root): void {
   removeAbandonedWorkFolders(PDF_WORK_FOLDERS).catch((error: unknown) => console.error('[LYR2 PDF CLEANUP FAILED]', error))
 }
 
-/** A document that took longer than the opening of its project comes to the stages that were left empty for it. */
-const bringBackLate = (root: Root) => (event: PdfEvent) => {
-  if (event.type !== 'pdf.ready.v1') return
-  const { id } = event.material
-  const using = root.need('projectCoordinator').read((project) => compositionsUsing(project, [id]))
-  for (const one of [id, ...using]) void root.find('directionScenes')?.recoverSource(one)
-}
-
 function buildPdfs(root: Root): void {
   const pdfs = createPdfMaterialService({
     documents: root.need('pdfDocuments'),
@@ -63,7 +53,7 @@ function buildPdfs(root: Root): void {
   })
   root.provide('pdfs', pdfs)
   root.atShutdown('media', 1, pdfs.dispose, { together: true })
-  pdfs.subscribe(bringBackLate(root))
+  pdfs.subscribe((event) => event.type === 'pdf.ready.v1' && root.need('bringBackLate')(event.material.id))
   root.contribute('sceneSourceOwners', 3, pdfs)
   root.contribute('restoreOwners', 4, { name: 'PDF', restore: pdfs.synchronizeProject })
   root.contribute('positionTables', 1, pdfs.snapshotPositions)

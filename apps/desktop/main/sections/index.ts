@@ -17,6 +17,7 @@ import { outputsSection } from './outputs.ts'
 import { overlaysSection } from './overlays.ts'
 import { playerFilesSection } from './player-files.ts'
 import { permissionsSection } from './permissions.ts'
+import { presentationsSection } from './presentations.ts'
 import { processAudioSection } from './process-audio.ts'
 import { programViewsSection } from './program-views.ts'
 import { programSection } from './program.ts'
@@ -50,6 +51,7 @@ export const SECTIONS: readonly MainSection[] = [
   playerFilesSection,
   imagesSection,
   documentsSection,
+  presentationsSection,
   capturesSection,
   framesSection,
   mediaAddressesSection,

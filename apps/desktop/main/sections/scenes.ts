@@ -36,6 +36,7 @@ import type { Material } from '#contracts/project/project-document.ts'
 import type { DirectionProgram } from '../../adapters/program-compositor/direction-program.ts'
 import type { PrepareSceneActivation, SceneActivationPlan } from '#contracts/scene/scene-activation.ts'
 import type { SceneEvent } from '#contracts/scene/scene-event.ts'
+import { compositionsUsing } from '#domain/composition/compositions-using.ts'
 import type { SceneSourceOwner, SceneSourceResolver } from '#ports/scene/scene-sources.ts'
 import {
   createRendererSceneAudioBridge,
@@ -48,6 +49,8 @@ declare module '../root.ts' {
     /** How material services reach what shows their materials. There from the start, for closures that run later. */
     materialRefresh: MaterialRefresh
     surfaceRefresh: (materialId: string, surface: string, options?: SurfaceRefreshOptions) => Promise<unknown>
+    /** A material that took longer than the opening of its project comes to the stages that were left empty for it. */
+    bringBackLate: (materialId: string) => void
     materialRemoval: CoordinatedMaterialRemoval
     rendererSceneAudio: RendererSceneAudioBridge
     mediaSceneCommit: MediaSceneCommit
@@ -109,6 +112,10 @@ function buildMaterialWays(root: Root): void {
     if (surface.startsWith('physical-')) return root.find('directionScenes')?.refreshSurface(materialId, surface, options)
     if (surface.startsWith('stream-')) return root.find('streamScene')?.refreshSurface(materialId, surface, options)
     return root.need('mainScene').refreshSurface(materialId, surface, options)
+  })
+  root.provide('bringBackLate', (materialId) => {
+    for (const id of [materialId, ...project.read((opened) => compositionsUsing(opened, [materialId]))])
+      void root.find('directionScenes')?.recoverSource(id)
   })
 
   const streamScene = () => root.find('streamScene') ?? NO_STREAM_SCENE

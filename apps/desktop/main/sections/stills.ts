@@ -38,7 +38,7 @@ function buildStills(root: Root): void {
 }
 
 function locate(root: Root, presentation: MaterialPresentation): string | undefined {
-  const [materialId, page, index] = ['materialId', 'page', 'index'].map((name) => ownField(presentation, name))
+  const [materialId, page, index, slide] = ['materialId', 'page', 'index', 'slide'].map((name) => ownField(presentation, name))
   if (typeof materialId !== 'string') return undefined
   switch (presentation.kind) {
     case 'image':
@@ -47,6 +47,8 @@ function locate(root: Root, presentation: MaterialPresentation): string | undefi
       return root.find('imageFolders')?.getRuntimeLocation(materialId, 'program', Number(index))
     case 'pdf':
       return root.find('pdfs')?.getFrame(materialId, Number(page))?.runtimeLocation
+    case 'pptx-static':
+      return root.find('presentations')?.getFrame(materialId, Number(slide))?.runtimeLocation
     default:
       return undefined
   }

@@ -1,0 +1,63 @@
+import { toNumber } from '#contracts/core/to-number.ts'
+import type { FrameFile } from '#contracts/frame/frame-file.ts'
+import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
+import { createPageSessions, shownPages } from './page-session.ts'
+import type { PagedMaterial } from './page-shows.ts'
+
+/** A document that makes a picture of each of its pages. */
+export interface PageDrawer {
+  readonly pageCount: number
+  renderPage(page: number): Promise<FrameFile>
+  /** Keeps the pictures of exactly these pages. */
+  retainPages(pages: readonly number[]): void
+}
+
+/** The pages of a document as surfaces show them. */
+export interface DrawnPages extends PagedMaterial {
+  /** The picture of a page that somebody shows. */
+  frameOf(page: number): FrameFile | undefined
+  /** Another page is shown: pictures that nobody needs any more may go. */
+  keepNeeded(): void
+  drawNext(surface: MaterialSurface): void
+}
+
+/** A document may have fewer pages now than when the project was saved. */
+const savedPage = (saved: unknown, count: number): number => Math.min(count, Math.max(1, Math.trunc(toNumber(saved)) || 1))
+
+/** Settles when every page can be shown that surfaces stand on. */
+export async function drawPages(
+  id: string,
+  drawer: PageDrawer,
+  savedOn: (surface: MaterialSurface) => unknown,
+): Promise<DrawnPages> {
+  const { pageCount } = drawer
+  const sessions = createPageSessions((surface) => savedPage(savedOn(surface), pageCount))
+  const frames = new Map<number, FrameFile>()
+  const neededPages = (...others: number[]) => [...new Set([1, ...others, ...shownPages(sessions)])]
+
+  async function prepare(page: number): Promise<void> {
+    // Neither the page that is shown nor the one that comes may go meanwhile.
+    drawer.retainPages(neededPages(page))
+    frames.set(page, await drawer.renderPage(page))
+  }
+
+  for (const page of neededPages()) await prepare(page)
+  return Object.freeze({
+    id,
+    pageCount,
+    sessions,
+    isPrepared: (page: number) => frames.has(page),
+    prepare,
+    frameOf: (page: number) => frames.get(page),
+    keepNeeded(): void {
+      const needed = neededPages()
+      drawer.retainPages(needed)
+      for (const page of [...frames.keys()]) if (!needed.includes(page)) frames.delete(page)
+    },
+    /** Speakers mostly go on to the next page: it is drawn by then. */
+    drawNext(surface: MaterialSurface): void {
+      const next = sessions[surface].page + 1
+      if (next <= pageCount) drawer.renderPage(next).catch(() => {})
+    },
+  })
+}

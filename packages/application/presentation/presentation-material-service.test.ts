@@ -1,0 +1,200 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { PresentationEvent } from '#contracts/presentation/presentation-event.ts'
+import type { Material } from '#contracts/project/project-document.ts'
+import { testMaterial } from '#contracts/project/test-project.ts'
+import type { PresentationChanges, ScenePresentation } from '#contracts/scene/scene-source.ts'
+import { removeMaterialsFromProject } from '#domain/scene/remove-materials.ts'
+import { createPlayedProject } from '../image/played-images.ts'
+import { createPlayedDecks } from './played-decks.ts'
+import { createPresentationMaterialService } from './presentation-material-service.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const WATCH_MS = 850
+
+function desk(materials: Material[] = []) {
+  const decks = createPlayedDecks()
+  const projectCoordinator = createPlayedProject(materials)
+  const refreshed: unknown[] = []
+  const released: string[] = []
+  let ids = 0
+  const service = createPresentationMaterialService({
+    controller: decks.controller,
+    projectCoordinator,
+    idFactory: () => `id-${++ids}`,
+    onMaterialChanged: (id, surface, { transition }) => void refreshed.push([id, surface, transition.type]),
+    removeMaterial: async (removed) =>
+      projectCoordinator.updateActive((project) => removeMaterialsFromProject(project, new Set([removed]))),
+    clearScenes: async () => {},
+    prepareLiveSource: async () => ({ width: 1280, height: 720 }),
+    releaseLiveSource: (captureId) => released.push(captureId),
+  })
+  const events: PresentationEvent[] = []
+  service.subscribe((event) => void events.push(event))
+  const told = (type: PresentationEvent['type']) => events.filter((event) => event.type === type)
+  const add = async (location: string) =>
+    String((await service.importPresentation({ location, catalogScope: 'studio' })).material.id)
+  const stage = (materialId: string, on: 'previewMaterialId' | 'programMaterialId') =>
+    projectCoordinator.updateActive(({ workspace }) => void (workspace.scene[on] = materialId))
+  const metadataOf = (materialId: string) =>
+    projectCoordinator.snapshot()?.workspace.materials.find(({ id }) => id === materialId)?.metadata
+  return { decks, projectCoordinator, service, refreshed, released, events, told, add, stage, metadataOf }
+}
+
+const shown = (materialId: string, kind: string) => ({ materialId, kind, settings: {} }) as Partial<ScenePresentation>
+
+test('a simple deck turns by itself until its end, and a slide that the operator chooses stands for its whole time', async () => {
+  const { service, add, told, refreshed } = desk()
+  const materialId = await add('/talk.pptx')
+  service.updateSettings({ materialId, patch: { intervalMs: 1000, transitionType: 'dissolve' } })
+  const control = (action: 'last' | 'previous' | 'play') => service.controlPlayback({ materialId, action, surface: 'program' })
+  await control('last')
+  await control('previous')
+  await control('play')
+  await vi.advanceTimersByTimeAsync(900)
+  await control('previous')
+  await vi.advanceTimersByTimeAsync(900)
+  expect(service.snapshotPositions()[materialId]).toMatchObject({ program: 8, preview: 1 })
+  await vi.advanceTimersByTimeAsync(3200)
+  expect(told('pptx.playback.changed.v1').at(-1)).toMatchObject({ surface: 'program', playing: false, frame: { slide: 10 } })
+  expect(refreshed).toEqual(Array(5).fill([materialId, 'program', 'dissolve']))
+})
+
+test('quick fingers count, also while the slides are still being drawn', async () => {
+  const { service, add } = desk()
+  const materialId = await add('/talk.pptx')
+  const next = () => service.controlPlayback({ materialId, action: 'next', surface: 'preview' })
+  await Promise.allSettled([next(), next(), next()])
+  expect(await service.resolveSceneSource(materialId)).toMatchObject({ presentation: { kind: 'pptx-static', slide: 4 } })
+})
+
+test('a deck with animations waits to be prepared, then goes click by click on all surfaces at once', async () => {
+  const { service, decks, add, told, stage, projectCoordinator, metadataOf } = desk()
+  const materialId = await add('/live.pptx')
+  expect(projectCoordinator.snapshot()?.workspace.catalog.pages).toContainEqual(
+    expect.objectContaining({ id: 'complex-pptx', materialIds: [materialId] }),
+  )
+  expect(service.canRestore(materialId)).toBe(false)
+  await expect(service.resolveSceneSource(materialId)).rejects.toMatchObject({ code: 'PPTX_PREPARATION_REQUIRED' })
+
+  await Promise.all([service.openPresentation({ materialId }), service.openPresentation({ materialId })])
+  expect(told('pptx.preparing.v1')).toHaveLength(2)
+  expect(decks.sessions.size).toBe(1)
+  expect(metadataOf(materialId)).toMatchObject({ preparationRequired: false })
+
+  stage(materialId, 'programMaterialId')
+  const next = () => service.controlPlayback({ materialId, action: 'next', surface: 'program' })
+  await next()
+  expect(told('pptx.slide.changed.v1')).toEqual([])
+  await next()
+  expect(told('pptx.slide.changed.v1')).toMatchObject([
+    { surface: 'preview', frame: { slide: 2 } },
+    { surface: 'program', frame: { slide: 2 } },
+  ])
+  expect(await service.resolveSceneSource(materialId, { surface: 'program' })).toMatchObject({
+    presentation: { kind: 'pptx', captureId: 'window:1:0', slide: 2, width: 1280 },
+  })
+})
+
+test('two decks of one file are one show: it moves for both, and goes on for the one that stays', async () => {
+  const { service, released, add, told } = desk()
+  const [one, two] = [await add('/live.pptx'), await add('/live.pptx')]
+  await service.openPresentation({ materialId: one })
+  await service.changeSlide({ materialId: one, slide: 40, surface: 'preview' })
+  await service.openPresentation({ materialId: two })
+  expect(told('pptx.opened.v1').at(-1)).toMatchObject({ frame: { slide: 10 } })
+  await service.changeSlide({ materialId: two, slide: 5, surface: 'preview' })
+  expect(service.snapshotPositions()).toMatchObject({ [one]: { program: 5 }, [two]: { program: 5 } })
+  await service.removePresentation({ materialId: one })
+  expect(released).toEqual([])
+  await service.removePresentation({ materialId: two })
+  expect(released).toEqual(['window:1:0'])
+})
+
+test('a show that ends from outside is told once; prepared again it begins where it stood, on every surface', async () => {
+  const { service, decks, refreshed, add, told, stage } = desk()
+  const materialId = await add('/live.pptx')
+  await service.openPresentation({ materialId })
+  stage(materialId, 'programMaterialId')
+  await decks.controller.changeSlide([...decks.sessions.keys()][0]!, 7)
+  await vi.advanceTimersByTimeAsync(WATCH_MS + 50)
+  expect(told('pptx.slide.changed.v1').at(-1)).toMatchObject({ surface: 'program', frame: { slide: 7 } })
+
+  decks.shows.clear()
+  await vi.advanceTimersByTimeAsync(5 * WATCH_MS)
+  await expect(service.controlPlayback({ materialId, action: 'next', surface: 'program' })).rejects.toMatchObject({
+    code: 'PPTX_SHOW_CLOSED',
+  })
+  expect(told('pptx.failed.v1')).toMatchObject([{ materialId, error: { code: 'PPTX_SHOW_CLOSED' } }])
+
+  await service.openPresentation({ materialId })
+  expect(told('pptx.opened.v1').at(-1)).toMatchObject({ frame: { slide: 7 } })
+  expect(refreshed).toEqual([[materialId, 'program', 'cut']])
+})
+
+test('only the live deck on air is heard, and a take that fails gives the sound back', async () => {
+  const { service, decks, add } = desk()
+  const materialId = await add('/live.pptx')
+  await service.openPresentation({ materialId })
+  const take = (program: Partial<ScenePresentation>) => service.prepareSceneActivation({ program } as PresentationChanges)
+  await take(shown(materialId, 'pptx')).activate()
+  expect(decks.heard.get('program')).toBe('/live.pptx')
+  const still = take(shown('picture', 'image'))
+  await still.activate()
+  expect(decks.heard.get('program')).toBeNull()
+  await still.rollback()
+  expect(decks.heard.get('program')).toBe('/live.pptx')
+})
+
+test.each([true, false])('a protected deck asks first; accepted: %s', async (accepted) => {
+  const { service, add, told, projectCoordinator } = desk()
+  const materialId = await add('/protected.pptx')
+  const count = () => projectCoordinator.snapshot()?.workspace.materials.length
+  expect([count(), service.currentEvents()]).toMatchObject([0, [{ type: 'pptx.readonly.required.v1', materialId }]])
+  await service.confirmReadOnly({ materialId, accepted })
+  expect(count()).toBe(accepted ? 1 : 0)
+  expect(told('pptx.ready.v1')).toMatchObject(accepted ? [{ deferred: true }] : [])
+})
+
+test('a deck that is closed while it is prepared stays closed, and its session ends, if need be later', async () => {
+  const { service, decks, add } = desk()
+  const materialId = await add('/live.pptx')
+  let finish = () => {}
+  decks.pause = new Promise((resolve) => (finish = resolve))
+  const opening = expect(service.openPresentation({ materialId })).rejects.toMatchObject({ code: 'PPTX_OPERATION_CANCELLED' })
+  await service.closePresentation({ materialId })
+  decks.isStuck = true
+  finish()
+  await opening
+  expect(service.canRestore(materialId)).toBe(false)
+  expect(decks.sessions.size).toBe(1)
+  decks.isStuck = false
+  await service.dispose()
+  expect(decks.sessions.size).toBe(0)
+})
+
+test('an opened project has every deck in its state: no program starts, and a damaged file holds nobody up', async () => {
+  const stored = (id: string, route: string) =>
+    testMaterial(id, 'presentation', {
+      source: { uri: `external-file:${id}`, lastKnownPath: `/${id}.pptx` },
+      metadata: { route, slideCount: 10 },
+      positions: { preview: 4 },
+    })
+  const [still, live] = ['quicklook-pdf', 'powerpoint-capture']
+  const { service, decks, projectCoordinator, told, metadataOf } = desk([
+    stored('bad', still!),
+    stored('simple', still!),
+    stored('live', live!),
+    stored('live by now', still!),
+  ])
+  await service.synchronizeProject(projectCoordinator.snapshot()!)
+  await vi.waitFor(() => expect(told('pptx.ready.v1')).toHaveLength(3))
+  expect(told('pptx.ready.v1')).toMatchObject([
+    { material: { id: 'live' }, deferred: true, frame: { slide: 4 } },
+    { material: { id: 'simple' }, frame: { slide: 4, url: 'lyr-pptx://frame/simple/4' } },
+    { material: { id: 'live by now' }, deferred: true, frame: { slide: 4 } },
+  ])
+  expect(told('pptx.failed.v1')).toMatchObject([{ materialId: 'bad', error: { code: 'PPTX_PACKAGE_INVALID' } }])
+  expect([decks.shows.size, metadataOf('live by now')?.['route']]).toEqual([0, live])
+})

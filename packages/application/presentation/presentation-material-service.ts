@@ -1,0 +1,478 @@
+import { codedError, failureOf, isTimeout } from '#contracts/core/coded-error.ts'
+import { deepEqual } from '#contracts/core/deep-equal.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import type { FrameFile } from '#contracts/frame/frame-file.ts'
+import type { MaterialRemovedEvent } from '#contracts/material/material-event.ts'
+import type { MaterialImportPayload } from '#contracts/material/material-import.ts'
+import { DEFAULT_PICTURE_SETTINGS } from '#contracts/material/picture-settings.ts'
+import { isMaterialSurface, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
+import { PRESENTATION_ROUTES } from '#contracts/presentation/presentation-analysis.ts'
+import type { PlaybackAction, PresentationCommand } from '#contracts/presentation/presentation-command.ts'
+import type {
+  PptxMaterialEvent,
+  PptxOpenedEvent,
+  PptxReadyEvent,
+  PptxSettingsEvent,
+  PptxSlideEvent,
+  PresentationEvent,
+} from '#contracts/presentation/presentation-event.ts'
+import { isLiveSlideShow } from '#contracts/project/normalize-catalog.ts'
+import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
+import type { SceneSource, SceneSourceRequest } from '#contracts/scene/scene-source.ts'
+import { surfacesShowing } from '#domain/scene/shown-materials.ts'
+import { assertPresentationControllerPort } from '#ports/core/port-checks.ts'
+import type { PresentationControllerPort } from '#ports/presentation/presentation-controller.ts'
+import { createPublisher } from '../core/publisher.ts'
+import { createMaterialLibrary, type MaterialProject } from '../material/material-library.ts'
+import { turnSettings } from '../material/page-session.ts'
+import { createPageShows, type RefreshSurface } from '../material/page-shows.ts'
+import { createDeckSessions } from './deck-sessions.ts'
+import { deferDeck, isPlayingOn, slidesOf, viewOn, type Deck, type LiveDeck, type StillDeck } from './deck.ts'
+import { createLiveDecks } from './live-decks.ts'
+import { createPresentationPdfExport } from './presentation-pdf-export.ts'
+import { createShowSound } from './show-sound.ts'
+
+/** The screen of a live show, wanted for a surface. */
+export interface LiveSourceWish {
+  readonly captureId: string
+  readonly surface: MaterialSurface
+  /** Width over height of a slide; 0 while nobody knows. */
+  readonly aspectRatio: number
+}
+
+export interface PresentationMaterialServiceOptions {
+  readonly controller: PresentationControllerPort
+  readonly projectCoordinator: MaterialProject
+  readonly idFactory: () => string
+  readonly onMaterialChanged: RefreshSurface
+  /** Takes a material out of every scene and out of the project. */
+  readonly removeMaterial: (materialId: string) => Promise<unknown>
+  /** Takes a material off every scene and leaves it in the project. */
+  readonly clearScenes: (materialId: string) => Promise<unknown>
+  /** Answers with the size of the first picture. */
+  readonly prepareLiveSource: (wish: LiveSourceWish) => Promise<{ readonly width: number; readonly height: number }>
+  readonly releaseLiveSource: (captureId: string) => unknown
+}
+
+type Payload<Type extends PresentationCommand['type']> = Extract<PresentationCommand, { type: Type }>['payload']
+
+const CUT = Object.freeze({ type: 'cut', durationMs: 0 } as const)
+
+const refuse = (code: string, message: string = `PPTX_${code}`) => codedError(`PPTX_${code}`, message)
+
+/** The slide shows of the open project: simple ones as still pictures, the others run by a program once they are prepared. */
+export function createPresentationMaterialService({
+  controller,
+  projectCoordinator,
+  idFactory,
+  onMaterialChanged,
+  removeMaterial,
+  clearScenes,
+  prepareLiveSource,
+  releaseLiveSource,
+}: PresentationMaterialServiceOptions) {
+  assertPresentationControllerPort(controller)
+  const events = createPublisher<PresentationEvent>()
+  const { publish } = events
+  const library = createMaterialLibrary<'pptx', Deck, PptxReadyEvent>({
+    kind: 'presentation',
+    domain: 'pptx',
+    projectCoordinator,
+    idFactory,
+    publish,
+    load,
+    comesAtOnce: isLiveSlideShow,
+    // Slides are drawn from a copy, and a program that runs a show has the file open.
+    relocate: () => {},
+    close: (deck) => end(deck).catch((error: unknown) => console.error('[LYR2 PPTX CLOSE FAILED]', error)),
+    createMaterial,
+    readyEvent: (deck, material) => ({
+      type: 'pptx.ready.v1',
+      material,
+      frame: viewOn(deck, 'preview'),
+      ...(deck.mode === 'deferred' && { deferred: true }),
+    }),
+    failureCode: 'PPTX_IMPORT_FAILED',
+    isOverload: isTimeout,
+  })
+  const { loaded, find: findMaterial } = library
+
+  /** Protected slide shows that wait for the operator's answer, and how they are taken in. */
+  const questions = new Map<string, { readonly material: Material; readonly accept: () => Promise<PptxReadyEvent> }>()
+  const preparations = new Map<string, { readonly instead: Deck | undefined; readonly result: Promise<unknown> }>()
+  let disposed = false
+
+  const stillDeck = (deck: Deck | undefined): StillDeck | undefined => (deck?.mode === 'static' ? deck : undefined)
+  const stills = createPageShows<StillDeck, PptxSlideEvent | undefined>({
+    materials: {
+      get: (id) => stillDeck(loaded.get(id)),
+      values: () => [...loaded.values()].flatMap((deck) => stillDeck(deck) ?? []),
+    },
+    findMaterial,
+    onMaterialChanged,
+    presentation: { kind: 'pptx-static', pageField: 'slide' },
+    superseded: ['PPTX_SELECTION_SUPERSEDED', 'Выбор слайда устарел.'],
+    onTurned(deck, surface, isSearch) {
+      deck.keepNeeded()
+      if (!isSearch) deck.drawNext(surface)
+      return publishSurface(isSearch ? 'pptx.scrub.preview.v1' : 'pptx.slide.changed.v1', deck.id, surface)
+    },
+    onPlaybackChanged: (materialId, surface) => void publishSurface('pptx.playback.changed.v1', materialId, surface),
+    onPlaybackFailed: (materialId, surface, error) =>
+      publish({ type: 'pptx.failed.v1', materialId, surface, error: failureOf(error, 'PPTX_PLAYBACK_FAILED') }),
+  })
+
+  const lives = createLiveDecks({
+    controller,
+    releaseLiveSource,
+    onMoved({ id }, isAnotherSlide) {
+      // The card counts along with Preview, also while the deck stands nowhere.
+      for (const surface of new Set<MaterialSurface>(['preview', ...surfacesOf(id)]))
+        publishSurface(isAnotherSlide ? 'pptx.slide.changed.v1' : 'pptx.playback.changed.v1', id, surface)
+    },
+    onClosed: ({ id }, error) => publish({ type: 'pptx.failed.v1', materialId: id, error: failureOf(error, 'PPTX_SHOW_CLOSED') }),
+  })
+  const sessions = createDeckSessions({ controller, lives, idFactory })
+
+  const sound = createShowSound({
+    async setActive(materialId, settings, surface) {
+      const deck = materialId === null ? undefined : loaded.get(materialId)
+      await controller.setActiveProgram?.(deck?.mode === 'live' ? deck.session : null, settings, { surface })
+    },
+  })
+
+  const exportPdf = createPresentationPdfExport({
+    controller,
+    findFile: (materialId) => findMaterial(materialId)?.source.lastKnownPath,
+    isClosing: () => disposed,
+  })
+
+  const surfacesOf = (materialId: string): readonly MaterialSurface[] =>
+    projectCoordinator.read((project) => project && surfacesShowing(project, materialId)) ?? []
+
+  function surfaceEvent(type: PptxSlideEvent['type'], materialId: string, surface: MaterialSurface): PptxSlideEvent | undefined {
+    const deck = loaded.get(materialId)
+    const material = findMaterial(materialId)
+    return deck && material && { type, material, surface, playing: isPlayingOn(deck, surface), frame: viewOn(deck, surface) }
+  }
+
+  function publishSurface(...of: Parameters<typeof surfaceEvent>): PptxSlideEvent | undefined {
+    const event = surfaceEvent(...of)
+    if (event) publish(event)
+    return event
+  }
+
+  function need(materialId: string): Material {
+    const material = findMaterial(materialId)
+    if (!material) throw refuse('NOT_FOUND')
+    return material
+  }
+
+  function needShowable(materialId: string): StillDeck | LiveDeck {
+    const deck = loaded.get(materialId)
+    if (!deck) throw refuse('NOT_READY')
+    if (deck.mode === 'deferred') throw refuse('PREPARATION_REQUIRED', 'Сначала подготовьте сложную PPTX.')
+    return deck
+  }
+
+  function change(materialId: string, edit: (material: Material) => void): void {
+    projectCoordinator.updateActive((project) => {
+      const material = project.workspace.materials.find(({ id, kind }) => id === materialId && kind === 'presentation')
+      if (!material) throw refuse('NOT_FOUND')
+      edit(material)
+    })
+  }
+
+  /** Writes down what was learnt of the file, unless the project knows it. */
+  function keepMetadata<Known extends Deck>(deck: Known): Known {
+    const { id, metadata } = deck
+    const stored = findMaterial(id)
+    if (stored && !deepEqual(stored.metadata, metadata)) change(id, (material) => void (material.metadata = { ...metadata }))
+    return deck
+  }
+
+  /** Opening a project starts no program: a deck that needs one waits, also when it was simple before somebody edited it. */
+  async function load(stored: Pick<Material, 'id' | 'source' | 'positions' | 'metadata'>): Promise<Deck> {
+    if (isLiveRoute(stored.metadata)) return deferDeck(stored)
+    const analysis = await controller.analyze(stored.source.lastKnownPath ?? '')
+    if (!isLiveRoute(analysis)) return keepMetadata(await sessions.open(stored))
+    return keepMetadata(deferDeck({ ...stored, metadata: { ...analysis, preparationRequired: true } }))
+  }
+
+  async function end(deck: Deck): Promise<void> {
+    if (deck.mode === 'deferred') return
+    sound.forget(deck.id)
+    if (deck.mode === 'static') stills.end(deck)
+    else lives.leave(deck)
+    await sessions.end(deck.session)
+  }
+
+  /** Prepares a deck in place of what there is of it: nothing, one that waited for it, or one whose show has ended. */
+  function prepare(material: Material, instead: Deck | undefined): Promise<unknown> {
+    const { id, name, source } = material
+    const running = preparations.get(id)
+    if (running && running.instead === instead) return running.result
+
+    const project = projectCoordinator.sessionToken()
+    /** Null when the deck was closed, removed or left behind with its project meanwhile. */
+    const wanted = () =>
+      (!disposed && project === projectCoordinator.sessionToken() && loaded.get(id) === instead && findMaterial(id)) || null
+
+    async function run(): Promise<void> {
+      publish({ type: 'pptx.preparing.v1', materialId: id, location: source.lastKnownPath ?? name })
+      try {
+        if (instead) await end(instead).catch(() => {})
+        const deck = await sessions.open({ ...material, ...(instead && { positions: slidesOf(instead) }) })
+        if (!wanted()) {
+          await end(deck).catch(() => {})
+          throw refuse('OPERATION_CANCELLED', 'Подготовка презентации отменена.')
+        }
+        keepMetadata(deck)
+        library.adopt(need(id), deck)
+      } catch (error) {
+        if (wanted()) publish({ type: 'pptx.failed.v1', materialId: id, error: failureOf(error, 'PPTX_PREPARE_FAILED') })
+        throw error
+      }
+    }
+    const result = run().finally(() => {
+      if (preparations.get(id)?.result === result) preparations.delete(id)
+    })
+    preparations.set(id, { instead, result })
+    return result
+  }
+
+  async function importPresentation(payload: MaterialImportPayload): Promise<PptxReadyEvent | PptxMaterialEvent> {
+    if (disposed) throw refuse('SERVICE_DISPOSED')
+    const { location } = payload
+    const { id, attempt, complete } = library.beginImport(payload)
+    const analysis = await attempt(() => controller.analyze(location))
+    const metadata = { ...analysis }
+    const storeDeferred = () =>
+      complete(async () =>
+        deferDeck({ id, metadata: { ...metadata, route: PRESENTATION_ROUTES.live, preparationRequired: true } }),
+      )
+    if (analysis.requiresReadOnly) {
+      const material = createMaterial(id, { metadata }, location)
+      questions.set(id, { material, accept: storeDeferred })
+      const question = questionOf(material)
+      publish(question)
+      return question
+    }
+    if (isLiveRoute(metadata)) return storeDeferred()
+    return complete(() => sessions.open({ id, source: { uri: '', lastKnownPath: location }, metadata }))
+  }
+
+  async function confirmReadOnly({ materialId, accepted }: Payload<'pptx.readonly.confirm.v1'>) {
+    const question = questions.get(materialId)
+    if (!question) return { type: 'pptx.readonly.not-required.v1', materialId, material: need(materialId) } as const
+    questions.delete(materialId)
+    const { material, accept } = question
+    const event = { type: accepted ? 'pptx.readonly.confirmed.v1' : 'pptx.readonly.declined.v1', materialId, material } as const
+    publish(event)
+    return accepted ? accept() : event
+  }
+
+  async function openPresentation({ materialId }: Payload<'pptx.open.v1'>): Promise<PptxOpenedEvent> {
+    const material = need(materialId)
+    const before = loaded.get(materialId)
+    const hadClosed = before?.mode === 'live' && lives.isClosed(before)
+    if (before && before.mode !== 'deferred' && !hadClosed) await controller.open(before.session)
+    else await prepare(material, before)
+    // What still shows the last picture of the former show takes the new one.
+    if (hadClosed) for (const surface of surfacesOf(materialId)) await onMaterialChanged(materialId, surface, { transition: CUT })
+    const frame = viewOn(needShowable(materialId), 'preview')
+    const event = { type: 'pptx.opened.v1', material: need(materialId), frame } as const
+    publish(event)
+    return event
+  }
+
+  async function enterControl({ materialId }: Payload<'pptx.control.enter.v1'>): Promise<PptxMaterialEvent> {
+    const material = need(materialId)
+    const deck = needShowable(materialId)
+    if (deck.mode === 'live') lives.assertOpen(deck)
+    await controller.enterControl?.(deck.session)
+    const event = { type: 'pptx.control.entered.v1', materialId, material } as const
+    publish(event)
+    return event
+  }
+
+  /** Ends what runs for the deck. It stays in the project, where it stood. */
+  async function closePresentation({ materialId }: Payload<'pptx.close.v1'>): Promise<PptxMaterialEvent> {
+    need(materialId)
+    await clearScenes(materialId)
+    const deck = loaded.get(materialId)
+    if (deck) change(materialId, (material) => void (material.positions = { ...slidesOf(deck) }))
+    const material = need(materialId)
+    library.unload(materialId)
+    if (deck && deck.mode !== 'static') library.adopt(material, deferDeck(material))
+    const event = { type: 'pptx.closed.v1', materialId, material } as const
+    publish(event)
+    return event
+  }
+
+  async function removePresentation({ materialId }: Payload<'material.pptx.remove.v1'>): Promise<MaterialRemovedEvent<'pptx'>> {
+    need(materialId)
+    return library.remove(materialId, removeMaterial)
+  }
+
+  async function turnStill(deck: StillDeck, surface: MaterialSurface, slide: number, isSearch = false) {
+    const event = await stills.turnTo(deck, surface, Math.min(deck.pageCount, slide), { isSearch })
+    // A slide that the operator chose stands for its whole time.
+    if (!isSearch && deck.sessions[surface].playing) await stills.control(deck, surface, 'play')
+    return event
+  }
+
+  async function changeSlide({ materialId, slide, surface, purpose }: Payload<'pptx.slide.change.v1'>) {
+    const deck = needShowable(materialId)
+    if (!isMaterialSurface(surface)) throw refuse('SURFACE_INVALID')
+    if (deck.mode === 'static') return turnStill(deck, surface, slide, purpose === 'scrub-preview')
+    await lives.turnTo(deck, slide)
+    return surfaceEvent('pptx.slide.changed.v1', materialId, surface)
+  }
+
+  async function controlPlayback({ materialId, action, surface }: Payload<'pptx.playback.control.v1'>) {
+    const deck = needShowable(materialId)
+    if (!isMaterialSurface(surface)) throw refuse('SURFACE_INVALID')
+    if (deck.mode === 'live') {
+      await lives.control(deck, action)
+      return surfaceEvent('pptx.playback.changed.v1', materialId, surface)
+    }
+    const { page, wantedPage = page } = deck.sessions[surface]
+    const slide = slideAfter(action, wantedPage, deck.pageCount)
+    if (slide !== wantedPage) return turnStill(deck, surface, slide)
+    if (action === 'play' || action === 'pause') await stills.control(deck, surface, action)
+    return publishSurface('pptx.playback.changed.v1', materialId, surface)
+  }
+
+  function updateSettings({ materialId, patch }: Payload<'pptx.settings.update.v1'>): PptxSettingsEvent {
+    const deck = stillDeck(loaded.get(materialId))
+    if (!deck) throw refuse('STATIC_SETTINGS_REQUIRED')
+    change(materialId, ({ settings }) => void Object.assign(settings, patch))
+    stills.settingsChanged(deck, patch)
+    const event = { type: 'pptx.settings.changed.v1', material: need(materialId) } as const
+    publish(event)
+    return event
+  }
+
+  async function resolveSceneSource(
+    materialId: string,
+    { surface = 'preview', sourceSurface = surface }: SceneSourceRequest = {},
+  ): Promise<SceneSource | null> {
+    const material = findMaterial(materialId)
+    if (!material) return null
+    const deck = needShowable(materialId)
+    const presentation = deck.mode === 'live' ? await showLive(deck, material, surface) : showStill(deck, material, sourceSurface)
+    return Object.freeze({ materialId, kind: 'presentation', presentation: Object.freeze(presentation) })
+  }
+
+  function showStill(deck: StillDeck, { settings }: Material, surface: MaterialSurface) {
+    const session = deck.sessions[surface]
+    if (session.scrubPage === undefined) deck.drawNext(surface)
+    const { thumbnailUrl: _thumbnailUrl, ...frame } = viewOn(deck, surface)
+    return { kind: 'pptx-static', ...frame, settings: turnSettings(session, settings) }
+  }
+
+  async function showLive(deck: LiveDeck, { id, settings, metadata }: Material, surface: MaterialSurface) {
+    lives.assertOpen(deck)
+    const { captureId } = deck.show
+    const aspectRatio = Number(metadata?.['aspectRatio']) || 0
+    const { width, height } = await prepareLiveSource({ captureId, surface, aspectRatio })
+    if (loaded.get(id) !== deck) throw refuse('SOURCE_REPLACED', 'Презентация изменилась во время подготовки кадра.')
+    const { slide, slideCount, thumbnailUrl: url } = viewOn(deck, surface)
+    return { kind: 'pptx', captureId, slide, slideCount, width, height, url, settings }
+  }
+
+  /** What somebody has to hear who was not there before. */
+  function currentEvents(): PresentationEvent[] {
+    const decks = library.currentEvents().flatMap((event): PresentationEvent[] => {
+      if (event.type !== 'pptx.ready.v1' || event.deferred) return [event]
+      const { id } = event.material
+      return [
+        event,
+        ...(['program', 'preview'] as const).flatMap((each) => surfaceEvent('pptx.playback.changed.v1', id, each) ?? []),
+      ]
+    })
+    return [...decks, ...[...questions.values()].map(({ material }) => questionOf(material))]
+  }
+
+  return Object.freeze({
+    importPresentation,
+    confirmReadOnly,
+    openPresentation,
+    enterControl,
+    closePresentation,
+    removePresentation,
+    releaseMaterial: library.releaseMaterial,
+    changeSlide,
+    controlPlayback,
+    updateSettings,
+    exportPdf,
+    resolveSceneSource,
+    /** A deck that a program has to run first can't come back by itself. */
+    canRestore: (materialId: string): boolean | undefined =>
+      findMaterial(materialId) && loaded.get(materialId)?.mode !== 'deferred',
+    /** The file of a slide that somebody shows. */
+    getFrame: (materialId: string, slide: number): FrameFile | null => stillDeck(loaded.get(materialId))?.frameOf(slide) ?? null,
+    /** Whether the slides turn by themselves there; nothing for the materials of others. */
+    isTurning: (materialId: string, surface: MaterialSurface): boolean | undefined =>
+      stillDeck(loaded.get(materialId))?.sessions[surface].playing,
+    snapshotPositions: () => Object.fromEntries([...loaded.values()].map((deck) => [deck.id, slidesOf(deck)])),
+    async synchronizeProject(project: ProjectDocument, options: { readonly signal?: AbortSignal } = {}): Promise<void> {
+      if (options.signal?.aborted) return
+      questions.clear()
+      stills.reset()
+      await library.synchronizeProject(project, options)
+    },
+    currentEvents,
+    prepareSceneActivation: sound.prepareSceneActivation,
+    physicalSound: sound.physicalOutputs,
+    commitScene: stills.commitScene,
+    handleProgramChange: stills.handleProgramChange,
+    commitStreamScene: stills.commitStreamScene,
+    commitPhysicalSurface: stills.commitPhysicalSurface,
+    releasePhysicalSurface: stills.releasePhysicalSurface,
+    subscribe: events.subscribe,
+    async dispose(): Promise<void> {
+      disposed = true
+      library.dispose()
+      lives.dispose()
+      events.dispose()
+      await sessions.end()
+    },
+  })
+}
+
+export type PresentationMaterialService = ReturnType<typeof createPresentationMaterialService>
+
+const isLiveRoute = (metadata: unknown): boolean => ownField(metadata, 'route') === PRESENTATION_ROUTES.live
+
+const questionOf = (material: Material): PptxMaterialEvent => ({
+  type: 'pptx.readonly.required.v1',
+  materialId: material.id,
+  material,
+})
+
+function slideAfter(action: PlaybackAction, slide: number, count: number): number {
+  if (action === 'first') return 1
+  if (action === 'last') return count
+  if (action === 'previous') return Math.max(1, slide - 1)
+  return action === 'next' ? Math.min(count, slide + 1) : slide
+}
+
+function createMaterial(id: string, { metadata }: Pick<Deck, 'metadata'>, location: string): Material {
+  return {
+    id,
+    kind: 'presentation',
+    name: location.slice(location.lastIndexOf('/') + 1),
+    source: { uri: `external-file:${id}`, lastKnownPath: location },
+    settings: {
+      ...DEFAULT_PICTURE_SETTINGS,
+      autoplay: false,
+      intervalMs: 5000,
+      loop: false,
+      transitionType: 'cut',
+      transitionDurationMs: 500,
+    },
+    metadata: { ...metadata },
+  }
+}
