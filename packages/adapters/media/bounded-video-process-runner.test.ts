@@ -1,5 +1,9 @@
 import { spawn } from 'node:child_process'
+import { appendFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
+import { withTemporaryFolder } from '../files/temporary-folder.ts'
+import { watchGrowth } from '../files/watch-growth.ts'
 import { createBoundedVideoProcessRunner } from './bounded-video-process-runner.ts'
 
 const runners: ReturnType<typeof createBoundedVideoProcessRunner>[] = []
@@ -48,6 +52,22 @@ test('a tool that ignores its stop signal is gone a second later, with the first
   expect(await Promise.all([code(late), code(flood)])).toEqual(['VIDEO_PROCESS_TIMEOUT', 'VIDEO_PROCESS_OUTPUT_LIMIT'])
   expect(performance.now() - started).toBeLessThan(2000)
   expect(isAlive(pid)).toBe(false)
+})
+
+test('a tool that needs longer than it should may go on for as long as it writes', async () => {
+  await withTemporaryFolder('late-tool-', async (folder) => {
+    const file = join(folder, 'file')
+    await writeFile(file, '')
+    const hasGrown = watchGrowth(file)
+    const answers: boolean[] = []
+    const isGettingOn = async () => {
+      if (answers.length < 3) await appendFile(file, 'more')
+      answers.push(await hasGrown())
+      return answers.at(-1)!
+    }
+    expect(await code(runner().run('sleep', ['60'], { timeoutMs: 50, isGettingOn }))).toBe('VIDEO_PROCESS_TIMEOUT')
+    expect(answers).toEqual([true, true, true, false])
+  })
 })
 
 test('output up to the limit is handed back whole, one byte more is refused', async () => {

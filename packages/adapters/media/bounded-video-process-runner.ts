@@ -3,6 +3,7 @@ import { codedError } from '#contracts/core/coded-error.ts'
 
 const KILL_DELAY_MS = 1000
 const KEPT_ERROR_CHARACTERS = 65_536
+const LONGEST_PAUSE_MS = 60_000
 
 /** Starts a tool by its name. Throws when the tool is not to be found. */
 export type SpawnMediaTool = (command: string, args: readonly string[], options: { readonly stdio: StdioOptions }) => ChildProcess
@@ -13,6 +14,8 @@ export interface MediaToolLimits {
   readonly capture?: boolean
   /** Counted from the start of the process. */
   readonly timeoutMs?: number
+  /** Asked when that time is over, and again and again from then on: a tool that still gets on is not stopped. */
+  readonly isGettingOn?: () => Promise<boolean>
   /** Most bytes of standard output. */
   readonly maxBytes?: number
 }
@@ -115,12 +118,16 @@ export function createBoundedVideoProcessRunner({
 export type BoundedVideoProcessRunner = ReturnType<typeof createBoundedVideoProcessRunner>
 
 /** Watches one process until it has closed. The first reason to stop it is the one reported. */
-function superviseTool(child: ChildProcess, { signal, timeoutMs = 30_000, maxBytes = 1024 * 1024 }: MediaToolLimits) {
+function superviseTool(
+  child: ChildProcess,
+  { signal, timeoutMs = 30_000, isGettingOn = async () => false, maxBytes = 1024 * 1024 }: MediaToolLimits,
+) {
   const output: Buffer[] = []
   let outputBytes = 0
   let errors = ''
   let reason: Error | undefined
   let killTimer: NodeJS.Timeout | undefined
+  let isOver = false
 
   function abort(error: Error): void {
     if (reason) return
@@ -134,10 +141,13 @@ function superviseTool(child: ChildProcess, { signal, timeoutMs = 30_000, maxByt
     }, KILL_DELAY_MS)
   }
 
-  const timeLimit = setTimeout(
-    () => abort(codedError('VIDEO_PROCESS_TIMEOUT', 'Подготовка видео превысила допустимое время.')),
-    timeoutMs,
-  )
+  async function endLateTool(): Promise<void> {
+    const isAlive = await isGettingOn().catch(() => false)
+    if (isOver) return
+    if (isAlive) timeLimit = setTimeout(() => void endLateTool(), Math.min(timeoutMs, LONGEST_PAUSE_MS))
+    else abort(codedError('VIDEO_PROCESS_TIMEOUT', 'Подготовка видео превысила допустимое время.'))
+  }
+  let timeLimit = setTimeout(() => void endLateTool(), timeoutMs)
   const onSignal = () => abort(preparationCancelled())
   signal?.addEventListener('abort', onSignal, { once: true })
   if (signal?.aborted) onSignal()
@@ -153,6 +163,7 @@ function superviseTool(child: ChildProcess, { signal, timeoutMs = 30_000, maxByt
 
   const result = new Promise<MediaToolResult>((resolve, reject) => {
     function finish(exitCode: number | null, startFailure?: Error): void {
+      isOver = true
       clearTimeout(timeLimit)
       clearTimeout(killTimer)
       signal?.removeEventListener('abort', onSignal)

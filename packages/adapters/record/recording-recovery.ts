@@ -8,6 +8,7 @@ import type { RecordingRecoveryItem, RecordingRecoveryRequest } from '#contracts
 import type { RecordProfile } from '#contracts/record/record-profile.ts'
 import { flushFile, flushFolder } from '../files/private-files.ts'
 import { moveToNewName } from '../files/move-to-new-name.ts'
+import { watchGrowth } from '../files/watch-growth.ts'
 import { createBoundedVideoProcessRunner, type BoundedVideoProcessRunner } from '../media/bounded-video-process-runner.ts'
 import { MATROSKA_APPLICATION, MATROSKA_HEVC_CODEC_ID } from '../media/timestamped-matroska-muxer.ts'
 import { isRecordingContainer, recordingOfSpool, type RecordingContainer } from './recording-names.ts'
@@ -182,7 +183,7 @@ export function createRecordingRecovery({
       const input = ['-hide_banner', '-loglevel', 'error', '-nostdin', '-fflags', '+discardcorrupt', '-copyts', '-i', spool]
       const profile = { container, audioBitrateKbps, videoCodec: content.isHevc ? ('hevc' as const) : undefined }
       const args = [...input, '-map', '0:v:0', '-map', '0:a:0?', ...remuxArguments(profile, rebuilt)]
-      await run(ffmpegPath(), args, { signal, timeoutMs: LONGEST_REBUILD_MS })
+      await run(ffmpegPath(), args, { signal, timeoutMs: LONGEST_REBUILD_MS, isGettingOn: watchGrowth(rebuilt) })
       if (!(await isPlayable(rebuilt))) throw refuse('NO_VIDEO', 'В записи не осталось читаемого видео.')
       signal.throwIfAborted()
       await assertUnchanged(row)

@@ -5,6 +5,7 @@ import type { RecordingResult } from '#contracts/record/record-output-snapshot.t
 import type { RecordProfile } from '#contracts/record/record-profile.ts'
 import { flushFile, flushFolder } from '../files/private-files.ts'
 import { moveToNewName } from '../files/move-to-new-name.ts'
+import { watchGrowth } from '../files/watch-growth.ts'
 import type { RunMediaTool } from '../media/bounded-video-process-runner.ts'
 import { createBoundedWritableQueue } from '../media/bounded-writable-queue.ts'
 import {
@@ -179,7 +180,7 @@ export async function createTimestampedRecordingFile({
     const seconds = endTimestampUs === null ? undefined : (endTimestampUs - epochUs) / 1_000_000
     const input = ['-hide_banner', '-loglevel', 'error', '-copyts', '-i', paths.spool, '-map', '0:v:0', '-map', '0:a:0']
     const recorded = Math.max(written.lastVideoTimestampUs, written.lastAudioTimestampUs) / 1_000_000
-    const limits = { timeoutMs: finalizingTimeMs(recorded), maxBytes: MIB }
+    const limits = { timeoutMs: finalizingTimeMs(recorded), maxBytes: MIB, isGettingOn: watchGrowth(paths.finalizing) }
     await runProcess(ffmpegPath, [...input, ...remuxArguments(profile, paths.finalizing, seconds)], limits).catch(
       (error: unknown) => {
         throw unfinished(error)

@@ -73,6 +73,15 @@ test.each([
   if (typeof expected !== 'string') expect(stored(material.id)?.settings).toMatchObject(expected)
 })
 
+test('a fader shows nothing anew', async () => {
+  const { service, onMaterialChanged } = desk()
+  const { material } = await service.add({ source: CAMERA })
+  await service.settings({ materialId: material.id, patch: { volume: 50 } })
+  expect(onMaterialChanged).not.toHaveBeenCalled()
+  await service.settings({ materialId: material.id, patch: { muted: true, volume: 40 } })
+  expect(onMaterialChanged).toHaveBeenCalledOnce()
+})
+
 test('a mode counts once its camera runs in it, and the former one comes back where a scene refuses', async () => {
   const mode = { width: 1280, height: 720, fps: 30 }
   const onMaterialChanged = vi.fn(async (_id: string): Promise<unknown> => undefined)

@@ -61,6 +61,8 @@ export interface CaptureScenePresentation extends MaterialPresentation {
 }
 
 const SILENCE_DB = -90
+/** The mixer follows it by itself: a source that were shown anew at each step of a fader would stutter on air. */
+const isVolumeOnly = (patch: SettingsPatch) => Object.keys(patch).every((name) => name === 'volume')
 const BLACK_URL = `data:image/svg+xml,${encodeURIComponent(
   '<svg xmlns="http://www.w3.org/2000/svg" width="1920" height="1080"><rect width="100%" height="100%" fill="#000"/></svg>',
 )}`
@@ -235,6 +237,7 @@ export function createCaptureSourceService({
   }
 
   async function followSettings(materialId: string, { patch, previous, rollback }: MaterialSettingsChange): Promise<void> {
+    if (isVolumeOnly(patch)) return
     const material = find(materialId)
     const before = JSON.stringify(previous['captureMode'] ?? null)
     if (!material || rollback || !Object.hasOwn(patch, 'captureMode') || modeOf(material) === before) {

@@ -27,6 +27,7 @@ export interface AudioGraphControllerOptions {
   readonly runtime: AudioGraphRuntime
   readonly videoEvents: EventSource
   readonly audioMaterialEvents: EventSource
+  readonly captureEvents: EventSource
   readonly materialSettingsEvents: EventSource
   readonly idFactory: () => string
   readonly now: () => string
@@ -37,7 +38,8 @@ type Detail<Value> = CustomEvent<Value & { ready?: Promise<unknown> }>
 
 /** The page's one way to the mixer: it makes sources of what the scene shows, and takes the settings of the panes. */
 export function createAudioGraphController(options: AudioGraphControllerOptions) {
-  const { document, graph, runtime, videoEvents, audioMaterialEvents, materialSettingsEvents, idFactory, now } = options
+  const { document, graph, runtime, videoEvents, audioMaterialEvents, captureEvents, materialSettingsEvents } = options
+  const { idFactory, now } = options
   let disposed = false
   const queue = createBindingQueue(() => disposed)
   const sources = createGraphSources({ graph, idFactory, now })
@@ -135,6 +137,11 @@ export function createAudioGraphController(options: AudioGraphControllerOptions)
     audioMaterialEvents.subscribe((event) => {
       if (event.type === 'audio-material.removed.v1')
         logged(elements.removeMaterial(String(ownField(event, 'materialId')), 'audio'))
+    }),
+    captureEvents.subscribe((event) => {
+      const material = ownField(event, 'material')
+      if (material)
+        logged(captures.followVolume(String(ownField(material, 'id')), ownField(ownField(material, 'settings'), 'volume')))
     }),
     materialSettingsEvents.subscribe((event) => {
       const audioRoutes = ownField(ownField(event, 'patch'), 'audioRoutes')

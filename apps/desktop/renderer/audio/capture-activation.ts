@@ -75,7 +75,7 @@ export function createCaptureActivation({ graph, sources, captures, setMode }: C
       if (!sound || !isLive || !sounds.has(sound.sourceId)) throw new Error(MISSING)
       await mute(outgoing.get(key)?.sourceId, sound.sourceId)
       await sources.setRoutes(sound.sourceId, surface, settings, layer?.gainDb)
-      await sources.setLevel(sound.sourceId, settings)
+      await captures.setLevel(sound.sourceId, sound.materialId, settings)
       await sources.setMuted(sound.sourceId, settings['muted'] === true)
       active.set(key, sound.sourceId)
     }

@@ -49,11 +49,16 @@ export function createCaptureBindings({ runtime, sources, queue, isDisposed, nod
   const staged = new Map<string, StagedCapture>()
   /** What is on air, by key. */
   const active = new Map<string, string>()
+  /** What a scene brings may have been prepared before the operator moved the fader last. */
+  const volumes = new Map<string, unknown>()
   let epoch = 0
 
   const activeSound = (key: string) => sounds.get(active.get(key) ?? '')
   const isActive = (sourceId: string) => [...active.values()].includes(sourceId)
   const isStaged = (sourceId: string) => [...staged.values()].some(({ sound }) => sound?.sourceId === sourceId)
+
+  const setLevel = (sourceId: string, materialId: string, settings: SoundSettings) =>
+    sources.setLevel(sourceId, { ...settings, ...(volumes.has(materialId) && { volume: volumes.get(materialId) }) })
 
   async function connect(
     sourceId: string,
@@ -77,7 +82,7 @@ export function createCaptureBindings({ runtime, sources, queue, isDisposed, nod
     let own: AudioNode | undefined
     try {
       await sources.setRoutes(sourceId, surface, settings, layer?.gainDb)
-      await sources.setLevel(sourceId, settings)
+      await setLevel(sourceId, materialId, settings)
       await sources.setMuted(sourceId, true)
       if (!isCurrent()) {
         await sources.detach(sourceId)
@@ -189,7 +194,7 @@ export function createCaptureBindings({ runtime, sources, queue, isDisposed, nod
         const sound = isSame ? known : await connect(sourceId, { materialId, stream, settings }, { surface, epoch }, isCurrent)
         if (!sound || !isCurrent()) return
         await sources.setRoutes(sound.sourceId, surface, settings)
-        await sources.setLevel(sound.sourceId, settings)
+        await setLevel(sound.sourceId, materialId, settings)
         await sources.setMuted(sound.sourceId, settings['muted'] === true)
         if (!isCurrent()) {
           if (active.get(surface) !== sound.sourceId) await detach(sound.sourceId)
@@ -216,6 +221,13 @@ export function createCaptureBindings({ runtime, sources, queue, isDisposed, nod
         await queue.settled(...keys.filter((key) => key !== 'capture:all'))
         await detachAll(materialId, null, { upTo })
       })
+    },
+    setLevel,
+    /** Wherever the capture is heard, and from now on. */
+    async followVolume(materialId: string, volume: unknown): Promise<void> {
+      volumes.set(materialId, volume)
+      const own = [...sounds.values()].filter((sound) => sound.materialId === materialId)
+      await Promise.all(own.map(({ sourceId }) => setLevel(sourceId, materialId, {})))
     },
     readCompositionCaptureSource(token: string, surface: string): string | null {
       const entry = staged.get(token)

@@ -104,6 +104,7 @@ function buildGraph(root: PageRoot): void {
     runtime: root.need('audioRuntime'),
     videoEvents: bridge.videoEvents,
     audioMaterialEvents: bridge.audioMaterialEvents,
+    captureEvents: bridge.captureEvents,
     materialSettingsEvents: bridge.materialSettingsEvents,
     idFactory,
     now,

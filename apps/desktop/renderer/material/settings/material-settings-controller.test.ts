@@ -136,6 +136,18 @@ test('quick changes of a film leave together, also when news of it come between'
   expect(patches).toEqual([{ audioRoutes: routes }, { volume: 30, loop: true }])
 })
 
+test('a volume that is refused is not heard any longer', async () => {
+  const { waiting, tell, open, type } = openSettings()
+  const heard = vi.fn()
+  document.addEventListener('lyr-video-audio-preview-settings', (event) => heard((event as CustomEvent).detail.volume))
+  tell('video.settings.changed.v1', 'video', { volume: 80 })
+  open('video', 'sound')
+  type('[data-video-sound-setting="volume"]', '30')
+  await vi.waitFor(() => expect(waiting).toHaveLength(1))
+  waiting.shift()?.refuse(new Error('refused'))
+  await vi.waitFor(() => expect(heard.mock.calls).toEqual([[30], [80]]))
+})
+
 test('a copy that fails is told and stops no save', async () => {
   const { settings, waiting, errors, find, open } = openSettings()
   open('video', 'extra')

@@ -20,7 +20,7 @@ import { isSettingControl, isUnfinished, labelledLine, writeField, type SettingC
 import { createSettingOutcomes, type CommandPort } from './setting-outcomes.ts'
 import { createSettingsPanel } from './settings-panel.ts'
 import type { MaterialSection, SendTiming, SettingsDesk } from './settings-section.ts'
-import { createSoundSection, type SoundSectionOptions } from './sound-section.ts'
+import { createSoundSection, hearFilm, type SoundSectionOptions } from './sound-section.ts'
 import { createTrimPreview } from './trim-preview.ts'
 import { createVideoTrim } from './video-trim.ts'
 
@@ -117,12 +117,13 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
   const records = createMaterialRecords((materialId) => ({ ...common.unsettled(materialId), ...films.unsettled(materialId) }))
   const opened = () => records.get(openId)
 
-  /** What was refused must not stay in sight, least of all on Program. */
+  /** What was refused must not stay in sight or in the ear, least of all on Program. */
   function takeBack(materialId: string): void {
     records.restore(materialId)
     const record = records.get(materialId)
     if (!record) return
     announce(record.material)
+    if (record.material.kind === 'video') hearFilm(document, record.material)
     showNames(record.material)
     if (materialId === openId) fill(record)
   }

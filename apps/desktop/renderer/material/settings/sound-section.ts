@@ -47,6 +47,17 @@ const hasLevel = ({ kind, metadata }: Material) =>
   kind === 'audio' || kind === 'capture' || (kind === 'video' && metadata?.['hasAudio'] === true)
 const isDevice = (material: Material) => material.kind === 'capture' && captureSourceOf(material).captureKind === 'device'
 const volumeOf = ({ settings }: Material) => Math.min(100, Math.max(0, Number(settings['volume'] ?? 100)))
+const soundOf = (material: Material) => ({ volume: volumeOf(material), muted: material.settings['muted'] === true })
+
+/** Lets a film that sounds follow at once, without its owner. */
+export function hearFilm(document: Document, film: Material, { volume, muted }: MaterialPatch = soundOf(film)): void {
+  const detail = {
+    materialId: film.id,
+    ...(volume !== undefined && { volume }),
+    ...(muted !== undefined && { muted: muted === true || film.settings['pingPong'] === true }),
+  }
+  document.dispatchEvent(new CustomEvent('lyr-video-audio-preview-settings', { detail }))
+}
 
 /** Where the sound of the open material goes, and how loud it is. */
 export function createSoundSection({
@@ -167,10 +178,9 @@ export function createSoundSection({
   async function change(patch: MaterialPatch): Promise<void> {
     const before = opened()?.material
     if (!before || !hasLevel(before)) return
-    const { id, kind, settings } = before
+    const { id, kind } = before
     if (kind === 'video') {
-      const heard = 'muted' in patch && settings['pingPong'] === true ? { muted: true } : patch
-      document.dispatchEvent(new CustomEvent('lyr-video-audio-preview-settings', { detail: { materialId: id, ...heard } }))
+      hearFilm(document, before, patch)
       changeVideo(patch)
       return
     }
