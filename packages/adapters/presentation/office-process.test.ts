@@ -30,7 +30,7 @@ test('every slide becomes a page, hidden ones too, and a bad file is refused', a
 
   const noise = join(folder, 'noise.pptx')
   await writeFile(noise, Buffer.alloc(20_000, 'PK\u0003\u0004 noise'))
-  await expect(office.ask('export', { path: noise, pdf }, patient)).rejects.toMatchObject({ code: 'OFFICE_FILE_DAMAGED' })
+  await expect(office.ask('export', { path: noise, pdf }, patient)).rejects.toMatchObject({ code: 'PPTX_PACKAGE_INVALID' })
 })
 
 test('an office that is killed says so to whoever waits for it, and nothing of it stays', async () => {

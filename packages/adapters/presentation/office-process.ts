@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 import { codedError } from '#contracts/core/coded-error.ts'
+import { deckFaults } from '#contracts/presentation/deck-faults.ts'
 import { createWorkFolder } from '../files/work-folder.ts'
 import type { OfficeProgram } from './office-program.ts'
 
@@ -48,10 +49,10 @@ export interface ShowState {
 }
 
 const REFUSALS = {
-  damaged: ['OFFICE_FILE_DAMAGED', 'Файл презентации повреждён.'],
-  password: ['OFFICE_FILE_LOCKED', 'Презентация защищена паролем. Сохраните её без пароля.'],
-  failed: ['OFFICE_FAILED', 'LibreOffice Impress не справился с презентацией.'],
-} as const
+  damaged: (cause: unknown) => deckFaults.damaged('PPTX_PACKAGE_INVALID', cause),
+  password: deckFaults.locked,
+  failed: (cause: unknown) => codedError('OFFICE_FAILED', 'LibreOffice Impress не справился с презентацией.', { cause }),
+}
 
 interface Turn {
   readonly resolve: (answer: never) => void
@@ -62,7 +63,8 @@ type Line =
   | { readonly event: 'ready'; readonly pid: number }
   | { readonly id: number; readonly error?: keyof typeof REFUSALS; readonly message?: string }
 
-const officeEnded = (cause?: unknown) => codedError('OFFICE_ENDED', 'LibreOffice Impress неожиданно завершился.', { cause })
+export const officeEnded = (cause?: unknown) =>
+  codedError('OFFICE_ENDED', 'LibreOffice Impress неожиданно завершился.', { cause })
 
 function environmentOf({ display, environment }: OfficeOptions, folder: string): NodeJS.ProcessEnv {
   const { LC_ALL, LC_CTYPE, LANG, ...inherited } = process.env
@@ -79,7 +81,7 @@ export async function startOffice(options: OfficeOptions) {
   const { office, display } = options
   const folder = await createWorkFolder(OFFICE_WORK_FOLDERS)
   const isSeen = display !== undefined
-  const bounds = isSeen ? [] : ['nice', '-n', '10', 'prlimit', `--data=${MAX_UNSEEN_BYTES}`]
+  const bounds = isSeen ? [] : ['nice', '-n', '5', 'prlimit', `--data=${MAX_UNSEEN_BYTES}`]
   const [command = '', ...args] = [...bounds, office.python, SCRIPT, office.program, folder, ...(isSeen ? [] : ['--headless'])]
   const child = spawn(command, args, {
     stdio: ['pipe', 'pipe', 'pipe'],
@@ -115,8 +117,7 @@ export async function startOffice(options: OfficeOptions) {
       const turn = turns.get(line.id)
       turns.delete(line.id)
       if (line.error === undefined) return turn?.resolve(line as never)
-      const [code, message] = REFUSALS[line.error]
-      turn?.reject(codedError(code, message, { cause: line.message }))
+      turn?.reject(REFUSALS[line.error](line.message))
     })
   })
 

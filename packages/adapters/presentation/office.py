@@ -152,7 +152,8 @@ def export(path, pdf):
     """Every slide is a page, hidden ones too: otherwise all numbers after them would be wrong."""
     deck = load(path, Hidden=True)
     try:
-        how = values(ExportHiddenSlides=True, Quality=95, ReduceImageResolution=False, ExportBookmarks=False)
+        # Photographs straight from a camera would make each slide slow to draw.
+        how = values(ExportHiddenSlides=True, ExportBookmarks=False, Quality=95, ReduceImageResolution=True, MaxImageResolution=300)
         filter_data = uno.Any('[]com.sun.star.beans.PropertyValue', how)
         deck.storeToURL(pathlib.Path(pdf).as_uri(), values(FilterName='impress_pdf_Export', FilterData=filter_data))
         return {'slides': deck.DrawPages.Count}

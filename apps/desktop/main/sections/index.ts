@@ -4,6 +4,7 @@ import { bundlesSection } from './bundles.ts'
 import { capturesSection } from './captures.ts'
 import { clickerSection } from './clicker.ts'
 import { commercialSection } from './commercial.ts'
+import { decksSection } from './decks.ts'
 import { documentsSection } from './documents.ts'
 import { encodersSection } from './encoders.ts'
 import { framesSection } from './frames.ts'
@@ -52,6 +53,7 @@ export const SECTIONS: readonly MainSection[] = [
   imagesSection,
   documentsSection,
   presentationsSection,
+  decksSection,
   capturesSection,
   framesSection,
   mediaAddressesSection,

@@ -1,0 +1,66 @@
+import { createSerialQueue } from '#application/core/serial-queue.ts'
+import { errorCode } from '#contracts/core/coded-error.ts'
+import { deckFaults } from '#contracts/presentation/deck-faults.ts'
+import { officeEnded, startOffice, type OfficeCommands, type OfficeProcess } from './office-process.ts'
+import { findOffice } from './office-program.ts'
+
+const PRINT_LIMIT_MS = 120_000
+
+export type PrintWish = OfficeCommands['export'][0]
+
+/**
+ * One office that turns slide shows into PDF files, one after another. Starting it takes longer than printing most decks, so
+ * it waits a while for the next one.
+ */
+export function createOfficePrinter({ idleMs = 5 * 60_000 } = {}) {
+  const queue = createSerialQueue()
+  let office: OfficeProcess | undefined
+  let idle: NodeJS.Timeout | undefined
+  let isDisposed = false
+
+  async function start(): Promise<OfficeProcess> {
+    const program = await findOffice()
+    if (!program) throw deckFaults.programMissing()
+    const started = await startOffice({ office: program })
+    office = started
+    void started.ended.then(() => (office = undefined))
+    return started
+  }
+
+  async function print(wish: PrintWish): Promise<void> {
+    const wasRunning = office !== undefined
+    const running = office ?? (await start())
+    if (isDisposed) throw officeEnded()
+    try {
+      await running.ask('export', wish, { limitMs: PRINT_LIMIT_MS })
+    } catch (error) {
+      if (errorCode(error) === 'OFFICE_TIMEOUT') await running.end()
+      // What ends an office that has worked before need not be this deck.
+      if (errorCode(error) === 'OFFICE_ENDED' && wasRunning && !isDisposed) return print(wish)
+      throw error
+    }
+  }
+
+  async function takeTurn(wish: PrintWish): Promise<void> {
+    if (isDisposed) throw officeEnded()
+    clearTimeout(idle)
+    try {
+      await print(wish)
+    } finally {
+      idle = setTimeout(() => void office?.end(), idleMs).unref()
+    }
+  }
+
+  return Object.freeze({
+    print: (wish: PrintWish): Promise<void> => queue.run(() => takeTurn(wish)),
+    async dispose(): Promise<void> {
+      isDisposed = true
+      await office?.end()
+      await queue.whenIdle()
+      clearTimeout(idle)
+      await office?.end()
+    },
+  })
+}
+
+export type OfficePrinter = ReturnType<typeof createOfficePrinter>

@@ -1,0 +1,72 @@
+import { mkdtemp, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { PdfDocument } from '#ports/pdf/pdf-documents.ts'
+import { createPrintedDecks } from './printed-decks.ts'
+
+let folder: string
+let printed: string[]
+let office: (pdf: string) => Promise<void>
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'printed-'))
+  printed = []
+  office = (pdf) => writeFile(pdf, 'printed')
+  await writeFile(join(folder, 'Наш доклад 2.pptx'), 'deck')
+})
+afterEach(() => rm(folder, { recursive: true, force: true }))
+
+const deck = () => join(folder, 'Наш доклад 2.pptx')
+const printer = ({ pageCount = 3 } = {}) =>
+  createPrintedDecks({
+    cacheRoot: join(folder, 'cache'),
+    documents: { open: async () => ({ pageCount, dispose: async () => {} }) as Partial<PdfDocument> as PdfDocument },
+    office: {
+      async print({ path, pdf }) {
+        printed.push(path)
+        await office(pdf)
+      },
+    },
+  })
+
+test('a deck is printed once until its file changes, whoever else wants it meanwhile', async () => {
+  const { print } = printer()
+  const [first, second] = await Promise.all([print(deck(), { aspectRatio: 1.5 }), print(deck(), { aspectRatio: 1.5 })])
+  expect(first).toBe(second)
+  expect(first).toMatch(/cache\/[0-9a-f]{40}\/-2\.pdf$/)
+  expect(await printer().print(deck(), { aspectRatio: 1.5 })).toBe(first)
+  expect(printed).toHaveLength(1)
+  await utimes(deck(), 1, 1)
+  expect(await print(deck(), { aspectRatio: 1.5 })).not.toBe(first)
+  expect(printed).toHaveLength(2)
+})
+
+test('half a print is never taken for a whole one', async () => {
+  const { print } = printer()
+  office = async (pdf) => {
+    await writeFile(pdf, 'half')
+    throw new Error('crashed')
+  }
+  await expect(print(deck(), { aspectRatio: 1 })).rejects.toThrow('crashed')
+  office = (pdf) => writeFile(pdf, 'whole')
+  expect(await readFile(await print(deck(), { aspectRatio: 1 }), 'utf8')).toBe('whole')
+})
+
+test('an export replaces a file whole or leaves it alone', async () => {
+  const target = join(folder, 'slides.PDF')
+  await writeFile(target, 'old')
+  office = async () => Promise.reject(new Error('crashed'))
+  await expect(printer().exportPdf(deck(), target)).rejects.toThrow('LibreOffice Impress не смог сохранить презентацию в PDF.')
+  office = (pdf) => writeFile(pdf, 'new')
+  await expect(printer({ pageCount: 0 }).exportPdf(deck(), target)).rejects.toThrow('В экспортированном PDF нет страниц.')
+  expect(await readFile(target, 'utf8')).toBe('old')
+
+  expect(await printer().exportPdf(deck(), target)).toEqual({ pageCount: 3 })
+  expect(await readFile(target, 'utf8')).toBe('new')
+  expect((await readdir(folder)).filter((name) => name.startsWith('.'))).toEqual([])
+
+  const name = 'Для экспорта выберите презентацию PPTX и имя файла с расширением .pdf.'
+  await expect(printer().exportPdf(join(folder, 'old.ppt'), target)).rejects.toThrow(name)
+  await expect(printer().exportPdf(join(folder, 'gone.pptx'), target)).rejects.toThrow('Исходный файл PPTX недоступен.')
+})

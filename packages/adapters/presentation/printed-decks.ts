@@ -1,0 +1,97 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { mkdir, mkdtemp, rename, rm, stat } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { basename, dirname, extname, join, resolve } from 'node:path'
+import { createSerialQueue } from '#application/core/serial-queue.ts'
+import { errorCode } from '#contracts/core/coded-error.ts'
+import { fileExtension } from '#contracts/material/file-extensions.ts'
+import type { PdfDocuments } from '#ports/pdf/pdf-documents.ts'
+import type { DeckPrinter } from '#ports/presentation/deck-printer.ts'
+import { assertReadable, lookAt } from '../files/media-files.ts'
+import { flushFile } from '../files/private-files.ts'
+import { openPrivateFolder } from '../files/private-folder.ts'
+import { whileHeard } from '../files/within-reach.ts'
+import type { OfficePrinter } from './office-printer.ts'
+
+/** What the office says of these is more use to the operator than that the export has failed. */
+const TOLD_AS_THEY_ARE = ['PPTX_APP_UNAVAILABLE', 'PPTX_PASSWORD_REQUIRED']
+
+export interface PrintedDecksOptions {
+  readonly office: Pick<OfficePrinter, 'print'>
+  readonly documents: PdfDocuments
+  readonly cacheRoot?: string
+}
+
+/** Prints slide shows, and keeps what is printed for as long as the deck's file stays the same. */
+export function createPrintedDecks({
+  office,
+  documents,
+  cacheRoot = join(tmpdir(), 'lyr2-pptx-cache'),
+}: PrintedDecksOptions): DeckPrinter {
+  // Whoever wants the deck that is being printed gets the same file.
+  const queue = createSerialQueue()
+
+  async function print(location: string, aspectRatio: number): Promise<string> {
+    const { size, mtimeMs } = await lookAt(location)
+    const version = `geometry-v4:${resolve(location)}:${size}:${mtimeMs}:${aspectRatio}`
+    const folder = join(cacheRoot, createHash('sha1').update(version).digest('hex'))
+    const pdf = join(folder, `${printedName(location)}.pdf`)
+    if (await isFilled(pdf)) return pdf
+    await openPrivateFolder(cacheRoot)
+    await mkdir(folder, { recursive: true })
+    const unfinished = join(folder, `${randomUUID()}.part`)
+    try {
+      await whileHeard(location, () => office.print({ path: location, pdf: unfinished }))
+      await flushFile(unfinished)
+      await rename(unfinished, pdf)
+      return pdf
+    } catch (error) {
+      await rm(unfinished, { force: true })
+      throw error
+    }
+  }
+
+  async function exportPdf(location: string, pdfPath: string): Promise<{ readonly pageCount: number }> {
+    if (fileExtension(location) !== 'pptx' || fileExtension(pdfPath) !== 'pdf')
+      throw new Error('Для экспорта выберите презентацию PPTX и имя файла с расширением .pdf.')
+    await assertReadable(location).catch((cause: unknown) => {
+      throw new Error('Исходный файл PPTX недоступен.', { cause })
+    })
+    // Beside its place, so that one step puts it there.
+    const staging = await mkdtemp(join(dirname(pdfPath), '.lyr-pdf-'))
+    const staged = join(staging, 'export.pdf')
+    try {
+      await office.print({ path: location, pdf: staged }).catch((cause: unknown) => {
+        if (TOLD_AS_THEY_ARE.includes(errorCode(cause) ?? '')) throw cause
+        const message =
+          'LibreOffice Impress не смог сохранить презентацию в PDF. Проверьте, открывается ли исходный PPTX в LibreOffice Impress.'
+        throw new Error(message, { cause })
+      })
+      const printed = await documents.open(staged)
+      const { pageCount } = printed
+      await printed.dispose()
+      if (pageCount < 1) throw new Error('В экспортированном PDF нет страниц.')
+      await flushFile(staged)
+      await rename(staged, pdfPath)
+      return { pageCount }
+    } finally {
+      await rm(staging, { recursive: true, force: true }).catch((error: unknown) =>
+        console.error('[LYR2 PDF EXPORT CLEANUP FAILED]', error),
+      )
+    }
+  }
+
+  return Object.freeze({
+    print: (location: string, { aspectRatio }: { readonly aspectRatio: number }) => queue.run(() => print(location, aspectRatio)),
+    exportPdf,
+  })
+}
+
+const printedName = (location: string): string =>
+  basename(location, extname(location)).replace(/[^\w.-]+/g, '-') || 'presentation'
+
+const isFilled = (path: string): Promise<boolean> =>
+  stat(path).then(
+    ({ size }) => size > 0,
+    () => false,
+  )

@@ -1,0 +1,128 @@
+import { createReadStream } from 'node:fs'
+import { buffer } from 'node:stream/consumers'
+import { crc32 } from 'node:zlib'
+import { openPromise, type Entry, type ZipFile } from 'yauzl'
+import { codedError, errorCode } from '#contracts/core/coded-error.ts'
+import { fileExtension } from '#contracts/material/file-extensions.ts'
+import { deckFaults } from '#contracts/presentation/deck-faults.ts'
+import { PRESENTATION_ROUTES, type PresentationAnalysis } from '#contracts/presentation/presentation-analysis.ts'
+import {
+  classifyPresentation,
+  isSlideEntry,
+  readSlideTraits,
+  type SlideTraits,
+} from '#domain/presentation/classify-presentation.ts'
+import { openMedia } from '../files/media-files.ts'
+import { whileHeard } from '../files/within-reach.ts'
+
+const MAX_ENTRIES = 30_000
+const MAX_SLIDES = 2_000
+const MAX_PART_BYTES = 8 * 1024 * 1024
+const MAX_TEXT_BYTES = 64 * 1024 * 1024
+
+const PRESENTATION = 'ppt/presentation.xml'
+const HEADER_BYTES = 512
+/** Old decks and locked new ones are files of this kind, not archives. */
+const COMPOUND_FILE = Buffer.from('d0cf11e0a1b11ae1', 'hex')
+
+const tooLarge = () => codedError('PPTX_PACKAGE_LIMIT', 'Презентация превышает допустимый размер подготовки.')
+const tooMuchText = () => codedError('PPTX_PACKAGE_LIMIT', 'Слишком большой объём структуры презентации.')
+
+/** Decks in the format before 2007 are told nothing about until a program has opened them. */
+const LEGACY: PresentationAnalysis = Object.freeze({
+  format: 'ppt-legacy',
+  slideCount: 0,
+  slideCountPending: true,
+  complexity: 'complex',
+  route: PRESENTATION_ROUTES.live,
+  requiresReadOnly: true,
+  hasAudio: true,
+  hasVideo: true,
+  reasons: ['формат PowerPoint 97–2003'],
+})
+
+/** Reads what a slide show consists of, without unpacking its pictures and films. */
+export async function readPresentation(path: string): Promise<PresentationAnalysis> {
+  const header = await readHeader(path)
+  const isCompound = header.subarray(0, COMPOUND_FILE.length).equals(COMPOUND_FILE)
+  if (fileExtension(path) === 'ppt') {
+    if (header.length < HEADER_BYTES || (isCompound && !isCompoundHeader(header))) throw deckFaults.damaged('PPT_PACKAGE_INVALID')
+    if (isCompound) return LEGACY
+  }
+  return whileHeard(path, async () => {
+    if (isCompound && (await isLocked(path))) throw deckFaults.locked()
+    const archive = await openPromise(path, { autoClose: false, decodeStrings: false }).catch(refuseDamaged)
+    try {
+      return await readPackage(archive)
+    } finally {
+      archive.close()
+    }
+  })
+}
+
+async function readHeader(path: string): Promise<Buffer> {
+  const file = await openMedia(path)
+  try {
+    const header = Buffer.alloc(HEADER_BYTES)
+    return header.subarray(0, await file.read(header, 0))
+  } finally {
+    file.close()
+  }
+}
+
+const isCompoundHeader = (header: Buffer): boolean =>
+  header.readUInt16LE(28) === 0xfffe && [9, 12].includes(header.readUInt16LE(30))
+
+/** A deck with a password lies in a compound file, under a name of its own. */
+async function isLocked(path: string): Promise<boolean> {
+  const name = Buffer.from('EncryptedPackage', 'utf16le')
+  let last = Buffer.alloc(0)
+  for await (const chunk of createReadStream(path)) {
+    const part = Buffer.concat([last, chunk as Buffer])
+    if (part.includes(name)) return true
+    last = part.subarray(-name.length)
+  }
+  return false
+}
+
+/** What the file system says is told as it is; everything else that fails here is the deck's fault. */
+function refuseDamaged(cause: unknown): never {
+  if (/^E[A-Z]+$/.test(errorCode(cause) ?? '')) throw cause
+  throw deckFaults.damaged('PPTX_PACKAGE_INVALID', cause)
+}
+
+async function readPackage(archive: ZipFile): Promise<PresentationAnalysis> {
+  if (archive.entryCount > MAX_ENTRIES) throw tooLarge()
+  const records = await list(archive).catch(refuseDamaged)
+  const entries = [...records.keys()]
+  const presentation = records.get(PRESENTATION)
+  const slideRecords = entries.filter(isSlideEntry).flatMap((name) => records.get(name) ?? [])
+  if (!presentation || slideRecords.length === 0)
+    throw codedError('PPTX_PACKAGE_INVALID', 'В файле не найдены слайды презентации.')
+  if (slideRecords.length > MAX_SLIDES) throw tooLarge()
+  const parts = [presentation, ...slideRecords]
+  // The archive is held to the sizes that it claims.
+  const textBytes = parts.reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0)
+  if (textBytes > MAX_TEXT_BYTES || parts.some(({ uncompressedSize }) => uncompressedSize > MAX_PART_BYTES)) throw tooMuchText()
+
+  const presentationXml = await readText(archive, presentation)
+  const slides: SlideTraits[] = []
+  for (const record of slideRecords) slides.push(readSlideTraits(await readText(archive, record)))
+  return classifyPresentation({ entries, presentationXml, slides })
+}
+
+async function list(archive: ZipFile): Promise<ReadonlyMap<string, Entry>> {
+  const records = new Map<string, Entry>()
+  for await (const record of archive.eachEntry()) records.set(record.fileNameRaw.toString(), record)
+  return records
+}
+
+async function readText(archive: ZipFile, record: Entry): Promise<string> {
+  try {
+    const content = await buffer(await archive.openReadStreamPromise(record))
+    if (crc32(content) !== record.crc32) throw new Error('The checksum is wrong')
+    return content.toString()
+  } catch (error) {
+    return refuseDamaged(error)
+  }
+}

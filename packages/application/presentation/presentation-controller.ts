@@ -1,0 +1,95 @@
+import { deckFaults } from '#contracts/presentation/deck-faults.ts'
+import { PRESENTATION_ROUTES, type PresentationAnalysis } from '#contracts/presentation/presentation-analysis.ts'
+import { assertPresentationControllerPort } from '#ports/core/port-checks.ts'
+import type { PdfDocument, PdfDocuments } from '#ports/pdf/pdf-documents.ts'
+import type { DeckPrinter } from '#ports/presentation/deck-printer.ts'
+import type { LiveShows } from '#ports/presentation/live-shows.ts'
+import type { PresentationControllerPort, StaticPresentationSession } from '#ports/presentation/presentation-controller.ts'
+import { createSerialQueue } from '../core/serial-queue.ts'
+
+export interface PresentationControllerOptions {
+  readonly analyze: (location: string) => Promise<PresentationAnalysis>
+  readonly printer: DeckPrinter
+  readonly documents: PdfDocuments
+  /** Nothing where no program can run a show. */
+  readonly liveShows: () => LiveShows | undefined
+}
+
+const WIDE_SCREEN = 16 / 9
+
+/** Opens slide shows the way each can be shown: printed once as still pictures, or run by a program. */
+export function createPresentationController({ analyze, printer, documents, liveShows }: PresentationControllerOptions) {
+  /** The printed slides of each material whose deck is still. */
+  const printed = new Map<string, PdfDocument>()
+  const preparations = createSerialQueue()
+  const sounds = createSerialQueue()
+  const closings = createSerialQueue()
+  const controls = createSerialQueue()
+
+  function liveShowOf(materialId: string): LiveShows {
+    const shows = liveShows()
+    if (!shows?.has(materialId)) throw new Error('PPTX_NOT_READY')
+    return shows
+  }
+
+  async function prepareStill(
+    location: string,
+    materialId: string,
+    aspectRatio = WIDE_SCREEN,
+  ): Promise<StaticPresentationSession> {
+    const document = await documents.open(await printer.print(location, { aspectRatio }))
+    try {
+      const frame = await document.renderPage(1)
+      printed.set(materialId, document)
+      return { mode: 'static', frame, slideCount: document.pageCount }
+    } catch (error) {
+      await document.dispose()
+      throw error
+    }
+  }
+
+  return Object.freeze(
+    assertPresentationControllerPort({
+      analyze,
+      async prepare(location, { materialId }) {
+        const analysis = await analyze(location)
+        if (analysis.route === PRESENTATION_ROUTES.still) return prepareStill(location, materialId, analysis.aspectRatio)
+        const shows = liveShows()
+        if (!shows) throw deckFaults.programMissing()
+        return preparations.run(() => shows.prepare(location, { materialId, analysis }))
+      },
+      async open(materialId) {
+        return printed.has(materialId) ? { mode: 'static' } : liveShowOf(materialId).open(materialId)
+      },
+      isLiveSessionAvailable: (materialId) => liveShows()?.isAvailable(materialId) ?? false,
+      readSlide: async (materialId) => (printed.has(materialId) ? null : ((await liveShows()?.readSlide(materialId)) ?? null)),
+      async enterControl(materialId) {
+        if (printed.has(materialId)) return { ok: true, mode: 'static' }
+        return controls.run(() => liveShowOf(materialId).enterControl(materialId))
+      },
+      async changeSlide(materialId, slide) {
+        const document = printed.get(materialId)
+        if (!document) return liveShowOf(materialId).changeSlide(materialId, slide)
+        return { slide, mode: 'static', frame: await document.renderPage(slide) }
+      },
+      controlPlayback: async (materialId, action) =>
+        // Still slides have nothing to play; whoever turns them does so by himself.
+        printed.has(materialId) ? {} : liveShowOf(materialId).controlPlayback(materialId, action),
+      setActiveProgram: (materialId, settings, place) =>
+        sounds.run(async () => (await liveShows()?.setActiveProgram(materialId, settings, place)) ?? materialId),
+      setProgramAudio: async (materialId, on) =>
+        liveShows()?.has(materialId) ? liveShowOf(materialId).setProgramAudio(materialId, on) : { ok: true, skipped: true },
+      retainPages: (materialId, slides) => printed.get(materialId)?.retainPages(slides),
+      close: (materialId) =>
+        closings.run(async () => {
+          await sounds.whenIdle()
+          const document = printed.get(materialId)
+          printed.delete(materialId)
+          await document?.dispose()
+          if (liveShows()?.has(materialId)) await liveShowOf(materialId).close(materialId)
+          return true
+        }),
+      exportPdf: printer.exportPdf,
+    } satisfies PresentationControllerPort),
+  )
+}

@@ -1,0 +1,10 @@
+import { codedError } from '../core/coded-error.ts'
+
+/** What keeps a slide show from being used, in the words for the operator. */
+export const deckFaults = Object.freeze({
+  damaged: (code: 'PPT_PACKAGE_INVALID' | 'PPTX_PACKAGE_INVALID', cause?: unknown) =>
+    codedError(code, 'Повреждённый файл PowerPoint.', { cause }),
+  locked: (cause?: unknown) =>
+    codedError('PPTX_PASSWORD_REQUIRED', 'Презентация защищена паролем. Сохраните её без пароля.', { cause }),
+  programMissing: () => codedError('PPTX_APP_UNAVAILABLE', 'LibreOffice Impress не установлен.'),
+})

@@ -1,0 +1,81 @@
+import { PRESENTATION_ROUTES, type PresentationAnalysis } from '#contracts/presentation/presentation-analysis.ts'
+
+/** What one slide holds that a still picture can't show. */
+export interface SlideTraits {
+  /** Names of telling elements, in small letters. */
+  readonly elements: ReadonlySet<string>
+  readonly isInteractive: boolean
+}
+
+export interface PresentationContents {
+  /** Names of all entries of the package. */
+  readonly entries: readonly string[]
+  readonly presentationXml: string
+  readonly slides: readonly SlideTraits[]
+}
+
+const SLIDE = /^ppt\/slides\/slide\d+\.xml$/
+const VIDEO_FILE = /\.(?:mp4|mov|m4v|webm|avi|wmv|mpe?g|3gp|mkv)$/i
+const AUDIO_FILE = /\.(?:mp3|wav|m4a|aac|ogg|wma|aiff?|au|snd|midi?|flac)$/i
+
+const TELLING = /<(?:\w+:)?(timing|transition|video|videoFile|audio|audioFile|snd|media)\b/gi
+// No tag reaches beyond the next one: a file made to be slow can't be.
+const CLICK = /<(?:\w+:)?hlinkClick\b([^<>]*)>/gi
+const CLICK_ON_SHAPE = /<(?:\w+:)?cond\b[^<>]*\bevt\s*=\s*["']onClick["'][^<>]*>/i
+const SHAPE = /<(?:\w+:)?spTgt\b/i
+const SEQUENCE = /\bnodeType\s*=\s*["']interactiveSeq["']/i
+
+export const isSlideEntry = (name: string): boolean => SLIDE.test(name)
+
+export function readSlideTraits(xml: string): SlideTraits {
+  const elements = new Set(Array.from(xml.matchAll(TELLING), ([, name = '']) => name.toLowerCase()))
+  const startsMedia = (attributes: string) => /\baction\s*=\s*["']ppaction:\/\/media["']/i.test(attributes)
+  const hasLink = Array.from(xml.matchAll(CLICK), ([, attributes = '']) => attributes).some((each) => !startsMedia(each))
+  const click = CLICK_ON_SHAPE.exec(xml)
+  const isInteractive = hasLink || SEQUENCE.test(xml) || (click !== null && SHAPE.test(xml.slice(click.index)))
+  return { elements, isInteractive }
+}
+
+function readSize(presentationXml: string): Pick<PresentationAnalysis, 'width' | 'height' | 'aspectRatio'> {
+  const [tag = ''] = /<(?:\w+:)?sldSz\b[^<>]*>/i.exec(presentationXml) ?? []
+  const length = (name: string) => Number(new RegExp(`\\b${name}\\s*=\\s*["'](\\d+)["']`).exec(tag)?.[1] ?? 0)
+  const [width, height] = [length('cx'), length('cy')]
+  return width > 0 && height > 0 ? { width, height, aspectRatio: width / height } : {}
+}
+
+/** Decides how a deck is shown: as still pictures where these lose nothing, else as a live show. */
+export function classifyPresentation({ entries, presentationXml, slides }: PresentationContents): PresentationAnalysis {
+  const mediaPaths = entries.filter((name) => name.startsWith('ppt/media/') && !name.endsWith('/'))
+  const some = (...names: string[]) => slides.some(({ elements }) => names.some((name) => elements.has(name)))
+  const hasVideo = mediaPaths.some((name) => VIDEO_FILE.test(name)) || some('video', 'videofile')
+  const hasAudio =
+    mediaPaths.some((name) => AUDIO_FILE.test(name)) || some('audio', 'audiofile', 'snd') || (!hasVideo && some('media'))
+  const hasAnimations = some('timing')
+  const hasTransitions = some('transition')
+  const hasInteractiveActions = slides.some(({ isInteractive }) => isInteractive)
+  const requiresReadOnly = /<(?:\w+:)?modifyVerifier\b/i.test(presentationXml)
+  const findings: readonly (readonly [boolean, string])[] = [
+    [hasVideo, 'видео'],
+    [hasAudio, 'аудио'],
+    [hasAnimations, 'анимации'],
+    [hasTransitions, 'переходы'],
+    [hasInteractiveActions, 'интерактивные переходы'],
+    [requiresReadOnly, 'защита от изменения'],
+  ]
+  const reasons = findings.flatMap(([isTrue, reason]) => (isTrue ? [reason] : []))
+  return {
+    slideCount: entries.filter(isSlideEntry).length,
+    mediaCount: mediaPaths.length,
+    mediaPaths,
+    hasVideo,
+    hasAudio,
+    hasAnimations,
+    hasTransitions,
+    hasInteractiveActions,
+    requiresReadOnly,
+    reasons,
+    complexity: reasons.length > 0 ? 'complex' : 'simple',
+    route: reasons.length > 0 ? PRESENTATION_ROUTES.live : PRESENTATION_ROUTES.still,
+    ...readSize(presentationXml),
+  }
+}
