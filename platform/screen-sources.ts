@@ -1,10 +1,11 @@
-import type { CaptureProducers, DesktopScreen, WindowRegistry } from '#contracts/capture/desktop-windows.ts'
+import type { DesktopScreen, WindowRegistry } from '#contracts/capture/desktop-windows.ts'
 import { windowNumberOf } from '#contracts/capture/desktop-windows.ts'
-import { errorMessage } from '#contracts/core/coded-error.ts'
-import { loadScreenCapture, type CapturedPlace, type Grabber, type ScreenCaptureComponent } from '#native/screen-capture/index.ts'
+import type { CapturedPlace, ScreenCaptureComponent } from '#native/screen-capture/index.ts'
+import type { FindSpot } from './capture-producers.ts'
 import type { Displays, ScreenSources } from './shell.ts'
 
 export interface ScreenSourcesOptions {
+  readonly component: ScreenCaptureComponent
   /** Address of the screen. */
   readonly display: string
   readonly displays: Displays
@@ -13,23 +14,11 @@ export interface ScreenSourcesOptions {
 
 const screenIdOf = (displayId: number) => `screen:${displayId}:0`
 
-const SAYS: Readonly<Record<string, string>> = {
-  CAPTURE_WINDOW_CLOSED: 'Окно закрыто.',
-  SCREEN_CAPTURE_NO_SCREEN: 'Экран недоступен.',
-  SCREEN_CAPTURE_UNSUPPORTED: 'Экран не отдаёт изображения.',
-}
-
-interface Producer {
-  readonly grabber: Grabber
-  readonly place: () => CapturedPlace | undefined
-}
-
 /** Under such a desktop the screen of X programs is black, and only their windows can be seen. */
 const seesScreens = (): boolean => !process.env['WAYLAND_DISPLAY'] && process.env['XDG_SESSION_TYPE'] !== 'wayland'
 
-function createProducers({ display, displays }: ScreenSourcesOptions, component: ScreenCaptureComponent) {
-  const producers = new Map<string, Producer>()
-
+/** What can be captured from the operator's desk. */
+export function openScreenSources({ component, display, displays, windows }: ScreenSourcesOptions) {
   function screenOf(sourceId: string): CapturedPlace | undefined {
     const found = displays.all().find(({ id }) => screenIdOf(id) === sourceId)
     if (!found) return undefined
@@ -38,54 +27,11 @@ function createProducers({ display, displays }: ScreenSourcesOptions, component:
     return { x: pixels(bounds.x), y: pixels(bounds.y), width: pixels(bounds.width), height: pixels(bounds.height) }
   }
 
-  function open(sourceId: string, fps: number, cropTop: number, aspect: number) {
+  const findSpot: FindSpot = (sourceId, cropTop, aspect) => {
     const window = windowNumberOf(sourceId)
-    const place = () => (window > 0 ? { window, cropTop, aspect } : screenOf(sourceId))
-    const now = place()
-    if (!now) return { ok: false, message: 'Экран отключён.' }
-    try {
-      producers.set(sourceId, { place, grabber: component.openGrabber(display, now, fps) })
-      return { ok: true }
-    } catch (error) {
-      return { ok: false, message: errorMessage(error) }
-    }
+    const place = window > 0 ? { window, cropTop, aspect } : screenOf(sourceId)
+    return place && { display, place }
   }
-
-  const api: CaptureProducers = {
-    ensureProducer: (sourceId, fps, _format, cropTop, aspect) =>
-      producers.has(sourceId) ? { ok: true } : open(sourceId, fps, cropTop, aspect),
-    setProducerFps: (sourceId, fps) => producers.get(sourceId)?.grabber.setFrameRate(fps),
-    status(sourceId) {
-      const { frames, failure } = producers.get(sourceId)?.grabber.status() ?? { frames: 0 }
-      const message = failure === undefined ? undefined : (SAYS[failure] ?? failure)
-      return { ready: frames > 0, frames, failed: message !== undefined, ...(message !== undefined && { message }) }
-    },
-    getFrameProviderHandle: (sourceId) => producers.get(sourceId)?.grabber.handle ?? null,
-    stopProducer(sourceId) {
-      producers.get(sourceId)?.grabber.close()
-      producers.delete(sourceId)
-    },
-    refreshGeometry() {
-      for (const { grabber, place } of producers.values()) {
-        const now = place()
-        if (now) grabber.move(now)
-      }
-    },
-  }
-  return { api, screenOf }
-}
-
-/** What can be captured from this screen. Nothing where the native component is missing. */
-export function openScreenSources(options: ScreenSourcesOptions): ScreenSources | undefined {
-  const { display, displays, windows } = options
-  let component: ScreenCaptureComponent
-  try {
-    component = loadScreenCapture()
-  } catch (error) {
-    console.warn(`[LYR2 SCREEN CAPTURE] ${errorMessage(error)}`)
-    return undefined
-  }
-  const { api: producers, screenOf } = createProducers(options, component)
 
   async function thumbnailOf(id: string, width: number): Promise<string> {
     const place = screenOf(id)
@@ -93,9 +39,8 @@ export function openScreenSources(options: ScreenSourcesOptions): ScreenSources 
     return png ? `data:image/png;base64,${Buffer.from(png).toString('base64')}` : ''
   }
 
-  return Object.freeze({
+  const sources: ScreenSources = Object.freeze({
     windows,
-    producers,
     async screens({ thumbnailWidth = 0 } = {}): Promise<readonly DesktopScreen[]> {
       if (!seesScreens()) return []
       return Promise.all(
@@ -107,4 +52,5 @@ export function openScreenSources(options: ScreenSourcesOptions): ScreenSources 
       )
     },
   })
+  return { sources, findSpot }
 }

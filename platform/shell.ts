@@ -248,9 +248,22 @@ export interface PageVideos {
 /** The windows of all programs, and what can be seen on the screens. */
 export interface ScreenSources {
   readonly windows: WindowRegistry
-  readonly producers: CaptureProducers
   /** The screens, with small pictures of them when a width is given. */
   screens(options?: { readonly thumbnailWidth?: number }): Promise<readonly DesktopScreen[]>
+}
+
+export interface PrivateScreen {
+  /** Its address, for the program. */
+  readonly display: string
+  /** The uppermost window that covers it all. Its last picture stays when it closes. */
+  capture(thumbnailWidth: number): Promise<{ readonly sourceId: string; readonly thumbnailUrl: string } | undefined>
+  close(): Promise<void>
+}
+
+/** Screens that nobody sees, each for one program whose window the studio captures. */
+export interface PrivateScreens {
+  /** Fails with `PRIVATE_SCREEN_MISSING` where the program for it is not installed. */
+  open(size: { readonly width: number; readonly height: number }): Promise<PrivateScreen>
 }
 
 /* ---------------------------------------------------------------- channels */
@@ -379,8 +392,17 @@ export interface Desktop {
   openExternal(address: string): Promise<void>
 }
 
+/** An output that nobody hears. */
+export interface SilentOutput {
+  readonly name: string
+  /** Whatever still played there would be heard elsewhere. */
+  close(): void
+}
+
 /** Sound devices that exist in software alone. */
 export interface SoundDevices {
+  /** For a program whose sound the studio takes: it is silent from its first moment, whatever ends. Fails without a sound server. */
+  openSilent(title: string): Promise<SilentOutput>
   /** Takes over what a file describes, for good. Fails with a text for the operator when the devices do not appear. */
   install(path: string): Promise<void>
 }
@@ -447,6 +469,9 @@ export interface Shell {
   readonly videos?: PageVideos
   /** Absent without a screen. */
   readonly sources?: ScreenSources
+  /** Captures the windows and screens of the desk, and the studio's own private ones. */
+  readonly captureProducers?: CaptureProducers
+  readonly privateScreens?: PrivateScreens
   /** Takes the receivers of clickers. */
   readonly clicker?: ClickerInput
   /** Tells each time that something begins to be missing. */

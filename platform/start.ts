@@ -28,7 +28,7 @@ import { createMessageChannel } from './link/message-port.ts'
 import { PAGE_HOST, PAGE_ORIGIN, startPageServer } from './link/page-server.ts'
 import { createProcesses } from './processes/processes.ts'
 import { openSecretStorage } from './secrets.ts'
-import { openScreenSources } from './screen-sources.ts'
+import { openScreenCapture } from './screen-capture.ts'
 import { openScreen } from './screen.ts'
 import { answerSoundFiles } from './sound/sound-files.ts'
 import { watchShortages } from './shortages.ts'
@@ -203,11 +203,6 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     deckLink: hasDeckLink(),
   }
 
-  const sources =
-    nativeFrames && screen.windows
-      ? openScreenSources({ display: process.env['DISPLAY'] ?? '', displays, windows: screen.windows })
-      : undefined
-
   function createWindow(wanted: WindowOptions): StudioWindow {
     const id = nextWindowId++
     const { page: kind, pageArguments = [], partition = '', width = 1400, height = 900, offscreen } = wanted
@@ -281,7 +276,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     processes: utilities.processes,
     ...(soundDevices && { soundDevices }),
     ...(roads && { surfaces: audience?.surfaces ?? roads.surfaces, textures: roads.textures, videos: roads.videos }),
-    ...(sources && { sources }),
+    ...(nativeFrames && openScreenCapture(displays, screen)),
     ...(hasComponent('lyr_clicker') && { clicker: createClickerInput({ component: loadClicker() }) }),
     onShortage: shortages.onShortage,
     createWindow,

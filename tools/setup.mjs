@@ -20,6 +20,8 @@ const RUN_PACKAGES = {
   'pulseaudio-utils': ['pactl'],
   'libsecret-tools': ['secret-tool'],
   'xdg-utils': ['xdg-open'],
+  // Slide decks with animations run on a screen that nobody sees.
+  xvfb: ['Xvfb'],
   // People name their files and pages with them.
   'fonts-noto-color-emoji': [
     '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf',
@@ -58,7 +60,6 @@ const BUILD_PACKAGES = {
   'libxcb-xfixes0-dev': ['/usr/include/xcb/xfixes.h'],
 }
 const TEST_PACKAGES = {
-  xvfb: ['Xvfb'],
   // Several monitors without a desk.
   'xserver-xorg-core': ['/usr/lib/xorg/Xorg'],
   'xserver-xorg-video-dummy': ['/usr/lib/xorg/modules/drivers/dummy_drv.so'],

@@ -86,7 +86,10 @@ void ProgramSound::follow() {
   }
   for (const auto& [playback, what] : server.playbacks()) {
     const bool ours = isOurs(what.process);
-    if (output_ == PA_INVALID_INDEX) {
+    const auto output = server.outputs().find(what.output);
+    // It must stay silent also when this process ends.
+    const bool stays = output != server.outputs().end() && isSilentElsewhere(output->second);
+    if (output_ == PA_INVALID_INDEX || stays) {
       if (ours && !taps_.has(playback)) taps_.addPlayback(playback, server.context());
       if (!ours) taps_.remove(playback);
     } else if (ours && what.output != output_) {

@@ -13,7 +13,7 @@ namespace lyr {
 
 /**
  * The sound of other programs, by way of the sound server. Suppressed, they play to an output that nobody hears and that is
- * recorded here; otherwise each of their streams is recorded where it plays. Streams that they open later are taken at once.
+ * recorded here; otherwise, and where nobody hears them anyway, each of their streams is recorded where it plays. Streams that they open later are taken at once.
  */
 class ProgramSound : public SoundSource {
  public:

@@ -17,6 +17,11 @@ void begin(pa_operation* operation) {
   if (operation) pa_operation_unref(operation);
 }
 
+/** The process of the studio that made an output; 0 when none did. */
+int makerOf(const std::string& name) {
+  return name.starts_with(kPrefix) ? std::atoi(name.c_str() + sizeof kPrefix - 1) : 0;
+}
+
 /** Whether a process of the studio made that output and ended without removing it. */
 bool isLeftOver(const std::string& name) {
   if (!name.starts_with(kPrefix)) return false;
@@ -69,6 +74,11 @@ uint32_t answerOf(SoundServer& server, Ask ask) {
 }
 
 }  // namespace
+
+bool isSilentElsewhere(const std::string& output) {
+  const int maker = makerOf(output);
+  return maker != 0 && maker != getpid() && !isLeftOver(output);
+}
 
 std::string newOutputName() {
   static unsigned count = 0;

@@ -97,6 +97,9 @@ class SoundServer {
   std::vector<MadeDevice> missing_;
 };
 
+/** Whether another process of the studio made that output to keep a program silent, and still runs. */
+bool isSilentElsewhere(const std::string& output);
+
 /** A name that no output ever had: servers remember where a program played last, by the name. */
 std::string newOutputName();
 

@@ -6,6 +6,7 @@ export interface CapturedPlace {
   readonly window?: number
   readonly x?: number
   readonly y?: number
+  /** Of a window its middle; all of it when absent. */
   readonly width?: number
   readonly height?: number
   /** Rows that are left out at a window's top. */

@@ -27,6 +27,12 @@ void cutToAspect(double aspect, int32_t& x, int32_t& y, uint32_t& width, uint32_
   height = std::max(1u, wantedHeight);
 }
 
+void cutToMiddle(uint32_t wanted, int32_t& from, uint32_t& length) {
+  if (wanted == 0 || wanted >= length) return;
+  from += int32_t(length - wanted) / 2;
+  length = wanted;
+}
+
 }  // namespace
 
 ScreenPictures::ScreenPictures(const std::string& display) : x_(xcb_connect(display.c_str(), nullptr)) {
@@ -93,6 +99,8 @@ ScreenImage ScreenPictures::read(const CapturedPlace& place) {
     width = size->width;
     height = size->height - uint32_t(y);
     cutToAspect(aspect, x, y, width, height);
+    cutToMiddle(place.width, x, width);
+    cutToMiddle(place.height, y, height);
   }
   ScreenImage image;
   if (fitsSlot(width, height) && reserve(size_t{width} * height * 4)) {

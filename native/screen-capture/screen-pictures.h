@@ -14,6 +14,7 @@ namespace lyr {
 struct CapturedPlace {
   xcb_window_t window = 0;
   int32_t x = 0, y = 0;
+  /** Of a window its middle; 0: all of it. */
   uint32_t width = 0, height = 0;
   /** Rows that are left out at a window's top. */
   uint32_t cropTop = 0;

@@ -1,4 +1,5 @@
 // Follows the outputs of the sound server, and keeps the studio's sound on them.
+#include "node/background.h"
 #include "node/way-back.h"
 #include "output-keeper.h"
 #include "process-audio/sound-server.h"
@@ -51,10 +52,31 @@ Napi::Value list(const Napi::CallbackInfo& info) {
   return names;
 }
 
+Napi::Value openSilent(const Napi::CallbackInfo& info) {
+  const std::string title = info[0].ToString();
+  // The server may take its time.
+  return patiently(info.Env(), [title]() -> Answer {
+    SoundServer& server = SoundServer::shared();
+    SoundServer::Hold hold;
+    const std::string name = newOutputName();
+    if (!server.ready() || server.makeOutput(name, title) == PA_INVALID_INDEX)
+      throw CodedError("SOUND_OUTPUT_FAILED", "Звуковой сервер не дал отдельного выхода.");
+    return [name](Napi::Env env) -> Napi::Value { return Napi::String::New(env, name); };
+  });
+}
+
+Napi::Value closeSilent(const Napi::CallbackInfo& info) {
+  SoundServer::Hold hold;
+  SoundServer::shared().removeOutput(info[0].ToString());
+  return info.Env().Undefined();
+}
+
 Napi::Object init(Napi::Env env, Napi::Object exports) {
   exports.Set("follow", Napi::Function::New(env, follow, "follow"));
   exports.Set("keep", Napi::Function::New(env, keep, "keep"));
   exports.Set("list", Napi::Function::New(env, list, "list"));
+  exports.Set("openSilent", Napi::Function::New(env, openSilent, "openSilent"));
+  exports.Set("closeSilent", Napi::Function::New(env, closeSilent, "closeSilent"));
   return exports;
 }
 

@@ -34,6 +34,10 @@ export function createSoundDevices(file: string): SoundDevices | undefined {
   }
 
   return Object.freeze({
+    async openSilent(title: string) {
+      const name = await server.openSilent(title)
+      return { name, close: () => server.closeSilent(name) }
+    },
     async install(path: string) {
       const text = await readFile(path, 'utf8')
       const devices = devicesIn(text)

@@ -43,9 +43,6 @@ export interface OfficeCommands {
 
 export interface ShowState {
   readonly slide: number
-  readonly last: boolean
-  readonly running: boolean
-  readonly paused: boolean
 }
 
 const REFUSALS = {

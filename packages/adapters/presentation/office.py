@@ -20,6 +20,8 @@ import uno
 import unohelper
 from com.sun.star.beans import PropertyValue
 from com.sun.star.connection import NoConnectException
+from com.sun.star.document import XDocumentEventListener
+from com.sun.star.presentation import XSlideShowListener
 from com.sun.star.task import XInteractionHandler2
 
 SETTINGS = {
@@ -161,34 +163,109 @@ def export(path, pdf):
         deck.close(True)
 
 
+class Audience(unohelper.Base, XSlideShowListener):
+    """Knows what whoever looks at the show has seen so far."""
+
+    def __init__(self):
+        self.has_picture = threading.Event()
+        self.has_seen_all = False  # Of this slide: the next click leaves it.
+
+    def slideTransitionStarted(self):
+        self.has_seen_all = False
+
+    def slideAnimationsEnded(self):
+        self.has_seen_all = True
+        self.has_picture.set()
+
+    def beginEvent(self, node):
+        self.has_picture.set()
+
+    def ignore(self, *news):
+        pass
+
+    endEvent = repeat = paused = resumed = slideTransitionEnded = slideEnded = hyperLinkClicked = disposing = ignore
+
+
+class ShowWatch(unohelper.Base, XDocumentEventListener):
+    def documentEventOccured(self, event):
+        if event.EventName == 'OnViewClosed':
+            end()  # The show has been closed, and nothing else is wanted of this office.
+
+    def disposing(self, event):
+        pass
+
+
+audience = Audience()
 document = controller = None
+
+
+def pages():
+    return [document.DrawPages.getByIndex(index) for index in range(document.DrawPages.Count)]
 
 
 def open_deck(path):
     global document
     document = load(path)  # Never hidden: starting the show of a hidden document kills the office.
+    show = document.Presentation
+    show.IsFullScreen = show.IsShowAll = True
+    show.IsMouseVisible = False
+    for page in reversed(pages()):
+        page.Change = 0  # No slide passes by itself to the black page behind the last one.
+        if page.Visible or show.IsEndless:
+            break
+    document.addDocumentEventListener(ShowWatch())
     return {'slides': document.DrawPages.Count}
 
 
 def start():
     global controller
+    first = next((page for page in pages() if page.Visible), document.DrawPages.getByIndex(0))
+    transition = first.TransitionType
+    first.TransitionType = 0  # Nobody looks yet, and it may take seconds.
     document.Presentation.start()
     while not ((controller := document.Presentation.getController()) and controller.isRunning()):
         time.sleep(0.005)
+    controller.addSlideShowListener(audience)
+    audience.has_picture.wait(5)
+    first.TransitionType = transition
     return state()
 
 
 def state():
-    return {
-        'slide': controller.getCurrentSlideIndex() + 1,
-        'last': controller.getNextSlideIndex() < 0,
-        'running': controller.isRunning(),
-        'paused': controller.isPaused(),
-    }
+    return {'slide': controller.getCurrentSlideIndex() + 1}
 
 
-def act(name, *words):
-    getattr(controller, name)(*words)
+def settle(slide, limit):
+    """The office answers before the show stands on another slide."""
+    until = time.monotonic() + limit
+    while controller.getCurrentSlideIndex() == slide and time.monotonic() < until:
+        time.sleep(0.01)
+    return state()
+
+
+def go(slide):
+    controller.gotoSlideIndex(slide - 1)
+    return state()
+
+
+def click():
+    slide = controller.getCurrentSlideIndex()
+    leaves = audience.has_seen_all
+    if leaves and controller.getNextSlideIndex() < 0 and not document.Presentation.IsEndless:
+        return state()  # A black page would follow.
+    controller.gotoNextEffect()
+    return settle(slide, 1 if leaves else 0)
+
+
+def click_back():
+    slide = controller.getCurrentSlideIndex()
+    audience.has_seen_all = False
+    controller.gotoPreviousEffect()
+    return settle(slide, 0.1)
+
+
+def run(wanted):
+    controller.resume() if wanted else controller.pause()
     return state()
 
 
@@ -197,11 +274,11 @@ COMMANDS = {
     'open': open_deck,
     'start': start,
     'state': state,
-    'go': lambda slide: act('gotoSlideIndex', slide - 1),
-    'next': lambda: act('gotoNextEffect'),
-    'previous': lambda: act('gotoPreviousEffect'),
-    'pause': lambda: act('pause'),
-    'resume': lambda: act('resume'),
+    'go': go,
+    'next': click,
+    'previous': click_back,
+    'pause': lambda: run(False),
+    'resume': lambda: run(True),
 }
 
 commands = queue.SimpleQueue()

@@ -38,7 +38,6 @@ export interface ProcessAudioRecord {
   readonly sourceReferences: readonly string[]
   /** The application is silent on the system's own output, whatever happens to its capture. */
   readonly suppressionHeld: boolean
-  readonly suppressionOwner?: 'studio-main' | null
 }
 
 /** One delivery of it, to be acknowledged with its token. */

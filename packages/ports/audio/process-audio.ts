@@ -71,13 +71,3 @@ export interface SoundProcess {
   on(name: 'message', listener: (message: unknown) => void): () => void
   on(name: 'exit', listener: (code: number | null) => void): () => void
 }
-
-/** Holds presentation applications silent from the main process, so that nothing that fails elsewhere lets them be heard. */
-export interface PresentationHolds {
-  hold(wish: { readonly sourceId: string; readonly processes: readonly AudioProcessRow[]; readonly prearmPowerPoint: boolean }): {
-    readonly held: boolean
-  }
-  release(sourceId: string): void
-  releaseOrphans(pid: number, keepIds: readonly string[]): void
-  dispose(): Promise<void>
-}

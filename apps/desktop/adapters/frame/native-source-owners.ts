@@ -6,6 +6,8 @@ import type { NativeSourceRuntime } from './native-source-frame-pump.ts'
 /** Who runs the native sources of one kind: video decoders, slide shows. */
 export interface NativeSourceOwner extends NativeSourceRuntime {
   readonly owns: (sourceId: string) => boolean
+  /** Starts a source for a program, which holds it by a lease. Unless given as for a page, which stops it itself. */
+  prepare?(sourceId: string, framesPerSecond: number): Promise<unknown>
   /** Keeps a source running for as long as the lease is held. */
   retainForComposition(sourceId: string): ResourceLease | Promise<ResourceLease>
   /** Only of an owner that keeps the newest picture himself. */
@@ -25,6 +27,10 @@ export function joinNativeSourceOwners(owners: () => readonly NativeSourceOwner[
   return Object.freeze({
     available: () => owners().some((owner) => owner.available()),
     ensure: async (sourceId, ...wish) => ownerOf(sourceId).ensure(sourceId, ...wish),
+    async prepare(sourceId, framesPerSecond) {
+      const owner = ownerOf(sourceId)
+      await (owner.prepare?.(sourceId, framesPerSecond) ?? owner.ensure(sourceId, framesPerSecond, 'bgra', 0))
+    },
     stop: async (sourceId) => ownerOf(sourceId).stop(sourceId),
     getFrameProviderHandle: (sourceId) => ownerOf(sourceId).getFrameProviderHandle(sourceId),
     retainForComposition: async (sourceId) => ownerOf(sourceId).retainForComposition(sourceId),

@@ -96,7 +96,7 @@ function buildNativeCapture(root: Root): void {
   const { shell } = root
   const view = root.find('nativeFrames')?.view
   const runtime = createPptxCaptureRuntime({
-    addon: shell.sources?.producers,
+    addon: shell.captureProducers,
     nativeOutputView: view,
     onTrace: (record) => console.log('[LYR2 PPTX FRAME OWNER]', JSON.stringify(record)),
   })

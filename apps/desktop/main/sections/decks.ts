@@ -5,15 +5,12 @@ import { createPrintedDecks } from '#adapters/presentation/printed-decks.ts'
 import { readPresentation } from '#adapters/presentation/read-presentation.ts'
 import { createPresentationController } from '#application/presentation/presentation-controller.ts'
 import type { DeckPrinter } from '#ports/presentation/deck-printer.ts'
-import type { LiveShows } from '#ports/presentation/live-shows.ts'
 import type { PresentationControllerPort } from '#ports/presentation/presentation-controller.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
   interface Services {
     deckPrinter: DeckPrinter
-    /** Absent where no program can run a slide show. */
-    liveShows: LiveShows
     presentationController: PresentationControllerPort
   }
 }

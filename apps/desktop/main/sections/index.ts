@@ -12,6 +12,7 @@ import { hardwareAudioSection } from './hardware-audio.ts'
 import { healthSection } from './health.ts'
 import { imagesSection } from './images.ts'
 import { interfaceLanguageSection } from './interface-language.ts'
+import { liveShowsSection } from './live-shows.ts'
 import { materialSettingsSection } from './material-settings.ts'
 import { mediaAddressesSection } from './media-addresses.ts'
 import { outputsSection } from './outputs.ts'
@@ -54,6 +55,7 @@ export const SECTIONS: readonly MainSection[] = [
   documentsSection,
   presentationsSection,
   decksSection,
+  liveShowsSection,
   capturesSection,
   framesSection,
   mediaAddressesSection,

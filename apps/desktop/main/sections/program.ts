@@ -39,7 +39,7 @@ function createProgram(root: Root, directionId: DirectionId): DirectionProgram {
     createAssetCompositor: root.need('createAssetCompositor'),
     createBlackProvider: (width, height) => createBlackProvider(view, width, height),
     async getNativeProvider(sourceId) {
-      await sources.ensure(sourceId, 30, 'bgra', 0)
+      await sources.prepare(sourceId, 30)
       return sources.getFrameProviderHandle(sourceId) ?? undefined
     },
     retainNativeSource: sources.retainForComposition,

@@ -57,7 +57,6 @@ export interface ProcessAudioEntry {
   connectionId: string
   /** Of a presentation application: silent whatever happens, see `PresentationHold`. */
   keepSuppression: boolean
-  mainSuppressionHeld: boolean
   retainedSuppression: boolean
   recoveringReceiver: boolean
 }

@@ -1,7 +1,6 @@
 import type { AudioProcessRow } from '#contracts/audio/process-audio-protocol.ts'
 import { codedError, errorCode } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
-import type { PresentationHolds } from '#ports/audio/process-audio.ts'
 import { claimOf, type ClaimWish, type ProcessAudioClaim, type ProcessAudioEntry } from './process-audio-claim.ts'
 import { hasEnabledClaim, type ProcessAudioEntries } from './process-audio-entries.ts'
 import { familySignature, haveCommonProcess, processFamily, uniqueProcesses } from './process-family.ts'
@@ -12,7 +11,6 @@ export type ClaimResult = { readonly ok: true; readonly sourceId?: string } | { 
 export interface ProcessAudioClaimingOptions {
   readonly entries: ProcessAudioEntries
   readonly link: SoundProcessLink
-  readonly holds?: PresentationHolds | undefined
   readonly report: (error: unknown) => void
 }
 
@@ -22,7 +20,7 @@ const GONE = new Set(['AUDIO_PROCESS_NOT_READY', 'AUDIO_PROCESS_REPLACED', 'AUDI
 const isMaterialClaim = ({ automatic, bus }: ProcessAudioClaim) => automatic && bus === 'material'
 
 /** Makes and drops claims, and keeps the captured processes those of their applications. Each call is a job of its own. */
-export function createProcessAudioClaiming({ entries, link, holds, report }: ProcessAudioClaimingOptions) {
+export function createProcessAudioClaiming({ entries, link, report }: ProcessAudioClaimingOptions) {
   const list = async () => (await link.call('list', {})) as readonly AudioProcessRow[]
   const describe = async (pid: number) => (await link.call('describe-process', { pid })) as AudioProcessRow
 
@@ -58,8 +56,6 @@ export function createProcessAudioClaiming({ entries, link, holds, report }: Pro
       return
     }
     if (familySignature(family) === familySignature(entry.processes)) return
-    if (entry.keepSuppression && holds)
-      holds.hold({ sourceId: entry.id, processes: family, prearmPowerPoint: entry.prearmPowerPoint })
     if (!hasOwner) {
       await link.call('update', { sourceId: entry.id, processes: family })
       entry.processes = family

@@ -1,7 +1,7 @@
 import type { AudioProcessRow } from '#contracts/audio/process-audio-protocol.ts'
 import type { ProcessAudioRecord } from '#contracts/audio/process-audio-state.ts'
 import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
-import type { PcmPort, PresentationHolds } from '#ports/audio/process-audio.ts'
+import type { PcmPort } from '#ports/audio/process-audio.ts'
 import type { PageStates } from './page-states.ts'
 import { type ProcessAudioEntry, wantsSuppression } from './process-audio-claim.ts'
 import { type LiveSceneMode, processAudioRecord } from './process-audio-record.ts'
@@ -12,7 +12,6 @@ export interface ProcessAudioEntriesOptions {
   readonly link: SoundProcessLink
   readonly states: PageStates
   readonly createMessageChannel: () => { readonly port1: PcmPort; readonly port2: PcmPort }
-  readonly holds?: PresentationHolds | undefined
   readonly report: (error: unknown) => void
 }
 
@@ -23,13 +22,12 @@ const isManaged = ({ claims }: ProcessAudioEntry) => [...claims.values()].some((
 
 /** Every captured source, its capture in the sound process and its place in the page's mixer. To be used by one job at a time. */
 export function createProcessAudioEntries(options: ProcessAudioEntriesOptions) {
-  const { link, states, createMessageChannel, holds, report } = options
+  const { link, states, createMessageChannel, report } = options
   const entries = new Map<string, ProcessAudioEntry>()
   let liveSceneMode: LiveSceneMode = 'mirror'
 
   const all = () => [...entries.values()]
-  const recordOf = (entry: ProcessAudioEntry): ProcessAudioRecord =>
-    processAudioRecord(entry, { entries: all(), liveSceneMode, holdsPresentations: holds !== undefined })
+  const recordOf = (entry: ProcessAudioEntry): ProcessAudioRecord => processAudioRecord(entry, { entries: all(), liveSceneMode })
 
   function fail(entry: ProcessAudioEntry, error: unknown): void {
     entry.started = false
@@ -77,23 +75,16 @@ export function createProcessAudioEntries(options: ProcessAudioEntriesOptions) {
     if (entry.error !== null) throw new Error(entry.error)
   }
 
-  /** Of a presentation application: from here on nothing that fails lets it be heard directly. */
+  /** A slide show is silent by itself, whatever fails: it plays into an output of its own, and its capture never gives it another. */
   async function protect(entry: ProcessAudioEntry): Promise<void> {
-    if (![...entry.claims.keys()].some((id) => id.startsWith('pptx:'))) return
-    if (holds) {
-      const { id: sourceId, processes, prearmPowerPoint } = entry
-      if (!holds.hold({ sourceId, processes, prearmPowerPoint }).held) throw new Error('PPTX_SUPPRESSION_NOT_HELD')
-      entry.mainSuppressionHeld = true
-    }
-    if (!entry.keepSuppression && (entry.started || entry.retainedSuppression))
-      await link.call('retain-suppression', { sourceId: entry.id })
+    if (entry.keepSuppression || ![...entry.claims.keys()].some((id) => id.startsWith('pptx:'))) return
+    if (entry.started) await link.call('retain-suppression', { sourceId: entry.id })
     entry.keepSuppression = true
   }
 
   async function start(entry: ProcessAudioEntry, ownerRootPid = 0): Promise<void> {
     if (entry.screenCapture && !hasEnabledClaim(entry)) return
     try {
-      if (entry.keepSuppression) await protect(entry)
       if (entry.retainedSuppression) await link.call('reconnect', { sourceId: entry.id })
       else {
         await link.call('stop', { sourceId: entry.id })
@@ -146,7 +137,6 @@ export function createProcessAudioEntries(options: ProcessAudioEntriesOptions) {
     entries.delete(entry.id)
     const endCapture = async () => {
       if (link.isRunning()) await link.call('stop', { sourceId: entry.id })
-      holds?.release(entry.id)
     }
     const outcomes = await Promise.allSettled([sendRemoval(entry), endCapture()])
     const failures = outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason as unknown] : []))
@@ -174,7 +164,6 @@ export function createProcessAudioEntries(options: ProcessAudioEntriesOptions) {
       suppressed: undefined,
       connectionId: '',
       keepSuppression: false,
-      mainSuppressionHeld: false,
       retainedSuppression: false,
       recoveringReceiver: false,
     }

@@ -2,7 +2,8 @@ import type { AudioProcessRow } from '#contracts/audio/process-audio-protocol.ts
 import type { ProcessAudioState } from '#contracts/audio/process-audio-state.ts'
 import { errorCode } from '#contracts/core/coded-error.ts'
 import { isFilledText, ownField } from '#contracts/core/shape.ts'
-import type { PcmPort, PresentationHolds, SoundProcess } from '#ports/audio/process-audio.ts'
+import { isShowSoundSurface } from '#contracts/presentation/show-sound.ts'
+import type { PcmPort, SoundProcess } from '#ports/audio/process-audio.ts'
 import { createSerialQueue } from '../../core/serial-queue.ts'
 import { settleOwners } from '../../core/settle-owners.ts'
 import { type FilmSound, filmWish, materialWish, type SoundSettings } from './claim-wishes.ts'
@@ -21,8 +22,6 @@ export interface ProcessAudioManagerOptions {
   readonly sendState: (state: ProcessAudioState, ports: readonly PcmPort[]) => void
   readonly onError: (error: unknown) => void
   readonly deadlineMs?: number
-  /** Where presentation applications can be held silent from here. */
-  readonly suppression?: PresentationHolds | undefined
 }
 
 const BEAT = 300
@@ -30,7 +29,6 @@ const REFRESH_INTERVAL = 2500
 /** An application that has just started may take so long to open its sound. */
 const PATIENCE = 3500
 const PAUSE = 100
-const PRESENTATION_SURFACE = /^(?:program|stream-program|physical-audio:physical-[1-4]:\d+)$/
 
 export interface IndependentCapture {
   readonly materialId: string
@@ -48,7 +46,7 @@ export interface IndependentCapture {
 
 /** Every application whose sound the studio has in its hands, by the wishes of all who want it. */
 export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
-  const { spawnWorker, createMessageChannel, sendState, onError, deadlineMs = 8000, suppression: holds } = options
+  const { spawnWorker, createMessageChannel, sendState, onError, deadlineMs = 8000 } = options
   const jobs = createSerialQueue()
   let closing: Promise<void> | undefined
   const isOpen = () => closing === undefined
@@ -78,8 +76,8 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
     },
     onSourceError: (notice) => recovery.sourceFailed(notice),
   })
-  const entries = createProcessAudioEntries({ link, states, createMessageChannel, holds, report })
-  const claiming = createProcessAudioClaiming({ entries, link, holds, report })
+  const entries = createProcessAudioEntries({ link, states, createMessageChannel, report })
+  const claiming = createProcessAudioClaiming({ entries, link, report })
   const recovery = createProcessAudioRecovery({ entries, enqueue, isOpen, isWorkerRunning: link.isRunning, report })
 
   const setClaim = (id: string, wish: ClaimWish) => enqueue(() => claiming.set(id, wish))
@@ -131,7 +129,6 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
     await Promise.all(entries.all().map((entry) => attempt(() => entries.sendRemoval(entry))))
     entries.clear()
     await attempt(endWorker)
-    await attempt(() => holds?.dispose())
     const closed = new Error('Звуковой адаптер закрыт.')
     link.close(closed)
     states.fail(closed)
@@ -150,9 +147,9 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
       return setClaim(id, { pid: Number(pid), expectedStart: startedAt, enabled: true, routes })
     },
 
-    /** The sound of a live slide show. It is silent on the system's own output from the first call on. */
+    /** The sound of a live slide show, which plays where nobody hears it. */
     async setAutomatic(pid: number, audible: boolean, settings: SoundSettings = {}, { surface = 'program' } = {}) {
-      if (!PRESENTATION_SURFACE.test(surface)) throw new Error('PPTX_AUDIO_SURFACE_INVALID')
+      if (!isShowSoundSurface(surface)) throw new Error('PPTX_AUDIO_SURFACE_INVALID')
       const id = surface === 'program' ? `pptx:${pid}` : `pptx:${pid}:${surface}`
       const enabled = audible && !settings['muted']
       const kind = { prearmPowerPoint: true, automatic: true, bus: 'material' } as const
@@ -165,14 +162,6 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
         const own = ids.filter((id) => id === `pptx:${pid}` || id.startsWith(`pptx:${pid}:`))
         const failures: unknown[] = []
         for (const id of own) await claiming.remove(id).catch((error: unknown) => failures.push(error))
-        try {
-          holds?.releaseOrphans(
-            pid,
-            entries.all().map((entry) => entry.id),
-          )
-        } catch (error) {
-          failures.push(error)
-        }
         if (failures.length > 0) throw new AggregateError(failures, 'Не удалось полностью освободить звуковую сессию PowerPoint.')
         return { ok: true }
       })

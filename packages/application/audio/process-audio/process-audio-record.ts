@@ -14,8 +14,6 @@ export type LiveSceneMode = 'mirror' | 'custom'
 export interface RecordContext {
   readonly entries: readonly ProcessAudioEntry[]
   readonly liveSceneMode: LiveSceneMode
-  /** Somebody in the main process can hold presentation applications silent. */
-  readonly holdsPresentations: boolean
 }
 
 const routesTo = (claim: ProcessAudioClaim, destination: AudioDestinationId, streamMode: LiveSceneMode): boolean => {
@@ -40,7 +38,7 @@ function consideredClaims(routed: readonly ProcessAudioClaim[]): readonly Proces
 
 /** What the page's mixer has to do with a source, out of all that is wanted of it. */
 export function processAudioRecord(entry: ProcessAudioEntry, context: RecordContext): ProcessAudioRecord {
-  const { entries, liveSceneMode, holdsPresentations } = context
+  const { entries, liveSceneMode } = context
   const claims = [...entry.claims]
   const routed = claims.flatMap(([, claim]) => (claim.observation ? [] : [claim]))
   const considered = consideredClaims(routed)
@@ -88,7 +86,6 @@ export function processAudioRecord(entry: ProcessAudioEntry, context: RecordCont
     enabled: heard.length > 0 && running && (!managedByScreen || heardAt.some(([, at]) => at.length > 0)),
     routes,
     error: entry.error,
-    suppressionHeld: entry.mainSuppressionHeld || (entry.keepSuppression && (entry.started || entry.retainedSuppression)),
-    ...(holdsPresentations && { suppressionOwner: entry.mainSuppressionHeld ? 'studio-main' : null }),
+    suppressionHeld: entry.keepSuppression,
   }
 }

@@ -39,8 +39,8 @@ export function createProcessAudioRecovery(options: ProcessAudioRecoveryOptions)
     }
   }
 
-  /** Presentations must stay silent on the system's own output, and what is on air must be heard. */
-  const isNeeded = (entry: ProcessAudioEntry) => entry.mainSuppressionHeld || hasEnabledClaim(entry)
+  /** What is on air must be heard, and slide shows may be at any moment. */
+  const isNeeded = (entry: ProcessAudioEntry) => entry.keepSuppression || hasEnabledClaim(entry)
 
   async function restore(): Promise<void> {
     if (!isOpen() || restoring || restores >= MOST_RESTORES || !entries.all().some(isNeeded)) return

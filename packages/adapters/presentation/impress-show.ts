@@ -1,0 +1,101 @@
+import { existsSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import type { StartShow } from '#ports/presentation/show-program.ts'
+import { startOffice, type OfficeCommands } from './office-process.ts'
+import { findOffice, type OfficeProgram } from './office-program.ts'
+
+export interface ShowScreen {
+  readonly display: string
+  capture(thumbnailWidth: number): Promise<{ readonly sourceId: string; readonly thumbnailUrl: string } | undefined>
+  close(): Promise<void>
+}
+
+export interface ImpressShowsOptions {
+  /** Opens a screen that nobody sees. Absent where the studio can't capture any. */
+  readonly openScreen?: ((size: { readonly width: number; readonly height: number }) => Promise<ShowScreen>) | undefined
+  /** Opens a sound output that nobody hears. */
+  readonly openSilentOutput?: ((title: string) => Promise<{ readonly name: string; close(): void }>) | undefined
+}
+
+const LARGEST = { width: 1920, height: 1080 }
+const THUMBNAIL_WIDTH = 480
+const OPEN_LIMIT_MS = 90_000
+const COMMAND_LIMIT_MS = 5_000
+/** Without it the office draws shows that stand still or stay invisible. */
+const DRAWING_PART = 'libvclplug_gtk3lo.so'
+
+const unavailable = (message: string) => codedError('PPTX_APP_UNAVAILABLE', message)
+
+function screenSize(aspectRatio = 16 / 9) {
+  const width = Math.min(LARGEST.width, 2 * Math.round((LARGEST.height * aspectRatio) / 2))
+  return { width, height: Math.min(LARGEST.height, 2 * Math.round(width / aspectRatio / 2)) }
+}
+
+async function requireOffice(): Promise<OfficeProgram> {
+  const office = await findOffice()
+  if (!office) throw unavailable('LibreOffice Impress не установлен.')
+  if (!existsSync(join(dirname(office.program), DRAWING_PART)))
+    throw unavailable('Для показа сложных презентаций установите пакет libreoffice-gtk3.')
+  return office
+}
+
+/** Runs each show in an office, on a screen and into a sound output of its own: nothing of it reaches the operator's desk. */
+export function createImpressShows({ openScreen, openSilentOutput }: ImpressShowsOptions): StartShow {
+  return async (location, { aspectRatio }) => {
+    const office = await requireOffice()
+    if (!openScreen) throw unavailable('На этом компьютере показ сложных презентаций недоступен.')
+    const screen = await openScreen(screenSize(aspectRatio)).catch((error: unknown) => {
+      throw errorCode(error) === 'PRIVATE_SCREEN_MISSING' ? unavailable(errorMessage(error)) : error
+    })
+    // Without a sound server there is nothing to hear.
+    const output = await openSilentOutput?.('ЛИР: презентация').catch(() => undefined)
+    const closeStage = async () => {
+      output?.close()
+      await screen.close()
+    }
+    const program = await startOffice({
+      office,
+      display: screen.display,
+      // It finds no other way to a loudspeaker: neither past this output nor past the sound server.
+      environment: { PULSE_SINK: output?.name ?? 'none', ALSA_CONFIG_PATH: '/dev/null' },
+    }).catch(async (error: unknown) => {
+      await closeStage()
+      throw error
+    })
+    const ended = program.ended.then(closeStage)
+
+    type Step = 'state' | 'go' | 'next' | 'previous' | 'pause' | 'resume'
+    async function ask<Name extends Step>(name: Name, values: OfficeCommands[Name][0]): Promise<number> {
+      const { slide } = await program.ask(name, values, { limitMs: COMMAND_LIMIT_MS })
+      return slide
+    }
+
+    try {
+      const { slides } = await program.ask('open', { path: location }, { limitMs: OPEN_LIMIT_MS })
+      await program.ask('start', {}, { limitMs: OPEN_LIMIT_MS })
+      const picture = await screen.capture(THUMBNAIL_WIDTH)
+      if (!picture) throw codedError('PPTX_CAPTURE_NOT_FOUND', 'LibreOffice Impress не вернул окно подготовленного показа.')
+      return Object.freeze({
+        slideCount: slides,
+        processId: program.processId,
+        captureId: picture.sourceId,
+        thumbnailUrl: picture.thumbnailUrl,
+        canBeHeard: output !== undefined,
+        readSlide: () => ask('state', {}),
+        go: (slide: number) => ask('go', { slide }),
+        click: (direction: 'next' | 'previous') => ask(direction, {}),
+        setRunning: (running: boolean) => ask(running ? 'resume' : 'pause', {}),
+        ended,
+        async end(): Promise<void> {
+          await program.end()
+          await ended
+        },
+      })
+    } catch (error) {
+      await program.end()
+      await ended
+      throw error
+    }
+  }
+}
