@@ -3,6 +3,7 @@ import { type InputPcmPacket, PACKET_WINDOW } from '#contracts/audio/input-pcm.t
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import type { PcmPort } from '#ports/audio/process-audio.ts'
+import { createBeat } from '../core/beat.ts'
 
 export interface HardwareAudioWorkerOptions {
   readonly inputs: HardwareAudioInputs
@@ -65,7 +66,11 @@ export function createHardwareAudioWorker({ inputs, send, exit, now }: HardwareA
         fail(uid, errorMessage(error))
       }
     }
+    keepPace()
   }
+
+  const beat = createBeat(tick)
+  const keepPace = () => beat.keep([...sources.values()].some(({ port, ready }) => port && ready) ? BEAT_MS : 0)
 
   function start(uid: string): unknown {
     if (closing) throw new Error('Аудиовходы закрываются.')
@@ -87,6 +92,7 @@ export function createHardwareAudioWorker({ inputs, send, exit, now }: HardwareA
       if (type === 'ready') {
         source.ready = true
         source.lastProgress = now()
+        keepPace()
       } else if (type === 'credit') {
         if (source.credits.delete(ownField(message, 'sequence'))) source.lastProgress = now()
       } else if (type === 'closed' && sources.get(uid) === source) stop(uid)
@@ -94,11 +100,9 @@ export function createHardwareAudioWorker({ inputs, send, exit, now }: HardwareA
     port.start()
   }
 
-  let timer: NodeJS.Timeout | undefined
-
   function shutdown(): unknown {
     closing = true
-    clearInterval(timer)
+    beat.keep(0)
     for (const uid of [...sources.keys()]) stop(uid)
     setImmediate(() => exit(0))
     return { ok: true }
@@ -106,7 +110,6 @@ export function createHardwareAudioWorker({ inputs, send, exit, now }: HardwareA
 
   return Object.freeze({
     begin(): void {
-      timer = setInterval(tick, BEAT_MS)
       send({ type: 'ready' })
     },
     receive(message: unknown, [port]: readonly PcmPort[]): void {

@@ -3,6 +3,7 @@ import { type InputPcmPacket, isSoundPlace, PACKET_WINDOW } from '#contracts/aud
 import type { ProcessAudioMessage, ProcessAudioRequest } from '#contracts/audio/process-audio-protocol.ts'
 import { isRecord, ownField } from '#contracts/core/shape.ts'
 import type { AudioOwnership, PcmPort, ProcessSounds, ScreenSounds } from '#ports/audio/process-audio.ts'
+import { createBeat } from '../core/beat.ts'
 
 const BEAT = 5
 const MOST_FRAMES = 1024
@@ -54,7 +55,6 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
   const sources = new Map<string, Source>()
   let screen: ScreenSounds | undefined
   let ownership: AudioOwnership | undefined
-  let timer: NodeJS.Timeout | undefined
   let closing = false
 
   const screenSounds = () => (screen ??= openScreen())
@@ -163,7 +163,17 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
         loseConsumer(sourceId, source, errorMessage(error), { nativeFailed: true })
       }
     }
+    beat.keep(wantedPace())
   }
+
+  /** Sound that is carried only wants to be looked at. */
+  function wantedPace(): number {
+    const heard = [...sources.values()].filter(({ port, ready }) => port && ready)
+    if (heard.some(({ carried }) => !carried)) return BEAT
+    return heard.length > 0 ? LISTENING_BEAT : 0
+  }
+
+  const beat = createBeat(tick)
 
   /** Sound in shared memory needs nobody's attention on its way. Where that can't be had, packets do it. */
   function carry(sourceId: string, source: Source, place: unknown): void {
@@ -193,6 +203,7 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
           source.ready = true
           source.lastProgress = now()
           carry(sourceId, source, message['place'])
+          beat.keep(wantedPace())
           resolve({ ok: true })
         } else if (message['type'] === 'credit') {
           if (source.credits.delete(message['sequence'])) source.lastProgress = now()
@@ -249,7 +260,7 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
 
   function shutDown(): object {
     closing = true
-    clearInterval(timer)
+    beat.keep(0)
     const errors: string[] = []
     for (const sourceId of [...sources.keys()]) {
       try {
@@ -310,7 +321,6 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
 
   return Object.freeze({
     begin(): void {
-      timer = setInterval(tick, BEAT)
       send({ type: 'ready' })
     },
     receive,
