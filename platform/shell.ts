@@ -438,8 +438,21 @@ export interface UtilityProcess {
   on(name: 'exit', listener: (code: number | null) => void): Unsubscribe
 }
 
+/** A program of the studio's own that stands beside it, with windows perhaps, and speaks in plain messages. */
+export interface ChildProgram {
+  readonly pid: number | undefined
+  isConnected(): boolean
+  hasEnded(): boolean
+  send(message: object, failed?: () => void): void
+  signal(name: 'SIGTERM' | 'SIGKILL'): void
+  on(name: 'message', listener: (message: unknown) => void): Unsubscribe
+  on(name: 'exit', listener: () => void): Unsubscribe
+  on(name: 'error', listener: (error: Error) => void): Unsubscribe
+}
+
 export interface Processes {
   fork(script: string, options: { readonly displayName: string }): UtilityProcess
+  run(script: string, words: readonly string[], environment: Readonly<Record<string, string>>): ChildProgram
 }
 
 /* ---------------------------------------------------------------- all of it */

@@ -6,7 +6,7 @@ import { join, resolve } from 'node:path'
 import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import { loadProgramWindow } from '#native/program-window/index.ts'
 import { createApplication } from './application.ts'
-import { createBrowserHost, type BrowserHost, type BrowserHostOptions } from './browser/browser-host.ts'
+import { createBrowserHost, STUDIO_PAGE_SWITCHES, type BrowserHost, type BrowserHostOptions } from './browser/browser-host.ts'
 import { findChromium } from './browser/chromium.ts'
 import { NO_CAPABILITIES, type Capabilities } from './capabilities.ts'
 import { desktop } from './desktop.ts'
@@ -129,6 +129,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       headless: unseen,
       ...more,
       switches: [
+        ...STUDIO_PAGE_SWITCHES,
         `--host-resolver-rules=MAP *${PAGE_HOST}:80 127.0.0.1:${server.port}`,
         unseen ? SCREEN_SWITCH : `--force-device-scale-factor=${displays.primary().scaleFactor}`,
         ...(more.switches ?? []),

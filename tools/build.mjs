@@ -18,6 +18,7 @@ const PAGES = {
   encoder: 'encoder',
   pdf: 'pdf',
   dialog: 'dialog',
+  browser: 'browser',
 }
 
 /** What pages load from libraries while they run. */
@@ -39,7 +40,7 @@ async function scriptsBelow(folder, ending) {
 async function buildMain() {
   // The entry, and beside it every script that runs in a process or thread of its own.
   const entryPoints = [
-    ...(existsSync(join(desktop, 'main/entry.ts')) ? [join(desktop, 'main/entry.ts')] : []),
+    ...['main/entry.ts', 'main/managed-browser.ts'].map((file) => join(desktop, file)).filter(existsSync),
     ...(await scriptsBelow(join(desktop, 'main'), '-worker.ts')),
   ]
   if (entryPoints.length === 0) return
@@ -121,7 +122,7 @@ async function buildPage(kind, name) {
   })
   for (const file of PAGE_FILES[kind] ?? [])
     await cp(join(root, 'node_modules', file), join(target, basename(file)), { recursive: true })
-  if (kind === 'operator') await cp(locales, join(target, 'locales'), { recursive: true })
+  if (kind === 'operator' || kind === 'browser') await cp(locales, join(target, 'locales'), { recursive: true })
   if (existsSync(join(folder, 'assets'))) await cp(join(folder, 'assets'), join(target, 'assets'), { recursive: true })
 }
 

@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process'
-import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import type { Protocol } from 'devtools-protocol'
@@ -14,7 +14,7 @@ const EXIT_LIMIT = 5_000
 const WINDOW_LIMIT = 20_000
 /** Where the browser keeps the files that pages make for themselves. */
 const PAGE_FILES = 'File System'
-/** Runs the browser and removes the two folders of its run after it, even if the studio is no more. */
+/** Runs the browser and removes the folders of its run after it, even if the studio is no more. */
 const AND_CLEAN_UP = 'temporary=$1 frames=$2; shift 2; "$@" & wait; exec rm -rf -- "$temporary" "$frames" 2>/dev/null'
 
 export interface BrowserHostOptions {
@@ -25,10 +25,17 @@ export interface BrowserHostOptions {
   readonly profileFolder: string
   /** Sockets and other files that end with the run. */
   readonly temporaryFolder: string
-  /** In shared memory: the pages' own file storage, through which pictures come and go. It ends with the run too. */
-  readonly frameFolder: string
+  /**
+   * In shared memory: the pages' own file storage, through which pictures come and go. It ends with the run too. Without it
+   * pages keep their files for good.
+   */
+  readonly frameFolder?: string
   readonly headless: boolean
   readonly switches: readonly string[]
+  /** The browser's settings at every start, beside what it keeps itself. */
+  readonly preferences?: Readonly<Record<string, unknown>>
+  /** Hears the address of a window that a page or a key wanted, and which is not opened. */
+  readonly onWindowRefused?: (address: string) => void
   /** What the pages of these addresses may do without asking. Everything else is refused. */
   readonly grants?: { readonly origin: string; readonly permissions: Protocol.Browser.PermissionType[] }
 }
@@ -45,6 +52,8 @@ export interface HostedWindow {
   readonly windowId: number
   readonly session: ProtocolSession
   readonly browser: ProtocolSession
+  /** Of a frame or worker that belongs to the page. */
+  readonly sessionOf: (id: string) => ProtocolSession
   /** The window is gone: closed, or its browser ended. */
   readonly gone: Promise<{ readonly browserEnded: boolean }>
 }
@@ -79,7 +88,6 @@ const QUIET_SWITCHES = [
   '--hide-crash-restore-bubble',
   '--noerrdialogs',
   '--no-pings',
-  '--force-dark-mode',
   '--password-store=basic',
   // A swipe must not leave the page.
   '--overscroll-history-navigation=0',
@@ -92,13 +100,28 @@ const FULL_RATE_SWITCHES = [
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--autoplay-policy=no-user-gesture-required',
+]
+
+/** What only the studio's own pages need. */
+export const STUDIO_PAGE_SWITCHES = [
+  '--force-dark-mode',
   // Whoever holds one end of a port must hear that the other one closed. The other feature lets hidden pages be painted.
   '--enable-blink-features=MessagePortCloseEvent,CanvasDrawElement',
 ]
 
+/** A file of settings; one that can't be read is as good as none. */
+function readRecord(file: string): object {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) as object
+  } catch {
+    return {}
+  }
+}
+
 /** One browser process and its windows. It starts with the first window and can be started again after its end. */
 export function createBrowserHost(options: BrowserHostOptions) {
-  const { executable, profileFolder, temporaryFolder, frameFolder, headless } = options
+  const { executable, profileFolder, temporaryFolder, frameFolder, headless, onWindowRefused = () => {} } = options
+  const runFolders = [temporaryFolder, ...(frameFolder === undefined ? [] : [frameFolder])]
   let running: Promise<Running> | undefined
   /** The browser's process, from the moment it starts. */
   let current: Running | undefined
@@ -117,15 +140,15 @@ export function createBrowserHost(options: BrowserHostOptions) {
   const environment = { ...process.env, TMPDIR: temporaryFolder, BREAKPAD_DUMP_LOCATION: join(profileFolder, 'Crash Reports') }
 
   function removeRunFolders(): void {
-    for (const folder of [temporaryFolder, frameFolder]) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    for (const folder of runFolders) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   }
 
   /** The studio's own lock guards these folders: whoever else still uses them is left over from a run that was killed. */
   function prepareProfile(): void {
     endProcessesWith(`--user-data-dir=${profileFolder}`)
-    endProcessesWith(frameFolder)
+    if (frameFolder !== undefined) endProcessesWith(frameFolder)
     removeRunFolders()
-    for (const folder of [temporaryFolder, frameFolder]) {
+    for (const folder of runFolders) {
       mkdirSync(dirname(folder), { recursive: true })
       // Anybody may write there: a folder that somebody else made first is not taken.
       mkdirSync(folder, { mode: 0o700 })
@@ -133,12 +156,18 @@ export function createBrowserHost(options: BrowserHostOptions) {
     for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket']) rmSync(join(profileFolder, name), { force: true })
     const ownProfile = join(profileFolder, 'Default')
     mkdirSync(ownProfile, { recursive: true, mode: 0o700 })
-    rmSync(join(ownProfile, PAGE_FILES), { recursive: true, force: true })
-    symlinkSync(frameFolder, join(ownProfile, PAGE_FILES))
-    const preferences = join(ownProfile, 'Preferences')
-    if (existsSync(preferences)) return
+    if (frameFolder !== undefined) {
+      rmSync(join(ownProfile, PAGE_FILES), { recursive: true, force: true })
+      symlinkSync(frameFolder, join(ownProfile, PAGE_FILES))
+    }
+    writePreferences(join(ownProfile, 'Preferences'))
+  }
+
+  function writePreferences(file: string): void {
+    if (existsSync(file) && !options.preferences) return
     // The desktop's own title bar: the one that the browser draws holds its menu.
-    writeFileSync(preferences, JSON.stringify({ browser: { custom_chrome_frame: false } }))
+    const own = { browser: { custom_chrome_frame: false }, ...options.preferences }
+    writeFileSync(file, JSON.stringify({ ...readRecord(file), ...own }))
   }
 
   async function start({ x, y, width, height }: Rectangle): Promise<Running> {
@@ -147,7 +176,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
     // A process group of its own: a key that interrupts the studio's terminal must not reach the browser first.
     const firstPlace = [`--window-position=${x},${y}`, `--window-size=${width},${height}`]
     const browser = [executable, ...switches, ...firstPlace, '--remote-debugging-pipe', '--no-startup-window']
-    const child = spawn('sh', ['-c', AND_CLEAN_UP, 'sh', temporaryFolder, frameFolder, ...browser], {
+    const child = spawn('sh', ['-c', AND_CLEAN_UP, 'sh', temporaryFolder, frameFolder ?? temporaryFolder, ...browser], {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       env: environment,
       detached: true,
@@ -195,7 +224,12 @@ export function createBrowserHost(options: BrowserHostOptions) {
         return void connection.browser.send('Target.detachFromTarget', { sessionId }).catch(() => undefined)
       }
       // A window nobody asked for, from a browser key or a link: the studio has only its own.
-      if (!welcome) return void connection.browser.send('Target.closeTarget', { targetId }).catch(() => undefined)
+      if (!welcome) {
+        connection.browser.send('Target.closeTarget', { targetId }).catch(() => undefined)
+        // One that stood still to its end would hold up the page that opened it.
+        session.send('Runtime.runIfWaitingForDebugger').catch(() => undefined)
+        return onWindowRefused(targetInfo.url)
+      }
       const gone = new Promise<{ browserEnded: boolean }>((resolve) => windows.set(sessionId, resolve))
       welcome({ targetId, session, gone })
     })
@@ -284,7 +318,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
       void gone.then(() => marks.delete(mark))
       const { browser } = host.connection
       const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId })
-      return { mark, targetId, windowId, session, browser, gone }
+      return { mark, targetId, windowId, session, browser, sessionOf: host.connection.session, gone }
     } catch (error) {
       marks.delete(mark)
       host.expected.delete(address)

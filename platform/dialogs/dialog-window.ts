@@ -1,10 +1,8 @@
-import { readFile } from 'node:fs/promises'
-import { extname, join, normalize } from 'node:path'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import type { BrowserHost, HostedWindow } from '../browser/browser-host.ts'
-import type { ProtocolSession } from '../browser/protocol.ts'
 import type { Rectangle } from '../shell.ts'
 import { quietBrowser } from '../windows/page-guards.ts'
+import { servePage } from '../windows/serve-page.ts'
 import type { WindowFrame } from '../windows/window-frame.ts'
 import {
   DIALOG_ANSWER,
@@ -44,13 +42,6 @@ export interface DialogRequest {
   readonly translate: (text: string) => string
 }
 
-const CONTENT_TYPES: Readonly<Record<string, string>> = {
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.woff2': 'font/woff2',
-}
-
 function centred({ width, height }: { readonly width: number; readonly height: number }, over: Rectangle): Rectangle {
   const x = Math.round(over.x + (over.width - width) / 2)
   const y = Math.round(over.y + (over.height - height) / 2)
@@ -59,25 +50,6 @@ function centred({ width, height }: { readonly width: number; readonly height: n
 
 /** Opens one dialog after another, each in a window and a page process of its own. */
 export function createDialogWindows({ host, frameOf, pageFolder, questions }: DialogWindowOptions) {
-  /** The page's files reach the browser through its pipe; no server is asked and nobody else can read them. */
-  async function serve(session: ProtocolSession): Promise<void> {
-    session.on('Fetch.requestPaused', ({ requestId, request }) => {
-      const path = join(pageFolder, normalize(decodeURIComponent(new URL(request.url).pathname)))
-      void readFile(path)
-        .then(
-          (body) => ({ responseCode: 200, body }),
-          () => ({ responseCode: 404, body: Buffer.alloc(0) }),
-        )
-        .then(({ responseCode, body }) => {
-          const responseHeaders = [{ name: 'Content-Type', value: CONTENT_TYPES[extname(path)] ?? 'application/octet-stream' }]
-          return session.send('Fetch.fulfillRequest', { requestId, responseCode, responseHeaders, body: body.toString('base64') })
-        })
-        // The dialog was closed while it loaded.
-        .catch(() => undefined)
-    })
-    await session.send('Fetch.enable', { patterns: [{ urlPattern: `${DIALOG_ORIGIN}/*` }] })
-  }
-
   async function open({ title, size, area, parent, task, translate }: DialogRequest): Promise<DialogResult> {
     const place = centred(size, parent?.bounds ?? area)
     parent?.setUsable(false)
@@ -139,7 +111,7 @@ export function createDialogWindows({ host, frameOf, pageFolder, questions }: Di
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: DIALOG_ASK }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: opening }),
-      serve(session),
+      servePage(session, DIALOG_ORIGIN, pageFolder),
       session.send('Runtime.runIfWaitingForDebugger'),
     ])
     await session.send('Page.navigate', { url: `${DIALOG_ORIGIN}/index.html` })

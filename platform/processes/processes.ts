@@ -3,6 +3,7 @@ import type { Socket } from 'node:net'
 import { createPortTable } from '../link/port-table.ts'
 import { createNotices } from '../notices.ts'
 import type { MessagePort, Processes, UtilityProcess } from '../shell.ts'
+import { createChildPrograms } from './child-program.ts'
 import { ProcessFrame } from './process-frames.ts'
 
 interface UtilityNotices {
@@ -19,8 +20,10 @@ function stopReading(socket: Socket): void {
 /** Worker processes of the studio: native code and sound run there, apart from everything that must not stop. */
 export function createProcesses() {
   const running = new Set<UtilityProcess>()
+  const programs = createChildPrograms()
 
   const processes: Processes = Object.freeze({
+    run: programs.run,
     fork(script: string, { displayName }: { readonly displayName: string }): UtilityProcess {
       const child = fork(script, [], {
         serialization: 'advanced',
@@ -75,5 +78,9 @@ export function createProcesses() {
     },
   })
 
-  return { processes, dispose: () => running.forEach((utility) => utility.kill()) }
+  function dispose(): void {
+    running.forEach((utility) => utility.kill())
+    programs.dispose()
+  }
+  return { processes, dispose }
 }

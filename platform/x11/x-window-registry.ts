@@ -1,4 +1,5 @@
 import type { DesktopWindow, WindowRegistry } from '#contracts/capture/desktop-windows.ts'
+import { CAPTURED_WINDOW } from './x-box.ts'
 import { findExtension, words, type XConnection } from './x-connection.ts'
 import { createXProperties } from './x-properties.ts'
 
@@ -52,10 +53,16 @@ export async function openXWindowRegistry(x: XConnection): Promise<WindowRegistr
     }
   }
 
+  /** A browser of the studio offers its pages alone, which are painted on while it is minimised. */
+  async function describeCaptured(id: number): Promise<DesktopWindow> {
+    const [window, [captured]] = await Promise.all([describe(id), readNumbers(id, CAPTURED_WINDOW)])
+    return captured === undefined ? window : { ...window, windowId: captured, onScreen: true }
+  }
+
   async function listWindows(): Promise<readonly DesktopWindow[]> {
     const ids = await readNumbers(x.root, '_NET_CLIENT_LIST')
     // A window may close while it is looked at.
-    const described = await Promise.all(ids.map((id) => describe(id).catch(() => undefined)))
+    const described = await Promise.all(ids.map((id) => describeCaptured(id).catch(() => undefined)))
     return described.filter((window) => window !== undefined)
   }
 

@@ -2,7 +2,8 @@ import { fileURLToPath } from 'node:url'
 import { Worker } from 'node:worker_threads'
 import { createCaptureCommandHandler } from '#application/capture/capture-command-handler.ts'
 import { createCaptureSelection, type CaptureSelection } from '#application/capture/capture-selection.ts'
-import { createCaptureSourceCatalog } from '#application/capture/capture-source-catalog.ts'
+import { createBrowserPages } from '#application/browser/browser-pages.ts'
+import { createCaptureSourceCatalog, type CaptureSourceCatalog } from '#application/capture/capture-source-catalog.ts'
 import { createCaptureSourceService, type CaptureSourceService } from '#application/capture/capture-source-service.ts'
 import { createDeckLinkInputBridge } from '#application/capture/deck-link-input-bridge.ts'
 import { createPptxCaptureRuntime, type PptxCaptureRuntime } from '#application/capture/pptx-capture-runtime.ts'
@@ -28,6 +29,8 @@ declare module '../root.ts' {
     nativeCapture: PptxCaptureRuntime
     windowThumbnails: WindowThumbnailBroker
     captureSelection: CaptureSelection
+    /** What can be captured of the screen. Absent without one. */
+    captureCatalog: CaptureSourceCatalog
   }
 }
 
@@ -142,16 +145,26 @@ function buildSelection(root: Root): void {
   const catalog = createCaptureSourceCatalog({
     listSources: (options) => root.need('desktopInteraction').run(() => sources.screens(options)),
     registry: sources.windows,
-    excludedPids: shell.application.processIds,
+    excludedPids() {
+      const browsers = root.find('managedBrowsers')
+      const own = browsers?.openSlots().map(browsers.processId) ?? []
+      return shell.application.processIds().filter((id) => !own.includes(id))
+    },
     ownSourceId: () => root.find('operatorWindow')?.mediaSourceId() ?? '',
     readThumbnail: root.need('windowThumbnails').get,
     onError: (error) => console.warn('[LYR2 WINDOW CATALOG]', error),
   })
+  root.provide('captureCatalog', catalog)
   const selection = createCaptureSelection({ catalog, registry: sources.windows, guard: (on) => guardStudio(root, on) })
   root.provide('captureSelection', selection)
-  root.contribute('shellRequests', 10, { channel: CHANNEL.captureSources, run: catalog.list })
+  const pages = createBrowserPages({
+    browsers: () => root.find('managedBrowsers'),
+    catalog,
+    snapshot: root.need('windowThumbnails').get,
+  })
+  root.contribute('shellRequests', 10, { channel: CHANNEL.captureSources, run: pages.list })
   root.contribute('shellRequests', 10, { channel: CHANNEL.captureSelect, run: selection.select })
-  root.contribute('shellRequests', 10, { channel: CHANNEL.captureThumbnail, run: catalog.thumbnail })
+  root.contribute('shellRequests', 10, { channel: CHANNEL.captureThumbnail, run: pages.thumbnail })
 
   const runtime = root.need('nativeCapture')
   shell.videos?.answerCaptures(async (page) => {

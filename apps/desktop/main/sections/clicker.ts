@@ -27,6 +27,7 @@ function buildClicker(root: Root): void {
   const owner = createClickerDeviceOwner({ input, onAction: (direction) => requests.step(direction), onEvent: tell })
   const requests = createClickerRequests({
     owner,
+    stepBrowser: (slot, step) => root.find('managedBrowsers')?.tell(slot, { type: 'clicker-step', direction: step }) ?? false,
     stepStudio(direction) {
       const window = root.find('operatorWindow')
       if (!window || window.isDestroyed()) return false

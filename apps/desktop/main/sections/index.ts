@@ -1,5 +1,6 @@
 import type { MainSection } from '../root.ts'
 import { audioMaterialsSection } from './audio-materials.ts'
+import { browsersSection } from './browsers.ts'
 import { bundlesSection } from './bundles.ts'
 import { capturesSection } from './captures.ts'
 import { clickerSection } from './clicker.ts'
@@ -57,6 +58,7 @@ export const SECTIONS: readonly MainSection[] = [
   decksSection,
   liveShowsSection,
   capturesSection,
+  browsersSection,
   framesSection,
   mediaAddressesSection,
   streamSceneSection,

@@ -1,7 +1,7 @@
-import { readFile } from 'node:fs/promises'
 import { ownField } from '#contracts/core/shape.ts'
 import { createInterfaceTranslators } from '../../localization/interface-translators.ts'
-import { sourceTranslator, type Catalogue, type Translator } from '../../localization/translator.ts'
+import { sourceTranslator, type Translator } from '../../localization/translator.ts'
+import { readCatalogue } from '../read-catalogue.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
@@ -10,17 +10,20 @@ declare module '../root.ts' {
     interfaceLanguage: {
       /** Keeps the choice and speaks so from now on. Fails, and changes nothing, when either does not work. */
       readonly store: (value: unknown) => Promise<unknown>
+      /** Its code. */
+      readonly current: () => string
     }
   }
 }
 
 async function buildLanguage(root: Root): Promise<void> {
   const preferences = root.need('preferences')
-  const load = createInterfaceTranslators(async (language) => {
-    const text = await readFile(new URL(`./locales/${language}.json`, import.meta.url), 'utf8')
-    return JSON.parse(text) as Catalogue
-  })
-  const use = (translator: Translator) => root.texts.use(translator.text)
+  const load = createInterfaceTranslators(readCatalogue)
+  let spoken = sourceTranslator
+  function use(translator: Translator): void {
+    spoken = translator
+    root.texts.use(translator.text)
+  }
   try {
     use(await load(ownField(await preferences.read('interface'), 'language')))
   } catch (error) {
@@ -28,10 +31,14 @@ async function buildLanguage(root: Root): Promise<void> {
     use(sourceTranslator)
   }
   root.provide('interfaceLanguage', {
+    current: () => spoken.language,
     async store(value) {
       const translator = await load(ownField(value, 'language'))
       const answer = await preferences.write('interface', { language: translator.language })
       use(translator)
+      const browsers = root.find('managedBrowsers')
+      for (const slot of browsers?.openSlots() ?? [])
+        browsers?.tell(slot, { type: 'interface-language', language: translator.language })
       return answer
     },
   })

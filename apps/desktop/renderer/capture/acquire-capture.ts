@@ -47,6 +47,8 @@ export interface CaptureAcquisitionOptions {
   /** Absent where the program has no pictures of its own. */
   readonly videos: VideoTracks | undefined
   readonly select: (binding: unknown) => Promise<SelectedSource | null>
+  /** Opens a page of the web, or finds it open. */
+  readonly openBrowser: (wish: object) => Promise<{ readonly id: string }>
   readonly followers: CaptureFollowers
 }
 
@@ -86,6 +88,7 @@ export function createCaptureAcquisition({
   deckLink,
   videos,
   select,
+  openBrowser,
   followers,
 }: CaptureAcquisitionOptions) {
   const captures = new Map<string, AcquiredCapture>()
@@ -219,6 +222,23 @@ export function createCaptureAcquisition({
       }
     })
 
+  /** The window of the page that the material wants. It is another one each time the browser starts. */
+  async function openPage(material: Material): Promise<string> {
+    const { browserUrl: url, browserSlot: slotId } = captureSourceOf(material)
+    return (await openBrowser({ url, slotId, reuse: true })).id
+  }
+
+  /** A window, a screen or a page of the web. */
+  async function openPicture(material: Material, own: number, known?: AcquiredCapture) {
+    const { captureId, captureKind } = captureSourceOf(material)
+    const isPage = captureKind === 'browser'
+    const id = isPage ? await openPage(material) : (known?.captureId ?? captureId)
+    const identity = isPage ? null : known ? known.windowIdentity : windowIdentityOfMaterial(material)
+    const opened = await openDisplay(id, own, identity, known !== undefined)
+    // A page goes by its slot, not by the title that it has now.
+    return isPage ? { ...opened, windowIdentity: null } : opened
+  }
+
   /* ------------------------------------------------------------ the picture on its way to others */
 
   function needsContinuity(material: Material, stream: MediaStream): boolean {
@@ -279,7 +299,7 @@ export function createCaptureAcquisition({
     const opened =
       captureSourceOf(material).captureKind === 'device'
         ? { windowIdentity: null, ...(await openDevice(material, capture.captureMode, { signal, retained: capture })) }
-        : await openDisplay(capture.captureId, own, capture.windowIdentity, true)
+        : await openPicture(material, own, capture)
     const scratch = createLiveVideo(document, opened.stream)
     try {
       await waitForDecodedLiveFrame(scratch, { signal })
@@ -363,7 +383,7 @@ export function createCaptureAcquisition({
 
   async function openSource(material: Material, own: number, signal: AbortSignal | undefined) {
     const { captureId, captureKind } = captureSourceOf(material)
-    if (captureKind !== 'device') return openDisplay(captureId, own, windowIdentityOfMaterial(material))
+    if (captureKind !== 'device') return openPicture(material, own)
     const release = occupy([captureId])
     try {
       return { ...(await openDevice(material, captureModeOf(material), { signal })), captureId, windowIdentity: null }
@@ -380,7 +400,9 @@ export function createCaptureAcquisition({
         known.recovery?.lost()
         throw codedError('CAPTURE_SOURCE_ENDED', 'Источник временно недоступен, восстановление продолжается.')
       }
-      if (isLive(known)) {
+      // Somebody else may have sent its browser to another page.
+      const isThere = captureSourceOf(material).captureKind !== 'browser' || (await openPage(material)) === known.captureId
+      if (isLive(known) && isThere) {
         if (modeUpdate) await changeMode(material, known, signal, own)
         return known
       }

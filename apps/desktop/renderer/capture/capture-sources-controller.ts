@@ -34,6 +34,7 @@ export interface CaptureSourcesControllerOptions {
   readonly bridge: Pick<
     StudioBridge,
     | 'captureSources'
+    | 'managedBrowser'
     | 'deckLink'
     | 'captureFrames'
     | 'capturePreparation'
@@ -95,6 +96,7 @@ export function createCaptureSourcesController({
     deckLink,
     videos,
     select: bridge.captureSources.select,
+    openBrowser: async (wish) => (await bridge.managedBrowser.open<{ readonly source: CaptureSourceEntry }>(wish)).source,
     followers: {
       setHealth: (materialId, ok) => cards.setHealth(materialId, ok),
       setHint: (materialId, error) => cards.setHint(materialId, error),
@@ -240,7 +242,19 @@ export function createCaptureSourcesController({
     }
   }
 
+  /** Answers false when something else is wanted meanwhile. */
+  async function openPage(url: string, pick: OverlayPick | undefined): Promise<boolean> {
+    const own = acquisition.epoch()
+    const { source } = await bridge.managedBrowser.open<{ readonly source: CaptureSourceEntry }>({ url })
+    if (!acquisition.isEpoch(own) || pane.pick() !== pick) return false
+    listed = [source, ...listed.filter(({ id }) => id !== source.id)]
+    await accept(source, pick)
+    cards.render()
+    return true
+  }
+
   const pane = createSourcesPane({
+    openPage,
     document,
     navigation,
     readGroups: readListed,

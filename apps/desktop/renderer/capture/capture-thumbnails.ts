@@ -72,15 +72,9 @@ export function createCaptureThumbnails({
     return [...document.querySelectorAll('video')].find((video) => isPlaying(video, stream))
   }
 
-  function topInsetOf(materialId: string): number {
-    const material = materials.get(materialId)
-    return material ? captureSourceOf(material).captureTopInset : 0
-  }
-
   function readShown(capture: AcquiredCapture): string {
     const video = findVideo(capture)
-    const [materialId = ''] = [...captures].find(([, one]) => one === capture) ?? []
-    return video ? captureThumbnail(document, video, topInsetOf(materialId)) : ''
+    return video ? captureThumbnail(document, video) : ''
   }
 
   function findCapture(sourceId: string, materialId?: string): AcquiredCapture | undefined {
@@ -125,7 +119,7 @@ export function createCaptureThumbnails({
     const stream = shownStream(capture)
     if (!materials.has(material.id) || !stream || (!force && taken.get(capture) === stream)) return
     try {
-      remember(material, captureThumbnail(document, video, topInsetOf(material.id)))
+      remember(material, captureThumbnail(document, video))
       taken.set(capture, stream)
     } catch {
       // The card keeps the picture that it has.

@@ -16,6 +16,8 @@ export interface SourcesPaneOptions extends Pick<SourceCardOptions, 'readThumbna
   /** Absent where there are no overlays. */
   readonly overlaySlots?: NonNullable<SourceCardOptions['overlays']>['slots']
   readonly showOverlays: () => unknown
+  /** Opens a page of the web as a source. */
+  readonly openPage: (address: string, pick: OverlayPick | undefined) => Promise<boolean>
 }
 
 /** The operator is choosing a source for a slot. */
@@ -27,25 +29,71 @@ export interface OverlayPick {
 function createMarkup(document: Document) {
   const button = (text: string, className?: string) => element(document, 'button', { type: 'button', class: className }, text)
   const status = element(document, 'span', { class: 'field-label', role: 'status', 'aria-live': 'polite' })
-  const refresh = button('Обновить', 'to-end')
+  const browser = button('＋ Браузер', 'to-end')
+  const refresh = button('Обновить')
   const pickText = element(document, 'span', { class: 'field-label' })
   const cancelPick = button('Отмена')
   const strip = element(document, 'div', { class: 'source-pick', hidden: true }, pickText, cancelPick)
+  const address = element(document, 'input', {
+    type: 'text',
+    inputmode: 'url',
+    autocomplete: 'url',
+    spellcheck: false,
+    'aria-label': 'Адрес страницы',
+    placeholder: 'Адрес страницы',
+  })
+  const open = element(document, 'button', { type: 'submit', class: 'main-button' }, 'Открыть браузер')
+  const cancelOpen = button('Отмена')
+  const problem = element(document, 'p', { class: 'problem', role: 'alert' })
+  const form = element(document, 'form', { class: 'browser-form', hidden: true }, address, open, cancelOpen, problem)
   const grid = element(document, 'div', { class: 'source-grid' })
   const pane = element(
     document,
     'section',
     { id: 'sourcesWorkspacePane', class: 'module', 'aria-label': 'Источники', hidden: true, 'data-card-motion-suspended': true },
-    element(document, 'header', { class: 'module-head' }, status, refresh),
-    element(document, 'div', { class: 'source-list' }, strip, grid),
+    element(document, 'header', { class: 'module-head' }, status, browser, refresh),
+    element(document, 'div', { class: 'source-list' }, form, strip, grid),
   )
-  return { pane, status, refresh, strip, pickText, cancelPick, grid }
+  return { pane, status, refresh, strip, pickText, cancelPick, grid, browser, form, address, open, cancelOpen, problem }
+}
+
+type Markup = ReturnType<typeof createMarkup>
+
+/** The address of a page that becomes a source. */
+function installBrowserForm(
+  { browser, form, address, open, cancelOpen, problem }: Markup,
+  openPage: (address: string) => Promise<boolean>,
+  signal: AbortSignal,
+): void {
+  function show(on: boolean): void {
+    form.hidden = !on
+    problem.textContent = ''
+    browser.setAttribute('aria-expanded', String(on))
+    if (on) address.focus()
+    if (on) address.select()
+  }
+  browser.addEventListener('click', () => show(form.hidden !== false), { signal })
+  cancelOpen.addEventListener('click', () => show(false), { signal })
+  form.addEventListener(
+    'submit',
+    (event) => {
+      event.preventDefault()
+      open.disabled = true
+      problem.textContent = ''
+      openPage(address.value)
+        .then((isWanted) => isWanted && show(false))
+        .catch((error: unknown) => (problem.textContent = userFacingError(error)))
+        .finally(() => (open.disabled = false))
+    },
+    { signal },
+  )
 }
 
 /** All that can be captured now, with moving pictures. */
 export function createSourcesPane(options: SourcesPaneOptions) {
   const { document, navigation, readGroups, accept, assign, overlaySlots, showOverlays } = options
-  const { pane, status, refresh, strip, pickText, cancelPick, grid } = createMarkup(document)
+  const markup = createMarkup(document)
+  const { pane, status, refresh, strip, pickText, cancelPick, grid } = markup
   const cards = new Map<string, { readonly signature: string; readonly card: HTMLElement }>()
   const headings = new Map<string, HTMLElement>()
   let isShown = false
@@ -141,6 +189,7 @@ export function createSourcesPane(options: SourcesPaneOptions) {
     },
     { signal: clicks.signal },
   )
+  installBrowserForm(markup, (address) => options.openPage(address, pick), clicks.signal)
   document.getElementById('lowerWorkspace')?.append(pane)
   const unregister = navigation.register('sources', {
     pane,

@@ -1,0 +1,66 @@
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { createManagedBrowsers, type ManagedBrowsers } from '#application/browser/managed-browsers.ts'
+import { settleOwners } from '#application/core/settle-owners.ts'
+import { captureSourceOf } from '#contracts/capture/capture-source.ts'
+import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
+import type { Material } from '#contracts/project/project-document.ts'
+import type { MainSection, Root } from '../root.ts'
+
+declare module '../root.ts' {
+  interface Services {
+    /** Absent without a screen. */
+    managedBrowsers: ManagedBrowsers
+  }
+}
+
+/** The slots of the browsers whose pages these materials show. */
+const slotsOf = (materials: readonly Material[]): ReadonlySet<number> =>
+  new Set(
+    materials
+      .filter(({ kind }) => kind === 'capture')
+      .map(captureSourceOf)
+      .flatMap(({ captureKind, browserSlot }) => (captureKind === 'browser' ? [browserSlot] : [])),
+  )
+
+function buildBrowsers(root: Root): void {
+  const { application, processes } = root.shell
+  const catalog = root.find('captureCatalog')
+  if (!catalog) {
+    const run = () => {
+      throw new Error('Браузеру нужен экран.')
+    }
+    root.contribute('shellRequests', 11, { channel: CHANNEL.managedBrowserOpen, run })
+    root.contribute('shellRequests', 11, { channel: CHANNEL.managedBrowserClose, run: () => ({ ok: true, closed: false }) })
+    return
+  }
+  const script = fileURLToPath(new URL('./managed-browser.js', import.meta.url))
+  const browsers = createManagedBrowsers({
+    start({ url, slotId }) {
+      const profile = join(application.folder('userData'), `lyr2-browser-profile-${slotId}`)
+      return processes.run(script, [url, profile, String(slotId)], {
+        LYR_MANAGED_BROWSER: '1',
+        LYR_MANAGED_BROWSER_WAIT: '1',
+        LYR_INTERFACE_LANGUAGE: root.need('interfaceLanguage').current(),
+      })
+    },
+    listWindows: () => catalog.sources(),
+    report: (line, detail) => console.error(line, detail),
+  })
+  root.provide('managedBrowsers', browsers)
+  root.contribute('shellRequests', 11, { channel: CHANNEL.managedBrowserOpen, run: browsers.open })
+  root.contribute('shellRequests', 11, { channel: CHANNEL.managedBrowserClose, run: browsers.close })
+  root.atShutdown('browsers', 1, () => settleOwners(browsers.openSlots().map((slot) => () => browsers.close(slot))))
+
+  async function closeLeft(materials: readonly Material[]): Promise<void> {
+    const kept = slotsOf(root.need('projectCoordinator').snapshot()?.workspace.materials ?? [])
+    const left = [...slotsOf(materials)].filter((slot) => !kept.has(slot))
+    const outcomes = await Promise.allSettled(left.map(browsers.close))
+    for (const outcome of outcomes)
+      if (outcome.status === 'rejected') console.error('[LYR2 MANAGED BROWSER CLOSE FAILED]', outcome.reason)
+  }
+  // Nobody waits for it: as long as the page doesn't know that the material is gone, it would open its browser again.
+  root.contribute('removedMaterialFollowers', 10, (materials) => void closeLeft(materials))
+}
+
+export const browsersSection: MainSection = { name: 'browsers', steps: { 72: buildBrowsers } }

@@ -1,0 +1,165 @@
+import { isWebAddress, normalizeTypedAddress, START_PAGE_URL } from '#contracts/browser/browser-address.ts'
+import {
+  BROWSER_CHROME_HEIGHT,
+  BROWSER_SHELL,
+  browserPageViewport,
+  type BrowserReport,
+  type ManagedBrowserState,
+} from '#contracts/browser/managed-browser.ts'
+import type { WebPage, WebWindow } from '#contracts/browser/web-window.ts'
+import { errorMessage } from '#contracts/core/coded-error.ts'
+import { ownField, textOf } from '#contracts/core/shape.ts'
+
+export interface BrowserTabsOptions {
+  readonly slotId: number
+  readonly window: WebWindow
+  readonly report: (report: BrowserReport) => void
+}
+
+interface Tab {
+  readonly id: string
+  readonly url: string
+  page: WebPage | undefined
+  fullScreen: boolean
+}
+
+/** The tabs of one browser window, as strip, studio and the pages themselves want them. */
+export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions) {
+  const tabs: Tab[] = []
+  let lastTab = 0
+  let active: Tab | undefined
+  let name = ''
+  let language = ''
+  let geometryRevision = 0
+
+  const addressOf = ({ page, url }: Tab) => page?.address() || url
+
+  function state(geometryReason: ManagedBrowserState['geometryReason']): ManagedBrowserState {
+    const expanded = window.isMaximized() || active?.fullScreen === true
+    const contentBounds = window.contentBounds()
+    return {
+      slotId,
+      interfaceLanguage: language,
+      activeTabId: active?.id ?? '',
+      tabs: tabs.map((tab) => ({
+        id: tab.id,
+        title: tab.page?.title() ?? '',
+        url: addressOf(tab),
+        active: tab === active,
+      })),
+      maximized: expanded,
+      expandedCapture: expanded,
+      geometryRevision: ++geometryRevision,
+      geometryReason,
+      captureTopInset: BROWSER_CHROME_HEIGHT,
+      captureViewport: browserPageViewport(contentBounds),
+      windowBounds: window.bounds(),
+      contentBounds,
+    }
+  }
+
+  function tellState(reason: ManagedBrowserState['geometryReason'] = 'state'): void {
+    const now = state(reason)
+    report({ type: 'state', ...now })
+    window.tell(BROWSER_SHELL.state, now)
+  }
+
+  function drawTitle(): void {
+    const title = active?.page?.title() ?? ''
+    window.setTitle(title === '' ? name : `${name} — ${title}`)
+  }
+
+  function tellFailure(error: unknown): void {
+    report({ type: 'error', error: errorMessage(error) })
+  }
+
+  function select(tab: Tab): void {
+    active = tab
+    if (tab.page) window.show(tab.page)
+    drawTitle()
+    tellState()
+  }
+
+  /** The last tab never goes without another in its place. */
+  async function forget(tab: Tab): Promise<void> {
+    const index = tabs.indexOf(tab)
+    if (index < 0) return
+    tabs.splice(index, 1)
+    const next = tabs[Math.max(0, index - 1)]
+    if (!next) await add('')
+    else if (active === tab) select(next)
+    else tellState()
+  }
+
+  async function add(text: string): Promise<void> {
+    const url = normalizeTypedAddress(text)
+    const tab: Tab = { id: `tab-${slotId}-${++lastTab}`, url, page: undefined, fullScreen: false }
+    tabs.push(tab)
+    const page = await window.openPage({
+      changed() {
+        if (tab === active) drawTitle()
+        tellState()
+      },
+      fullScreen(on) {
+        tab.fullScreen = on
+        tellState()
+      },
+      closed: () => void forget(tab).catch(tellFailure),
+    })
+    if (!tabs.includes(tab)) return page.close()
+    tab.page = page
+    select(tab)
+    await page.load(url)
+    tellState()
+  }
+
+  async function close(tab: Tab): Promise<void> {
+    // Its window stays until there is another one to see.
+    await forget(tab)
+    tab.page?.close()
+  }
+
+  const tabOf = (request: unknown) => tabs.find(({ id }) => id === ownField(request, 'tabId'))
+  const urlOf = (request: unknown) => textOf(ownField(request, 'url'))
+
+  /** What strip and studio may ask for. */
+  const orders: Readonly<Record<string, (request: unknown) => unknown>> = {
+    'tab-add': (request) => add(urlOf(request)),
+    'tab-select': (request) => {
+      const tab = tabOf(request)
+      if (tab) select(tab)
+    },
+    'tab-close': (request) => {
+      const tab = tabOf(request)
+      return tab && close(tab)
+    },
+    navigate: (request) => active?.page?.load(normalizeTypedAddress(urlOf(request))),
+    back: () => active?.page?.travel(-1),
+    forward: () => active?.page?.travel(1),
+    reload: () => active?.page?.reload(),
+    maximize: () => window.setMaximized(!window.isMaximized()),
+    'clicker-step': (request) => active?.page?.press(Number(ownField(request, 'direction')) < 0 ? 'PageUp' : 'PageDown'),
+    'state-request': () => tellState(),
+  }
+
+  return Object.freeze({
+    /** Resolves when the first page is there, or fails with the reason it isn't. */
+    add,
+    obey(order: unknown, request: unknown): void {
+      const carryOut = typeof order === 'string' && Object.hasOwn(orders, order) ? orders[order] : undefined
+      if (carryOut) void (async () => carryOut(request))().catch(tellFailure)
+    },
+    /** A page wants another window, and gets a tab. Files and settings of this machine are none of its business. */
+    openForPage(address: string): void {
+      if (address === '' || address === START_PAGE_URL || isWebAddress(address)) add(address).catch(tellFailure)
+    },
+    tellState,
+    speak(next: { readonly language: string; readonly name: string }): void {
+      ;({ language, name } = next)
+      drawTitle()
+      window.tell(BROWSER_SHELL.language, language)
+    },
+  })
+}
+
+export type BrowserTabs = ReturnType<typeof createBrowserTabs>

@@ -1,0 +1,102 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createManagedBrowsers } from './managed-browsers.ts'
+
+type Listeners = { [name: string]: ((value: never) => void)[] }
+
+/** Browser processes that say that they are ready unless they are mute, and end when asked unless they are deaf. */
+function playBrowsers({ mute = false, deaf = [] as readonly string[] } = {}) {
+  const told: string[] = []
+  const children: { emit: (name: string, value?: unknown) => void; ended: boolean }[] = []
+  const browsers = createManagedBrowsers({
+    start({ url, slotId }) {
+      told.push(`${slotId} start ${url}`)
+      const listeners: Listeners = {}
+      const emit = (name: string, value?: unknown) => [...(listeners[name] ?? [])].forEach((listen) => listen(value as never))
+      const child = { emit, ended: false }
+      children.push(child)
+      function end(why: string): void {
+        told.push(`${slotId} ${why}`)
+        if (deaf.includes(why) || child.ended) return
+        child.ended = true
+        setTimeout(() => emit('exit'), 10)
+      }
+      return {
+        pid: 100 + slotId,
+        isConnected: () => !child.ended,
+        hasEnded: () => child.ended,
+        send(message) {
+          if (message.type === 'shutdown') return end('shutdown')
+          told.push(`${slotId} ${message.type}${'url' in message ? ` ${message.url}` : ''}`)
+          if (message.type !== 'initial-navigation' || mute) return
+          emit('message', { type: 'ready', sourceId: 'desktop' })
+          setTimeout(() => emit('message', { type: 'ready', sourceId: `window:${slotId}:0` }), 500)
+        },
+        signal: end,
+        on(name: string, listen: (value: never) => void) {
+          const own = (listeners[name] ??= [])
+          own.push(listen)
+          return () => void own.splice(own.indexOf(listen), 1)
+        },
+      }
+    },
+    listWindows: async () => [1, 2].map((id) => ({ id: `window:${id}:0`, name: '', displayId: '', thumbnailUrl: '' })),
+    report: () => {},
+  })
+  return { browsers, told, children }
+}
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] }))
+afterEach(() => void vi.useRealTimers())
+
+async function later<Value>(promise: Promise<Value>, milliseconds = 1000): Promise<Value> {
+  promise.catch(() => undefined)
+  await vi.advanceTimersByTimeAsync(milliseconds)
+  return promise
+}
+
+test('each page gets a free browser, a running one is sent elsewhere, and one that shows the page is left alone', async () => {
+  const { browsers, told } = playBrowsers()
+  const [first, second] = await later(Promise.all([browsers.open({ url: 'a.org' }), browsers.open({ url: 'b.org' })]))
+  expect([first.source.browserSlot, second.source.browserSlot]).toEqual([1, 2])
+  expect(first.source).toMatchObject({ id: 'window:1:0', kind: 'browser', name: 'Браузер 1', browserUrl: 'https://a.org/' })
+  told.length = 0
+  expect(await browsers.open({ url: 'a.org', slotId: 1, reuse: true })).toMatchObject({ reused: true })
+  await browsers.open({ url: 'c.org' })
+  await browsers.open({ url: 'd.org', slotId: 2, addAsTab: true })
+  expect(told).toEqual(['1 navigate https://c.org/', '2 tab-add https://d.org/'])
+  expect(browsers.source(1)?.browserUrl).toBe('https://c.org/')
+})
+
+test('a closed browser starts anew, also when it is wanted while it closes', async () => {
+  const { browsers, children } = playBrowsers()
+  await later(browsers.open({ url: 'a.org' }))
+  const closing = browsers.close(1)
+  await later(browsers.open({ url: 'a.org', slotId: 1, reuse: true }))
+  expect([await closing, children.length]).toEqual([{ ok: true, closed: true }, 2])
+  children[1]!.ended = true
+  children[1]!.emit('exit')
+  expect([browsers.source(1), browsers.openSlots(), browsers.tell(1, { type: 'reload' })]).toEqual([undefined, [], false])
+  expect(await browsers.close(1)).toEqual({ ok: true, closed: false })
+})
+
+test('a browser that never shows a window is given up, and nothing of it stays', async () => {
+  const { browsers } = playBrowsers({ mute: true })
+  await expect(later(browsers.open({ url: 'a.org' }), 15_100)).rejects.toThrow('Браузер не запустился.')
+  expect(browsers.openSlots()).toEqual([])
+})
+
+test.each([
+  [['shutdown'], 3_100, 'closed'],
+  [['shutdown', 'SIGTERM'], 3_900, 'closed'],
+  [['shutdown', 'SIGTERM', 'SIGKILL'], 4_500, 'MANAGED_BROWSER_SHUTDOWN_TIMEOUT'],
+])('one that ignores %j is done with after %i ms: %s', async (deaf, limit, outcome) => {
+  const { browsers } = playBrowsers({ deaf })
+  await later(browsers.open({ url: 'a.org' }))
+  let now = 'still open'
+  browsers.close(1).then(
+    () => (now = 'closed'),
+    (error: Error) => (now = error.message),
+  )
+  await vi.advanceTimersByTimeAsync(limit)
+  expect(now).toBe(outcome)
+})

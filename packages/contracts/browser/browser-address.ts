@@ -1,0 +1,23 @@
+/** What a tab shows that was opened without an address. It needs no network and belongs to nobody. */
+export const START_PAGE_URL = 'about:blank'
+
+const HAS_SCHEME = /^[a-z][a-z\d+.-]*:/i
+
+/** What the operator typed as an address. He may open whatever the browser can show. */
+export function normalizeTypedAddress(text: string): string {
+  const address = text.trim()
+  if (address === '') return START_PAGE_URL
+  return HAS_SCHEME.test(address) ? address : `https://${address}`
+}
+
+/** The address of a source: a page of the web, or the empty start page. */
+export function normalizeBrowserUrl(text: string): string {
+  const address = normalizeTypedAddress(text)
+  if (address === START_PAGE_URL) return address
+  const url = new URL(address)
+  if (!isWebAddress(url.href)) throw new Error('Поддерживаются только HTTP и HTTPS.')
+  return url.href
+}
+
+/** Whether a visited page may lead there: files and settings of this machine are none of its business. */
+export const isWebAddress = (address: string): boolean => /^https?:/i.test(address)

@@ -1,0 +1,50 @@
+const REFUSED = 2
+
+/** What pages would have to ask the operator for. Nobody asks him during a show. */
+const WISHES = [
+  'ar',
+  'automatic_downloads',
+  'bluetooth_guard',
+  'bluetooth_scanning',
+  'captured_surface_control',
+  'clipboard',
+  'file_system_read_guard',
+  'file_system_write_guard',
+  'geolocation',
+  'hand_tracking',
+  'hid_guard',
+  'idle_detection',
+  'keyboard_lock',
+  'local_fonts',
+  'local_network',
+  'local_network_access',
+  'loopback_network',
+  'media_stream_camera',
+  'media_stream_mic',
+  'midi_sysex',
+  'notifications',
+  'payment_handler',
+  'pointer_lock',
+  'sensors',
+  'serial_guard',
+  'smart_card_guard',
+  'storage_access',
+  'usb_guard',
+  'vr',
+  'web_app_installation',
+  'window_placement',
+] as const
+
+export const VISITOR_PREFERENCES = {
+  profile: { default_content_setting_values: Object.fromEntries(WISHES.map((wish) => [wish, REFUSED])) },
+  printing: { enabled: false },
+  hardware: { screen_capture_enabled: false },
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+}
+
+export const VISITOR_SWITCHES = [
+  // Its address is opened as a tab instead.
+  '--block-new-web-contents',
+  '--disable-blink-features=FileSystemAccessLocal',
+]
