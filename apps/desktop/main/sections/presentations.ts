@@ -8,13 +8,11 @@ import { followPhysicalSurfaces } from '#application/scene/follow-physical-surfa
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
 import type { CommandEnvelope } from '#contracts/core/envelopes.ts'
 import { isLiveMaterialSurface } from '#contracts/presentation/material-surfaces.ts'
-import type { PresentationControllerPort } from '#ports/presentation/presentation-controller.ts'
 import { presentationScheme } from '../../adapters/media-schemes/frame-file-scheme.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
   interface Services {
-    presentationController: PresentationControllerPort
     presentations: PresentationMaterialService
   }
 }

@@ -239,7 +239,9 @@ export function createPagedLibraryController({
       const materialId = shown[stage]
       const steps = presentations.includes(presentation?.kind ?? '') ? stepsOf(presentation) : undefined
       if (materialId === null || !steps) return
-      keepPlace(stage, materialId, stays && places[stage].get(materialId)?.playing === true, steps)
+      // Where such a material stood when it came says nothing about where it went since.
+      const isOutdated = stays && placeOf(stage)?.stepsItself === true
+      keepPlace(stage, materialId, stays && places[stage].get(materialId)?.playing === true, isOutdated ? undefined : steps)
     }
     if (event.type === 'scene.preview.changed.v1') arrive('preview', event.presentation, true)
     if (event.type === 'scene.program.committed.v1') {
