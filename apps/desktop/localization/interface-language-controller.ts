@@ -56,7 +56,7 @@ const JOINED: readonly {
   readonly selector: string
   readonly apply: (value: string, translate: Translate) => string
 }[] = [
-  { name: 'title', selector: '[data-lyr-health-label], .system-monitor-mac > *', apply: byParts(' · ') },
+  { name: 'title', selector: '[data-lyr-health-label], .system-monitor-mac > *, [data-material-error]', apply: byParts(' · ') },
   { name: 'aria-label', selector: '[data-send-source]', apply: byParts(' → ') },
   {
     name: 'aria-label',

@@ -70,12 +70,7 @@ export function createCaptureMaterialCards({
   function createCard(material: Material): HTMLElement {
     const card = createMaterialCard(document, { material, status: 'ready' })
     appendMaterialKindLabel(card, 'capture')
-    const { captureKind, browserSlot } = captureSourceOf(material)
-    if (captureKind === 'browser') {
-      card.classList.add('browser-material-card')
-      const title = card.querySelector<HTMLElement>('.media-title-name')
-      if (title && material.name === `Браузер ${browserSlot}`) title.dataset['localizeDisplayName'] = ''
-    }
+    if (captureSourceOf(material).captureKind === 'browser') card.classList.add('browser-material-card')
     const mixer = card.querySelector<HTMLButtonElement>("[data-material-control='mixer']")
     if (mixer) drawFooterControl(mixer, 'mixer', { available: true, marks: { 'data-material-audio-strip': material.id } })
     return card

@@ -1,3 +1,5 @@
+import { interfaceSourceText } from '../../localization/page-source-texts.ts'
+import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import type { MenuPlace } from '../toolkit/context-menu.ts'
 import { arrangeChildren, element, setControlActive } from '../toolkit/element.ts'
 
@@ -77,7 +79,7 @@ export function createCompositionLibrary(document: Document, actions: Compositio
     const button = element(
       document,
       'button',
-      { type: 'button', class: 'row color-row', translate: 'no' },
+      { type: 'button', class: 'row color-row' },
       element(document, 'span', { class: 'one-line' }),
     )
     button.addEventListener('click', () => actions.open(key))
@@ -103,7 +105,9 @@ export function createCompositionLibrary(document: Document, actions: Compositio
       const drawn = entries.map((entry) => {
         const button = buttons.get(entry.key) ?? createEntry(entry.key)
         buttons.set(entry.key, button)
-        if (button.textContent !== entry.name && button.firstElementChild) button.firstElementChild.textContent = entry.name
+        button.translate = isStudioMadeName(entry.name)
+        if (interfaceSourceText(button) !== entry.name && button.firstElementChild)
+          button.firstElementChild.textContent = entry.name
         button.title = entry.name
         button.style.setProperty('--queue-color', entry.color ?? '')
         setControlActive(button, entry.key === current)

@@ -131,7 +131,7 @@ export function createLayerStack(document: Document, actions: LayerStackActions)
       number.textContent = String(index + 1)
       material.textContent = own ?? 'Нет материала'
       material.translate = own === null
-      name.setAttribute('aria-label', `Слой ${index + 1} · ${material.textContent}`)
+      name.setAttribute('aria-label', own === null ? `Слой ${index + 1} · Нет материала` : `Слой ${index + 1} · ${own}`)
       name.setAttribute('aria-expanded', String(isExpanded))
       name.title = material.textContent
       down.disabled = isBusy || index === 0

@@ -37,7 +37,7 @@ export function createOutputGeometryBlock(
     const change = (value: number) => patch({ [name]: value })
     const marks = { 'data-output-setting': name, min, max, step: 1 }
     const range = element(document, 'input', { type: 'range', 'aria-label': label, ...marks })
-    const entry = element(document, 'input', { type: 'number', 'aria-label': `${label}, ${unit}`, ...marks })
+    const entry = element(document, 'input', { type: 'number', 'aria-label': label, ...marks })
     const original = PLAIN_GEOMETRY[name]
     const mark = (value: number) => ({ type: 'button', 'data-output-patch': `${name}:${value}` })
     const title = `${label}: вернуть ${original}`

@@ -193,7 +193,8 @@ export function createOverlayEditorView({ document, panel, commandNamespace, has
   function paintActions({ locked, visible, sourceAvailable, kind, slot, name }: OverlayEditorSlot): void {
     const find = (action: OverlayEditorAction) => panel.querySelector<HTMLButtonElement>(`[data-overlay-action="${action}"]`)
     const title = panel.querySelector('[data-overlay-title]')
-    if (title) title.textContent = `Слот ${slot} · ${name}`
+    // The studio's own name for it is translated by itself.
+    title?.replaceChildren(`Слот ${slot} · `, name)
     const lock = find('lock')
     if (lock) {
       lock.textContent = locked ? '🔒' : '🔓'

@@ -1,5 +1,6 @@
 import type { PlayerPlaylist, PlayerSet } from '#contracts/player/player-set.ts'
 import { MAIN_PLAYLIST } from '#domain/player/load-player-set.ts'
+import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import { element, setControlTitle } from '../toolkit/element.ts'
 
 const isUntouched = ({ id, name }: PlayerPlaylist) => id === MAIN_PLAYLIST.id && name === MAIN_PLAYLIST.name
@@ -13,11 +14,12 @@ export function createPlaylistView(document: Document, list: HTMLElement) {
     const own = isUntouched(playlist)
     const remove = element(document, 'button', { type: 'button', class: 'icon-button music-playlist-remove' }, '×')
     setControlTitle(remove, 'Удалить плейлист')
-    if (!own) remove.ariaLabel = `Удалить плейлист «${name}»`
+    const isTranslated = own || isStudioMadeName(name)
+    if (!isTranslated) remove.ariaLabel = `Удалить плейлист «${name}»`
     const text = element(
       document,
       'span',
-      { class: 'one-line music-playlist-name', translate: own ? null : 'no', title: own ? null : name },
+      { class: 'one-line music-playlist-name', translate: isTranslated ? null : 'no', title: own ? null : name },
       own ? 'Основной плейлист' : name,
     )
     return element(

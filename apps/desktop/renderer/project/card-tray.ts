@@ -1,5 +1,6 @@
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { ALL_MATERIALS, type StoredScene } from '#contracts/project/project-document.ts'
+import { interfaceSourceText } from '../../localization/page-source-texts.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { bindCardFocus } from './card-focus.ts'
 import { createCardWindow } from './card-window.ts'
@@ -69,7 +70,7 @@ export function createCardTray(document: Document) {
     const badge = card.querySelector('.media-order-badge')
     if (badge && badge.textContent !== order) badge.textContent = order
     card.classList.toggle('collapsed', placement.compact.has(id))
-    const name = card.querySelector('.media-title-name')?.textContent ?? ''
+    const name = interfaceSourceText(card.querySelector('.media-title-name'))
     if (card.title !== name) card.title = name
     markActive(card)
   }

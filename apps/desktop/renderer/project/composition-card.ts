@@ -48,13 +48,12 @@ function createLayerBox(document: Document, layer: CompositionLayer, number: num
 }
 
 function createLayerRow(document: Document, number: number, material: Material | undefined): HTMLElement {
-  const name = material?.name ?? 'Нет материала'
   return element(
     document,
     'li',
-    { title: `Слой ${number} ${name}` },
+    { title: material ? `Слой ${number} ${material.name}` : `Слой ${number} · Нет материала` },
     `Слой ${number} `,
-    element(document, 'span', { translate: material ? 'no' : null }, name),
+    element(document, 'span', { translate: material ? 'no' : null }, material?.name ?? 'Нет материала'),
   )
 }
 

@@ -1,5 +1,7 @@
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { isLiveSlideShow } from '#contracts/project/normalize-catalog.ts'
+import { interfaceSourceText } from '../../localization/page-source-texts.ts'
+import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import {
   paintMaterialThumbnail,
   type MaterialStatus,
@@ -91,7 +93,7 @@ const KINDS: Readonly<Record<CardKind, KindLook>> = {
   },
   presentation: {
     detail: ({ slide, slideCount }) => `${slide} / ${slideCount}`,
-    footer: (material) => (isLiveSlideShow(material) ? {} : pageLoop(material, 'data-pptx-playback')),
+    footer: (material) => (isLiveSlideShow(material) ? { loop: { available: false } } : pageLoop(material, 'data-pptx-playback')),
   },
   video: {
     detail: ({ duration }) => clockText(duration),
@@ -158,7 +160,11 @@ export function drawMaterialCard(card: HTMLElement, entry: MaterialCardEntry, ki
     card.classList.add(look.status)
     const title = part(card, '.media-title')
     const name = title?.querySelector('.media-title-name')
-    if (name && name.textContent !== look.name) name.textContent = look.name
+    // What the studio itself calls it is translated, on the card as in its tooltip.
+    const { material } = entry
+    const isOwnName = material.kind === undefined || look.name !== material.name || isStudioMadeName(look.name)
+    for (const named of [card, name]) named?.toggleAttribute('data-localize-display-name', isOwnName)
+    if (name && interfaceSourceText(name) !== look.name) name.textContent = look.name
     if (title) drawLine(title, '.media-title-duration', { class: 'media-title-duration' }, look.detail)
     for (const control of FOOTER_CONTROLS) {
       const state = look.footer[control]
@@ -166,7 +172,7 @@ export function drawMaterialCard(card: HTMLElement, entry: MaterialCardEntry, ki
       if (state && button) drawFooterControl(button, control, state)
     }
     drawLine(card, '[data-material-error]', { 'data-material-error': '' }, look.error)
-    part(card, '[data-material-error]')?.setAttribute('title', [look.error, look.location].join(' ').trim())
+    part(card, '[data-material-error]')?.setAttribute('title', [look.error, look.location].filter(Boolean).join(' · '))
   }
   if (preview) paintMaterialThumbnail(preview, { ...entry, ...(kind === 'video' || kind === 'audio' ? { kind } : {}) })
 }

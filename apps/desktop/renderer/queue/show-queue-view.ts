@@ -202,18 +202,19 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
   }
 
   function stepName({ title, materialId }: ShowQueueStep, materials: ShownQueues['materials']): string {
-    return title || (materialId !== null && materials.get(materialId)?.name) || 'Шаг'
+    return title || (materialId !== null && materials.get(materialId)?.name) || ''
   }
 
   function stepRow({ materials, run, queue, step: selected }: ShownQueues, step: ShowQueueStep, index: number): HTMLElement {
     const material = step.materialId === null ? undefined : materials.get(step.materialId)
     const isMissing = step.materialId !== null && !material
+    const name = stepName(step, materials)
     const isActive = step.id === selected?.id
     const isOnAir = run.queueId === queue?.id && run.activeId === step.id
     const details = [
-      step.materialId === null ? '' : (material?.name ?? UNAVAILABLE),
-      step.overlaySlots.length > 0 ? `Оверлеи ${step.overlaySlots.join(', ')}` : '',
-    ].filter(Boolean)
+      ...(material ? [element(document, 'span', OWN, material.name)] : isMissing ? [UNAVAILABLE] : []),
+      ...(step.overlaySlots.length > 0 ? [`Оверлеи ${step.overlaySlots.join(', ')}`] : []),
+    ]
     const created = element(
       document,
       'button',
@@ -224,9 +225,14 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
         'data-step-id': step.id,
         'data-field': step.id,
       },
-      element(document, 'span', OWN, `${index + 1}. ${stepName(step, materials)}`),
+      element(document, 'span', name ? OWN : {}, name ? `${index + 1}. ${name}` : `${index + 1}. Шаг`),
       details.length > 0
-        ? element(document, 'small', { ...OWN, class: isMissing ? 'is-error' : null }, details.join(' · '))
+        ? element(
+            document,
+            'small',
+            { class: isMissing ? 'is-error' : null },
+            ...details.flatMap((detail, place) => (place > 0 ? [' · ', detail] : [detail])),
+          )
         : null,
       isOnAir ? element(document, 'span', { class: 'running-sign' }) : null,
     )

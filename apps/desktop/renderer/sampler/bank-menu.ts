@@ -1,4 +1,5 @@
 import type { SamplerBank, SamplerSet } from '#contracts/sampler/sampler-set.ts'
+import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import { element, setControlTitle } from '../toolkit/element.ts'
 import { bindListDrag } from '../toolkit/list-drag.ts'
 import { bindMenuDismissal } from '../toolkit/menu-dismissal.ts'
@@ -14,9 +15,6 @@ export interface BankMenuOptions {
   readonly signal: AbortSignal
 }
 
-/** The studio's own names are translated, the operator's are not. */
-export const isOwnBankName = (name: string): boolean => /^Банк( [1-9]\d*)?$/.test(name)
-
 export function createBankMenu({ document, opener, select, rename, reorder, add, signal }: BankMenuOptions) {
   const menu = element(document, 'div', { class: 'sampler-banks', role: 'menu', 'aria-label': 'Банки', hidden: true })
   let banks: readonly SamplerBank[] = []
@@ -29,7 +27,7 @@ export function createBankMenu({ document, opener, select, rename, reorder, add,
   }
 
   function row({ id, name }: SamplerBank): HTMLElement {
-    const text = element(document, 'span', { class: 'one-line', translate: isOwnBankName(name) ? null : 'no' }, name)
+    const text = element(document, 'span', { class: 'one-line', translate: isStudioMadeName(name) ? null : 'no' }, name)
     const choose = element(document, 'button', { type: 'button', role: 'menuitem', class: 'sampler-bank-name' }, text)
     choose.addEventListener('click', () => {
       if (isRenaming) return

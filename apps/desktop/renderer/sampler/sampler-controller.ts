@@ -5,13 +5,14 @@ import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { isOneOf, isRecord, ownEntry } from '#contracts/core/shape.ts'
 import { AUDIO_EXTENSIONS, fileExtension } from '#contracts/material/file-extensions.ts'
 import type { SamplerMode, SamplerSet } from '#contracts/sampler/sampler-set.ts'
+import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import { busVolume, type PlayerControllerOptions } from '../player/player-controller.ts'
 import { closeContextMenu, openContextMenu } from '../toolkit/context-menu.ts'
 import { element, setControlTitle } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 import { getStudioWorkspaceNavigation } from '../toolkit/studio-workspace-navigation.ts'
-import { createBankMenu, isOwnBankName } from './bank-menu.ts'
+import { createBankMenu } from './bank-menu.ts'
 import { bindSamplerHoldActions } from './hold-actions.ts'
 import { createPadEditor } from './pad-editor.ts'
 import { createPadGrid, PAD } from './pad-grid.ts'
@@ -153,7 +154,7 @@ export function createSamplerController(options: PlayerControllerOptions) {
     const set = service.snapshot()
     const name = activeBank(set)?.name || 'Банк'
     bankTitle.textContent = name
-    bankTitle.translate = isOwnBankName(name)
+    bankTitle.translate = isStudioMadeName(name)
     mode.value = set.mode
     showVolume(set.volume)
     banks.draw(set)

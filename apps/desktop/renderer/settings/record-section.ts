@@ -79,7 +79,7 @@ export function createRecordSection({ document, place, record }: RecordSectionOp
   })
   const fields = settings.supportsHevc ? [...FIELDS, CODEC] : FIELDS
   const profile = createProfileFields(document, 'data-record-profile', fields)
-  const folder = element(document, 'input', { type: 'text', id: 'recordDirectoryV2', readonly: true, translate: 'no' })
+  const folder = element(document, 'input', { type: 'text', id: 'recordDirectoryV2', readonly: true })
   const pick = element(document, 'button', { type: 'button', 'data-record-directory-pick': true }, 'Выбрать…')
   const recover = element(document, 'button', { type: 'button', 'data-record-recovery-open': true }, 'Восстановить запись')
 

@@ -1,3 +1,4 @@
+import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import type { SamplerController } from '../sampler/sampler-controller.ts'
 import { element } from '../toolkit/element.ts'
 import { offerChoices, settingNote, settingRow } from '../toolkit/setting-row.ts'
@@ -24,7 +25,7 @@ export function createSamplerSection(document: Document, place: SectionPlace) {
     const chosen = banks.some(({ id }) => id === bank.value) ? bank.value : activeBankId
     offerChoices(
       bank,
-      banks.map(({ id, name }) => ({ value: id, text: name, isOwnName: true })),
+      banks.map(({ id, name }) => ({ value: id, text: name, isOwnName: !isStudioMadeName(name) })),
       chosen,
     )
     clear.disabled = bank.value === ''

@@ -1,5 +1,6 @@
 import type { MaterialFileKind } from '#contracts/material/material-selection.ts'
 import { isLiveSlideShow } from '#contracts/project/normalize-catalog.ts'
+import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import { describeMaterialImportFailure } from '../material/describe-material-import-failure.ts'
 import { paintMaterialThumbnail } from '../material/paint-material-thumbnail.ts'
 import { element, setControlActive, setControlTitle } from '../toolkit/element.ts'
@@ -135,9 +136,10 @@ export function createStreamMaterialCard(document: Document, materialId: string)
         kind: material.kind as MaterialFileKind,
         error: { code: error.code ?? '', message: error.message },
       })
+    const isTranslated = failure !== null || isStudioMadeName(material.name)
+    name.toggleAttribute('data-localize-display-name', isTranslated)
+    root.toggleAttribute('data-material-name-title', !isTranslated)
     name.textContent = failure ? failure.heading : material.name
-    name.translate = failure !== null
-    root.toggleAttribute('data-material-name-title', !failure)
     root.title = failure ? `${failure.heading}. ${failure.reason}` : material.name
     root.setAttribute('aria-label', name.textContent)
   }

@@ -9,7 +9,7 @@ import type { StudioBridge } from '../../preload/studio-bridge.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
 import type { ImportSelection } from '../material/material-import-command-router.ts'
 import { bindFileDrops } from '../project/file-drops.ts'
-import { setControlActive } from '../toolkit/element.ts'
+import { element, setControlActive } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
@@ -87,7 +87,7 @@ function labelOf(snapshot: StreamCatalogSnapshot, role: StageRole): { readonly t
   const { scene, studioProgram } = snapshot
   const mode = scene[`${role}Mode`]
   if (mode === 'mix') return { text: `Микс физического выхода ${mixNumber(scene[`${role}MixId`])}`, hidden: false }
-  if (mode === 'mirror') return { text: ['Зеркало эфира', studioProgram?.name ?? ''].filter(Boolean).join(' · '), hidden: false }
+  if (mode === 'mirror') return { text: studioProgram ? `Зеркало эфира · ${studioProgram.name}` : 'Зеркало эфира', hidden: false }
   const item = materialOn(snapshot, role)
   return { text: item?.material.name ?? EMPTY[role], hidden: item !== undefined }
 }
@@ -116,6 +116,7 @@ export function createStreamWorkspaceController({
   let openings = 0
   let isTaking = false
   let errorText = ''
+  let drawnMode = ''
   /** Rises whenever the operator chooses what Preview shows. */
   let choices = 0
   let choicesAtImport = -1
@@ -149,10 +150,16 @@ export function createStreamWorkspaceController({
         : scene.liveMode === 'mirror'
           ? 'зеркало студии'
           : (own?.material.name ?? 'собственная сцена')
-    const text = trouble || `${statusText(outputs)} · ${shown}`
+    const parts = trouble ? [trouble] : [statusText(outputs), ' · ', shown]
+    const key = parts.join('')
+    if (key === drawnMode) return
+    drawnMode = key
     modeLine.classList.toggle('is-error', trouble !== '')
-    modeLine.translate = trouble !== '' || own === undefined
-    if (modeLine.textContent !== text) modeLine.textContent = text
+    // Each part is translated by itself; the name of a material is not.
+    const isName = !trouble && own !== undefined
+    modeLine.replaceChildren(
+      ...parts.map((part, index) => element(document, 'span', { translate: isName && index === 2 ? 'no' : null }, part)),
+    )
   }
 
   function paint(): void {

@@ -1,6 +1,7 @@
 import { CUSTOM_AUDIO_DESTINATIONS, type AudioDestinationId } from '#contracts/audio/audio-destination.ts'
 import type { AudioDestination, AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
 import type { AudioOutputDevice } from '#domain/audio/output-devices.ts'
+import { isStudioMadeName } from '../../../localization/studio-made-name.ts'
 import { element } from '../../toolkit/element.ts'
 import { offerChoices, settingRow } from '../../toolkit/setting-row.ts'
 
@@ -20,7 +21,7 @@ function deviceChoices(devices: readonly AudioOutputDevice[], chosen: string) {
 /** One output that the operator sets up himself. What he has typed stays until he applies it. */
 function createOutputEntry(document: Document, id: AudioDestinationId, number: number, configure: ConfigureOutput) {
   const usualName = `Аудиовыход ${number}`
-  const title = element(document, 'summary', { translate: 'no' })
+  const title = element(document, 'summary')
   const name = element(document, 'input', { type: 'text' })
   const device = element(document, 'select')
   const first = element(document, 'input', { type: 'number', min: 1, max: MOST_CHANNELS })
@@ -54,7 +55,9 @@ function createOutputEntry(document: Document, id: AudioDestinationId, number: n
   return {
     root,
     show({ name: given, deviceId, channels = [1, 2], enabled }: AudioDestination, devices: readonly AudioOutputDevice[]): void {
-      title.textContent = given || usualName
+      const shown = given || usualName
+      title.translate = isStudioMadeName(shown)
+      title.textContent = shown
       isEnabled = enabled
       offerChoices(device, deviceChoices(devices, deviceId), isEdited ? device.value : deviceId)
       if (isEdited) return
