@@ -33,6 +33,17 @@ test('every slide becomes a page, hidden ones too, and a bad file is refused', a
   await expect(office.ask('export', { path: noise, pdf }, patient)).rejects.toMatchObject({ code: 'PPTX_PACKAGE_INVALID' })
 })
 
+test('letters with colours of their own come as a picture', async () => {
+  const path = join(folder, 'signs.pptx')
+  const pdf = join(folder, 'signs.pdf')
+  const pictures = async (text: string) => {
+    await writeTestDeck(path, { slides: [{ text }] })
+    await office.ask('export', { path, pdf }, patient)
+    return readFileSync(pdf, 'latin1').includes('/Subtype/Image')
+  }
+  expect([await pictures('Готово ✓'), await pictures('Готово ✅')]).toEqual([false, true])
+})
+
 test('an office that is killed says so to whoever waits for it, and nothing of it stays', async () => {
   const mine = await startOffice({ office: (await findOffice())! })
   const order = readFileSync(`/proc/${mine.processId}/cmdline`, 'utf8')

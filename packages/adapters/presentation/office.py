@@ -5,19 +5,23 @@ The office never outlives this script, and the script ends with whoever started 
 
 import ctypes
 import hashlib
+import itertools
 import json
 import os
 import pathlib
 import queue
+import re
 import shutil
 import signal
 import subprocess
 import sys
 import threading
 import time
+import unicodedata
 
 import uno
 import unohelper
+from com.sun.star.awt import Size
 from com.sun.star.beans import PropertyValue
 from com.sun.star.connection import NoConnectException
 from com.sun.star.document import XDocumentEventListener
@@ -32,6 +36,9 @@ SETTINGS = {
     'Office.Recovery/AutoSave': {'Enabled': False},
     'Office.Recovery/RecoveryInfo': {'Enabled': False},
 }
+WIDE_SIGNS = ''.join(map(chr, (code for code in range(0x2300, 0x2C00) if unicodedata.east_asian_width(chr(code)) == 'W')))
+EMOJI = re.compile(f'[\uFE0F\U0001F000-\U0001FAFF{WIDE_SIGNS}]')
+MANY_BYTES = 64 * 1024 ** 2
 RESTART = 81  # What a new profile answers at its first start.
 
 program, folder, *switches = sys.argv[1:]
@@ -112,6 +119,10 @@ def read():
     end()
 
 
+def create(service):
+    return context.ServiceManager.createInstanceWithContext(service, context)
+
+
 class Refusal(Exception):
     """The office can't do it; `args` hold a word for the reason."""
 
@@ -150,14 +161,49 @@ def load(path, **how):
     return opened
 
 
+def letters_of(shape):
+    if shape.supportsService('com.sun.star.drawing.GroupShape'):
+        return ''.join(letters_of(shape.getByIndex(index)) for index in range(shape.Count))
+    if shape.supportsService('com.sun.star.drawing.TableShape'):
+        table = shape.Model
+        cells = itertools.product(range(table.Columns.Count), range(table.Rows.Count))
+        return ''.join(table.getCellByPosition(*cell).String for cell in cells)
+    return getattr(shape, 'String', '')
+
+
+def keep_emoji(deck):
+    """The office leaves a hole in a PDF where a letter has colours of its own. Its pictures have them: they take the place of such slides."""
+    for index in range(deck.DrawPages.Count):
+        slide = deck.DrawPages.getByIndex(index)
+        shapes = [slide.getByIndex(number) for number in range(slide.Count)]
+        if not any(EMOJI.search(letters_of(shape)) for shape in shapes):
+            continue
+        scale = min(1920 / slide.Width, 1080 / slide.Height)
+        size = values(PixelWidth=round(slide.Width * scale), PixelHeight=round(slide.Height * scale))
+        picture = pathlib.Path(folder, 'slide.png').as_uri()
+        painter = create('com.sun.star.drawing.GraphicExportFilter')
+        painter.setSourceDocument(slide)
+        painter.filter(values(MediaType='image/png', URL=picture, FilterData=uno.Any('[]com.sun.star.beans.PropertyValue', size)))
+        for shape in shapes:
+            slide.remove(shape)
+        whole = deck.createInstance('com.sun.star.drawing.GraphicObjectShape')
+        slide.add(whole)
+        whole.Graphic = create('com.sun.star.graphic.GraphicProvider').queryGraphic(values(URL=picture))
+        whole.setSize(Size(slide.Width, slide.Height))
+
+
 def export(path, pdf):
     """Every slide is a page, hidden ones too: otherwise all numbers after them would be wrong."""
     deck = load(path, Hidden=True)
     try:
-        # Photographs straight from a camera would make each slide slow to draw.
-        how = values(ExportHiddenSlides=True, ExportBookmarks=False, Quality=95, ReduceImageResolution=True, MaxImageResolution=300)
-        filter_data = uno.Any('[]com.sun.star.beans.PropertyValue', how)
-        deck.storeToURL(pathlib.Path(pdf).as_uri(), values(FilterName='impress_pdf_Export', FilterData=filter_data))
+        keep_emoji(deck)
+        # Making pictures smaller takes longer than everything else together.
+        for coarser in (False, True):
+            how = values(ExportHiddenSlides=True, ExportBookmarks=False, ReduceImageResolution=coarser, MaxImageResolution=300)
+            filter_data = uno.Any('[]com.sun.star.beans.PropertyValue', how)
+            deck.storeToURL(pathlib.Path(pdf).as_uri(), values(FilterName='impress_pdf_Export', FilterData=filter_data))
+            if os.path.getsize(pdf) < MANY_BYTES:
+                break
         return {'slides': deck.DrawPages.Count}
     finally:
         deck.close(True)
@@ -285,7 +331,8 @@ commands = queue.SimpleQueue()
 write_settings()
 office = launch()
 threading.Thread(target=read, daemon=True).start()
-desktop = connect().getServiceManager().createInstance('com.sun.star.frame.Desktop')
+context = connect()
+desktop = create('com.sun.star.frame.Desktop')
 threading.Thread(target=watch, daemon=True).start()
 say(event='ready', pid=office.pid)
 while True:

@@ -11,6 +11,8 @@ const classify = (slides: readonly string[], media: readonly string[] = [], pres
 test.each<[what: string, slide: string, media: readonly string[], reasons: readonly string[]]>([
   ['pictures alone', '<p:pic/><p:timings/><a:hlinkHover/>', ['image1.png', 'video.mp4.png'], []],
   ['a transition', '<mc:Choice><P:Transition spd="slow"/></mc:Choice>', [], ['переходы']],
+  ['a transition that is none', '<p:transition spd="slow" p14:dur="2000"></p:transition>', [], []],
+  ['a slide that turns by itself', '<p:transition spd="slow" advTm="3000"></p:transition>', [], ['переходы']],
   ['an animation without a prefix', '<timing><tnLst/></timing>', [], ['анимации']],
   ['a film, whose element counts once', '<p14:media r:embed="rId1"/>', ['media1.MP4'], ['видео']],
   ['a media element alone', '<p14:media r:embed="rId1"/>', [], ['аудио']],

@@ -18,6 +18,8 @@ const SLIDE = /^ppt\/slides\/slide\d+\.xml$/
 const VIDEO_FILE = /\.(?:mp4|mov|m4v|webm|avi|wmv|mpe?g|3gp|mkv)$/i
 const AUDIO_FILE = /\.(?:mp3|wav|m4a|aac|ogg|wma|aiff?|au|snd|midi?|flac)$/i
 
+/** LibreOffice says of a slide without a transition how long it would take: a pair of tags with nothing between them. */
+const NO_TRANSITION = /<(?:\w+:)?transition(?:\s+(?:spd|p14:dur)="\w*")+>\s*<\//gi
 const TELLING = /<(?:\w+:)?(timing|transition|video|videoFile|audio|audioFile|snd|media)\b/gi
 // No tag reaches beyond the next one: a file made to be slow can't be.
 const CLICK = /<(?:\w+:)?hlinkClick\b([^<>]*)>/gi
@@ -28,7 +30,7 @@ const SEQUENCE = /\bnodeType\s*=\s*["']interactiveSeq["']/i
 export const isSlideEntry = (name: string): boolean => SLIDE.test(name)
 
 export function readSlideTraits(xml: string): SlideTraits {
-  const elements = new Set(Array.from(xml.matchAll(TELLING), ([, name = '']) => name.toLowerCase()))
+  const elements = new Set(Array.from(xml.replace(NO_TRANSITION, '').matchAll(TELLING), ([, name = '']) => name.toLowerCase()))
   const startsMedia = (attributes: string) => /\baction\s*=\s*["']ppaction:\/\/media["']/i.test(attributes)
   const hasLink = Array.from(xml.matchAll(CLICK), ([, attributes = '']) => attributes).some((each) => !startsMedia(each))
   const click = CLICK_ON_SHAPE.exec(xml)
