@@ -25,10 +25,10 @@ export function pageAddress(mediaUrl: string): string {
 
 /** The media address behind what an element's `src` says, for comparing it with data. */
 export function mediaUrl(address: string): string {
-  const [, scheme, rest] = /^(?:[a-z]+:\/\/[^/]+)?\/media\/([a-z-]+)\/(.*)$/s.exec(address) ?? []
+  const [, scheme, rest] = /^(?:[a-z]+:\/\/[^/]+)?\/media\/([a-z-]+)\/(.*?)(?:\?variant=stage)?$/s.exec(address) ?? []
   return scheme !== undefined && MEDIA_SCHEMES.includes(scheme) ? `${scheme}://${rest}` : address
 }
 
 /** Where an operator's stage finds a picture: it has no use for all pixels of a large one. */
 export const stageAddress = (mediaUrl: string): string =>
-  pageAddress(/^lyr-image(-folder)?:[^?]*$/.test(mediaUrl) ? `${mediaUrl}?variant=stage` : mediaUrl)
+  pageAddress(/^lyr-(?:image|image-folder|pdf|pptx):[^?]*$/.test(mediaUrl) ? `${mediaUrl}?variant=stage` : mediaUrl)

@@ -65,6 +65,21 @@ async function renew(documentId: string): Promise<void> {
   await need(documentId)
 }
 
+/** The operator's stages are smaller than this. */
+const STAGE = { width: 1280, height: 720 }
+
+/** A picture that a page decodes in a tenth of the time. */
+async function copyForStage(canvas: HTMLCanvasElement): Promise<Uint8Array> {
+  const scale = Math.min(1, STAGE.width / canvas.width, STAGE.height / canvas.height)
+  const copy = new OffscreenCanvas(Math.max(1, Math.round(canvas.width * scale)), Math.max(1, Math.round(canvas.height * scale)))
+  const context = copy.getContext('2d')
+  if (!context) throw new Error('PDF_PICTURE_MISSING')
+  context.imageSmoothingQuality = 'high'
+  context.drawImage(canvas, 0, 0, copy.width, copy.height)
+  const picture = await copy.convertToBlob({ type: 'image/jpeg', quality: 0.92 })
+  return new Uint8Array(await picture.arrayBuffer())
+}
+
 async function draw(
   content: PDFDocumentProxy,
   number: number,
@@ -80,9 +95,10 @@ async function draw(
   canvas.height = Math.max(1, Math.round(viewport.height))
   try {
     await page.render({ canvas, viewport }).promise
-    const picture = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
+    const whole = new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
+    const [picture, stage] = await Promise.all([whole, copyForStage(canvas)])
     if (!picture) throw new Error('PDF_PICTURE_MISSING')
-    return { width: canvas.width, height: canvas.height, png: new Uint8Array(await picture.arrayBuffer()) }
+    return { width: canvas.width, height: canvas.height, png: new Uint8Array(await picture.arrayBuffer()), stage }
   } finally {
     page.cleanup()
     canvas.width = canvas.height = 1

@@ -67,11 +67,11 @@ export function createFrameFileCache({
   }
 
   async function deleteFile(entry: Entry): Promise<void> {
-    try {
-      await removeFile(entry.frame.runtimeLocation)
-    } catch (error) {
-      if (errorCode(error) !== 'ENOENT') throw error
-    }
+    const { runtimeLocation, stageLocation } = entry.frame
+    for (const location of stageLocation === undefined ? [runtimeLocation] : [stageLocation, runtimeLocation])
+      await removeFile(location).catch((error: unknown) => {
+        if (errorCode(error) !== 'ENOENT') throw error
+      })
     bytes -= entry.frame.byteLength
     retired.delete(entry)
   }

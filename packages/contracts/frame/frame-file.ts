@@ -13,8 +13,11 @@ export interface RenderedFrame {
   readonly width: number
   readonly height: number
   readonly mimeType: 'image/png'
+  /** Of all that is on disk. */
   readonly byteLength: number
   readonly runtimeLocation: string
+  /** A smaller picture for the operator's stages. It stays and goes with the other. */
+  readonly stageLocation?: string
 }
 
 /** A rendered page that others may read. Whoever does so takes a lease first. */

@@ -4,13 +4,13 @@ import type { Failure } from '../core/coded-error.ts'
 export interface PdfJobs {
   /** From an address that the page can read. */
   open(documentId: string, url: string): { readonly pageCount: number; readonly title: string }
-  /** As large as fits the box. */
+  /** As large as fits the box. The stage of an operator has use for a smaller picture, which is there much sooner. */
   render(
     documentId: string,
     page: number,
     boxWidth: number,
     boxHeight: number,
-  ): { readonly width: number; readonly height: number; readonly png: Uint8Array }
+  ): { readonly width: number; readonly height: number; readonly png: Uint8Array; readonly stage: Uint8Array }
   close(documentId: string): undefined
 }
 

@@ -5,6 +5,7 @@ import { type Maybe, type SchemeHandler, notFound, orBadRequest } from './scheme
 /** A rendered page on disk. Whoever reads it holds a lease, so that it stays there. */
 export interface LeasedFile {
   readonly runtimeLocation: string
+  readonly stageLocation?: string
   readonly acquire?: () => FileLease | Promise<FileLease>
 }
 
@@ -23,18 +24,20 @@ export const presentationScheme = (lookups: FrameSchemeLookups) => frameScheme(l
 
 function frameScheme({ getFrame, fetchFile }: FrameSchemeLookups, notReady: string): SchemeHandler {
   return async ({ url }) => {
+    let isForStage = false
     const frame = await orBadRequest(async () => {
-      const { host, pathname } = new URL(url)
+      const { host, pathname, searchParams } = new URL(url)
+      isForStage = searchParams.get('variant') === 'stage'
       if (host !== 'frame') return notFound()
       const [materialId = '', number] = pathname.split('/').filter((part) => part !== '')
       return (await getFrame(decodeURIComponent(materialId), Number(number))) ?? notFound(notReady)
     })
-    return frame instanceof Response ? frame : answerFrame(frame, fetchFile)
+    return frame instanceof Response ? frame : answerFrame(frame, isForStage, fetchFile)
   }
 }
 
 /** Streams the file and gives its lease back with the last byte, a failure, or the reader's leaving. */
-async function answerFrame(frame: LeasedFile, fetchFile: MediaSchemes['fetchFile']): Promise<Response> {
+async function answerFrame(frame: LeasedFile, isForStage: boolean, fetchFile: MediaSchemes['fetchFile']): Promise<Response> {
   const lease = await frame.acquire?.()
   let held = true
   async function release(): Promise<void> {
@@ -44,7 +47,8 @@ async function answerFrame(frame: LeasedFile, fetchFile: MediaSchemes['fetchFile
   }
 
   try {
-    const file = await fetchFile(lease?.runtimeLocation ?? frame.runtimeLocation)
+    const whole = lease?.runtimeLocation ?? frame.runtimeLocation
+    const file = await fetchFile((isForStage && frame.stageLocation) || whole)
     if (!file.body) {
       await release()
       return file

@@ -49,7 +49,8 @@ beforeAll(async () => {
     'lyr-pdf',
     pdfScheme({
       fetchFile: schemes.fetchFile,
-      getFrame: (id, page) => (page === 1 ? { runtimeLocation: '', acquire: acquire(inFolder(id)) } : null),
+      getFrame: (id, page) =>
+        page === 1 ? { runtimeLocation: '', stageLocation: inFolder('mark.gif'), acquire: acquire(inFolder(id)) } : null,
     }),
   )
   const admit = (id: number, kind: PageKind, partition?: string) => {
@@ -179,16 +180,17 @@ it('gives out those files of the machine that overlays name', async () => {
 it('holds the lease of a page until its last byte, or until its reader goes away', async () => {
   releases = 0
   expect((await ask('lyr-pdf://frame/page.png/1')).body.equals(thousand)).toBe(true)
+  expect((await ask('lyr-pdf://frame/page.png/1?variant=stage')).headers['content-type']).toBe('image/gif')
   expect((await ask('lyr-pdf://frame/page.png/1', { method: 'HEAD' })).status).toBe(200)
-  expect(releases).toBe(2)
+  expect(releases).toBe(3)
 
   const reading = await open('lyr-pdf://frame/large.png/1')
   await new Promise((resolve) => reading.once('data', resolve))
   reading.pause()
   await new Promise((resolve) => setTimeout(resolve, 50))
-  expect(releases).toBe(2)
+  expect(releases).toBe(3)
   reading.destroy()
-  await vi.waitFor(() => expect(releases).toBe(3))
+  await vi.waitFor(() => expect(releases).toBe(4))
 
   // Retired meanwhile: the load fails, and what was leased is given back.
   await expect(ask('lyr-pdf://frame/gone.png/1')).rejects.toThrow()

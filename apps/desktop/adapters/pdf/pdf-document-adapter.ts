@@ -108,16 +108,18 @@ export function createPdfDocumentAdapter({
     }
 
     async function draw(page: number): Promise<FrameFile> {
-      const { width, height, png } = await jobs.render(id, page, ...BOX)
+      const { width, height, png, stage } = await jobs.render(id, page, ...BOX)
       assertOpen()
       const runtimeLocation = join(folder, `page-${page}.png`)
-      await writeFile(runtimeLocation, png)
+      const stageLocation = join(folder, `page-${page}.jpg`)
+      await Promise.all([writeFile(runtimeLocation, png), writeFile(stageLocation, stage)])
       assertOpen()
-      const frame = { page, width, height, mimeType: 'image/png', byteLength: png.byteLength, runtimeLocation } as const
+      const byteLength = png.byteLength + stage.byteLength
+      const frame = { page, width, height, mimeType: 'image/png', byteLength, runtimeLocation, stageLocation } as const
       try {
         return await cache.put(keyOf(page), frame, { owner: id, pinned: pinned.includes(page) })
       } catch (error) {
-        await rm(runtimeLocation, { force: true })
+        for (const location of [runtimeLocation, stageLocation]) await rm(location, { force: true })
         throw error
       }
     }

@@ -19,10 +19,14 @@ interface Host {
   readonly ready: Promise<unknown>
   readonly send: (request: object) => void
   readonly open: Set<string>
+  drawn: number
   fail: (error: Error) => void
 }
 
 const GONE = 'PDF_PROCESS_GONE'
+/** The engine keeps the pictures that it has decoded, up to half a gigabyte: a page that has drawn so many makes room. */
+const MOST_DRAWN = 24
+const REST_MS = 2_000
 
 /**
  * Has documents drawn by a hidden page of their own, one job after another. A page that ends is replaced and the job done
@@ -41,6 +45,7 @@ export function createPdfJobPage({
   let generation = 0
   let lastJob = 0
   let disposed = false
+  let resting: NodeJS.Timeout | undefined
   let answered: (answer: PdfJobAnswer) => void = () => {}
 
   function invalidate(lost: Host, error: Error): void {
@@ -78,6 +83,7 @@ export function createPdfJobPage({
       ready: window.page.load(),
       send: (request) => window.page.send(`${prefix}:job`, request),
       open: new Set(),
+      drawn: 0,
       fail: () => {},
     }
     window.page.on('render-process-gone', ({ reason }) =>
@@ -112,6 +118,29 @@ export function createPdfJobPage({
     }
   }
 
+  /** Another page takes over while nobody waits. It has all documents open by the time that somebody does. */
+  async function makeRoom(): Promise<void> {
+    const full = host
+    if (!full || disposed) return
+    const fresh = createHost()
+    host = fresh
+    full.window.destroy()
+    for (const documentId of full.open) {
+      const address = addresses.get(documentId)
+      if (address === undefined) continue
+      await call(fresh, 'open', [documentId, address])
+      fresh.open.add(documentId)
+    }
+  }
+
+  function makeRoomSoon(): void {
+    clearTimeout(resting)
+    if ((host?.drawn ?? 0) < MOST_DRAWN) return
+    // What fails there is done again when it is needed.
+    resting = setTimeout(() => void queue.run(makeRoom).catch(() => undefined), REST_MS)
+    resting.unref()
+  }
+
   async function attempt<Name extends PdfJobName>(
     name: Name,
     args: Parameters<PdfJobs[Name]>,
@@ -128,6 +157,7 @@ export function createPdfJobPage({
     }
     const result = await call(own, name, args)
     if (name === 'open') own.open.add(documentId)
+    if (name === 'render') own.drawn++
     if (name === 'close') own.open.delete(documentId)
     return result
   }
@@ -139,6 +169,8 @@ export function createPdfJobPage({
       } catch (error) {
         if (errorCode(error) !== GONE) throw error
         return attempt(name, args)
+      } finally {
+        makeRoomSoon()
       }
     })
 
@@ -160,6 +192,7 @@ export function createPdfJobPage({
     diagnostics: () => ({ hostGeneration: generation }),
     async dispose(): Promise<void> {
       disposed = true
+      clearTimeout(resting)
       await queue.whenIdle()
       const last = host
       host = undefined

@@ -1,5 +1,5 @@
 import type { Material } from '#contracts/project/project-document.ts'
-import { pageAddress } from '#platform/page/media-address.ts'
+import { pageAddress, stageAddress } from '#platform/page/media-address.ts'
 import { element } from '../toolkit/element.ts'
 import { readCaptureThumbnails } from './capture-thumbnail-reader.ts'
 import { observeCardMotion } from './card-visibility.ts'
@@ -76,7 +76,7 @@ function createPoster(document: Document, { poster, tag }: Look): HTMLElement {
       draggable: 'false',
       loading: 'lazy',
       decoding: 'async',
-      src: pageAddress(poster),
+      src: stageAddress(poster),
       'data-material-poster': true,
     })
   }
@@ -153,7 +153,7 @@ export function paintMaterialThumbnail(area: HTMLElement, thumbnail: MaterialThu
   )
     return
   if (sameCapture && look.poster !== '' && before.picture instanceof HTMLImageElement) {
-    before.picture.src = pageAddress(look.poster)
+    before.picture.src = stageAddress(look.poster)
     paintings.set(area, { ...before, ...look })
     return
   }
