@@ -34,6 +34,9 @@ export interface BrowserHostOptions {
   readonly switches: readonly string[]
   /** The browser's settings at every start, beside what it keeps itself. */
   readonly preferences?: Readonly<Record<string, unknown>>
+  readonly environment?: Readonly<Record<string, string>>
+  /** Whether pages may have other programs opened. */
+  readonly opensPrograms?: boolean
   /** Hears the address of a window that a page or a key wanted, and which is not opened. */
   readonly onWindowRefused?: (address: string) => void
   /** What the pages of these addresses may do without asking. Everything else is refused. */
@@ -72,6 +75,9 @@ interface Running {
   /** Windows on their way, by their first address. */
   readonly expected: Map<string, (arrival: Arrival) => void>
 }
+
+/** The browser finds no program that it could start. */
+const NO_PROGRAMS = ['env', 'PATH=/nowhere']
 
 const QUIET_SWITCHES = [
   '--no-first-run',
@@ -120,7 +126,15 @@ function readRecord(file: string): object {
 
 /** One browser process and its windows. It starts with the first window and can be started again after its end. */
 export function createBrowserHost(options: BrowserHostOptions) {
-  const { executable, profileFolder, temporaryFolder, frameFolder, headless, onWindowRefused = () => {} } = options
+  const {
+    executable,
+    profileFolder,
+    temporaryFolder,
+    frameFolder,
+    headless,
+    opensPrograms = true,
+    onWindowRefused = () => {},
+  } = options
   const runFolders = [temporaryFolder, ...(frameFolder === undefined ? [] : [frameFolder])]
   let running: Promise<Running> | undefined
   /** The browser's process, from the moment it starts. */
@@ -137,7 +151,12 @@ export function createBrowserHost(options: BrowserHostOptions) {
     headless ? '--headless=new' : '--ozone-platform=x11',
     ...options.switches,
   ]
-  const environment = { ...process.env, TMPDIR: temporaryFolder, BREAKPAD_DUMP_LOCATION: join(profileFolder, 'Crash Reports') }
+  const environment = {
+    ...process.env,
+    ...options.environment,
+    TMPDIR: temporaryFolder,
+    BREAKPAD_DUMP_LOCATION: join(profileFolder, 'Crash Reports'),
+  }
 
   function removeRunFolders(): void {
     for (const folder of runFolders) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
@@ -175,7 +194,14 @@ export function createBrowserHost(options: BrowserHostOptions) {
 
     // A process group of its own: a key that interrupts the studio's terminal must not reach the browser first.
     const firstPlace = [`--window-position=${x},${y}`, `--window-size=${width},${height}`]
-    const browser = [executable, ...switches, ...firstPlace, '--remote-debugging-pipe', '--no-startup-window']
+    const browser = [
+      ...(opensPrograms ? [] : NO_PROGRAMS),
+      executable,
+      ...switches,
+      ...firstPlace,
+      '--remote-debugging-pipe',
+      '--no-startup-window',
+    ]
     const child = spawn('sh', ['-c', AND_CLEAN_UP, 'sh', temporaryFolder, frameFolder ?? temporaryFolder, ...browser], {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       env: environment,

@@ -47,4 +47,6 @@ export const VISITOR_SWITCHES = [
   // Its address is opened as a tab instead.
   '--block-new-web-contents',
   '--disable-blink-features=FileSystemAccessLocal',
+  // The audience sees them only while the page is scrolled.
+  '--enable-features=OverlayScrollbar',
 ]

@@ -5,6 +5,8 @@ import { watchPage, type PageReport } from './watch-page.ts'
 /** Some pages never stop loading, and are there all the same. */
 const LOAD_LIMIT = 8_000
 const KEY_CODES = { PageUp: 33, PageDown: 34 } as const
+/** What a window shows before it is sent anywhere. */
+const EMPTY_PAGE = 'data:'
 const REPORT = '__studioPageReport'
 /** Scripts of the page can't see what happens there. */
 const OWN_WORLD = 'studio'
@@ -24,7 +26,7 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   let isFresh = true
 
   function arrive(url: string): void {
-    if (url === address || isFresh) return
+    if (url === address || url.startsWith(EMPTY_PAGE)) return
     address = url
     news.changed()
   }
@@ -65,6 +67,7 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   await Promise.all([
     browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
     session.send('Page.enable'),
+    session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
     session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
     session.send('Page.setInterceptFileChooserDialog', NO_FILES),
     session.send('Target.setAutoAttach', {
@@ -82,29 +85,41 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     session.send('Runtime.runIfWaitingForDebugger'),
   ])
 
-  async function load(url: string): Promise<void> {
-    let stop = () => {}
-    const loaded = new Promise<void>((resolve) => {
-      const end = session.on('Page.loadEventFired', () => resolve())
-      const timer = setTimeout(resolve, LOAD_LIMIT)
-      stop = () => {
+  /** Resolves when what was asked for has loaded, and not the page before it. */
+  function whenLoaded(asked: Promise<string | undefined>): Promise<void> {
+    return new Promise((resolve) => {
+      const loaded = new Set<string>()
+      let wanted: string | undefined
+      const end = session.on('Page.lifecycleEvent', ({ name, loaderId }) => {
+        if (name === 'load') loaded.add(loaderId)
+        if (wanted !== undefined && loaded.has(wanted)) finish()
+      })
+      const timer = setTimeout(finish, LOAD_LIMIT)
+      function finish(): void {
         end()
         clearTimeout(timer)
         resolve()
       }
+      asked.then(
+        (loader) => {
+          wanted = loader
+          // A step within the page loads nothing.
+          if (loader === undefined || loaded.has(loader)) finish()
+        },
+        // It is told where it was asked.
+        finish,
+      )
     })
-    try {
-      const { errorText, loaderId } = await session.send('Page.navigate', { url })
-      const wasFresh = isFresh
-      isFresh = false
-      // A step within the page loads nothing.
-      if (loaderId) await loaded
-      // There is no way back to the empty page before the first one.
-      if (wasFresh) await session.send('Page.resetNavigationHistory').catch(() => undefined)
-      if (errorText) throw new Error(errorText)
-    } finally {
-      stop()
-    }
+  }
+
+  async function load(url: string): Promise<void> {
+    const asked = session.send('Page.navigate', { url })
+    await whenLoaded(asked.then(({ loaderId }) => loaderId))
+    const { errorText } = await asked
+    // There is no way back to the empty page before the first one.
+    if (isFresh) await session.send('Page.resetNavigationHistory').catch(() => undefined)
+    isFresh = false
+    if (errorText) throw new Error(errorText)
   }
 
   return {

@@ -4,6 +4,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { windowSourceId } from '#contracts/capture/desktop-windows.ts'
 import type { WebPage, WebPageNews, WebWindow, WebWindowNews } from '#contracts/browser/web-window.ts'
+import { hasComponent } from '#native/load-component.ts'
+import { loadSoundOutputs } from '#native/sound-outputs/index.ts'
 import { createBrowserHost, type HostedWindow } from '../browser/browser-host.ts'
 import { findChromium } from '../browser/chromium.ts'
 import { openScreen } from '../screen.ts'
@@ -38,12 +40,20 @@ export async function openWebWindow(options: WebWindowOptions): Promise<WebWindo
   const [display] = await screen.displays.list()
   const scaleFactor = display?.scaleFactor ?? 1
   const name = `lyr-web-${createHash('sha256').update(profileFolder).digest('hex').slice(0, 12)}`
+  // Whoever wants to hear the pages takes their sound from there: none of it reaches a loudspeaker by itself.
+  const silence = hasComponent('lyr_sound_outputs')
+    ? await loadSoundOutputs()
+        .openSilent(title)
+        .catch(() => undefined)
+    : undefined
   const host = createBrowserHost({
     name,
+    environment: silence === undefined ? {} : { PULSE_SINK: silence },
     executable: findChromium(),
     profileFolder,
     temporaryFolder: join(tmpdir(), name),
     headless: false,
+    opensPrograms: false,
     switches: [`--force-device-scale-factor=${scaleFactor}`, ...VISITOR_SWITCHES],
     preferences: VISITOR_PREFERENCES,
     onWindowRefused: news.windowRefused,
@@ -128,6 +138,7 @@ export async function openWebWindow(options: WebWindowOptions): Promise<WebWindo
     appear: box.appear,
     async close() {
       await host.dispose()
+      if (silence !== undefined) loadSoundOutputs().closeSilent(silence)
       box.close()
       screen.dispose()
     },

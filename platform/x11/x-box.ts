@@ -21,6 +21,7 @@ const Request = {
 const Event = {
   ButtonPress: 4,
   FocusIn: 9,
+  DestroyNotify: 17,
   UnmapNotify: 18,
   MapNotify: 19,
   ConfigureNotify: 22,
@@ -205,6 +206,7 @@ export async function openXBox(options: XBoxOptions) {
     else if (kind === Event.FocusIn && event[1] !== FROM_INFERIOR && event[8] === 0) giveKeyboard(typist || front, 0)
     else if (kind === Event.UnmapNotify) setAway(true)
     else if (kind === Event.MapNotify) setAway(false)
+    else if (kind === Event.DestroyNotify) closeWished()
     else if (kind === Event.ClientMessage && second === protocols && third === deletion) closeWished()
     if (kind === Event.ConfigureNotify || kind === Event.PropertyNotify) void look()
   })

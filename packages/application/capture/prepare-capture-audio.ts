@@ -4,9 +4,10 @@ import type { CaptureSurface } from '#contracts/capture/capture-preparation.ts'
 import type { CompositionLayerRequest } from '#contracts/composition/composition-presentation.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import type { ProcessAudioManager } from '../audio/process-audio/process-audio-manager.ts'
+import { isCaptureProgram } from '../audio/process-audio/scene-captures.ts'
 
 export interface CaptureAudioOptions {
-  readonly audio: Pick<ProcessAudioManager, 'prepareObservation'>
+  readonly audio: Pick<ProcessAudioManager, 'prepareObservation' | 'prepareCapture'>
   readonly registry: Pick<WindowRegistry, 'windowOwner'>
 }
 
@@ -19,16 +20,18 @@ export interface CaptureAudioRequest {
 
 const SILENCE_DB = -90
 
-/** The sound of the program whose window is captured. On previews it is only listened to, so that its level can be seen. */
+/** The sound of the application whose window is captured. On previews it is only listened to, so that its level can be seen. */
 export const createCaptureAudio =
   ({ audio, registry }: CaptureAudioOptions) =>
   async (material: Material, { surface, captureId, compositionLayer, isPreparationCurrent }: CaptureAudioRequest) => {
-    if (surface !== 'preview' && surface !== 'stream-preview') return undefined
-    if (compositionLayer && compositionLayer.gainDb <= SILENCE_DB) return undefined
+    const isProgram = isCaptureProgram(surface)
+    if (!isProgram && surface !== 'preview' && surface !== 'stream-preview') return undefined
+    if (compositionLayer && (compositionLayer.gainDb <= SILENCE_DB || (isProgram && !compositionLayer.playing))) return undefined
     const { captureKind } = captureSourceOf(material)
     const windowId = windowNumberOf(captureId)
     if ((captureKind !== 'window' && captureKind !== 'browser') || windowId === 0) return undefined
     const owner = await registry.windowOwner(windowId)
+    if (!owner && isProgram) throw new Error('Не удалось определить приложение выбранного окна.')
     if (!owner) return undefined
 
     /** What the last look found; each question has it look again. */
@@ -40,14 +43,16 @@ export const createCaptureAudio =
       )
       return isOwners
     }
-    return audio.prepareObservation({
+    const sound = {
       materialId: material.id,
       pid: owner.pid,
       // Browsers and their like play their sound in processes of their own.
       ownerRootPid: owner.pid,
       ownerName: owner.name,
-      originSurface: surface,
       isCurrent: isPreparationCurrent,
       verifyWindowOwner,
-    })
+    }
+    return isProgram
+      ? audio.prepareCapture({ ...sound, surface, settings: material.settings, compositionLayer })
+      : audio.prepareObservation({ ...sound, originSurface: surface })
   }

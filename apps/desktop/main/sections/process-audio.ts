@@ -1,5 +1,9 @@
 import { fileURLToPath } from 'node:url'
 import { createProcessAudioManager, type ProcessAudioManager } from '#application/audio/process-audio/process-audio-manager.ts'
+import type { PhysicalSoundOwner } from '#application/output/physical-audio-notices.ts'
+import { captureSourceOf } from '#contracts/capture/capture-source.ts'
+import { windowNumberOf } from '#contracts/capture/desktop-windows.ts'
+import { ownField, textOf } from '#contracts/core/shape.ts'
 import { PROCESS_AUDIO_CHANNELS as CHANNEL } from '#contracts/audio/process-audio-state.ts'
 import type { DecoderSound, DecoderSounds } from '#ports/video/decoder-process.ts'
 import type { MainSection, Root } from '../root.ts'
@@ -27,7 +31,43 @@ function buildManager(root: Root): void {
   root.provide('processAudio', manager)
   root.provide('decoderSounds', decoderSounds(root, manager))
   root.contribute('pageReturns', 1, manager.resume)
+  root.contribute('sceneActivations', 3, {
+    everyDirection: false,
+    prepare: (changes) => ({
+      async activate() {},
+      commit(commitState) {
+        const result = commitState()
+        manager.showCaptures(changes)
+        return result
+      },
+      async rollback() {},
+    }),
+  })
+  root.contribute('physicalSoundOwners', 2, physicalCaptures(root, manager))
   root.atShutdown('process-audio', 1, manager.dispose)
+}
+
+const SOUNDING = ['window', 'browser']
+
+/** The sound of captured windows on the further outputs. Their programs are the same windows: each output gets it by a wish of its own. */
+function physicalCaptures(root: Root, manager: ProcessAudioManager): PhysicalSoundOwner {
+  return {
+    plays: ({ kind }, material) =>
+      kind === 'capture' && material !== null && SOUNDING.includes(captureSourceOf(material).captureKind),
+    async set(presentation, on) {
+      const { materialId, audioOwnerId: ownerId, settings } = presentation
+      const windowId = windowNumberOf(textOf(ownField(presentation, 'captureId')))
+      const owner = on ? await root.shell.sources?.windows.windowOwner(windowId) : undefined
+      if (on && !owner) throw new Error('Приложение выбранного окна сейчас недоступно.')
+      await manager.setIndependentCapture({
+        materialId,
+        ownerId,
+        enabled: on,
+        ...(owner && { pid: owner.pid, ownerRootPid: owner.pid, ownerName: owner.name }),
+        ...(settings && { settings }),
+      })
+    },
+  }
 }
 
 /** A film whose sound can't be had is shown without it, and the operator is told. */

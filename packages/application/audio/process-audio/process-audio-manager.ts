@@ -8,6 +8,7 @@ import { createSerialQueue } from '../../core/serial-queue.ts'
 import { settleOwners } from '../../core/settle-owners.ts'
 import { type FilmSound, filmWish, materialWish, type SoundSettings } from './claim-wishes.ts'
 import { createObservations } from './observations.ts'
+import { createSceneCaptures } from './scene-captures.ts'
 import { createPageStates } from './page-states.ts'
 import { type ClaimWish, ownerRootOf } from './process-audio-claim.ts'
 import { createProcessAudioClaiming } from './process-audio-claiming.ts'
@@ -83,6 +84,7 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
   const setClaim = (id: string, wish: ClaimWish) => enqueue(() => claiming.set(id, wish))
   const removeClaim = (id: string) => enqueue(() => claiming.remove(id))
   const observations = createObservations({ setClaim, removeClaim, isOpen, report })
+  const captures = createSceneCaptures({ setClaim, removeClaim, isOpen, report })
 
   /** Waits for an application that is just opening its sound. */
   async function setClaimSoon(id: string, wish: ClaimWish) {
@@ -105,6 +107,7 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
       })
     }
     observations.retry()
+    captures.retry()
   }, BEAT)
   timer.unref()
 
@@ -112,6 +115,7 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
     clearInterval(timer)
     recovery.dispose()
     observations.clear()
+    captures.clear()
     await jobs.whenIdle()
     const endWorker = async () => {
       if (!link.isRunning()) return
@@ -191,6 +195,8 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
 
     acquireObservation: observations.acquire,
     prepareObservation: observations.prepare,
+    prepareCapture: captures.prepare,
+    showCaptures: captures.show,
 
     probeSystemAudio: () =>
       enqueue(async () => {

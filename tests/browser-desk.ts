@@ -1,0 +1,65 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { Screen } from './screen.ts'
+
+/**
+ * A page of the web: red, and blue as long as somebody is logged in, which a click in its upper half does. A turn of the wheel
+ * brings its green end. It plays a tone.
+ */
+const PAGE = `<!doctype html><meta charset="utf-8"><title>Сайт</title>
+<style>body{margin:0} div{height:100vh;background:red} .in div{background:blue} p{margin:0;height:100vh;background:lime}</style>
+<div></div><p></p>
+<script>
+const draw = () => document.documentElement.classList.toggle('in', document.cookie.includes('login'))
+draw()
+document.querySelector('div').onclick = () => { document.cookie = 'login=1; max-age=9999'; draw() }
+const context = new AudioContext()
+const tone = new OscillatorNode(context, { frequency: 700 })
+tone.connect(new GainNode(context, { gain: 0.3 })).connect(context.destination)
+tone.start()
+</script>`
+
+export async function openWebSite(pages: Readonly<Record<string, string>> = {}) {
+  const asked: string[] = []
+  const server = createServer(({ url = '' }, response) => {
+    asked.push(url)
+    response.setHeader('content-type', 'text/html')
+    response.end(pages[url] ?? PAGE)
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  return {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+    asked,
+    close: () => {
+      server.closeAllConnections()
+      server.close()
+    },
+  }
+}
+
+/** The browser's window, for a real mouse: places are in pixels from the upper left corner of its page. */
+export async function findBrowser({ tool }: Screen, slot = 1) {
+  const ids = (await tool('search', '--sync', '--onlyvisible', '--name', `Браузер ${slot}`)).split('\n')
+  const places = await Promise.all(
+    ids.map(async (id) => {
+      const text = await tool('getwindowgeometry', '--shell', id)
+      const read = (name: string) => Number(new RegExp(`^${name}=(-?\\d+)$`, 'm').exec(text)?.[1])
+      return { id, x: read('X'), y: read('Y'), height: read('HEIGHT') }
+    }),
+  )
+  const [box] = places.toSorted((a, b) => b.height - a.height)
+  if (!box) throw new Error('There is no such browser')
+  await tool('windowactivate', '--sync', box.id)
+  const point = (x: number, y: number) => tool('mousemove', String(box.x + x), String(box.y + 88 + y))
+  return {
+    async click(x: number, y: number): Promise<void> {
+      await point(x, y)
+      await tool('click', '1')
+    },
+    async scroll(x: number, y: number, turns: number): Promise<void> {
+      await point(x, y)
+      for (let turn = 0; turn < turns; ++turn) await tool('click', '5')
+    },
+    close: () => tool('key', 'alt+F4'),
+  }
+}

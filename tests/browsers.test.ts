@@ -1,0 +1,78 @@
+import { rm } from 'node:fs/promises'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { findBrowser, openWebSite } from './browser-desk.ts'
+import { BLUE, coloursOf, RED } from './colours.ts'
+import { startScreen, type Screen } from './screen.ts'
+import { openSoundServer, type SoundServer } from './sound-server.ts'
+import { processesOf, startStudio, temporaryFolder, until, type Studio } from './studio.ts'
+
+const GREEN = '0,255,0'
+const TONE = 700
+let folder: string
+let screen: Screen
+let sound: SoundServer
+let studio: Studio
+let site: Awaited<ReturnType<typeof openWebSite>>
+
+const start = () => {
+  const { PULSE_SERVER = '', PULSE_COOKIE = '' } = sound.environment as Record<string, string>
+  return startStudio({ folder, display: screen.display, environment: { PULSE_SERVER, PULSE_COOKIE } })
+}
+
+beforeEach(async () => {
+  folder = await temporaryFolder()
+  ;[screen, sound, site] = await Promise.all([startScreen(), openSoundServer(), openWebSite()])
+  studio = await start()
+})
+afterEach(async () => {
+  await studio?.dispose()
+  site?.close()
+  await sound?.close()
+  await screen?.dispose()
+  await rm(folder, { recursive: true, force: true })
+})
+
+const colourOf = async (stage: 'preview' | 'program') => (await coloursOf(studio.page, `#${stage}Frame`, [[50, 50]]))[0]
+
+/** Opens a page with the mouse, as the operator does, and takes it to the program. */
+async function showPage(address: string): Promise<void> {
+  const { page } = studio
+  await page.locator('#sourcesModeBtn').click()
+  await page.getByText('＋ Браузер').click()
+  await page.getByLabel('Адрес страницы').fill(address)
+  await page.getByText('Открыть браузер').click()
+  await page.locator('#captureMaterials .media-item').last().click()
+  await expect.poll(() => colourOf('preview')).toBe(RED)
+  await page.locator('#sceneTake').click()
+  await expect.poll(() => colourOf('program')).toBe(RED)
+}
+
+const isHeard = async () => ((await sound.listen('hall', TONE))[0] ?? -180) > -30
+
+test('a page of the web stands on Program, follows the mouse in its window, and is heard only there', async () => {
+  const { page } = studio
+  await showPage(site.address)
+  await expect.poll(isHeard).toBe(true)
+  const browser = await findBrowser(screen)
+  await browser.click(600, 300)
+  await expect.poll(() => colourOf('program')).toBe(BLUE)
+  await browser.scroll(600, 300, 10)
+  await expect.poll(() => colourOf('program')).toBe(GREEN)
+  await page.locator('#sceneTake').click()
+  await expect.poll(isHeard).toBe(false)
+})
+
+test('a closed browser comes back with the login that was made in it, and nothing of it outlives the studio', async () => {
+  await showPage(site.address)
+  const browser = await findBrowser(screen)
+  await browser.click(600, 300)
+  await expect.poll(() => colourOf('program')).toBe(BLUE)
+  const visits = site.asked.length
+  await browser.close()
+  await until(() => site.asked.length > visits, { what: 'The new start of the browser' })
+  await expect.poll(() => colourOf('program')).toBe(BLUE)
+
+  studio.process.kill('SIGKILL')
+  await until(async () => (await processesOf(folder)).length === 0, { what: 'The end of all processes' })
+  expect(sound.control('list', 'short', 'sinks').match(/\thall\t/g)).toHaveLength(1)
+})
