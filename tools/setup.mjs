@@ -75,6 +75,10 @@ const TEST_PACKAGES = {
   'libreoffice-impress': ['/usr/lib/libreoffice/program/libsdlo.so'],
   'libreoffice-gtk3': ['/usr/lib/libreoffice/program/libvclplug_gtk3lo.so'],
   'python3-uno': ['/usr/lib/python3/dist-packages/uno.py'],
+  // The sound of slide decks.
+  'gstreamer1.0-plugins-good': ['x86_64', 'aarch64'].map(
+    (kind) => `/usr/lib/${kind}-linux-gnu/gstreamer-1.0/libgstpulseaudio.so`,
+  ),
   'fonts-crosextra-caladea': ['/usr/share/fonts/truetype/crosextra/Caladea-Regular.ttf'],
 }
 

@@ -62,6 +62,12 @@ def write_settings():
     (profile / 'user/registrymodifications.xcu').write_text(
         f'<?xml version="1.0" encoding="UTF-8"?><oor:items xmlns:oor="http://openoffice.org/2001/registry">{items}</oor:items>'
     )
+    # With these it takes the profile for one whose extensions are in order. Without them it starts twice.
+    versions = pathlib.Path(program).with_name('versionrc').read_text()
+    for name, text in (('buildid', versions.partition('buildid=')[2].partition('\n')[0]), ('bundled/lastsynchronized', '1'), ('shared/lastsynchronized', '1')):
+        mark = profile / 'user/extensions' / name
+        mark.parent.mkdir(parents=True, exist_ok=True)
+        mark.write_text(text)
 
 
 def launch():

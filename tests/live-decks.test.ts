@@ -1,0 +1,80 @@
+import { spawnSync } from 'node:child_process'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { writeTestDeck } from '#adapters/presentation/test-deck.ts'
+import { BLUE, coloursOf, RED } from './colours.ts'
+import { dropFiles } from './drop-files.ts'
+import { openSoundServer, sine, type SoundServer } from './sound-server.ts'
+import { startStudio, temporaryFolder, type Studio } from './studio.ts'
+import { waveFile } from './wave-file.ts'
+
+const TONE = 440
+const SILENT = expect.toSatisfy((level: number) => level < -60)
+const HEARD = expect.toSatisfy((level: number) => level > -30)
+const settled = { timeout: 60_000 }
+const RELATIONS = 'http://schemas.openxmlformats.org/package/2006/relationships'
+const SOUND = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/audio'
+
+let server: SoundServer
+let folder: string
+let studio: Studio
+beforeAll(async () => {
+  server = await openSoundServer()
+  folder = await temporaryFolder()
+  // A minute of it in a small file.
+  const tone = waveFile(sine(6 * TONE, 10), 8_000)
+  const sounding = '<p:transition><p:sndAc><p:stSnd><p:snd r:embed="rId1" name="tone.wav"/></p:stSnd></p:sndAc></p:transition>'
+  const toFile = `<Relationship Id="rId1" Type="${SOUND}" Target="../media/tone.wav"/>`
+  await writeTestDeck(join(folder, 'live.pptx'), {
+    slides: [{ colour: 'FF0000' }, { colour: '0000FF', extra: sounding }],
+    entries: {
+      'ppt/slides/_rels/slide2.xml.rels': `<Relationships xmlns="${RELATIONS}">${toFile}</Relationships>`,
+      'ppt/media/tone.wav': tone,
+    },
+  })
+  studio = await startStudio()
+})
+afterAll(async () => {
+  await studio?.dispose()
+  await server?.close()
+  await rm(folder, { recursive: true, force: true })
+})
+
+const childrenOf = (process: number, name: string) =>
+  spawnSync('pgrep', ['-P', String(process), '-f', name], { encoding: 'utf8' })
+    .stdout.split('\n')
+    .flatMap((id) => Number(id) || [])
+const programShows = (colour: string) =>
+  vi.waitFor(async () => expect((await coloursOf(studio.page, '#programFrame', [[20, 20]]))[0]).toBe(colour), settled)
+
+test('a deck that runs live is heard only while it is on air, and leaves its last picture when it breaks off', async () => {
+  const { page } = studio
+  const card = page.locator('.media-item:visible')
+  const prepare = async () => {
+    await card.locator('[data-material-control=prepare]').click()
+    await card.locator('.is-prepared').waitFor()
+  }
+  await dropFiles(page, [join(folder, 'live.pptx')])
+  await prepare()
+  await card.locator('.media-preview').click()
+  await page.locator('.lyr-preview-panel').getByRole('button', { name: 'Следующая страница' }).click()
+  await page.locator('.lyr-preview-panel').getByText('2 / 2').waitFor()
+  await vi.waitFor(() => expect(server.control('list', 'short', 'sink-inputs')).toContain('8000Hz'), settled)
+  const studioId = studio.process.pid ?? 0
+  for (const id of childrenOf(studioId, 'звук приложений')) process.kill(id, 'SIGKILL')
+  expect(await server.listen('hall', TONE)).toEqual([SILENT])
+
+  await page.locator('#sceneTake').click()
+  await programShows(BLUE)
+  await vi.waitFor(async () => expect(await server.listen('hall', TONE)).toEqual([HEARD]), settled)
+
+  const [office] = childrenOf(studioId, 'office.py').flatMap((script) => childrenOf(script, 'soffice'))
+  process.kill(office ?? 0, 'SIGKILL')
+  await page.getByText('Окно показа LibreOffice Impress закрыто').waitFor()
+  await programShows(BLUE)
+  expect(await server.listen('hall', TONE)).toEqual([SILENT])
+  await prepare()
+  await page.locator('.lyr-program-panel').getByRole('button', { name: 'Предыдущая страница' }).click()
+  await programShows(RED)
+})
