@@ -44,6 +44,14 @@ export async function loadSoundFile(element: HTMLMediaElement, location: string,
   await metadata
 }
 
+/** Has the element read its file anew if that had broken off: its disk may be back. */
+export async function reviveSoundFile(element: HTMLMediaElement, location: string, wait: ElementWait): Promise<void> {
+  if (!element.error) return
+  const { currentTime } = element
+  await loadSoundFile(element, location, wait)
+  element.currentTime = currentTime
+}
+
 /** 0 for a file that doesn't know its end. */
 export const knownDuration = ({ duration }: HTMLMediaElement): number => (Number.isFinite(duration) ? duration : 0)
 

@@ -3,18 +3,27 @@ import { createPlayerTrackDecoder, type PlayerTrackDecoderOptions } from './play
 
 class SoundElement extends EventTarget {
   duration = 10
+  currentTime = 0
+  error: object | null = null
+  readonly read: string[] = []
+  set src(address: string) {
+    this.read.push(address)
+    this.error = null
+  }
   pause(): void {}
   load(): void {}
   removeAttribute(): void {}
   async play(): Promise<void> {
+    if (this.error) throw new Error('The file can not be played')
     this.tell('play')
   }
   tell(name: string): void {
+    if (name === 'error') this.error = {}
     this.dispatchEvent(new Event(name))
   }
 }
 
-test('a file that breaks off while it plays has ended, one that can not be opened has not', async () => {
+test('a file that breaks off while it plays has ended and can be played again; one that can not be opened has not', async () => {
   const elements: SoundElement[] = []
   const ended: string[] = []
   const nothing = () => {}
@@ -37,7 +46,15 @@ test('a file that breaks off while it plays has ended, one that can not be opene
   await early
   const opened = decoder.prepare('/song.mp3', { trackId: 'song' })
   elements[1]?.tell('loadedmetadata')
-  await decoder.play(await opened)
+  const sound = await opened
+  await decoder.play(sound)
+  sound.element.currentTime = 7
   elements[1]?.tell('error')
   expect(ended).toEqual(['song'])
+
+  const again = decoder.play(sound)
+  elements[1]?.tell('loadedmetadata')
+  await again
+  expect(sound.element.currentTime).toBe(7)
+  expect(elements[1]?.read).toHaveLength(2)
 })

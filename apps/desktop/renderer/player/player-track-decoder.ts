@@ -2,7 +2,14 @@ import { codedError } from '#contracts/core/coded-error.ts'
 import { fileNameOf } from '#contracts/material/file-names.ts'
 import type { DecodedSound, PlayerDecoderPort } from '#ports/audio/audio-decoder.ts'
 import type { AudioGraphRuntime } from '../audio/graph/audio-graph-runtime.ts'
-import { closeSoundElement, createSoundElement, elementEvent, knownDuration, loadSoundFile } from '../audio/sound-element.ts'
+import {
+  closeSoundElement,
+  createSoundElement,
+  elementEvent,
+  knownDuration,
+  loadSoundFile,
+  reviveSoundFile,
+} from '../audio/sound-element.ts'
 
 export interface PlayerTrackDecoderOptions {
   readonly document: Document
@@ -52,6 +59,7 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
 
   const sourceOf = ({ trackId }: PlayerSound) => `player:${trackId}`
   const isReleased = ({ released }: PlayerSound) => released.signal.aborted
+  const readingOf = ({ released }: PlayerSound) => ({ signal: released.signal, timeoutMs: metadataTimeoutMs, refusal: failed })
 
   function reportClock(sound: PlayerSound): void {
     if (isReleased(sound) || sound.isSeeking) return
@@ -117,9 +125,9 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
   }
 
   async function load(sound: PlayerSound): Promise<void> {
-    const { element, location, released } = sound
+    const { element, location } = sound
     try {
-      await loadSoundFile(element, location, { signal: released.signal, timeoutMs: metadataTimeoutMs, refusal: failed })
+      await loadSoundFile(element, location, readingOf(sound))
       if (disposed || isReleased(sound)) throw cancelled('Плеер закрыт.')
       sound.duration = knownDuration(element)
     } catch (error) {
@@ -156,7 +164,8 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
   }
 
   async function seek(sound: PlayerSound, seconds: number): Promise<void> {
-    const { element, released } = sound
+    const { element, location, released } = sound
+    await reviveSoundFile(element, location, readingOf(sound))
     const duration = knownDuration(element) || sound.duration
     const wanted = Math.max(0, Number(seconds) || 0)
     const target = duration > 0 ? Math.min(wanted, duration) : wanted
@@ -249,6 +258,7 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
     clearPreload,
     async play(sound: PlayerSound): Promise<void> {
       if (isReleased(sound)) throw new Error('Аудиофайл закрыт.')
+      await reviveSoundFile(sound.element, sound.location, readingOf(sound))
       if (!sound.isHeld) files.hold(sound.location)
       sound.isHeld = true
       await audioRuntime.activatePlayback()

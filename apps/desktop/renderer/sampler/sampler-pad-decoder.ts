@@ -2,7 +2,14 @@ import { codedError } from '#contracts/core/coded-error.ts'
 import { fileNameOf, withoutExtension } from '#contracts/material/file-names.ts'
 import type { DecodedSound, PadDecoderPort } from '#ports/audio/audio-decoder.ts'
 import type { AudioGraphRuntime } from '../audio/graph/audio-graph-runtime.ts'
-import { closeSoundElement, createSoundElement, elementEvent, knownDuration, loadSoundFile } from '../audio/sound-element.ts'
+import {
+  closeSoundElement,
+  createSoundElement,
+  elementEvent,
+  knownDuration,
+  loadSoundFile,
+  reviveSoundFile,
+} from '../audio/sound-element.ts'
 
 export interface SamplerPadDecoderOptions {
   readonly document: Document
@@ -22,6 +29,7 @@ interface Range {
 /** The open file of one pad. */
 export interface PadSound extends DecodedSound {
   readonly trackId: string
+  readonly location: string
   readonly element: HTMLAudioElement
   readonly released: AbortController
   duration: number
@@ -43,6 +51,7 @@ const [SHORTEST_LOOK, LONGEST_LOOK] = [4, 25]
 
 const closed = () => codedError('SAMPLER_DECODER_DISPOSED', 'Сэмплер закрыт.')
 const cancelled = () => codedError('SAMPLER_PREPARATION_CANCELLED', 'Подготовка сэмпла отменена.')
+const unreadable = () => codedError('SAMPLER_DECODER_FAILURE', 'Не удалось открыть сэмпл.')
 const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, Number(value) || 0))
 
 /** Plays parts of sound files exactly, each pad as a source of the mixer. */
@@ -52,6 +61,7 @@ export function createSamplerPadDecoder({ document, audioRuntime, onEnded = () =
 
   const sourceOf = ({ trackId }: PadSound) => `sampler:${trackId}`
   const isReleased = ({ released }: PadSound) => released.signal.aborted
+  const readingOf = ({ released }: PadSound) => ({ signal: released.signal, timeoutMs: METADATA_MS, refusal: unreadable })
 
   function forgetRange(sound: PadSound): void {
     clearTimeout(sound.rangeTimer)
@@ -134,7 +144,7 @@ export function createSamplerPadDecoder({ document, audioRuntime, onEnded = () =
       const element = createSoundElement(document)
       const name = withoutExtension(fileNameOf(location)) || 'Сэмпл'
       const sound: PadSound = {
-        ...{ trackId, element, released, name, duration: 0, home: 0, isActive: false },
+        ...{ trackId, location, element, released, name, duration: 0, home: 0, isActive: false },
         ...{ range: undefined, rangeTimer: undefined, seeking: undefined },
       }
       const options = { signal: released.signal }
@@ -146,8 +156,7 @@ export function createSamplerPadDecoder({ document, audioRuntime, onEnded = () =
       signal?.addEventListener('abort', follow, options)
       try {
         if (signal?.aborted) throw cancelled()
-        const refusal = () => codedError('SAMPLER_DECODER_FAILURE', 'Не удалось открыть сэмпл.')
-        await loadSoundFile(element, location, { signal: released.signal, timeoutMs: METADATA_MS, refusal })
+        await loadSoundFile(element, location, readingOf(sound))
         if (disposed || isReleased(sound)) throw closed()
         sound.duration = knownDuration(element)
         if (!deferBinding) bind(sound)
@@ -161,9 +170,10 @@ export function createSamplerPadDecoder({ document, audioRuntime, onEnded = () =
     },
     bind,
     async playRange(sound: PadSound, from: number, to: number): Promise<void> {
-      const { element, duration } = sound
+      const { element, location, duration } = sound
       forgetRange(sound)
       element.pause()
+      await reviveSoundFile(element, location, readingOf(sound))
       const first = clamp(from, 0, duration)
       const end = Math.max(first, Math.min(duration, Number(to) || duration))
       await seek(sound, first)
@@ -179,6 +189,7 @@ export function createSamplerPadDecoder({ document, audioRuntime, onEnded = () =
     },
     async play(sound: PadSound): Promise<void> {
       forgetRange(sound)
+      await reviveSoundFile(sound.element, sound.location, readingOf(sound))
       audioRuntime.setMediaPlaybackEnd(sound.element, null)
       await audioRuntime.activatePhysicalOutputs()
       await start(sound)
