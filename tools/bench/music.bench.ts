@@ -51,13 +51,15 @@ async function playlist(): Promise<number> {
   await writeFile(join(profiles, 'player.v1.json'), JSON.stringify(stored))
   const studio = await startStudio({ folder })
   try {
-    return await studio.page.evaluate(async () => {
+    return await studio.page.evaluate(async (songs) => {
       const start = performance.now()
       document.querySelector<HTMLElement>('#playerModeBtn')?.click()
       await new Promise((shown) => requestAnimationFrame(() => requestAnimationFrame(shown)))
       const time = performance.now() - start
-      return document.querySelectorAll('.music-track').length === 3000 ? time : NaN
-    })
+      // Only those in sight are there.
+      const row = document.querySelector<HTMLElement>('.music-track')
+      return row && Math.round((row.parentElement?.scrollHeight ?? 0) / row.offsetHeight) === songs ? time : NaN
+    }, SONGS)
   } finally {
     await studio.dispose()
     await rm(folder, { recursive: true, force: true })

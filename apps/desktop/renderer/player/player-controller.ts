@@ -545,6 +545,7 @@ export function createPlayerController(options: PlayerControllerOptions) {
     files.subscribeChanges(refresh.force),
     endDrops,
     unregister,
+    tracks.dispose,
     waveform.dispose,
   ]
   const { settings } = service.snapshot()

@@ -1,7 +1,8 @@
 import type { PlayerGroup, PlayerPlaylist, PlayerSet, PlayerTrack } from '#contracts/player/player-set.ts'
 import { playlistOf } from '#domain/player/player-tracks.ts'
 import { clockText } from '../toolkit/clock-text.ts'
-import { arrangeChildren, element, setControlTitle } from '../toolkit/element.ts'
+import { element, setControlTitle } from '../toolkit/element.ts'
+import { createLongList, type LongListLine } from '../toolkit/long-list.ts'
 
 export interface ShownTracks {
   readonly set: PlayerSet
@@ -27,8 +28,9 @@ interface Row {
 const lowered = (text: string) => text.toLocaleLowerCase('ru')
 export const isGone = ({ available, status }: PlayerTrack): boolean => available === false || status === 'missing'
 
-/** The tracks of the player. Thousands of rows stay as they are while one of them changes. */
+/** The tracks of the player, thousands of them if need be. */
 export function createTrackListView(document: Document, list: HTMLElement) {
+  const longList = createLongList(list)
   let rows = new Map<string, Row>()
   let headers = new Map<string, HTMLElement>()
   const empty = element(document, 'p', { class: 'empty-place' })
@@ -99,24 +101,21 @@ export function createTrackListView(document: Document, list: HTMLElement) {
     const offered = scope === 'all' ? set.tracks : (active?.trackIds ?? []).flatMap((id) => known.get(id) ?? [])
     const visible = wanted === '' ? offered : offered.filter(({ name }) => lowered(name).includes(wanted))
     const numbers = numbersOf(scope === 'all' ? set.playlists : active ? [active] : [])
-    const row = (track: PlayerTrack) =>
-      drawRow(track, numbers.get(track.id) ?? 0, track.id === selectedTrackId, durationOf(track.id))
+    const row = (track: PlayerTrack): LongListLine => ({
+      key: `track:${track.id}`,
+      draw: () => drawRow(track, numbers.get(track.id) ?? 0, track.id === selectedTrackId, durationOf(track.id)),
+    })
 
     const isFlat = wanted !== '' || scope === 'all'
     const groups = isFlat ? [] : (active?.groups ?? [])
-    const children = (isFlat ? visible : visible.filter(({ groupId }) => groupId === null)).map(row)
+    const lines = (isFlat ? visible : visible.filter(({ groupId }) => groupId === null)).map(row)
     for (const group of groups) {
       const own = visible.filter(({ groupId }) => groupId === group.id)
-      children.push(drawHeader(group, own.length))
-      if (!group.collapsed) children.push(...own.map(row))
+      lines.push({ key: `group:${group.id}`, draw: () => drawHeader(group, own.length) })
+      if (!group.collapsed) lines.push(...own.map(row))
     }
-    if (children.length === 0) {
-      empty.textContent = wanted === '' ? 'Добавьте файлы или папки с музыкой' : 'Совпадений не найдено'
-      children.push(empty)
-    }
-    const { scrollTop } = list
-    arrangeChildren(list, children)
-    list.scrollTop = scrollTop
+    empty.textContent = wanted === '' ? 'Добавьте файлы или папки с музыкой' : 'Совпадений не найдено'
+    longList.show(lines, empty)
     rows = new Map([...rows].filter(([id]) => known.has(id)))
     headers = new Map([...headers].filter(([id]) => groups.some((group) => group.id === id)))
   }
@@ -125,6 +124,7 @@ export function createTrackListView(document: Document, list: HTMLElement) {
     draw,
     nameButton: (trackId: string) => rows.get(trackId)?.element.querySelector<HTMLElement>('.music-track-select'),
     nameOf: (trackId: string) => rows.get(trackId)?.name,
+    dispose: longList.dispose,
   }
 }
 
