@@ -18,14 +18,17 @@ std::optional<RepeatedInput> readRepeatedInput(const std::string& address) {
   if (!segment.starts_with('%')) throw std::invalid_argument("VIDEO_REPEAT_INVALID");
   const char* const end = segment.data() + segment.size();
   size_t nameBytes = 0;
-  double seconds = 0;
   const auto [afterLength, lengthError] = std::from_chars(segment.data() + 1, end, nameBytes);
-  const size_t nameEnd = afterLength - segment.data() + 1 + nameBytes;
-  const bool named = lengthError == std::errc() && *afterLength == '%' && nameBytes < segment.size() &&
-                     segment.compare(nameEnd < segment.size() ? nameEnd : 0, 3, ",0,") == 0;
-  if (!named || std::from_chars(segment.data() + nameEnd + 3, end, seconds).ptr != end || !(seconds > 0))
-    throw std::invalid_argument("VIDEO_REPEAT_INVALID");
-  RepeatedInput repeated{"edl://", kRepetitions * seconds};
+  const bool named = lengthError == std::errc() && afterLength < end && *afterLength == '%' && nameBytes < size_t(end - afterLength);
+  const char* place = named ? afterLength + 1 + nameBytes : end;
+  const auto readNumber = [&] {
+    double number = -1;
+    if (place < end && *place == ',') place = std::from_chars(place + 1, end, number).ptr;
+    return number;
+  };
+  const double start = readNumber(), seconds = readNumber();
+  if (place != end || !(start >= 0) || !(seconds > 0)) throw std::invalid_argument("VIDEO_REPEAT_INVALID");
+  RepeatedInput repeated{"edl://", kRepetitions * seconds, start > 0};
   for (int i = 0; i < kRepetitions; ++i) repeated.address += segment + ';';
   return repeated;
 }

@@ -49,6 +49,10 @@ constexpr std::pair<const char*, const char*> kOptions[] = {
     {"zimg-dither", "no"},
     // A picture without sound to follow may come late, but it comes.
     {"framedrop", "no"},
+    // How far a decoder may be ahead where it is allowed to.
+    {"vd-queue-max-secs", "2"},
+    {"vd-queue-max-samples", "120"},
+    {"vd-queue-max-bytes", "256MiB"},
     {"sws-fast", "yes"},
 };
 
@@ -134,6 +138,8 @@ void VideoSource::load(const VideoInput& input) {
       {"loop-file", endless ? "inf" : "no"},
       {"aid", input.silent ? "no" : "auto"},
       {"vf", kTurns[input.turns % 4]},
+      // The decoder has to begin at a picture far before the part: it needs a lead for that.
+      {"vd-queue-enable", repeated && repeated->isPart ? "yes" : "no"},
   };
   constexpr size_t count = std::size(options);
   char* names[count];
@@ -417,7 +423,11 @@ void VideoSource::learn(const mpv_event_property& property) {
     const bool on = *static_cast<const int*>(property.data);
     if (name == "eof-reached") status_.endReached = on;
     if (name == "idle-active") status_.parked = on && wanted_.width == 0;
-    if (name == "pause" && pauseOrders_ == 0) status_.paused = on;
+    if (name == "pause" && pauseOrders_ == 0) {
+      // Nobody asked for it: the player stops by itself only at the end, and may tell of that later.
+      if (on && !status_.paused) status_.endReached = true;
+      status_.paused = on;
+    }
   } else if (property.format == MPV_FORMAT_DOUBLE) {
     const double value = *static_cast<const double*>(property.data);
     if (name == "duration") status_.duration = value;

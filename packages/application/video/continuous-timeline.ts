@@ -8,11 +8,14 @@ const USUAL_EXCESS = 0.1
 /** What is asked of a decoder, as far as it decides how it repeats. */
 type PlayedRange = Omit<DecoderStart, 'width' | 'height' | 'position' | 'sourceId' | 'receiver' | 'silent'>
 
-/** A whole file that repeats as one continuous video, so that no loop ever shows a seam. */
+/** A file, or a part of it, that repeats as one continuous video, so that no loop ever shows a seam. */
 export interface ContinuousTimeline {
   readonly input: string
-  /** Length of one pass, and of the file as it was probed. */
+  /** Seconds of the file between which it plays, and the length of one pass: some files have a little more than that. */
+  readonly start: number
+  readonly end: number
   readonly cycle: number
+  /** Of the file as it was probed. */
   readonly duration: number
   /** Whether the file is exactly as long as its pictures. */
   readonly isExact: boolean
@@ -29,32 +32,45 @@ function picturesOf({ frameCount, frameRate }: PlayedRange): number {
     : Number.NaN
 }
 
-function timelineOf({ location, duration, loopProperties }: PlayedRange, cycle: number, isExact: boolean): ContinuousTimeline {
-  const looping = loopProperties?.['loop-file'] === 'inf'
-  const input = `edl://!lyr_repeat;%${new TextEncoder().encode(location).length}%${location},0,${cycle}`
-  return { input, cycle, duration, isExact, looping, stopCycle: looping ? null : 0 }
+function timelineOf(
+  { location, duration, loopProperties }: PlayedRange,
+  { start = 0, cycle, isExact = false }: { readonly start?: number; readonly cycle: number; readonly isExact?: boolean },
+): ContinuousTimeline {
+  const input = `edl://!lyr_repeat;%${new TextEncoder().encode(location).length}%${location},${start},${cycle}`
+  const looping = loopProperties?.['loop-file'] === 'inf' || isPartRepeated(loopProperties)
+  const end = start === 0 ? duration : start + cycle
+  return { input, start, end, cycle, duration, isExact, looping, stopCycle: looping ? null : 0 }
 }
 
-function isWholeFile({ location, duration, trimStart, trimEnd, trimPreview, settings }: PlayedRange): boolean {
-  if (trimPreview || settings?.pingPong || trimStart !== 0 || trimEnd !== duration) return false
-  return location.startsWith('/') && Number.isFinite(duration) && duration > 0
-}
+const isPartRepeated = (properties: PlayedRange['loopProperties']) => properties?.['ab-loop-count'] === 'inf'
+
+const isPlainFile = ({ location, duration, trimPreview, settings }: PlayedRange) =>
+  !trimPreview && !settings?.pingPong && location.startsWith('/') && Number.isFinite(duration) && duration > 0
+
+const isWholeFile = (range: PlayedRange) =>
+  isPlainFile(range) && range.trimStart === 0 && range.trimEnd === range.duration
 
 /** Nothing where only a part of the file plays, or where the file's frames and its length disagree. */
 export function continuousTimelineOf(start: PlayedRange): ContinuousTimeline | null {
   const cycle = picturesOf(start)
   const isExact = Math.abs(cycle - start.duration) <= TOLERANCE
-  return isWholeFile(start) && isExact && /\.(mp4|mov|m4v)$/i.test(start.location) ? timelineOf(start, cycle, true) : null
+  return isWholeFile(start) && isExact && /\.(mp4|mov|m4v)$/i.test(start.location) ? timelineOf(start, { cycle, isExact: true }) : null
 }
 
 /**
- * For any other file that repeats as a whole: the player itself would stand still at every turn until the sound has started
- * anew. What a file has in sound beyond its last picture is left out.
+ * For anything else that repeats: the player itself would stand still at every turn until pictures and sound have started anew.
+ * What a file has in sound beyond its last picture is left out.
  */
-export function repeatedTimelineOf(start: PlayedRange): ContinuousTimeline | null {
-  if (!isWholeFile(start) || start.loopProperties?.['loop-file'] !== 'inf') return null
-  const cycle = picturesOf(start)
-  return timelineOf(start, Math.abs(cycle - start.duration) <= USUAL_EXCESS ? cycle : start.duration, false)
+export function repeatedTimelineOf(range: PlayedRange): ContinuousTimeline | null {
+  const { duration, loopProperties } = range
+  const pictures = picturesOf(range)
+  const last = Math.abs(pictures - duration) <= USUAL_EXCESS ? pictures : duration
+  if (isPartRepeated(loopProperties)) {
+    const start = Number(loopProperties?.['ab-loop-a'])
+    const cycle = Math.min(Number(loopProperties?.['ab-loop-b']), last) - start
+    return isPlainFile(range) && cycle > 0 ? timelineOf(range, { start, cycle }) : null
+  }
+  return loopProperties?.['loop-file'] === 'inf' && isWholeFile(range) ? timelineOf(range, { cycle: last }) : null
 }
 
 const playedOf = (status: DecoderStatus) => (Number.isFinite(status['time-pos']) ? Math.max(0, status['time-pos']) : 0)
@@ -64,9 +80,9 @@ export const cycleOf = (status: DecoderStatus, { cycle }: ContinuousTimeline) =>
 /** The decoder's status as if the file had been played once. */
 export function clipStatusOf(status: DecoderStatus, timeline: ContinuousTimeline | null): ClipStatus {
   if (!timeline) return status
-  const { cycle, duration, looping, isExact } = timeline
-  const folded = playedOf(status) - cycleOf(status, timeline) * cycle
+  const { start, end, cycle, duration, looping, isExact } = timeline
+  const folded = start + playedOf(status) - cycleOf(status, timeline) * cycle
   // At the very end the fold would lead back to the beginning.
-  const position = !looping && status.eofReached ? duration : Math.min(Math.max(folded, 0), duration)
+  const position = !looping && status.eofReached ? end : Math.min(Math.max(folded, start), end)
   return { ...status, 'time-pos': position, duration, ...(isExact && { continuousTimeline: true }) }
 }

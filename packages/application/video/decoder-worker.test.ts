@@ -18,6 +18,8 @@ const clip: DecoderStart = {
   silent: false,
 }
 
+const PART = { 'ab-loop-count': 'inf', 'ab-loop-a': 2, 'ab-loop-b': 4, 'loop-file': 'no' }
+
 /** A decoder that does everything at once, and a way to ask the worker and read its answer. */
 function openWorker() {
   let status = { contextReady: true, generation: 0, 'estimated-vf-fps': 25, duration: 5, error: '' } as DecoderStatus
@@ -74,19 +76,21 @@ test('a whole file repeats as one long video whose clock still reads like the fi
   expect((await ask({ type: 'status' })).value?.['time-pos']).toBe(5)
 
   // From here on a part of the file repeats.
-  set({ 'time-pos': 16.5, eofReached: false })
-  await ask({ type: 'properties', values: { 'ab-loop-count': 'inf', 'ab-loop-a': 2, 'ab-loop-b': 3, 'loop-file': 'no' } })
-  expect(decoder.load).toHaveBeenLastCalledWith(clip.location, 640, 360, { start: 2, end: 3, silent: false })
-  expect(decoder.property).toHaveBeenLastCalledWith('loop-file', 'no')
+  set({ 'time-pos': 18, eofReached: false })
+  await ask({ type: 'properties', values: PART })
+  const part = input.replace(',0,5', ',2,2')
+  expect(decoder.load).toHaveBeenLastCalledWith(part, 640, 360, { start: 1, end: 'none', silent: false })
+  expect(decoder.property).not.toHaveBeenCalledWith('ab-loop-a', 2)
+  set({ 'time-pos': 7 })
+  expect((await ask({ type: 'status' })).value).toMatchObject({ 'time-pos': 3, duration: 5 })
+  await ask({ type: 'seek', position: 2.5 })
+  expect(decoder.property).toHaveBeenLastCalledWith('time-pos', 6.5)
   worker.receive({ type: 'shutdown' })
 })
 
-test.each([
-  ['a part of the file', { trimEnd: 4 }],
-  ['a video that plays forth and back', { settings: { pingPong: true } }],
-])('%s: the plain file plays', async (_, change) => {
+test('of a video that plays forth and back the plain file plays', async () => {
   const { ask, decoder, worker } = openWorker()
-  const request = { ...clip, ...change }
+  const request = { ...clip, settings: { pingPong: true } }
   await ask({ type: 'start', ...request })
   expect(decoder.load.mock.calls[0]?.[0]).toBe(request.location)
   expect(decoder.property).toHaveBeenLastCalledWith('loop-file', 'inf')

@@ -142,9 +142,11 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
   }
 
   /** False when it can't be played that way: the plain file can. */
-  async function loadTimeline(request: DecoderStart, { input, cycle, looping }: ContinuousTimeline): Promise<boolean> {
+  async function loadTimeline(request: DecoderStart, wanted: ContinuousTimeline): Promise<boolean> {
+    const { input, start, cycle, looping } = wanted
+    const played = Math.min(request.position - start, cycle - 1 / USUAL_FRAME_RATE)
     try {
-      loadFile({ ...request, location: input }, { start: request.position, end: looping ? 'none' : cycle })
+      loadFile({ ...request, location: input }, { start: played, end: looping ? 'none' : cycle })
       await until(({ ready }) => ready, 'Поток кадров для цикла не готов.', TIMELINE_LIMIT)
       return true
     } catch (error) {
@@ -160,31 +162,25 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
     decoder.load(location, width, height, { ...(start > 0 && { start }), end, silent, ...(rotation !== 0 && { rotation }) })
   }
 
-  /** A part of the file is to repeat from now on, which the timeline can't do. */
-  async function leaveTimeline(request: DecoderStart, values: DecoderProperties): Promise<void> {
-    const status = clipStatus()
-    const [from, to] = [Number(values['ab-loop-a']), Number(values['ab-loop-b'])]
-    const position = Math.min(Math.max(status['time-pos'], from), to - frameLength(status))
-    decoder.property('pause', true)
-    timeline = null
-    const size = { width: status.width || request.width, height: status.height || request.height }
-    loadFile({ ...request, ...size }, { start: position, end: to })
-    await until(({ ready }) => ready, 'Не получен кадр нового диапазона видео.')
-    decoder.property('pause', status.paused)
+  /** The film is to repeat otherwise from now on, or no more. */
+  async function changeRepeating(request: DecoderStart, values: DecoderProperties): Promise<void> {
+    const next = repeatedTimelineOf({ ...request, loopProperties: values })
+    if (timeline && (!next || next.input === timeline.input)) setTimelineLooping(timeline, next !== null)
+    // Without a timeline only a film that stands still can change over unseen.
+    else if (next && (timeline || decoder.status().paused)) await changeOver(request, next)
   }
 
-  /** The whole file is to repeat from now on. Only a film that stands still can change over unseen. */
-  async function enterTimeline(request: DecoderStart, values: DecoderProperties): Promise<void> {
-    const status = clipStatus()
-    const { width, height, paused, 'time-pos': position } = status
-    const next = paused ? repeatedTimelineOf({ ...request, loopProperties: values }) : null
-    if (!next) return
+  async function changeOver(request: DecoderStart, next: ContinuousTimeline): Promise<void> {
+    const { width, height, paused, 'time-pos': position } = clipStatus()
     const place = { ...request, width: width || request.width, height: height || request.height, position }
+    decoder.property('pause', true)
     timeline = next
-    if (await loadTimeline(place, next)) return
-    timeline = null
-    loadFile(place, { start: position, end: request.trimEnd })
-    await until(({ ready }) => ready, 'Не получен первый кадр видео.')
+    if (!(await loadTimeline(place, next))) {
+      timeline = null
+      loadFile(place, { start: Math.max(next.start, position), end: next.end })
+      await until(({ ready }) => ready, 'Не получен кадр нового диапазона видео.')
+    }
+    decoder.property('pause', paused)
   }
 
   function setTimelineLooping(current: ContinuousTimeline, looping: boolean): void {
@@ -195,15 +191,12 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
   }
 
   function setEach(values: DecoderProperties): void {
-    for (const [name, value] of Object.entries(values)) {
-      if (timeline && name === 'loop-file') setTimelineLooping(timeline, value === 'inf')
-      else decoder.property(name, value)
-    }
+    // A timeline repeats by itself.
+    for (const [name, value] of Object.entries(values)) if (!timeline || !(name in NO_LOOP)) decoder.property(name, value)
   }
 
   async function setProperties(values: DecoderProperties) {
-    if (timeline && source && values['ab-loop-count'] === 'inf') await leaveTimeline(source, values)
-    if (!timeline && source && values['loop-file'] === 'inf') await enterTimeline(source, values)
+    if (source && 'loop-file' in values) await changeRepeating(source, values)
     setEach(values)
     return clipStatus()
   }
@@ -214,7 +207,8 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
     const length = Math.min(clip.duration || position, timeline?.cycle ?? Infinity)
     const last = Math.max(0, length - frameLength(clip))
     const base = timeline ? timeline.cycle * (timeline.stopCycle ?? cycleOf(status, timeline)) : 0
-    decoder.property('time-pos', base + Math.min(position, last))
+    const played = Math.max(0, position - (timeline?.start ?? 0))
+    decoder.property('time-pos', base + Math.min(played, last))
     const arrived = await until(({ ready, seekPending }) => ready && !seekPending, 'Не получен готовый кадр после перемотки.')
     return clipStatusOf(arrived, timeline)
   }

@@ -107,3 +107,15 @@ test('a film that was sought is told to be there, whatever its clock said before
   expect(await seeking).toMatchObject({ state: { position: 6 } })
   expect(program()).toMatchObject({ position: 6 })
 })
+
+test('a film trimmed to nothing plays two pictures, and tells its end once', async () => {
+  const { service, show, decoders, events } = await openFilm()
+  await service.updateSettings({ materialId: 'film', patch: { trimStart: 10 } })
+  await show('preview')
+  expect(decoders[0]?.orders).toContainEqual(expect.objectContaining({ type: 'start', trimStart: 9.92, trimEnd: 10 }))
+  const state = { ready: true, paused: false, seekPending: false, 'time-pos': 9.92, 'estimated-vf-fps': 25, eofReached: false }
+  decoders[0]?.say({ type: 'clock', state })
+  for (const position of [9.96, 9.96, 10])
+    decoders[0]?.say({ type: 'clock', state: { ...state, paused: true, eofReached: true, 'time-pos': position } })
+  expect(events.filter(({ type }) => type === 'video.playback.ended.v1')).toHaveLength(1)
+})

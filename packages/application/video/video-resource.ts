@@ -81,6 +81,12 @@ export function sourceRange(settings: VideoSettings, probe: VideoProbe): { reado
   return { start: from, end: Math.min(duration, from + span) }
 }
 
+/** Settings whose range can be played, however narrow the stored one is. */
+export function playableSettings(settings: VideoSettings, probe: VideoProbe): VideoSettings {
+  const { start, end } = sourceRange(settings, probe)
+  return { ...settings, trimStart: start, trimEnd: settings.trimEnd === null ? null : end }
+}
+
 export function videoCardFrame(
   { id }: Pick<Material, 'id'>,
   { probe, ...resource }: VideoResource,

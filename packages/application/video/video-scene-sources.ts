@@ -11,7 +11,7 @@ import type { VideoSettings } from '#contracts/video/video-settings.ts'
 import type { VideoSourceRequest } from '#ports/video/decoder-process.ts'
 import type { FootageFile, VideoFiles } from '#ports/video/video-files.ts'
 import type { MaterialOperationScope } from '../core/material-operation-scope.ts'
-import { frameSeconds, type ReadyVideo } from './video-resource.ts'
+import { frameSeconds, playableSettings, sourceRange, type ReadyVideo } from './video-resource.ts'
 import type { ShownVideo, VideoDecoders, VideoSurfaces } from './video-surfaces.ts'
 
 export interface VideoSceneSourcesOptions {
@@ -79,7 +79,7 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
       ? { ...whole, pingPong: true, muted: true, loop: true, trimEnd: resource.footage?.duration ?? duration }
       : trimPreview
         ? { ...whole, pingPong: false, loop: false, trimEnd: duration }
-        : settings
+        : playableSettings(settings, resource.probe)
     if (compositionLayer) {
       const { loop = own.loop, gainDb, role } = compositionLayer
       return { ...own, loop, compositionGainDb: gainDb ?? (role === 'window' ? 0 : SILENCE_DB) }
@@ -102,7 +102,7 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
       isPreviewMaterialSurface(surface) &&
       surfaces.states[sourceSurface].get(materialId)?.trimPreview === true
     const footage = video.settings.pingPong && !trimPreview ? resource.footage : undefined
-    const base = footage ? 0 : video.settings.trimStart
+    const base = footage ? 0 : sourceRange(video.settings, probe).start
     const asked = { ...request, queueVideoLoop: queueVideoLoop ?? null }
     const { state, restarts } = startOf(video, base, surface, sourceSurface, asked, materialId)
     const settings = effectiveSettings(video, { footage: footage !== undefined, trimPreview }, asked)

@@ -7,7 +7,14 @@ import { footageTimeAtSourcePosition, sourcePositionAtFootageTime } from '#domai
 import type { FootageFile, VideoFiles } from '#ports/video/video-files.ts'
 import type { MaterialOperationScope } from '../core/material-operation-scope.ts'
 import type { MaterialProject } from '../material/material-library.ts'
-import { adoptFootage, releaseFootage, sourceRange, type ReadyVideo, type VideoResource } from './video-resource.ts'
+import {
+  adoptFootage,
+  playableSettings,
+  releaseFootage,
+  sourceRange,
+  type ReadyVideo,
+  type VideoResource,
+} from './video-resource.ts'
 import { nativeLayersOf, type ShownVideo, type VideoDecoders, type VideoSurfaces } from './video-surfaces.ts'
 
 export interface VideoSettingsChangesOptions {
@@ -51,7 +58,8 @@ export function createVideoSettingsChanges({
 
   /** Decoders that show the film by itself follow at once. */
   async function applyToDecoders(materialId: string): Promise<void> {
-    const { settings } = need(materialId)
+    const { settings: stored, resource } = need(materialId)
+    const settings = playableSettings(stored, resource.probe)
     const shown = MATERIAL_SURFACES.flatMap((surface) => surfaces.shown(surface, materialId) ?? [])
     await Promise.all(
       shown.map(async ({ nativeSourceId, ...presentation }) => {
@@ -103,9 +111,8 @@ export function createVideoSettingsChanges({
     const trimEnd = next.trimEnd === null ? null : Math.min(next.trimEnd, probe.duration)
     if (trimEnd !== null && trimEnd < trimStart)
       throw codedError('VIDEO_TRIM_INVALID', 'Конец диапазона должен быть позже начала.')
-    if (!next.pingPong) return { ...next, trimStart, trimEnd }
-    const { start, end } = sourceRange({ ...next, trimStart, trimEnd }, probe)
-    return { ...next, trimStart: start, trimEnd: trimEnd === null ? null : end }
+    const ranged = { ...next, trimStart, trimEnd }
+    return next.pingPong ? playableSettings(ranged, probe) : ranged
   }
 
   async function makeFootage(resource: VideoResource, settings: VideoSettings): Promise<FootageFile | undefined> {

@@ -50,7 +50,8 @@ export function createVideoTransport({ decoders, surfaces, scope, need, find, re
   function rangeOf({ settings, resource }: ReadyVideo): { readonly base: number; readonly end: number } {
     const footage = settings.pingPong ? resource.footage : undefined
     if (footage) return { base: 0, end: footage.duration }
-    return { base: settings.trimStart, end: settings.trimEnd ?? resource.probe.duration }
+    const { start, end } = sourceRange(settings, resource.probe)
+    return { base: start, end }
   }
 
   /** Answers where the film really is then, if it has a decoder. */

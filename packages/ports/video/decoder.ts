@@ -14,7 +14,7 @@ export interface VideoLoadOptions {
 export interface VideoDecoder {
   create(hardware: boolean): void
   status(): DecoderStatus
-  /** `input`: a file, or "edl://!lyr_repeat;%<bytes>%<file>,0,<seconds>" for one that repeats without a seam. */
+  /** `input`: a file, or "edl://!lyr_repeat;%<bytes>%<file>,<start>,<seconds>" for a part that repeats without a seam. */
   load(input: string, width: number, height: number, options?: VideoLoadOptions): void
   property(name: string, value: string | number | boolean): void
   resize(width: number, height: number): void
