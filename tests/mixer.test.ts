@@ -146,41 +146,22 @@ test('a fade is a straight line, and an output that can not be opened changes no
   expect([refusal, state.status, state.routes['custom-1'].enabled]).toEqual(['refused', 'running', false])
 })
 
-test.each([0.25, 1.5])(
-  'a loop of %d seconds has no seam, and another player takes over from it without a gap',
-  async (seconds) => {
-    const { steady, handover, paired } = await desk.page.evaluate(async (length) => {
-      const range = { start: 0, end: length, position: 0 }
-      const loops = { first: probe.loop(400, length), second: probe.loop(400, length) }
-      for (const [sourceId, player] of Object.entries(loops)) {
-        await probe.send('audio.source.attach.v1', { sourceId, sourceKind: 'video', bus: 'auxiliary' })
-        probe.runtime.bindAudioNode(sourceId, player.output)
-      }
-      for (const bus of ['player', 'material', 'microphone'])
-        await probe.send('audio.mute.set.v1', { sourceId: `source-${bus}`, muted: true })
-      await loops.first.play(range)
-      await new Promise((settled) => setTimeout(settled, 300))
-      const alone = await probe.record('record', 4)
-      await loops.second.prepare(range)
-      const recording = probe.record('record', 1)
-      await new Promise((settled) => setTimeout(settled, 300))
-      const answer = await loops.second.play({ ...range, handoverFrom: loops.first })
-      const both = await recording
-      for (const [sourceId, player] of Object.entries(loops)) {
-        await player.dispose()
-        await probe.send('audio.source.detach.v1', { sourceId })
-      }
-      return { steady: alone, handover: both, paired: answer?.paired }
-    }, seconds)
-    // Of a steady tone, two samples tell the third.
-    const turn = 2 * Math.cos((2 * Math.PI * 400) / 48_000)
-    const off = steady.slice(2).map((sample, index) => Math.abs(sample + steady[index]! - turn * steady[index + 1]!))
-    expect(off.reduce((most, one) => Math.max(most, one), 0)).toBeLessThan(0.001)
-
-    expect(paired).toBe(true)
-    // The loudest sample of each two milliseconds: neither silence nor both at once.
-    const peaks = Array.from({ length: 500 }, (_, part) => Math.max(...handover.slice(part * 96, part * 96 + 96).map(Math.abs)))
-    expect(peaks.filter((peak) => peak < 0.2).length).toBeLessThanOrEqual(1)
-    expect(Math.max(...peaks)).toBeLessThan(0.51)
-  },
-)
+test.each([0.25, 1.5])('a loop of %d seconds has no seam', async (seconds) => {
+  const steady = await desk.page.evaluate(async (length) => {
+    for (const bus of ['player', 'material', 'microphone'])
+      await probe.send('audio.mute.set.v1', { sourceId: `source-${bus}`, muted: true })
+    const loop = probe.loop(400, length)
+    await probe.send('audio.source.attach.v1', { sourceId: 'loop', sourceKind: 'video', bus: 'auxiliary' })
+    probe.runtime.bindAudioNode('loop', loop.output)
+    await loop.play({ start: 0, end: length, position: 0 })
+    await new Promise((settled) => setTimeout(settled, 300))
+    const samples = await probe.record('record', 4)
+    await loop.dispose()
+    await probe.send('audio.source.detach.v1', { sourceId: 'loop' })
+    return samples
+  }, seconds)
+  // Of a steady tone, two samples tell the third.
+  const turn = 2 * Math.cos((2 * Math.PI * 400) / 48_000)
+  const off = steady.slice(2).map((sample, index) => Math.abs(sample + steady[index]! - turn * steady[index + 1]!))
+  expect(off.reduce((most, one) => Math.max(most, one), 0)).toBeLessThan(0.001)
+})

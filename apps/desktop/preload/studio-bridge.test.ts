@@ -27,11 +27,10 @@ function setUp({ full = false, pageArguments = [] as string[] } = {}) {
 it('has null for what does not apply here, and every group everywhere', () => {
   const bare = setUp().bridge
   expect(bare).toMatchObject({ macAudioClock: null, programCardPreview: null, deckLink: null })
-  expect(bare.sceneAudio.programFileLoopFailed).toBeNull()
   expect([bare.recordSettings.supportsHevc, bare.windowControls.nativeTitleBarHidden]).toEqual([false, false])
   const full = setUp({ full: true, pageArguments: ['--lyr2-native-presentation'] }).bridge
   expect(Object.keys(full)).toEqual(Object.keys(bare))
-  expect([full.macAudioClock, full.programCardPreview, full.deckLink, full.sceneAudio.programFileLoopFailed]).not.toContain(null)
+  expect([full.macAudioClock, full.programCardPreview, full.deckLink]).not.toContain(null)
   expect(Object.isFrozen(full) && Object.values(full).every(Object.isFrozen)).toBe(true)
 })
 

@@ -55,7 +55,6 @@ export function createStudioBridge({ link, pathFromFile, post }: StudioBridgeOpt
     sceneAudio: {
       subscribe: subscription('lyr2:scene-audio:transaction'),
       acknowledge: notice('lyr2:scene-audio:ack'),
-      programFileLoopFailed: capabilities.nativeFrames ? notice('lyr2:scene-audio:file-loop-failed') : null,
     },
     audioPreparation: {
       subscribe: subscription('lyr2:audio:preparation'),

@@ -47,14 +47,15 @@ const isPartRepeated = (properties: PlayedRange['loopProperties']) => properties
 const isPlainFile = ({ location, duration, trimPreview, settings }: PlayedRange) =>
   !trimPreview && !settings?.pingPong && location.startsWith('/') && Number.isFinite(duration) && duration > 0
 
-const isWholeFile = (range: PlayedRange) =>
-  isPlainFile(range) && range.trimStart === 0 && range.trimEnd === range.duration
+const isWholeFile = (range: PlayedRange) => isPlainFile(range) && range.trimStart === 0 && range.trimEnd === range.duration
 
 /** Nothing where only a part of the file plays, or where the file's frames and its length disagree. */
 export function continuousTimelineOf(start: PlayedRange): ContinuousTimeline | null {
   const cycle = picturesOf(start)
   const isExact = Math.abs(cycle - start.duration) <= TOLERANCE
-  return isWholeFile(start) && isExact && /\.(mp4|mov|m4v)$/i.test(start.location) ? timelineOf(start, { cycle, isExact: true }) : null
+  return isWholeFile(start) && isExact && /\.(mp4|mov|m4v)$/i.test(start.location)
+    ? timelineOf(start, { cycle, isExact: true })
+    : null
 }
 
 /**

@@ -12,13 +12,7 @@ import { createSerialQueue, type SerialQueue } from '../core/serial-queue.ts'
 import { settleOwners } from '../core/settle-owners.ts'
 import { createDecoderCalls, type DecoderCalls } from './decoder-calls.ts'
 import type { NativeVideoWorkerPool } from './decoder-pool.ts'
-import {
-  createDecoderSounding,
-  isOnProgram,
-  type Activation,
-  type SoundChange,
-  type SoundingDecoder,
-} from './decoder-sounding.ts'
+import { createDecoderSounding, type Activation, type SoundingDecoder } from './decoder-sounding.ts'
 import { loopProperties } from './video-loops.ts'
 
 interface Size {
@@ -65,8 +59,6 @@ export interface NativeVideoSourceOwnerOptions {
   readonly assertReadable?: (location: string) => Promise<void>
   readonly onClock?: (clock: VideoClock) => void
   readonly onError?: (error: unknown, context: VideoFailureContext) => void
-  /** The page can't repeat the sound of a film. Nothing is lost: its decoder plays it. */
-  readonly onLoopAudioError?: (error: unknown, sourceId: string) => void
   readonly renderBoundsForSurface?: (surface: MaterialSurface) => Size
   readonly deadlineMs?: number
   readonly maxBytes?: number
@@ -83,7 +75,10 @@ interface Entry extends SoundingDecoder {
   size: Size
   references: number
   visualReferences: number
+  state: ClipStatus | undefined
   provider: FrameProviderHandle | undefined
+  activation: Activation | undefined
+  active: boolean
   usedInScene: boolean
   warm: boolean
   lastUsed: number
@@ -92,6 +87,8 @@ interface Entry extends SoundingDecoder {
   started: Promise<void>
   stopping: Promise<void> | undefined
 }
+
+const isOnProgram = ({ active, surface, playing }: Activation) => active && surface === 'program' && playing
 
 /** What a scene makes of one video. */
 interface Change {
@@ -153,7 +150,6 @@ export function createNativeVideoSourceOwner({
   assertReadable = async () => {},
   onClock = () => {},
   onError = () => {},
-  onLoopAudioError = () => {},
   renderBoundsForSurface = () => FULL_HD,
   deadlineMs = 15_000,
   maxBytes = GIGABYTE,
@@ -202,24 +198,13 @@ export function createNativeVideoSourceOwner({
     })
   }
 
-  function follow(entry: Entry, state: ClipStatus): void {
-    entry.state = state
-    entry.stateTime = performance.timeOrigin + performance.now()
-  }
-
   async function ask(entry: Entry, request: DecoderRequest): Promise<void> {
-    follow(entry, await entry.calls.ask(request, deadlineMs))
+    entry.state = await entry.calls.ask(request, deadlineMs)
   }
 
   const setProperties = (entry: Entry, values: DecoderProperties) => ask(entry, { type: 'properties', values })
 
-  const sounding = createDecoderSounding<Entry>({
-    audio,
-    isAvailable,
-    setProperties,
-    inTurn: (entry, step) => inTurn(async () => (isAvailable(entry) ? on(entry, step) : undefined)),
-    onLoopAudioError,
-  })
+  const sounding = createDecoderSounding<Entry>({ audio, setProperties })
 
   /* ------------------------------------------------------------ starting */
 
@@ -255,7 +240,6 @@ export function createNativeVideoSourceOwner({
       references: 0,
       visualReferences: 0,
       state: undefined,
-      stateTime: 0,
       provider: undefined,
       activation: undefined,
       active: false,
@@ -263,9 +247,6 @@ export function createNativeVideoSourceOwner({
       warm: false,
       lastUsed: 0,
       hasSound: false,
-      isTapOpen: false,
-      loop: undefined,
-      isLoopLost: false,
       exited: false,
       failed: undefined,
       started: Promise.resolve(),
@@ -321,7 +302,7 @@ export function createNativeVideoSourceOwner({
   }
 
   function followClock(entry: Entry, state: ClipStatus): void {
-    follow(entry, state)
+    entry.state = state
     if (!entry.active || !isAvailable(entry)) return
     const { materialId, surface } = entry.request
     try {
@@ -387,9 +368,6 @@ export function createNativeVideoSourceOwner({
       }
     }
     if (!entry.exited && !entry.failed) await tryTo(() => setProperties(entry, { mute: true, pause: true }))
-    // The page may take its time: nobody has to wait for that decoder.
-    const loopClosed = sounding.close(entry)
-    loopClosed.catch(() => undefined)
     await tryTo(() => sounding.release(entry))
     if (entry.provider !== undefined) await tryTo(() => frames.close(entry.id))
     for (const stopListening of listeners.get(entry) ?? []) stopListening()
@@ -397,7 +375,6 @@ export function createNativeVideoSourceOwner({
     await tryTo(() => endWorker(entry))
     entries.delete(entry.id)
     allocated -= entry.bytes
-    await tryTo(() => loopClosed)
     if (failures.length > 0) throw new AggregateError(failures, 'Не удалось штатно завершить видеодекодер.')
   }
 
@@ -541,7 +518,6 @@ export function createNativeVideoSourceOwner({
       }
       entry = await starting
     }
-    sounding.prime(entry, request)
     if (request.keepWarm || (prewarm && epoch === warmEpoch)) entry.warm = true
     entry.lastUsed = performance.now()
     const resourceLease = leaseOf(entry)
@@ -606,11 +582,9 @@ export function createNativeVideoSourceOwner({
         const next = { ...before, playing: playing ?? before.playing, settings: settings ? deepCopy(settings) : before.settings }
         await sounding.apply(entry, next, {
           updatePlayback: playing !== undefined,
-          restart: position !== undefined,
           updateTap: settings !== undefined,
         })
         entry.activation = next
-        sounding.promote(entry)
         return entry.state
       }),
     )
@@ -625,40 +599,12 @@ export function createNativeVideoSourceOwner({
     return available.filter((entry) => isNamed(entry) || !isPhysical(entry.request.surface))
   }
 
-  async function switchTo(
-    entry: Entry,
-    before: Activation,
-    next: Activation,
-    { force = false, ...change }: SoundChange & { readonly force?: boolean } = {},
-  ): Promise<void> {
+  async function switchTo(entry: Entry, before: Activation, next: Activation, { force = false } = {}): Promise<void> {
     if (!force && deepEqual(before, next)) return
     await on(entry, async () => {
       await configureLoop(entry, next.settings, force)
-      await sounding.apply(entry, next, { ...change, updatePlayback: true })
+      await sounding.apply(entry, next, { updatePlayback: true })
     })
-  }
-
-  /** Loops that are about to be heard, each with the decoder whose loop of the same film it takes over, if there is one. */
-  function loopEntrances(changes: readonly Change[]): ReadonlyMap<Entry, string | undefined> {
-    const isAudible = ({ settings }: Activation) => !settings['muted'] && Number(settings['volume'] ?? 100) > 0
-    const isEntering = ({ entry: { request }, before, next }: Change) => {
-      const { settings } = next
-      const loop = settings['loop'] === undefined ? request.loop : Boolean(settings['loop'])
-      return isOnProgram(next) && !isOnProgram(before) && isAudible(next) && sounding.isLoopable({ ...request, settings, loop })
-    }
-    const entering = changes.filter(isEntering)
-    const leaving = changes.filter(
-      ({ entry, before, next }) => entry.loop?.isHeard && isOnProgram(before) && isAudible(before) && !isOnProgram(next),
-    )
-    return new Map(
-      entering.map(({ entry }) => {
-        const { materialId, location } = entry.request
-        const isSame = ({ entry: { request } }: Change) => request.materialId === materialId && request.location === location
-        const partners = leaving.filter(isSame)
-        const isAlone = entering.filter((other) => other.entry.request.materialId === materialId).length === 1
-        return [entry, partners.length === 1 && isAlone ? partners[0]?.entry.id : undefined]
-      }),
-    )
   }
 
   async function activateNow(destinations: readonly VideoDestination[], surfaces?: readonly string[]): Promise<void> {
@@ -679,13 +625,8 @@ export function createNativeVideoSourceOwner({
       return { entry, isNamed: destination !== undefined, before, next }
     })
     const failures: unknown[] = []
-    const loops = loopEntrances(changes)
     async function applyAll(group: readonly Change[]): Promise<void> {
-      const outcomes = await Promise.allSettled(
-        group.map(({ entry, before, next }) =>
-          switchTo(entry, before, next, { requireAudible: loops.has(entry), handoverSourceId: loops.get(entry) }),
-        ),
-      )
+      const outcomes = await Promise.allSettled(group.map(({ entry, before, next }) => switchTo(entry, before, next)))
       for (const [index, outcome] of outcomes.entries()) {
         const change = group[index]
         if (outcome.status === 'rejected' && change && (change.isNamed || isAvailable(change.entry)))
@@ -707,7 +648,6 @@ export function createNativeVideoSourceOwner({
       entry.usedInScene ||= next.active
       entry.request = { ...entry.request, surface: next.surface }
       reRegister(entry)
-      sounding.promote(entry)
     }
   }
 
@@ -852,11 +792,6 @@ export function createNativeVideoSourceOwner({
     control,
     activate,
     resizeMainSources,
-    /** The page does not play the loop of this film any more. */
-    async recoverLoopAudio(sourceId: string, error: unknown): Promise<void> {
-      const entry = entries.get(sourceId)
-      if (isAvailable(entry)) await sounding.recover(entry, error)
-    },
     getFrameProviderHandle: (sourceId: string): FrameProviderHandle | null => {
       const entry = entries.get(sourceId)
       return isAvailable(entry) ? (entry.provider ?? null) : null

@@ -10,7 +10,7 @@ export interface VideoRange {
 
 const FRAME = 0.001
 
-export const isWholeFileLoop = ({ loop, trimStart, trimEnd, duration }: VideoRange): boolean =>
+const isWholeFileLoop = ({ loop, trimStart, trimEnd, duration }: VideoRange): boolean =>
   loop && trimStart === 0 && Number.isFinite(duration) && trimEnd >= duration - FRAME
 
 /** What makes a decoder repeat: the whole file without a seam, or a part of it. */

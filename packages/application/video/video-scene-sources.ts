@@ -157,7 +157,6 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
       loop: settings.loop,
       trimPreview,
       hasAudio: isHeard,
-      prepareLoopAudio: compositionLayer !== undefined && hasAudio && gain > SILENCE_DB,
       settings,
       revision: footage ? resource.revision : 0,
       resetPosition: restarts,

@@ -32,41 +32,8 @@ export interface DecoderSound {
   readonly settings: Readonly<Record<string, unknown>>
 }
 
-/** What repeats, by the name of its decoder. Times are in seconds. */
-export interface FilmLoop {
-  readonly sourceId: string
-  readonly materialId: string
-  readonly location: string
-  readonly duration: number
-  readonly position: number
-}
-
-export interface FilmLoopState {
-  readonly sourceId: string
-  readonly active: boolean
-  readonly playing: boolean
-  readonly settings: Readonly<Record<string, unknown>>
-  readonly position?: number
-  /** When the position was true, in milliseconds since 1970. */
-  readonly positionTime?: number
-  readonly restart?: boolean
-  /** Resolves only once it is heard. */
-  readonly requireAudible?: boolean
-  /** The decoder whose sound ends at the very sample at which this one begins. */
-  readonly handoverSourceId?: string | undefined
-}
-
-/** Plays the sound of films that repeat as a whole, without a seam. */
-export interface FilmLoops {
-  prepare(loop: FilmLoop): Promise<unknown>
-  set(state: FilmLoopState): Promise<unknown>
-  release(sourceId: string): Promise<unknown>
-}
-
 /** Brings the sound of decoders into the mix. */
 export interface DecoderSounds {
-  /** Without them every film sounds as its decoder plays it. */
-  readonly fileLoop?: FilmLoops | undefined
   /** Makes the way ready without opening it. */
   prepare(sound: DecoderSound): Promise<unknown>
   set(sound: DecoderSound & { readonly enabled: boolean }): Promise<unknown>
@@ -93,8 +60,6 @@ export interface VideoSourceRequest {
   readonly loop: boolean
   readonly trimPreview: boolean
   readonly hasAudio: boolean
-  /** Its sound may be wanted soon, although it is not now. */
-  readonly prepareLoopAudio?: boolean
   readonly settings: Readonly<Record<string, unknown>>
   /** Of a footage proxy, else 0. */
   readonly revision: number

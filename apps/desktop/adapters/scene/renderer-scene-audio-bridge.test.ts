@@ -19,8 +19,7 @@ function create() {
       return () => void listeners.delete(channel)
     },
   }
-  const onFileLoopFailure = vi.fn()
-  const bridge = createRendererSceneAudioBridge({ channels, getWindow: () => window, onFileLoopFailure })
+  const bridge = createRendererSceneAudioBridge({ channels, getWindow: () => window })
   const notify = (channel: string, message: unknown, mainFrame = true) =>
     listeners.get(channel)?.({ page, mainFrame } as Sender, message)
   const answer = (fields: object = { ok: true }, mainFrame = true) => {
@@ -33,7 +32,7 @@ function create() {
     answer()
     await work
   }
-  return { bridge, sent, notify, answer, phase, onFileLoopFailure }
+  return { bridge, sent, notify, answer, phase }
 }
 
 test('the page hears of the commit when it is told to finish', async () => {
@@ -79,12 +78,4 @@ test('closing tells the page how each open plan stood', async () => {
     { phase: 'dispose', committed: false },
   ])
   expect(() => bridge.prepareSceneActivation({}, {})).toThrow('SCENE_AUDIO_BRIDGE_DISPOSED')
-})
-
-test('a loop that lost its sound is reported for native videos only', () => {
-  const { notify, onFileLoopFailure } = create()
-  const sourceId = `native-video:${crypto.randomUUID()}`
-  notify(SCENE_AUDIO_CHANNELS.fileLoopFailed, { sourceId: 'native-video:x' })
-  notify(SCENE_AUDIO_CHANNELS.fileLoopFailed, { sourceId, message: 'a'.repeat(400) })
-  expect(onFileLoopFailure).toHaveBeenCalledExactlyOnceWith(sourceId, new Error('a'.repeat(300)))
 })

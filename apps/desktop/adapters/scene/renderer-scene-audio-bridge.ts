@@ -1,11 +1,7 @@
 import { codedError } from '#contracts/core/coded-error.ts'
 import { isFilledText, ownField } from '#contracts/core/shape.ts'
 import type { SceneActivationContext, SceneActivationPlan } from '#contracts/scene/scene-activation.ts'
-import {
-  SCENE_AUDIO_CHANNELS,
-  type FileLoopCommand,
-  type SceneAudioTransaction,
-} from '#contracts/scene/scene-audio-transaction.ts'
+import { SCENE_AUDIO_CHANNELS, type SceneAudioTransaction } from '#contracts/scene/scene-audio-transaction.ts'
 import type { PresentationChanges } from '#contracts/scene/scene-source.ts'
 import { settleOwners } from '#application/core/settle-owners.ts'
 import type { Channels, Sender, StudioWindow } from '#platform/shell.ts'
@@ -15,19 +11,12 @@ export interface RendererSceneAudioBridgeOptions {
   readonly channels: Pick<Channels, 'on'>
   readonly getWindow: () => StudioWindow | undefined
   readonly timeoutMs?: number
-  readonly onFileLoopFailure?: (sourceId: string, error: Error) => void
 }
 
-const NATIVE_VIDEO_ID = /^native-video:[\da-f-]{36}$/i
 const DISPOSED = 'SCENE_AUDIO_BRIDGE_DISPOSED'
 
 /** Lets the operator page's mixer take part in scene changes: each phase goes there and is acknowledged. */
-export function createRendererSceneAudioBridge({
-  channels,
-  getWindow,
-  timeoutMs = 10_000,
-  onFileLoopFailure = () => {},
-}: RendererSceneAudioBridgeOptions) {
+export function createRendererSceneAudioBridge({ channels, getWindow, timeoutMs = 10_000 }: RendererSceneAudioBridgeOptions) {
   interface Request {
     readonly token: string
     settle(failure?: Error): void
@@ -78,19 +67,7 @@ export function createRendererSceneAudioBridge({
     )
   }
 
-  function reportFileLoop(sender: Sender, notice: unknown): void {
-    const sourceId = ownField(notice, 'sourceId')
-    const message = ownField(notice, 'message')
-    if (closing || !isPageMainFrame(sender, getWindow())) return
-    if (!isFilledText(sourceId) || !NATIVE_VIDEO_ID.test(sourceId)) return
-    const text = isFilledText(message) ? message : 'Прервался звук зацикленного видео.'
-    onFileLoopFailure(sourceId, new Error(text.slice(0, 300)))
-  }
-
-  const registrations = [
-    channels.on(SCENE_AUDIO_CHANNELS.acknowledge, acknowledge),
-    channels.on(SCENE_AUDIO_CHANNELS.fileLoopFailed, reportFileLoop),
-  ]
+  const stopListening = channels.on(SCENE_AUDIO_CHANNELS.acknowledge, acknowledge)
 
   function prepareSceneActivation(changes: PresentationChanges, context: SceneActivationContext): SceneActivationPlan {
     if (closing) throw new Error(DISPOSED)
@@ -147,7 +124,7 @@ export function createRendererSceneAudioBridge({
       )
     } finally {
       closed = true
-      for (const end of registrations) end()
+      stopListening()
       for (const { settle } of [...requests.values()]) settle(new Error(DISPOSED))
       plans.clear()
     }
@@ -155,10 +132,6 @@ export function createRendererSceneAudioBridge({
 
   return Object.freeze({
     prepareSceneActivation,
-    async fileLoop(command: FileLoopCommand): Promise<void> {
-      if (closing) throw new Error(DISPOSED)
-      await request(command.sourceId, 'file-loop', { command })
-    },
     dispose: () => (closing ??= close()),
     diagnostics: () => ({ requests: requests.size, plans: plans.size, closed }),
   })

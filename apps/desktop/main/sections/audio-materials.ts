@@ -53,7 +53,7 @@ function buildLoopPcm(root: Root): void {
   root.atShutdown('overlay-video-cache', 2, cache.dispose)
 }
 
-/** What the page opened itself has such an id; the loops of films on Program it may only read. */
+/** The page names what it opens. */
 const isOwnLease = (id: unknown): id is string => typeof id === 'string' && /^[\da-f-]{36}$/i.test(id)
 
 function offerLoops(root: Root): void {

@@ -79,8 +79,6 @@ declare module '../root.ts' {
       readonly everyDirection: boolean
       readonly prepare: PrepareSceneActivation
     }
-    /** Who brings the sound of a looped film back when the page's mixer lost it. */
-    fileLoopRecoveries: (sourceId: string, error: Error) => unknown
     /** Who follows the main scene. */
     sceneFollowers: (event: SceneEvent) => unknown
     /** Who follows the scenes of physical directions. */
@@ -155,12 +153,6 @@ function buildSceneAudioBridge(root: Root): void {
   const bridge = createRendererSceneAudioBridge({
     channels: root.shell.channels,
     getWindow: () => root.find('operatorWindow'),
-    onFileLoopFailure(sourceId, error) {
-      for (const recover of root.contributions('fileLoopRecoveries'))
-        Promise.resolve()
-          .then(() => recover(sourceId, error))
-          .catch((failure: unknown) => console.warn('[LYR2 PROGRAM LOOP PCM FALLBACK]', failure))
-    },
   })
   root.provide('rendererSceneAudio', bridge)
   root.atShutdown('renderer-scene-audio', 1, bridge.dispose)

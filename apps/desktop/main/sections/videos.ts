@@ -78,7 +78,6 @@ function buildNativeVideos(root: Root): void {
   const owner = createNativeVideoSourceOwner({
     frames: createDecoderFrames({ transport: loadFrameTransport(), view: root.need('nativeFrames').view }),
     workerPool: root.need('videoWorkers'),
-    // Without `fileLoop`: decoders repeat their sound without a seam too, and go on where a busy machine silences the page's loops.
     audio: root.find('decoderSounds'),
     assertReadable,
     maxSources: MOST_DECODERS,

@@ -62,36 +62,6 @@ export function createAudioGraphController(options: AudioGraphControllerOptions)
     await queue.run('scene-routing', () => sources.setMode(mode))
   }
 
-  /** The nodes that play the sound of looping films. */
-  const loops = new Map<string, AudioNode>()
-
-  async function detachProgramFileLoop(sourceId: string): Promise<void> {
-    const node = loops.get(sourceId)
-    loops.delete(sourceId)
-    if (node) runtime.unbindMediaElement(sourceId, { node })
-    await sources.detach(sourceId)
-  }
-
-  /** It enters silent. The operator's own level stays with the film, whichever decoder shows it. */
-  async function attachProgramFileLoop(sourceId: string, materialId: string, node: AudioNode): Promise<void> {
-    const routeKey = `material:${materialId}:program`
-    try {
-      await sources.attach(sourceId, { materialId, sourceKind: 'video', bus: 'material', routeKey })
-      loops.set(sourceId, node)
-      await sources.setMuted(sourceId, true)
-      runtime.bindAudioNode(sourceId, node)
-    } catch (error) {
-      await detachProgramFileLoop(sourceId)
-      throw error
-    }
-  }
-
-  async function setProgramFileLoop(sourceId: string, settings: SoundSettings, isAudible: boolean): Promise<void> {
-    await sources.setRoutes(sourceId, 'program', settings, Number(settings['compositionGainDb'] ?? 0))
-    await sources.setLevel(sourceId, settings)
-    await sources.setMuted(sourceId, !isAudible || settings['muted'] === true)
-  }
-
   const prepareSceneActivation = createCaptureActivation({ graph, sources, captures, setMode: setStreamSceneMode })
 
   function on<Value>(name: string, follow: (detail: Value & { ready?: Promise<unknown> }) => void): void {
@@ -177,9 +147,6 @@ export function createAudioGraphController(options: AudioGraphControllerOptions)
     setStreamMix: (mix: Partial<StreamAudioMix>) => send(TYPES.streamMix, { mix }),
     setSourceLevel: (materialId: string, level: number) => send(TYPES.level, { sourceId: `video:${materialId}`, level }),
     setSourceMuted: (materialId: string, muted: boolean) => send(TYPES.mute, { sourceId: `video:${materialId}`, muted }),
-    attachProgramFileLoop,
-    setProgramFileLoop,
-    detachProgramFileLoop,
     prepareSceneActivation,
     prepareCaptureStream: captures.prepareCaptureStream,
     bindCaptureStream: captures.bindCaptureStream,

@@ -15,8 +15,6 @@ export interface SceneAudioActivationOptions {
   readonly owners: readonly {
     prepareSceneActivation(changes: PresentationChanges, context: SceneActivationContext): SceneActivationPlan
   }[]
-  /** The sound of looping films. */
-  readonly programFileLoop?: { handle(command: unknown): Promise<unknown>; dispose(): Promise<unknown> } | undefined
   readonly onError: (error: unknown) => void
 }
 
@@ -27,7 +25,7 @@ interface Transaction {
 
 /** The page's part in a take: its sound gets ready, switches and lets go when the studio says so. */
 export function createSceneAudioActivationController(options: SceneAudioActivationOptions) {
-  const { bridge, owners, programFileLoop, onError } = options
+  const { bridge, owners, onError } = options
   const open = new Map<string, Transaction>()
   const queue = createSerialQueue()
   let disposed = false
@@ -47,12 +45,8 @@ export function createSceneAudioActivationController(options: SceneAudioActivati
   }
 
   async function run(message: SceneAudioTransaction): Promise<void> {
-    const { token, phase, committed, command } = message
+    const { token, phase, committed } = message
     if (disposed) throw new Error('SCENE_AUDIO_CONTROLLER_DISPOSED')
-    if (phase === 'file-loop' && programFileLoop) {
-      await programFileLoop.handle(command)
-      return
-    }
     if (phase === 'activate') return activate(token, message)
     const transaction = open.get(token)
     if (!transaction) {
@@ -91,7 +85,7 @@ export function createSceneAudioActivationController(options: SceneAudioActivati
       const plans = [...open.values()]
       open.clear()
       await settleOwners(
-        [...plans.map((one) => () => (one.committed ? finish(one) : one.plan.rollback())), () => programFileLoop?.dispose()],
+        plans.map((one) => () => (one.committed ? finish(one) : one.plan.rollback())),
         'Не все звуковые сцены окна освободились.',
       )
     },

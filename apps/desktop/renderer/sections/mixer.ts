@@ -1,6 +1,5 @@
 import { captureSourceOf } from '#contracts/capture/capture-source.ts'
 import type { AudioDestinationId } from '#contracts/audio/audio-destination.ts'
-import { errorMessage } from '#contracts/core/coded-error.ts'
 import { isFilledText, ownField } from '#contracts/core/shape.ts'
 import type { PlayerFileSelection } from '#contracts/player/player-files.ts'
 import { createAudioGraphCoordinator, type AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
@@ -21,10 +20,6 @@ import {
   type IndependentMediaAudioController,
 } from '../audio/independent/independent-media-audio-controller.ts'
 import { createMaterialAudioInputController } from '../audio/independent/material-audio-input-controller.ts'
-import {
-  createProgramFileAudioLoopController,
-  type ProgramFileAudioLoopController,
-} from '../audio/loops/program-file-audio-loop-controller.ts'
 import { createSceneAudioActivationController } from '../audio/scene-audio-activation-controller.ts'
 import { createMaterialSoloController, type MaterialSoloController } from '../audio/solo/material-solo-controller.ts'
 import { createMaterialAudioStripController } from '../audio/strips/material-audio-strip-controller.ts'
@@ -43,7 +38,6 @@ declare module '../page-root.ts' {
     audioMaterials: AudioMaterialLibraryController
     /** What is heard apart from Preview and Program. */
     independentAudio: IndependentMediaAudioController
-    programFileLoop: ProgramFileAudioLoopController
     /** Listening to one thing alone, on headphones. */
     materialSolo: MaterialSoloController
   }
@@ -156,24 +150,6 @@ function buildIndependentSound(root: PageRoot): void {
   root.atShutdown('independent-media-audio', 1, controller.dispose)
 }
 
-/** Without a way to say that it failed a film would fall silent: then its decoder goes on playing the sound. */
-function buildProgramLoops(root: PageRoot): void {
-  const { window, bridge } = root
-  const { programFileLoopFailed } = bridge.sceneAudio
-  if (!programFileLoopFailed) return
-  const controller = createProgramFileAudioLoopController({
-    window,
-    runtime: root.need('audioRuntime'),
-    graph: root.need('audioGraph'),
-    read: (id, start, frames) => bridge.processAudio.physicalFileLoop<Uint8Array>({ action: 'read', id, start, frames }),
-    whenDue: () => root.find('soundReceivers')?.whenDue(),
-    onFailure: (sourceId, error) => programFileLoopFailed({ sourceId, message: errorMessage(error) }),
-    onStarted: (sourceId, materialId) => console.info('[LYR2 PROGRAM LOOP PCM]', sourceId, materialId),
-    onHandover: (from, to, startAt) => console.info('[LYR2 PROGRAM LOOP HANDOVER]', from, to, startAt),
-  })
-  root.provide('programFileLoop', controller)
-}
-
 const OUTPUTS = [
   ['air', 'Выход в зал'],
   ['monitor', 'Выход мониторинга'],
@@ -245,7 +221,6 @@ function joinTakes(root: PageRoot): void {
   const controller = createSceneAudioActivationController({
     bridge: sceneAudio,
     owners: [root.need('audioGraph'), root.need('audioMaterials')],
-    programFileLoop: root.find('programFileLoop'),
     onError: (error) =>
       root.need('journal').push({
         level: 'error',
@@ -315,7 +290,6 @@ export const mixerSection: PageSection = {
       tellLostOutputs(root)
     },
     60: buildIndependentSound,
-    67: buildProgramLoops,
     68: joinTakes,
     74: buildStrips,
   },
