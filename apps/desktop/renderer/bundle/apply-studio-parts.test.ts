@@ -71,6 +71,16 @@ test('one section alone changes nothing else, and nothing at all is refused', as
   await expect(apply({}, ALL)).rejects.toThrow('Неверный состав набора Студии.')
 })
 
+test.each([
+  [false, ['externalAudio', 'audioInputs']],
+  [true, ['audioInputs', 'externalAudio']],
+])('a microphone and the inputs of a desk make room for each other (microphone: %s)', async (enabled, order) => {
+  const { apply, told } = studioWith()
+  const sections = ['audioInputs', 'externalAudio'] as const
+  await apply({ settings: { audioInputs: { inputs: [] }, externalAudio: { microphone: { enabled } } } }, sections)
+  expect(told.slice(0, 2).map((line) => line.split(' ')[0])).toEqual(order)
+})
+
 test('when a part fails, those before it are taken back', async () => {
   const { apply, told } = studioWith({ failing: ['materials'] })
   const overlays = { slots: [{ slot: 1 }] }

@@ -1,5 +1,5 @@
 import { validateStudioParts, type StudioParts, type StudioSettings } from '#contracts/bundle/studio-parts.ts'
-import { isOneOf } from '#contracts/core/shape.ts'
+import { isOneOf, ownField } from '#contracts/core/shape.ts'
 import type { OverlayCommand } from '#contracts/overlay/overlay-command.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import type { PreferenceClient } from '../toolkit/preference-client.ts'
@@ -92,12 +92,15 @@ export function createStudioParts(options: StudioPartsOptions) {
     const document = async (name: SettingsDocument, put: (value: unknown) => unknown) =>
       change(chosen[name], chosen[name] && (await preferences.readFresh(name)), put)
     const { broadcast, recording } = chosen
+    const inputs = await document('audioInputs', restore('audioInputs'))
+    const externalAudio = await document('externalAudio', restore('externalAudio'))
+    const hasMicrophone = ownField(ownField(chosen.externalAudio, 'microphone'), 'enabled') === true
     const kept = { ...(broadcast && { broadcast }), ...(recording && { recording }) }
     return [
       ...(await document('audio', restore('audio'))),
       ...(await document('midi', restore('midi'))),
-      ...(await document('audioInputs', restore('audioInputs'))),
-      ...(await document('externalAudio', restore('externalAudio'))),
+      // The microphone and the inputs of sound desks keep each other out: whoever goes off makes room first.
+      ...(hasMicrophone ? [...inputs, ...externalAudio] : [...externalAudio, ...inputs]),
       ...(await document('physicalOutputs', configureOutputs)),
       ...(await document('output', restore('output'))),
       ...(broadcast || recording ? change(kept, await bundles.settingsSnapshot(), bundles.applyExtraSettings) : []),

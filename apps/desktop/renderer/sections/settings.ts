@@ -83,6 +83,7 @@ function buildInputs(root: PageRoot): void {
     graph: root.need('audioCoordinator'),
     runtime: root.need('audioRuntime'),
     preferences: root.need('preferences'),
+    isMicrophoneOn: root.need('externalAudio').isMicrophoneOn,
   })
   root.provide('audioInputs', inputs)
   root.need('appSettings').attachAudioInputs(inputs)

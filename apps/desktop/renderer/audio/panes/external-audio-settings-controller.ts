@@ -304,6 +304,7 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
       })
     },
     refresh,
+    isMicrophoneOn: microphone.isConnected,
     restoreProfile: (profile: unknown) => run(() => replaceDocument(profile)),
     async dispose(): Promise<void> {
       if (signal.aborted) return

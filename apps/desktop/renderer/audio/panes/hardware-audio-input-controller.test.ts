@@ -11,9 +11,11 @@ for (const name of ['ChannelSplitterNode', 'ChannelMergerNode', 'GainNode', 'Ana
 const input = (id: string, deviceId = 'desk') => ({ id, name: id, deviceId, channels: [1], enabled: true, level: 1 })
 const handle = vi.fn<(command: { readonly type: string; readonly level?: number }) => Promise<unknown>>()
 let stored: Record<string, unknown>
+let isMicrophoneOn = false
 let controller: ReturnType<typeof createHardwareAudioInputController>
 
 beforeEach(async () => {
+  isMicrophoneOn = false
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   handle.mockReset().mockResolvedValue(undefined)
   stored = { audioInputs: { version: 1, inputs: [input('a'), input('b')] } }
@@ -39,6 +41,7 @@ beforeEach(async () => {
       get: (name) => stored[name],
       set: async (name, value) => void (stored[name] = value),
     },
+    isMicrophoneOn: () => isMicrophoneOn,
   })
   await controller.start()
   return controller.dispose
@@ -62,9 +65,9 @@ test('inputs that can not be opened leave those that were there', async () => {
   expect(before.every(({ connected }) => connected)).toBe(true)
 })
 
-test('an input that the microphone keeps out is not stored as on: at the next start neither would let the other in', async () => {
+test('an input that the microphone keeps out is not stored as on: at the next start it would keep the microphone out', async () => {
   await controller.setEnabled('a', false)
-  stored['externalAudio'] = { microphone: { enabled: true } }
+  isMicrophoneOn = true
   await expect(controller.setEnabled('a', true)).rejects.toThrow('Микрофон уже включён')
   expect(stored['audioInputs']).toMatchObject({ inputs: [{ id: 'a', enabled: false }, { id: 'b' }] })
 })

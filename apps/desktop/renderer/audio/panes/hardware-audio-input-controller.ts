@@ -27,6 +27,8 @@ export interface HardwareAudioInputOptions extends Omit<AttachedInputsOptions, '
   readonly bridge: HardwareAudioBridge
   readonly openDevice: SoundReceivers['openDevice']
   readonly preferences: Pick<PreferenceClient, 'get' | 'set'>
+  /** Whether the one microphone without a sound desk is heard. */
+  readonly isMicrophoneOn: () => boolean
 }
 
 const WATCH_MS = 2000
@@ -39,7 +41,7 @@ const TAKEN_TWICE = 'Микрофон уже включён в прежнем р
 
 /** Channels of sound desks as sources of the studio: which ones, how loud, and where they are heard. */
 export function createHardwareAudioInputController(options: HardwareAudioInputOptions) {
-  const { document, window, bridge, graph, runtime, openDevice, preferences } = options
+  const { document, window, bridge, graph, runtime, openDevice, preferences, isMicrophoneOn } = options
   const chain = createSerialQueue()
   const ending = new AbortController()
   const { signal } = ending
@@ -161,7 +163,7 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
     (await bridge.list<readonly HardwareAudioDevice[]>()).filter(({ id }) => id !== CONFERENCE_DEVICE_UID)
 
   function refuseSecondMicrophone(): void {
-    if (ownField(ownField(preferences.get('externalAudio'), 'microphone'), 'enabled') === true) throw new Error(TAKEN_TWICE)
+    if (isMicrophoneOn()) throw new Error(TAKEN_TWICE)
   }
 
   async function attach(input: HardwareAudioInput | undefined): Promise<void> {
@@ -234,7 +236,7 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
 
   async function enable(id: string, enabled: boolean): Promise<void> {
     if (!find(id)) return
-    // Were both stored as on, each would keep the other out at the next start, and nobody would be heard.
+    // Stored as on it would keep the microphone out at the next start.
     if (enabled) refuseSecondMicrophone()
     change(id, { enabled })
     render()
