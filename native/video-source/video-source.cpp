@@ -43,8 +43,7 @@ constexpr std::pair<const char*, const char*> kOptions[] = {
     {"load-osd-console", "no"},
     {"load-auto-profiles", "no"},
     {"ytdl", "no"},
-    // Several videos play at once. Two threads decode 60 large pictures a second; noise against banding costs a sixth of all.
-    {"vd-lavc-threads", "2"},
+    // Several videos play at once; noise against banding costs a sixth of all.
     {"zimg-threads", "2"},
     {"zimg-dither", "no"},
     // A picture without sound to follow may come late, but it comes.
@@ -131,6 +130,8 @@ void VideoSource::load(const VideoInput& input) {
   const auto repeated = readRepeatedInput(input.address);
   const std::string address = repeated ? repeated->address : input.address;
   const bool endless = repeated && input.end == std::numeric_limits<double>::infinity();
+  // Before each round of a part its decoder has to go through all pictures since the last whole one: it needs a lead for that.
+  const bool ahead = repeated && repeated->isPart;
   const std::pair<const char*, std::string> options[] = {
       {"start", input.start > 0 ? textOf(input.start) : "none"},
       // Named in any case: what was set during the last video must not stay.
@@ -138,8 +139,9 @@ void VideoSource::load(const VideoInput& input) {
       {"loop-file", endless ? "inf" : "no"},
       {"aid", input.silent ? "no" : "auto"},
       {"vf", kTurns[input.turns % 4]},
-      // The decoder has to begin at a picture far before the part: it needs a lead for that.
-      {"vd-queue-enable", repeated && repeated->isPart ? "yes" : "no"},
+      {"vd-queue-enable", ahead ? "yes" : "no"},
+      // Two threads decode 60 large pictures a second.
+      {"vd-lavc-threads", ahead ? "4" : "2"},
   };
   constexpr size_t count = std::size(options);
   char* names[count];
