@@ -4,13 +4,12 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { findChromium } from '#platform/browser/chromium.ts'
 import { startStudio, type Studio } from '../../tests/studio.ts'
+import { command, medianTurn, putOnPreview, turnTime } from './page-turns.ts'
 import { holdingsOf, processesUnder } from './studio-use.ts'
 
 const SLIDES = 24
 /** Of a scan that are looked at: more than the studio keeps of anything. */
 const LEAFED = 60
-
-const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
 
 const ffmpeg = (...args: readonly string[]) => execFileSync('ffmpeg', ['-y', '-loglevel', 'error', ...args])
 
@@ -69,52 +68,25 @@ function scan(folder: string, pages: number): string {
   return document
 }
 
-function command(type: string, payload: object) {
-  const commandId = crypto.randomUUID()
-  return { type, payload, commandId, correlationId: commandId, createdAt: 'now' }
-}
+const turnTo = (materialId: string, page: number) =>
+  command('pdf.page.select.v1', { materialId, page, surface: 'preview', purpose: 'navigation' })
 
-const order = ({ page }: Studio, type: string, payload: object) =>
-  page.evaluate((given) => window.lyrStudio2.pdfCommands.handle(given), command(type, payload))
+const add = (studio: Studio, location: string) =>
+  putOnPreview(studio, 'pdfCommands', command('material.pdf.import.v1', { location }))
 
-async function add(studio: Studio, location: string): Promise<string> {
-  await order(studio, 'material.pdf.import.v1', { location })
-  const card = studio.page.locator('.media-item.ready:visible').last()
-  await card.locator('.media-preview').click()
-  await studio.page.locator('#previewFrame img[data-pdf-surface-layer]').first().waitFor()
-  return (await card.getAttribute('data-material-id')) ?? ''
-}
-
-/** From the order until the page stands on Preview. */
-const turnTime = ({ page }: Studio, materialId: string, number: number) =>
-  page.evaluate(
-    async (turn) => {
-      const frame = document.querySelector('#previewFrame')
-      const shown = new Promise((resolve) => frame?.addEventListener('lyr-scene-frame-ready', resolve, { once: true }))
-      const start = performance.now()
-      await window.lyrStudio2.pdfCommands.handle(turn)
-      await shown
-      return performance.now() - start
-    },
-    command('pdf.page.select.v1', { materialId, page: number, surface: 'preview', purpose: 'navigation' }),
+const turnTimes = (studio: Studio, materialId: string, pages: readonly number[]) =>
+  medianTurn(
+    studio,
+    'pdfCommands',
+    pages.map((page) => turnTo(materialId, page)),
   )
-
-async function turnTimes(studio: Studio, materialId: string, pages: readonly number[]): Promise<number> {
-  const times: number[] = []
-  for (const page of pages) {
-    times.push(await turnTime(studio, materialId, page))
-    // The page behind it is drawn ahead.
-    await sleep(1000)
-  }
-  return median(times)
-}
 
 /** What a fresh studio holds after leafing through a scan: one that has run for a while also holds what it no longer needs. */
 async function memoryWith(pages: number): Promise<number> {
   const studio = await startStudio()
   try {
     const materialId = await add(studio, scan(studio.folder, pages))
-    for (let turn = 1; turn <= LEAFED; turn++) await turnTime(studio, materialId, 1 + ((turn * 7) % pages))
+    for (let turn = 1; turn <= LEAFED; turn++) await turnTime(studio, 'pdfCommands', turnTo(materialId, 1 + ((turn * 7) % pages)))
     await sleep(3000)
     return processesUnder(studio.process.pid ?? 0).reduce((sum, id) => sum + holdingsOf(id).megabytes, 0)
   } finally {

@@ -1,7 +1,13 @@
+import { execFile } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { promisify } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startOffice, type OfficeProcess } from './office-process.ts'
 import { findOffice } from './office-program.ts'
@@ -42,6 +48,26 @@ test('letters with colours of their own come as a picture', async () => {
     return readFileSync(pdf, 'latin1').includes('/Subtype/Image')
   }
   expect([await pictures('Готово ✓'), await pictures('Готово ✅')]).toEqual([false, true])
+})
+
+test('a deck can neither ask another machine nor show what lies on this one', async () => {
+  const asked: (string | undefined)[] = []
+  const server = createServer(({ url }, answer) => {
+    asked.push(url)
+    answer.end()
+  }).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const photo = join(folder, 'private.jpg')
+  await promisify(execFile)('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'color=red:s=64x64', '-frames:v', '1', photo])
+  const path = join(folder, 'links.pptx')
+  const pdf = join(folder, 'links.pdf')
+  const { port } = server.address() as AddressInfo
+  const elsewhere = [`http://127.0.0.1:${port}/a.jpg`, pathToFileURL(photo).href]
+  await writeTestDeck(path, { slides: elsewhere.map((picture) => ({ picture })) })
+  await office.ask('export', { path, pdf }, patient)
+  server.close()
+  expect(asked).toEqual([])
+  expect(readFileSync(pdf, 'latin1')).not.toContain('/Subtype/Image')
 })
 
 test('an office that is killed says so to whoever waits for it, and nothing of it stays', async () => {

@@ -7,6 +7,8 @@ export interface TestSlide {
   /** Six hexadecimal digits. */
   readonly colour?: string
   readonly isHidden?: boolean
+  /** Behind the text: an entry of the package as seen from the slide, or an address elsewhere. */
+  readonly picture?: string
   /** Elements after the picture of the slide, as `<p:transition><p:fade/></p:transition>`. */
   readonly extra?: string
 }
@@ -27,21 +29,35 @@ const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationsh
 const PACKAGE = 'http://schemas.openxmlformats.org/package/2006'
 const PART = 'application/vnd.openxmlformats-officedocument.presentationml'
 
-const relations = (targets: readonly string[]) =>
-  `<Relationships xmlns="${PACKAGE}/relationships">${targets
-    .map((target, index) => {
-      const kind = target.includes('slides/') ? 'slide' : 'officeDocument'
-      return `<Relationship Id="rId${index + 1}" Type="${OFFICE}/${kind}" Target="${target}"/>`
-    })
-    .join('')}</Relationships>`
+const kindOf = (target: string): string => {
+  if (/\.(?:jpg|png)$/.test(target)) return 'image'
+  return target.includes('slides/') ? 'slide' : 'officeDocument'
+}
+const isElsewhere = (target: string): boolean => target.includes('://')
 
-function slideXml({ text = '', colour = 'FFFFFF', isHidden = false, extra = '' }: TestSlide, [width, height]: readonly number[]) {
-  const place = `<a:xfrm><a:off x="0" y="0"/><a:ext cx="${width}" cy="${height}"/></a:xfrm>`
+function relations(targets: readonly string[]): string {
+  const each = targets.map((target, index) => {
+    const mode = isElsewhere(target) ? ' TargetMode="External"' : ''
+    return `<Relationship Id="rId${index + 1}" Type="${OFFICE}/${kindOf(target)}" Target="${target}"${mode}/>`
+  })
+  return `<Relationships xmlns="${PACKAGE}/relationships">${each.join('')}</Relationships>`
+}
+
+function slideXml(
+  { text = '', colour = 'FFFFFF', isHidden = false, picture, extra = '' }: TestSlide,
+  [width, height]: readonly number[],
+) {
+  const place = `<p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="${width}" cy="${height}"/></a:xfrm>
+    <a:prstGeom prst="rect"><a:avLst/></a:prstGeom></p:spPr>`
+  const photo =
+    picture === undefined
+      ? ''
+      : `<p:pic><p:nvPicPr><p:cNvPr id="3" name="Picture"/><p:cNvPicPr/><p:nvPr/></p:nvPicPr>
+    <p:blipFill><a:blip r:${isElsewhere(picture) ? 'link' : 'embed'}="rId1"/><a:stretch><a:fillRect/></a:stretch></p:blipFill>${place}</p:pic>`
   return `<p:sld ${SPACES}${isHidden ? ' show="0"' : ''}><p:cSld>
     <p:bg><p:bgPr><a:solidFill><a:srgbClr val="${colour}"/></a:solidFill><a:effectLst/></p:bgPr></p:bg>
-    <p:spTree><p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr/>
-    <p:sp><p:nvSpPr><p:cNvPr id="2" name="Text"/><p:cNvSpPr/><p:nvPr/></p:nvSpPr>
-    <p:spPr>${place}<a:prstGeom prst="rect"><a:avLst/></a:prstGeom></p:spPr>
+    <p:spTree><p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr/>${photo}
+    <p:sp><p:nvSpPr><p:cNvPr id="2" name="Text"/><p:cNvSpPr/><p:nvPr/></p:nvSpPr>${place}
     <p:txBody><a:bodyPr anchor="ctr"/><a:p><a:pPr algn="ctr"/><a:r><a:rPr sz="6000"/><a:t>${text}</a:t></a:r></a:p></p:txBody>
     </p:sp></p:spTree></p:cSld>${extra}</p:sld>`
 }
@@ -53,13 +69,19 @@ export async function writeTestDeck(path: string, { slides, size = [12_192_000, 
   const ids = names.map((_, index) => `<p:sldId id="${256 + index}" r:id="rId${index + 1}"/>`)
   const parts: Record<string, string | Buffer> = {
     '[Content_Types].xml': `<Types xmlns="${PACKAGE}/content-types"><Default Extension="xml" ContentType="application/xml"/>
+      <Default Extension="jpg" ContentType="image/jpeg"/>
       <Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>
       <Override PartName="/ppt/presentation.xml" ContentType="${PART}.presentation.main+xml"/>${types.join('')}</Types>`,
     '_rels/.rels': relations(['ppt/presentation.xml']),
     'ppt/presentation.xml': `<p:presentation ${SPACES}><p:sldIdLst>${ids.join('')}</p:sldIdLst>
       <p:sldSz cx="${size[0]}" cy="${size[1]}"/><p:notesSz cx="6858000" cy="9144000"/></p:presentation>`,
     'ppt/_rels/presentation.xml.rels': relations(names),
-    ...Object.fromEntries(slides.map((slide, index) => [`ppt/${names[index]}`, slideXml(slide, size)])),
+    ...Object.fromEntries(
+      slides.flatMap((slide, index) => [
+        [`ppt/slides/slide${index + 1}.xml`, slideXml(slide, size)],
+        [`ppt/slides/_rels/slide${index + 1}.xml.rels`, relations(slide.picture === undefined ? [] : [slide.picture])],
+      ]),
+    ),
     ...entries,
   }
   const zip = new ZipFile()
