@@ -18,7 +18,9 @@ export async function coloursOf(page: Page, selector: string, places: readonly P
       return all.map(([x, y]) => {
         const left = Math.round((x / 100) * (bitmap.width - 1))
         const top = Math.round((y / 100) * (bitmap.height - 1))
-        return context?.getImageData(left, top, 1, 1).data.slice(0, 3).join() ?? ''
+        const colour = [...(context?.getImageData(left, top, 1, 1).data.slice(0, 3) ?? [])]
+        // Compressed pictures miss pure colours by a hair.
+        return colour.map((part) => (part < 4 ? 0 : part > 251 ? 255 : part)).join()
       })
     },
     [shot.toString('base64'), places] as const,

@@ -194,7 +194,7 @@ it('holds the lease of a page until its last byte, or until its reader goes away
 
   // Retired meanwhile: the load fails, and what was leased is given back.
   await expect(ask('lyr-pdf://frame/gone.png/1')).rejects.toThrow()
-  expect(releases).toBe(4)
+  expect(releases).toBe(5)
 })
 
 it('gives several parts of a document in one answer, and nothing instead of half of them', async () => {
