@@ -6,6 +6,8 @@ const CARDS = 2000
 /** A page with 2,000 materials of all kinds, fed as the controllers of the kinds feed it. */
 const SCRIPT = `
 import { createDomProjectShellView } from './apps/desktop/renderer/project/project-shell-view.ts'
+import { createInterfaceLanguageController } from './apps/desktop/localization/interface-language-controller.ts'
+import { createInterfaceTranslators } from './apps/desktop/localization/interface-translators.ts'
 import { createProjectShellReadModel } from './apps/desktop/renderer/project/project-shell-read-model.ts'
 
 const view = createDomProjectShellView(document)
@@ -81,6 +83,19 @@ globalThis.touchedCards = async () => {
   return touched.size
 }
 
+const languages = createInterfaceLanguageController({
+  document,
+  loadTranslator: createInterfaceTranslators(async (code) => (await fetch('locales/' + code + '.json')).json()),
+})
+/** From the choice of a language to the layout of the page that speaks it. */
+globalThis.speak = async (code) => {
+  await drawn()
+  const before = performance.now()
+  if (!(await languages.setLanguage(code))) throw new Error('The page did not change its language')
+  document.querySelector('.media-tray').getBoundingClientRect()
+  return performance.now() - before
+}
+
 /** Scrolls as fast as a wheel can be turned and gives the length of every frame. */
 globalThis.scrollFrames = async () => {
   const field = document.querySelector('.materials-card-field')
@@ -115,6 +130,7 @@ type Probe = typeof globalThis & {
   ready: boolean
   changeOne(round: number): Promise<{ script: number; total: number }>
   touchedCards(): Promise<number>
+  speak(code: string): Promise<number>
   scrollFrames(): Promise<number[]>
   watchFrames(): void
   stopFrames(): number[]
@@ -148,6 +164,18 @@ export const rows = async () => {
     const touched = await page.evaluate(() => (globalThis as Probe).touchedCards())
     const frames = await page.evaluate(() => (globalThis as Probe).scrollFrames())
     const drag = await dragFrames(page)
+    const switches = await page.evaluate(async () => {
+      const { speak } = globalThis as Probe
+      const codes = ['de', 'ja', 'ru', 'de', 'ja', 'ru', 'de', 'ja', 'de']
+      const times = []
+      for (const code of codes) times.push(await speak(code))
+      return times
+    })
+    const translated = await page.evaluate(async () => {
+      const times = []
+      for (let round = 0; round < 120; round++) times.push((await (globalThis as Probe).changeOne(round)).total)
+      return times.slice(20)
+    })
     return [
       {
         name: 'cards: one of 2,000 changed, event to layout, median',
@@ -169,6 +197,18 @@ export const rows = async () => {
       },
       { name: 'cards: touched by that change', value: touched, unit: 'cards', goal: '<= 1' },
       { name: 'cards: scrolling through 2,000, 95 of 100 frames', value: at(frames, 0.95), unit: 'ms', goal: '<= 17' },
+      {
+        name: 'cards: 2,000 change their language, the slowest of nine',
+        value: Math.max(...switches),
+        unit: 'ms',
+        goal: '< 300',
+      },
+      {
+        name: 'cards: one of 2,000 changed, in another language, 95 of 100',
+        value: at(translated, 0.95),
+        unit: 'ms',
+        goal: '< 8',
+      },
       { name: 'cards: dragging one over 2,000, 95 of 100 frames', value: at(drag, 0.95), unit: 'ms', goal: '<= 17' },
     ]
   } finally {

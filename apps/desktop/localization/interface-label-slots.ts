@@ -1,4 +1,7 @@
-/** Captures that are texts of the interface themselves: they are translated before they take their place. */
+/**
+ * Captures that are texts of the interface themselves: they are translated before they take their place. What the operator or a
+ * file may have named is never among them.
+ */
 export const interfaceLabelSlots: Readonly<Record<string, readonly string[]>> = Object.freeze({
   'Оверлей {0} — {1}': ['1'],
   'Сдвиг кадра · {0}, %': ['0'],
@@ -26,16 +29,13 @@ export const interfaceLabelSlots: Readonly<Record<string, readonly string[]>> = 
   '{0}: вернуть {1}': ['0'],
   '{0} оверлей {1}': ['0'],
   'Mac не смог запустить {0} кодировщик с выбранным профилем.': ['0'],
-  'Неверная команда {0}.': ['0'],
   'После сохранения проект изменился. Повторите {0}, чтобы сохранить последние изменения.': ['0'],
   'Обращение отправлено{0}.': ['0'],
   'Версия программы: {0}': ['0'],
-  'Неизвестный вид материала: {0}.': ['0'],
   'Назначить: {0}': ['0'],
   'Сбросить только раздел «{0}»': ['0'],
   'Подготовка {0}…': ['0'],
   '{0} канал': ['0'],
-  'Настройки: {0}': ['0'],
   'Удалить назначение {0}': ['0'],
   'Нажмите элемент контроллера для команды «{0}»': ['0'],
 })

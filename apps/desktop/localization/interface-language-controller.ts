@@ -1,6 +1,6 @@
 import type { LoadInterfaceTranslator } from './interface-translators.ts'
 import { rememberAttribute, rememberText, sourceOfAttribute, sourceOfText } from './page-source-texts.ts'
-import { sourceTranslator, type Translator } from './translator.ts'
+import { isTranslatable, sourceTranslator, type Translator } from './translator.ts'
 
 export interface InterfaceLanguageControllerOptions {
   readonly document: Document
@@ -79,12 +79,13 @@ export function createInterfaceLanguageController({ document, loadTranslator }: 
   let disposed = false
 
   function renderText(node: Text): void {
-    const parent = node.parentElement
-    if (!parent || parent.closest(PROTECTED_TEXTS)) return
     const source = sourceOfText(node)
+    // Most texts of a long page are numbers and signs.
+    if (source === node.data && !isTranslatable(source)) return
     const rendered = translator.text(source)
     if (rendered !== node.data) {
       // Its text is the value of an option that has no other.
+      const parent = node.parentElement
       if (parent instanceof HTMLOptionElement && !parent.hasAttribute('value')) parent.setAttribute('value', parent.value)
       node.data = rendered
     }
@@ -93,26 +94,37 @@ export function createInterfaceLanguageController({ document, loadTranslator }: 
 
   function renderAttribute(element: Element, name: string): void {
     const current = element.getAttribute(name)
-    if (current === null || element.closest(SKIPPED) || (name === 'title' && element.matches(PROTECTED_TITLES))) return
+    if (current === null) return
     const source = sourceOfAttribute(element, name, current)
+    if (source === current && !isTranslatable(source)) return
+    if (name === 'title' && element.matches(PROTECTED_TITLES)) return
     const joined = JOINED.find((rule) => rule.name === name && element.matches(rule.selector))
     const rendered = joined ? joined.apply(source, translator.text) : translator.text(source)
     if (rendered !== current) element.setAttribute(name, rendered)
     rememberAttribute(element, name, source, rendered)
   }
 
-  function walk(node: Node): void {
-    if (isTextNode(node)) renderText(node)
-    if (!isElement(node) || node.matches(SKIPPED)) return
-    for (const name of ATTRIBUTES) if (node.hasAttribute(name)) renderAttribute(node, name)
-    for (const child of node.childNodes) walk(child)
+  /** Asks each element once whether it keeps its texts: with thousands of cards asking the way up from each text is too slow. */
+  function walk(node: Node, keepsTexts: boolean): void {
+    if (isTextNode(node) && !keepsTexts) renderText(node)
+    if (!isElement(node)) return
+    const isKeeper = node.matches(PROTECTED_TEXTS)
+    if (isKeeper && node.matches(SKIPPED)) return
+    for (const name of ATTRIBUTES) renderAttribute(node, name)
+    for (let child = node.firstChild; child; child = child.nextSibling) walk(child, keepsTexts || isKeeper)
   }
+
+  const isWithin = (node: Node, selector: string): boolean => Boolean(node.parentElement?.closest(selector))
 
   function renderChange({ type, target, attributeName, addedNodes }: MutationRecord): void {
     if (!root.contains(target)) return
-    if (type === 'attributes') renderAttribute(target as Element, attributeName ?? '')
-    else if (type === 'characterData') renderText(target as Text)
-    else for (const node of addedNodes) if (root.contains(node)) walk(node)
+    if (type === 'attributes') {
+      if (!(target as Element).closest(SKIPPED)) renderAttribute(target as Element, attributeName ?? '')
+    } else if (type === 'characterData') {
+      if (!isWithin(target, PROTECTED_TEXTS)) renderText(target as Text)
+    } else
+      for (const node of addedNodes)
+        if (root.contains(node) && !isWithin(node, SKIPPED)) walk(node, isWithin(node, PROTECTED_TEXTS))
   }
 
   const observer = new MutationObserver((changes) => {
@@ -139,7 +151,7 @@ export function createInterfaceLanguageController({ document, loadTranslator }: 
       observer.disconnect()
       root.lang = translator.language
       root.style.setProperty('--lyr-live-frame-label', JSON.stringify(translator.text('ЭФИРНЫЙ КАДР')))
-      walk(root)
+      walk(root, false)
       observe()
       return true
     },

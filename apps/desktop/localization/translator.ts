@@ -23,6 +23,9 @@ interface Pattern {
 
 const PLACEHOLDER = /\{(\d+)\}/g
 const CYRILLIC = /[А-Яа-яЁё]/
+/** Only texts with a Russian letter are ever looked up. */
+export const isTranslatable = (text: string): boolean => CYRILLIC.test(text)
+
 const LEAST_SPECIFICITY = 3
 /** Texts that found no pattern are asked for again and again: a journal redraws hundreds at once. */
 const MOST_MISSES = 4000
@@ -88,7 +91,7 @@ export function createTranslator(language: InterfaceLanguage, catalogue: Catalog
   }
 
   function translate(value: string): string {
-    if (!CYRILLIC.test(value)) return value
+    if (!isTranslatable(value)) return value
     const trimmed = value.trim()
     const result = lookUp(trimmed)
     if (result === undefined) return value

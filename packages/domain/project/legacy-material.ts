@@ -44,7 +44,10 @@ function kindOf(legacy: unknown) {
   const stated = ownField(legacy, 'type') || ownField(legacy, 'kind')
   const kind = playlistItems(legacy).length > 0 ? 'image-folder' : stated === 'document' ? documentKind(legacy) : stated
   if (isFileKind(kind)) return kind
-  throw codedError('LEGACY_MATERIAL_KIND_UNSUPPORTED', `Неизвестный вид материала: ${toText(kind) || 'не указан'}.`)
+  throw codedError(
+    'LEGACY_MATERIAL_KIND_UNSUPPORTED',
+    kind ? `Неизвестный вид материала: ${toText(kind)}.` : 'Неизвестный вид материала: не указан.',
+  )
 }
 
 type FileKind = ReturnType<typeof kindOf>

@@ -64,6 +64,9 @@ const WORDS: readonly (readonly [word: RegExp, russian: string])[] = [
 
 export const CONTROLS = 'button, [role="button"], input[type="range"], input[type="checkbox"]'
 
+/** What the operator has named. */
+const OWN_NAME = '[translate="no"], [data-custom-page-name]'
+
 const builtIn = new Map(MIDI_TARGETS.map((target) => [target.id, target]))
 const withSelector = MIDI_TARGETS.filter(({ selector }) => selector !== undefined)
 
@@ -71,9 +74,11 @@ function labelOf(element: Element): string {
   const label = (element as Partial<HTMLInputElement>).labels?.[0] ?? element.closest('label') ?? element
   const source =
     interfaceSourceAttribute(element, 'aria-label') || interfaceSourceAttribute(element, 'title') || interfaceSourceText(label)
-  return WORDS.reduce((text, [word, russian]) => text.replace(word, russian), source)
-    .trim()
-    .replace(/\s+/g, ' ')
+  const text = source.trim().replace(/\s+/g, ' ')
+  const named = [element.closest(OWN_NAME), ...element.querySelectorAll(OWN_NAME)]
+  // In quotation marks nobody takes it for a text of the interface.
+  if (named.some((own) => own?.textContent && text.includes(own.textContent.trim()))) return `«${text}»`
+  return WORDS.reduce((label, [word, russian]) => label.replace(word, russian), text)
 }
 
 const quoted = (value: string) => `"${value.replace(/["\\]/g, '\\$&').replace(/\n/g, '\\a ')}"`
