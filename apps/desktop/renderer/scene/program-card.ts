@@ -37,6 +37,9 @@ export function createProgramCard({ card, material, requestId, request, onError 
   let fps = NOW_AND_THEN
   let layout: ProgramCardRequest['layout'] | undefined
 
+  /** The card's own buttons stay above the picture. */
+  const buttons = () => [...card.querySelectorAll('button, .media-order-badge')].map(areaOf)
+
   function tell(): void {
     if (layout) request({ materialId: material.id, revision: material.revision, requestId, fps, layout })
   }
@@ -47,13 +50,12 @@ export function createProgramCard({ card, material, requestId, request, onError 
     frame: canvas,
     embedded: true,
     operator: false,
+    identity: buttons,
     additionalOcclusionSelector: '[data-native-card-occlusion]',
     bridge: {
       subscribe: () => () => {},
       layout({ bounds, visible, occlusions }) {
-        // The card's own buttons stay above the picture.
-        const buttons = [...card.querySelectorAll('button, .media-order-badge')].map((one) => intersection(areaOf(one), bounds))
-        const covered = mergeNativeOcclusions([...occlusions, ...buttons])
+        const covered = mergeNativeOcclusions([...occlusions, ...buttons().map((button) => intersection(button, bounds))])
         layout = {
           bounds,
           visible: visible && covered.length <= MOST_OCCLUSIONS,
