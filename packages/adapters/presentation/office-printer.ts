@@ -34,9 +34,9 @@ export function createOfficePrinter({ idleMs = 5 * 60_000 } = {}) {
     try {
       await running.ask('export', wish, { limitMs: PRINT_LIMIT_MS })
     } catch (error) {
-      if (errorCode(error) === 'OFFICE_TIMEOUT') await running.end()
+      if (errorCode(error) === 'PPTX_OFFICE_TIMEOUT') await running.end()
       // What ends an office that has worked before need not be this deck.
-      if (errorCode(error) === 'OFFICE_ENDED' && wasRunning && !isDisposed) return print(wish)
+      if (errorCode(error) === 'PPTX_OFFICE_ENDED' && wasRunning && !isDisposed) return print(wish)
       throw error
     }
   }

@@ -78,11 +78,11 @@ test('an office that is killed says so to whoever waits for it, and nothing of i
   expect(left()).toHaveLength(2)
   process.kill(mine.processId, 'SIGSTOP')
   await expect(mine.ask('export', { path: '/a.pptx', pdf: '/a.pdf' }, { limitMs: 100 })).rejects.toMatchObject({
-    code: 'OFFICE_TIMEOUT',
+    code: 'PPTX_OFFICE_TIMEOUT',
   })
   const waiting = mine.ask('export', { path: '/a.pptx', pdf: '/a.pdf' }, patient)
   process.kill(mine.processId, 'SIGKILL')
-  await expect(waiting).rejects.toMatchObject({ code: 'OFFICE_ENDED' })
+  await expect(waiting).rejects.toMatchObject({ code: 'PPTX_OFFICE_ENDED' })
   await mine.ended
   expect(left()).toEqual([])
 })

@@ -48,7 +48,7 @@ export interface ShowState {
 const REFUSALS = {
   damaged: (cause: unknown) => deckFaults.damaged('PPTX_PACKAGE_INVALID', cause),
   password: deckFaults.locked,
-  failed: (cause: unknown) => codedError('OFFICE_FAILED', 'LibreOffice Impress не справился с презентацией.', { cause }),
+  failed: (cause: unknown) => codedError('PPTX_OFFICE_FAILED', 'LibreOffice Impress не справился с презентацией.', { cause }),
 }
 
 interface Turn {
@@ -61,7 +61,7 @@ type Line =
   | { readonly id: number; readonly error?: keyof typeof REFUSALS; readonly message?: string }
 
 export const officeEnded = (cause?: unknown) =>
-  codedError('OFFICE_ENDED', 'LibreOffice Impress неожиданно завершился.', { cause })
+  codedError('PPTX_OFFICE_ENDED', 'LibreOffice Impress неожиданно завершился.', { cause })
 
 function environmentOf({ display, environment }: OfficeOptions, folder: string): NodeJS.ProcessEnv {
   const { LC_ALL, LC_CTYPE, LANG, ...inherited } = process.env
@@ -137,7 +137,7 @@ export async function startOffice(options: OfficeOptions) {
     try {
       return await new Promise((resolve, reject) => {
         turns.set(id, { resolve, reject })
-        limit.addEventListener('abort', () => reject(codedError('OFFICE_TIMEOUT', 'LibreOffice Impress не отвечает.')))
+        limit.addEventListener('abort', () => reject(codedError('PPTX_OFFICE_TIMEOUT', 'LibreOffice Impress не отвечает.')))
         child.stdin.write(`${JSON.stringify({ id, do: name, ...values })}\n`)
       })
     } finally {

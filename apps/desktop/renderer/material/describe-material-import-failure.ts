@@ -10,13 +10,13 @@ export interface MaterialImportFailure {
   readonly error: { readonly code: string; readonly message: string }
 }
 
-const KIND_WORDS: Readonly<Record<MaterialFileKind, string>> = {
-  image: 'Файл изображения',
-  video: 'Файл видео',
-  pdf: 'PDF',
-  presentation: 'Презентация',
-  audio: 'Аудиофайл',
-  'image-folder': 'Папка изображений',
+const HEADINGS: Readonly<Record<MaterialFileKind, string>> = {
+  image: 'Файл изображения недоступен',
+  video: 'Файл видео недоступен',
+  pdf: 'PDF недоступен',
+  presentation: 'Презентация недоступна',
+  audio: 'Аудиофайл недоступен',
+  'image-folder': 'Папка изображений недоступна',
 }
 
 /** Looked for in code and message together. */
@@ -73,7 +73,7 @@ export function describeMaterialImportFailure(failure: MaterialImportFailure): {
 } {
   const kind = kindOf(failure)
   return {
-    heading: `${kind ? KIND_WORDS[kind] : 'Материал'} недоступен`,
+    heading: kind ? HEADINGS[kind] : 'Материал недоступен',
     reason: reasonOf(failure.error),
   }
 }
