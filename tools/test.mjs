@@ -24,7 +24,12 @@ const vitest = (project) => [
 
 /** Steps of one group run side by side; what measures time or needs the machine for itself runs alone. */
 const GROUPS = [
-  { types: ['tsc', '--noEmit'], lint: ['oxlint', '--type-aware'], format: ['prettier', '--check', '--log-level=warn', '.'] },
+  {
+    types: ['tsc', '--noEmit'],
+    lint: ['oxlint', '--type-aware'],
+    format: ['prettier', '--check', '--log-level=warn', '.'],
+    texts: ['node', 'tools/texts.mjs'],
+  },
   { unit: vitest('unit') },
   { native: vitest('native') },
   { studio: vitest('studio') },
@@ -33,7 +38,8 @@ const GROUPS = [
 function runStep(name, [tool, ...args]) {
   return new Promise((resolve) => {
     const started = performance.now()
-    const child = spawn(join(root, 'node_modules/.bin', tool), args, { cwd: root, stdio: ['ignore', 'pipe', 'pipe'] })
+    const program = tool === 'node' ? process.execPath : join(root, 'node_modules/.bin', tool)
+    const child = spawn(program, args, { cwd: root, stdio: ['ignore', 'pipe', 'pipe'] })
     let output = ''
     for (const stream of [child.stdout, child.stderr]) stream.on('data', (chunk) => (output += chunk))
     child.on('close', (code) => {
