@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { deckFaults } from '#contracts/presentation/deck-faults.ts'
 import type { StartShow } from '#ports/presentation/show-program.ts'
 import { startOffice, type OfficeCommands } from './office-process.ts'
 import { findOffice, type OfficeProgram } from './office-program.ts'
@@ -34,7 +35,7 @@ function screenSize(aspectRatio = 16 / 9) {
 
 async function requireOffice(): Promise<OfficeProgram> {
   const office = await findOffice()
-  if (!office) throw unavailable('LibreOffice Impress не установлен.')
+  if (!office) throw deckFaults.programMissing()
   if (!existsSync(join(dirname(office.program), DRAWING_PART)))
     throw unavailable('Для показа сложных презентаций установите пакет libreoffice-gtk3.')
   return office

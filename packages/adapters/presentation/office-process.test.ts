@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -73,9 +73,9 @@ test('a deck can neither ask another machine nor show what lies on this one', as
 test('an office that is killed says so to whoever waits for it, and nothing of it stays', async () => {
   const mine = await startOffice({ office: (await findOffice())! })
   const order = readFileSync(`/proc/${mine.processId}/cmdline`, 'utf8')
-  const [, work = '', pipe] = /file:\/\/(.+?)\/profile.+name=(\w+)/s.exec(order) ?? []
-  const left = () => [work, `/tmp/OSL_PIPE_${process.getuid?.()}_${pipe}`].filter(existsSync)
-  expect(left()).toHaveLength(2)
+  const [, work = '', pipe = ''] = /file:\/\/(.+?)\/profile.+name=(\w+)/s.exec(order) ?? []
+  expect(existsSync(work)).toBe(true)
+  expect((await readdir('/tmp')).filter((name) => name.endsWith(pipe))).toEqual([])
   process.kill(mine.processId, 'SIGSTOP')
   await expect(mine.ask('export', { path: '/a.pptx', pdf: '/a.pdf' }, { limitMs: 100 })).rejects.toMatchObject({
     code: 'PPTX_OFFICE_TIMEOUT',
@@ -84,5 +84,5 @@ test('an office that is killed says so to whoever waits for it, and nothing of i
   process.kill(mine.processId, 'SIGKILL')
   await expect(waiting).rejects.toMatchObject({ code: 'PPTX_OFFICE_ENDED' })
   await mine.ended
-  expect(left()).toEqual([])
+  expect(existsSync(work)).toBe(false)
 })

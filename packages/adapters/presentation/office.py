@@ -95,13 +95,18 @@ def connect():
             end()
 
 
+def remove_pipes():
+    """Who is connected stays so, nobody else has to find the office, and one that is killed would leave them."""
+    one_office = hashlib.md5(profile.as_uri().encode('utf-16-le')).digest()
+    for name in (pipe, 'SingleOfficeIPC_' + ''.join(f'{byte:x}' for byte in one_office)):
+        pathlib.Path(f'/tmp/OSL_PIPE_{os.getuid()}_{name}').unlink(missing_ok=True)
+
+
 def end():
     """Nothing is to be saved, and an office that is asked to go stays while it runs a show."""
     office.kill()
     office.wait()
-    one_office = hashlib.md5(profile.as_uri().encode('utf-16-le')).digest()
-    for name in (pipe, 'SingleOfficeIPC_' + ''.join(f'{byte:x}' for byte in one_office)):
-        pathlib.Path(f'/tmp/OSL_PIPE_{os.getuid()}_{name}').unlink(missing_ok=True)
+    remove_pipes()
     shutil.rmtree(folder, ignore_errors=True)
     os.killpg(0, signal.SIGKILL)  # What the office itself has started, and this script.
 
@@ -338,6 +343,7 @@ write_settings()
 office = launch()
 threading.Thread(target=read, daemon=True).start()
 context = connect()
+remove_pipes()
 desktop = create('com.sun.star.frame.Desktop')
 threading.Thread(target=watch, daemon=True).start()
 say(event='ready', pid=office.pid)
