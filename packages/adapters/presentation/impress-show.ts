@@ -4,7 +4,7 @@ import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error
 import { deckFaults } from '#contracts/presentation/deck-faults.ts'
 import type { StartShow } from '#ports/presentation/show-program.ts'
 import { startOffice, type OfficeCommands } from './office-process.ts'
-import { findOffice, type OfficeProgram } from './office-program.ts'
+import { requireOffice, type OfficeProgram } from './office-program.ts'
 
 export interface ShowScreen {
   readonly display: string
@@ -26,28 +26,25 @@ const COMMAND_LIMIT_MS = 5_000
 /** Without it the office draws shows that stand still or stay invisible. */
 const DRAWING_PART = 'libvclplug_gtk3lo.so'
 
-const unavailable = (message: string) => codedError('PPTX_APP_UNAVAILABLE', message)
-
 function screenSize(aspectRatio = 16 / 9) {
   const width = Math.min(LARGEST.width, 2 * Math.round((LARGEST.height * aspectRatio) / 2))
   return { width, height: Math.min(LARGEST.height, 2 * Math.round(width / aspectRatio / 2)) }
 }
 
-async function requireOffice(): Promise<OfficeProgram> {
-  const office = await findOffice()
-  if (!office) throw deckFaults.programMissing()
+async function requireShowProgram(): Promise<OfficeProgram> {
+  const office = await requireOffice()
   if (!existsSync(join(dirname(office.program), DRAWING_PART)))
-    throw unavailable('Для показа сложных презентаций установите пакет libreoffice-gtk3.')
+    throw deckFaults.unavailable('Для показа сложных презентаций установите пакет libreoffice-gtk3.')
   return office
 }
 
 /** Runs each show in an office, on a screen and into a sound output of its own: nothing of it reaches the operator's desk. */
 export function createImpressShows({ openScreen, openSilentOutput }: ImpressShowsOptions): StartShow {
   return async (location, { aspectRatio }) => {
-    const office = await requireOffice()
-    if (!openScreen) throw unavailable('На этом компьютере показ сложных презентаций недоступен.')
+    const office = await requireShowProgram()
+    if (!openScreen) throw deckFaults.unavailable('На этом компьютере показ сложных презентаций недоступен.')
     const screen = await openScreen(screenSize(aspectRatio)).catch((error: unknown) => {
-      throw errorCode(error) === 'PRIVATE_SCREEN_MISSING' ? unavailable(errorMessage(error)) : error
+      throw errorCode(error) === 'PRIVATE_SCREEN_MISSING' ? deckFaults.unavailable(errorMessage(error)) : error
     })
     // Without a sound server there is nothing to hear.
     const output = await openSilentOutput?.('ЛИР: презентация').catch(() => undefined)

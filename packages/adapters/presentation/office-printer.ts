@@ -1,8 +1,7 @@
 import { createSerialQueue } from '#application/core/serial-queue.ts'
 import { errorCode } from '#contracts/core/coded-error.ts'
-import { deckFaults } from '#contracts/presentation/deck-faults.ts'
 import { officeEnded, startOffice, type OfficeCommands, type OfficeProcess } from './office-process.ts'
-import { findOffice } from './office-program.ts'
+import { requireOffice } from './office-program.ts'
 
 const PRINT_LIMIT_MS = 120_000
 
@@ -19,9 +18,7 @@ export function createOfficePrinter({ idleMs = 5 * 60_000 } = {}) {
   let isDisposed = false
 
   async function start(): Promise<OfficeProcess> {
-    const program = await findOffice()
-    if (!program) throw deckFaults.programMissing()
-    const started = await startOffice({ office: program })
+    const started = await startOffice({ office: await requireOffice() })
     office = started
     void started.ended.then(() => (office = undefined))
     return started

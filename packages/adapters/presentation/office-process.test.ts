@@ -10,7 +10,7 @@ import { pathToFileURL } from 'node:url'
 import { promisify } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startOffice, type OfficeProcess } from './office-process.ts'
-import { findOffice } from './office-program.ts'
+import { requireOffice } from './office-program.ts'
 import { writeTestDeck } from './test-deck.ts'
 
 const patient = { limitMs: 60_000 }
@@ -20,7 +20,7 @@ let office: OfficeProcess
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'доклад '))
-  office = await startOffice({ office: (await findOffice())! })
+  office = await startOffice({ office: await requireOffice() })
 })
 afterAll(async () => {
   await office.end()
@@ -71,7 +71,7 @@ test('a deck can neither ask another machine nor show what lies on this one', as
 })
 
 test('an office that is killed says so to whoever waits for it, and nothing of it stays', async () => {
-  const mine = await startOffice({ office: (await findOffice())! })
+  const mine = await startOffice({ office: await requireOffice() })
   const order = readFileSync(`/proc/${mine.processId}/cmdline`, 'utf8')
   const [, work = '', pipe = ''] = /file:\/\/(.+?)\/profile.+name=(\w+)/s.exec(order) ?? []
   expect(existsSync(work)).toBe(true)

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { deckFaults } from '#contracts/presentation/deck-faults.ts'
 
 const run = promisify(execFile)
 
@@ -30,13 +31,12 @@ async function canSteer(python: string): Promise<boolean> {
 }
 
 /** The office that draws and runs slide decks. Looks anew at every call: it may be installed while the studio runs. */
-export async function findOffice(): Promise<OfficeProgram | undefined> {
-  for (const folder of await officeFolders()) {
-    const program = join(folder, 'program/soffice.bin')
-    if (![program, join(folder, 'program', IMPRESS)].every(existsSync)) continue
+export async function requireOffice(): Promise<OfficeProgram> {
+  const folders = (await officeFolders()).map((folder) => join(folder, 'program'))
+  const installed = folders.filter((folder) => ['soffice.bin', IMPRESS].every((name) => existsSync(join(folder, name))))
+  for (const folder of installed)
     // Packages of the publisher bring a Python of their own.
-    for (const python of [join(folder, 'program/python'), '/usr/bin/python3'])
-      if (existsSync(python) && (await canSteer(python))) return { program, python }
-  }
-  return undefined
+    for (const python of [join(folder, 'python'), '/usr/bin/python3'])
+      if (existsSync(python) && (await canSteer(python))) return { program: join(folder, 'soffice.bin'), python }
+  throw deckFaults.unavailable(installed.length > 0 ? 'Для презентаций установите пакет python3-uno.' : undefined)
 }

@@ -55,7 +55,7 @@ export function createPresentationController({ analyze, printer, documents, live
         const analysis = await analyze(location)
         if (analysis.route === PRESENTATION_ROUTES.still) return prepareStill(location, materialId, analysis.aspectRatio)
         const shows = liveShows()
-        if (!shows) throw deckFaults.programMissing()
+        if (!shows) throw deckFaults.unavailable()
         return preparations.run(() => shows.prepare(location, { materialId, analysis }))
       },
       async open(materialId) {

@@ -6,5 +6,5 @@ export const deckFaults = Object.freeze({
     codedError(code, 'Повреждённый файл PowerPoint.', { cause }),
   locked: (cause?: unknown) =>
     codedError('PPTX_PASSWORD_REQUIRED', 'Презентация защищена паролем. Сохраните её без пароля.', { cause }),
-  programMissing: () => codedError('PPTX_APP_UNAVAILABLE', 'LibreOffice Impress не установлен.'),
+  unavailable: (message = 'LibreOffice Impress не установлен.') => codedError('PPTX_APP_UNAVAILABLE', message),
 })
