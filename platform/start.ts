@@ -143,7 +143,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       grants: { origin: PAGE_ORIGIN, permissions: OPERATOR_PERMISSIONS },
     }),
     outputs: createHost('outputs', headless),
-    hidden: createHost('hidden', true),
+    // Painted pages have to say when it is time to tidy up.
+    hidden: createHost('hidden', true, { switches: ['--js-flags=--expose-gc'] }),
   }
 
   const utilities = createProcesses()

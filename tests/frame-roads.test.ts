@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -42,9 +42,22 @@ receiveTextures(link, (texture, metadata) => {
 })`,
 }
 
+/** Draws another picture at every beat, as a film does. */
+const FILM = {
+  html: '<canvas width="1280" height="720"></canvas>',
+  script: `
+const context = document.querySelector('canvas').getContext('2d')
+const picture = new ImageData(1280, 720)
+function show() {
+  requestAnimationFrame(show)
+  context.putImageData(picture, 0, 0)
+}
+show()`,
+}
+
 let desk: FrameDesk
 beforeAll(async () => {
-  desk = await openFrameDesk({ compositor: NUMBERED_PAGE, operator: OPERATOR })
+  desk = await openFrameDesk({ compositor: NUMBERED_PAGE, operator: OPERATOR, pdf: FILM })
 })
 afterAll(() => desk?.dispose())
 
@@ -134,6 +147,27 @@ test('pictures go from a page through the mixer into a page, each in its turn an
   imported.release()
   expect(released).toHaveBeenCalledOnce()
   await air.end()
+})
+
+test('a painted page forgets the pictures that it has shown', async () => {
+  const others = desk.renderers()
+  const offscreen = { frameRate: 60, transparent: false }
+  const film = await desk.open({ page: 'pdf', width: WIDTH, height: HEIGHT, offscreen })
+  let painted = 0
+  film.painting!.onPaint((texture) => {
+    painted++
+    texture.release()
+  })
+  const [renderer] = desk.renderers().filter((id) => !others.includes(id))
+  const megabytes = () => Number(/RssAnon:\s+(\d+)/.exec(readFileSync(`/proc/${renderer}/status`, 'utf8'))?.[1]) / 1000
+  let most = 0
+  // Each takes 4 MB, or twice as much.
+  while (painted < 150) {
+    await sleep(100)
+    most = Math.max(most, megabytes())
+  }
+  expect(most).toBeLessThan(400)
+  film.destroy()
 })
 
 test('pages that die hold nobody up, and show the program again when they come back', async () => {

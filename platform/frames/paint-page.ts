@@ -22,6 +22,13 @@ const STEP = 64
 const PAINTED = 'layoutsubtree'
 
 /**
+ * The browser keeps every picture that such a canvas has shown until it next tidies up, which the few small objects of these pages
+ * never make urgent: gigabytes would gather. So many pictures may wait.
+ */
+const MOST_KEPT = 16
+const tidyUp = (globalThis as { gc?: (options: object) => Promise<void> }).gc
+
+/**
  * Paints all that stands in the page's body whenever it has changed, with its transparency, and hands it to native code.
  * The page lives on as before, only one canvas and one element deeper.
  */
@@ -32,7 +39,9 @@ export function paintPage(link: PageLink, { width, height, transparent, frameRat
   canvas.setAttribute(PAINTED, '')
   canvas.width = width
   canvas.height = height
-  canvas.style.cssText = `position:fixed;left:0;top:0;width:${width}px;height:${height}px`
+  // Only a corner of it lies in the window: the browser would draw everything a second time there, for nobody.
+  const place = `will-change:transform;transform:translate(${1 - width}px,${1 - height}px)`
+  canvas.style.cssText = `position:fixed;left:0;top:0;width:${width}px;height:${height}px;${place}`
   root.style.cssText = `position:relative;width:${width}px;height:${height}px;overflow:hidden`
   root.append(...document.body.childNodes)
   canvas.append(root)
@@ -52,6 +61,7 @@ export function paintPage(link: PageLink, { width, height, transparent, frameRat
   let due = 0
   let busy = true
   let waiting = false
+  let kept = 0
   worker.onmessage = () => {
     busy = false
     if (waiting) canvas.requestPaint()
@@ -107,6 +117,9 @@ export function paintPage(link: PageLink, { width, height, transparent, frameRat
     const frame = new VideoFrame(canvas, { timestamp: Math.round(now * 1000) })
     busy = true
     worker.postMessage({ frame, pieces }, [frame])
+    if (!root.querySelector('canvas') || ++kept < MOST_KEPT) return
+    kept = 0
+    void tidyUp?.({ type: 'major', execution: 'async' })
   }
   canvas.requestPaint()
 }

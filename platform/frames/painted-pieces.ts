@@ -21,17 +21,18 @@ interface Size {
 /** The parts of a page that have to be painted: the whole of it where that is less work. */
 export function findPaintedPieces(root: HTMLElement, { width, height }: Size): readonly PaintedPiece[] {
   const pieces: PaintedPiece[] = []
+  const origin = root.getBoundingClientRect()
   let top = 0
   for (const element of root.querySelectorAll(`[${MARK}]`)) {
     const margin = Number(element.getAttribute(MARK))
     const box = element.getBoundingClientRect()
-    const x = Math.max(0, Math.floor(box.left - margin))
-    const y = Math.max(0, Math.floor(box.top - margin))
+    const x = Math.max(0, Math.floor(box.left - origin.left - margin))
+    const y = Math.max(0, Math.floor(box.top - origin.top - margin))
     const piece = {
       x,
       y,
-      width: Math.min(width, Math.ceil(box.right + margin)) - x,
-      height: Math.min(height, Math.ceil(box.bottom + margin)) - y,
+      width: Math.min(width, Math.ceil(box.right - origin.left + margin)) - x,
+      height: Math.min(height, Math.ceil(box.bottom - origin.top + margin)) - y,
       top,
     }
     if (piece.width <= 0 || piece.height <= 0) continue
