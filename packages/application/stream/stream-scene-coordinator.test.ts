@@ -117,6 +117,25 @@ test('a newer command ends what is still being prepared, and another project eve
   expect([stream.snapshot().revision, held]).toEqual([1, ['a on stream-preview']])
 })
 
+test('cards pressed while a picture changes keep nobody waiting, and a take right after them means the last one', async () => {
+  const { stream, commitViews } = setUp()
+  let change = () => {}
+  commitViews.mockImplementationOnce(async (_, commitState) => {
+    await new Promise<void>((resolve) => (change = resolve))
+    commitState()
+  })
+  const first = stream.assignPreview(both)
+  await vi.waitFor(() => expect(commitViews).toHaveBeenCalled())
+  const passedOver = ['b', 'slow', 'a'].map((materialId) =>
+    expect(stream.assignPreview({ materialId })).rejects.toMatchObject({ code: 'SCENE_OPERATION_SUPERSEDED' }),
+  )
+  const last = stream.assignPreview({ materialId: 'b' })
+  const taken = stream.take()
+  change()
+  await Promise.all([first, last, taken, ...passedOver])
+  expect(stream.snapshot()).toMatchObject({ revision: 3, liveMode: 'custom', liveMaterialId: 'b' })
+})
+
 test('a picture that fails before the change leaves everything, and one that fails after it nothing behind', async () => {
   const { stream, held, events, commitViews } = setUp()
   commitViews.mockRejectedValueOnce(new Error('no picture'))

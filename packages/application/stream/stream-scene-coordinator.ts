@@ -19,6 +19,7 @@ import {
 import type { PreviewSurfacePort, SceneSourceResolver } from '#ports/scene/scene-sources.ts'
 import { createPublisher } from '../core/publisher.ts'
 import { createSerialQueue } from '../core/serial-queue.ts'
+import { createChosenJustNow } from '../scene/chosen-just-now.ts'
 import { createPreparedSceneResources } from '../scene/prepared-scene-resources.ts'
 import type { SceneProject } from '../scene/scene-project.ts'
 import type { UnavailableSceneSource } from '../scene/source-availability.ts'
@@ -72,6 +73,19 @@ interface StageChange {
   readonly transition?: SceneTransition | null | undefined
 }
 
+const superseded = () => codedError(SCENE_SUPERSEDED, 'Оператор выбрал другую команду трансляции.')
+
+/** Commands come faster than pictures change: of several that wait, each saying what the others did, only the last has to run. */
+function createLastWord() {
+  let newest = 0
+  return () => {
+    const own = ++newest
+    return () => {
+      if (own !== newest) throw superseded()
+    }
+  }
+}
+
 const MIRROR = streamStage('mirror', null, null, 'mirror')
 
 const isUnavailable = (prepared: object): prepared is UnavailableSceneSource => 'sourceError' in prepared
@@ -101,6 +115,9 @@ export function createStreamSceneCoordinator({
   }
   let lastGeneration = 0
   let preparing: AbortController | undefined
+  const choices = createLastWord()
+  const returns = createLastWord()
+  const justNow = createChosenJustNow()
   let disposing: Promise<void> | undefined
 
   const changes = createSerialQueue()
@@ -127,9 +144,12 @@ export function createStreamSceneCoordinator({
   }
 
   /** Runs one change when its turn comes. If it fails, everything it prepared is released. */
-  async function run<Result>(work: (own: OwnChange) => Promise<Result>, given?: AbortSignal): Promise<Result> {
+  async function run<Result>(
+    work: (own: OwnChange) => Promise<Result>,
+    given?: AbortSignal,
+    session = project.sessionToken(),
+  ): Promise<Result> {
     assertOpen()
-    const session = project.sessionToken()
     return changes.run(async () => {
       assertOpen()
       const assertCurrent = () => {
@@ -155,9 +175,9 @@ export function createStreamSceneCoordinator({
   }
 
   /** A command of the operator ends what the one before it still prepares. */
-  function command<Result>(work: (own: OwnChange) => Promise<Result>, given?: AbortSignal): Promise<Result> {
-    preparing?.abort(codedError(SCENE_SUPERSEDED, 'Оператор выбрал другую команду трансляции.'))
-    return run(work, given)
+  const command: typeof run = (work, given, session) => {
+    preparing?.abort(superseded())
+    return run(work, given, session)
   }
 
   async function prepare(
@@ -229,7 +249,9 @@ export function createStreamSceneCoordinator({
   }
 
   async function assignPreview({ mode = 'custom', materialId, mixId }: StreamStageWish): Promise<StreamStagesEvent> {
-    return command(async (own) => {
+    const assertLast = choices()
+    const arrival = command(async (own) => {
+      assertLast()
       const next = streamStage(mode, materialId, mixId, 'custom')
       const { presentation } = await prepare(own, next, { stage: 'stream-preview' })
       return commit(own, {
@@ -238,40 +260,47 @@ export function createStreamSceneCoordinator({
         event: { type: 'stream.scene.preview.changed.v1' },
       })
     })
+    return justNow.choose(arrival)
   }
 
   async function take(): Promise<StreamStagesEvent> {
-    return command(async (own) => {
-      const { 'stream-preview': incoming, 'stream-program': outgoing } = stages
-      const [live, preview] = await Promise.all([
-        prepare(own, incoming, { stage: 'stream-program', from: 'stream-preview' }),
-        prepare(own, outgoing, { stage: 'stream-preview', from: 'stream-program', tolerant: true }),
-      ])
-      return commit(own, {
-        stages: {
-          'stream-preview': isUnavailable(preview) ? { ...outgoing, materialId: null } : outgoing,
-          'stream-program': incoming,
-        },
-        shown: { 'stream-preview': preview.presentation, 'stream-program': live.presentation },
-        event: {
-          type: 'stream.scene.live.committed.v1',
-          ...(isUnavailable(preview) && {
-            unavailablePreviewMaterialId: preview.unavailableMaterialId,
-            outgoingSourceError: preview.sourceError,
-          }),
-        },
-      })
+    const session = project.sessionToken()
+    await justNow.arrival()
+    return command(swap, undefined, session)
+  }
+
+  async function swap(own: OwnChange): Promise<StreamStagesEvent> {
+    const { 'stream-preview': incoming, 'stream-program': outgoing } = stages
+    const [live, preview] = await Promise.all([
+      prepare(own, incoming, { stage: 'stream-program', from: 'stream-preview' }),
+      prepare(own, outgoing, { stage: 'stream-preview', from: 'stream-program', tolerant: true }),
+    ])
+    return commit(own, {
+      stages: {
+        'stream-preview': isUnavailable(preview) ? { ...outgoing, materialId: null } : outgoing,
+        'stream-program': incoming,
+      },
+      shown: { 'stream-preview': preview.presentation, 'stream-program': live.presentation },
+      event: {
+        type: 'stream.scene.live.committed.v1',
+        ...(isUnavailable(preview) && {
+          unavailablePreviewMaterialId: preview.unavailableMaterialId,
+          outgoingSourceError: preview.sourceError,
+        }),
+      },
     })
   }
 
   async function returnToMirror(): Promise<StreamStagesEvent> {
-    return command((own) =>
-      commit(own, {
+    const assertLast = returns()
+    return command((own) => {
+      assertLast()
+      return commit(own, {
         stages: { 'stream-program': MIRROR },
         shown: { 'stream-program': mirror.presentation },
         event: { type: 'stream.scene.live.committed.v1' },
-      }),
-    )
+      })
+    })
   }
 
   /** Shows a project's stored scene. What can't be shown now leaves its stage empty. */

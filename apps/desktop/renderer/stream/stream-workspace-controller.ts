@@ -5,6 +5,7 @@ import { isOneOf } from '#contracts/core/shape.ts'
 import type { AdditionalDirectionId } from '#contracts/output/directions.ts'
 import { createProjectCommand } from '#contracts/project/project-command.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import { SCENE_SUPERSEDED } from '#contracts/scene/scene-event.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
 import type { ImportSelection } from '../material/material-import-command-router.ts'
@@ -12,7 +13,7 @@ import { bindFileDrops } from '../project/file-drops.ts'
 import { element, setControlActive } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
-import { userFacingError } from '../toolkit/user-facing-error.ts'
+import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
 import { closeOnEscape, coverDesk } from './cover-desk.ts'
 import { createStreamAudioMixerController, type StreamAudioMixerOptions } from './stream-audio-mixer-controller.ts'
 import {
@@ -195,6 +196,15 @@ export function createStreamWorkspaceController({
   /** What a button does may fail at once or later. */
   const run = (act: () => unknown) => void (async () => act())().catch(report)
 
+  /** What gave way to the operator's next press is no trouble. */
+  async function untilNextPress(work: Promise<unknown>): Promise<void> {
+    try {
+      await work
+    } catch (error) {
+      if (failureCode(error) !== SCENE_SUPERSEDED) throw error
+    }
+  }
+
   /* ------------------------------------------------------------ parts */
 
   /** A recording may end while the operator works elsewhere: nobody would miss it before the show is over. */
@@ -223,7 +233,7 @@ export function createStreamWorkspaceController({
       ...actions,
       choose(materialId) {
         choices += 1
-        return actions.choose(materialId)
+        return untilNextPress(actions.choose(materialId))
       },
       async enterControl(materialId) {
         await actions.enterControl(materialId)
@@ -427,12 +437,12 @@ export function createStreamWorkspaceController({
     )
   }
   onPress(panel.take, take)
-  onPress(panel.mirror, () => bridge.streamScene.command({ type: 'stream.scene.mirror.v1' }))
+  onPress(panel.mirror, () => untilNextPress(bridge.streamScene.command({ type: 'stream.scene.mirror.v1' })))
   onPress(panel.close, close)
   for (const { mixId, button } of panel.mixes)
     onPress(button, () => {
       choices += 1
-      return assignPreview({ mode: 'mix', mixId })
+      return untilNextPress(assignPreview({ mode: 'mix', mixId }))
     })
   panel.settingsButton.addEventListener('click', () => run(openSettings), { signal })
   panel.sheetClose.addEventListener('click', closeSettings, { signal })
