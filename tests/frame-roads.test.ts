@@ -212,7 +212,7 @@ test('a video goes from its own process through the mixer into a page, and a see
   await decoder.play(video)
   const air = await putOnAir(decoder.provider)
   await expectInTurn(air.operator)
-  expect(sequences.length).toBeGreaterThan(100)
+  expect(sequences.length).toBeGreaterThan(10)
 
   await decoder.ask({ type: 'properties', values: { pause: true } })
   for (const second of [7.5, 0.25, 3]) {

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { addAllOf, chooseFile } from './choose-file.ts'
+import { openDisplayEye } from './display-eye.ts'
 import { startMonitors } from './monitors.ts'
 import { goOnAir } from './on-air.ts'
 import { startStudio, temporaryFolder, until, type Studio } from './studio.ts'
@@ -109,7 +110,8 @@ test('a title made in the editor stands on the program to the pixel, whatever is
 
 test('an overlay comes and goes little by little', async () => {
   const { x: left } = monitors.places[1]!
-  const colour = async () => (await monitors.colors([[left + 100, 540]])).map(roughly)[0] ?? ''
+  const eye = await openDisplayEye(monitors.display)
+  const colour = async () => roughly((await eye.row(left + 100, 540, 1)).subarray(0, 3).reverse().toString('hex'))
   const between = expect.not.stringMatching(`^(${BLUE}|${RED})$`)
   await put(4, { kind: 'text', text: ' ', background: '#ff0000', backgroundOpacity: 100, x: 25, transitionDuration: 3 })
   for (const [type, end] of [
@@ -121,6 +123,7 @@ test('an overlay comes and goes little by little', async () => {
     await shows([[100, 540, end]])
   }
   await send('remove', 4)
+  eye.close()
 })
 
 test('black picture and test chart lie over everything, one in place of the other', async () => {
