@@ -33,15 +33,22 @@ function buildManager(root: Root): void {
   root.contribute('pageReturns', 1, manager.resume)
   root.contribute('sceneActivations', 3, {
     everyDirection: false,
-    prepare: (changes) => ({
-      async activate() {},
-      commit(commitState) {
-        const result = commitState()
-        manager.showCaptures(changes)
-        return result
-      },
-      async rollback() {},
-    }),
+    prepare(changes, { streamMode }) {
+      const before = manager.liveSceneMode()
+      return {
+        async activate() {
+          if (streamMode) await manager.setLiveSceneMode(streamMode)
+        },
+        commit(commitState) {
+          const result = commitState()
+          manager.showCaptures(changes)
+          return result
+        },
+        async rollback() {
+          if (streamMode) await manager.setLiveSceneMode(before)
+        },
+      }
+    },
   })
   root.contribute('physicalSoundOwners', 2, physicalCaptures(root, manager))
   root.atShutdown('process-audio', 1, manager.dispose)

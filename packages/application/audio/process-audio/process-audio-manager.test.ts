@@ -94,6 +94,9 @@ test('a film is ready before it is heard, and takes its place in the mixes by it
     routes: { air: true, monitor: true, record: true, stream: true },
     routeMix: { air: [entry], record: [entry] },
   })
+  // The stream has a program of its own meanwhile.
+  await manager.setLiveSceneMode('custom')
+  expect(state().routes).toEqual({ air: true, monitor: true, record: false, stream: false })
   await manager.setMediaSource({ ...film, enabled: true, surface: 'stream-program' })
   expect(state().routes).toEqual({ air: false, monitor: false, record: true, stream: true })
   await manager.setMediaSource({ ...film, enabled: true, settings: { compositionGainDb: -90 } })

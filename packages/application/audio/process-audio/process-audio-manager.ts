@@ -13,6 +13,7 @@ import { createPageStates } from './page-states.ts'
 import { type ClaimWish, ownerRootOf } from './process-audio-claim.ts'
 import { createProcessAudioClaiming } from './process-audio-claiming.ts'
 import { createProcessAudioEntries } from './process-audio-entries.ts'
+import type { LiveSceneMode } from './process-audio-record.ts'
 import { createProcessAudioRecovery } from './process-audio-recovery.ts'
 import { createSoundProcessLink } from './sound-process-link.ts'
 
@@ -197,6 +198,23 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
     prepareObservation: observations.prepare,
     prepareCapture: captures.prepare,
     showCaptures: captures.show,
+
+    liveSceneMode: entries.liveSceneMode,
+    /** Recording and stream carry either the sound of the studio's program or that of their own. */
+    setLiveSceneMode: (mode: LiveSceneMode): Promise<void> =>
+      enqueue(async () => {
+        const before = entries.liveSceneMode()
+        if (mode === before) return
+        const sendAll = () => entries.all().map((entry) => entries.sendState(entry))
+        entries.setLiveSceneMode(mode)
+        try {
+          await Promise.all(sendAll())
+        } catch (error) {
+          entries.setLiveSceneMode(before)
+          await Promise.allSettled(sendAll())
+          throw error
+        }
+      }),
 
     probeSystemAudio: () =>
       enqueue(async () => {
