@@ -55,8 +55,14 @@ export function createImpressShows({ openScreen, openSilentOutput }: ImpressShow
     const program = await startOffice({
       office,
       display: screen.display,
-      // It finds no other way to a loudspeaker: neither past this output nor past the sound server.
-      environment: { PULSE_SINK: output?.name ?? 'none', ALSA_CONFIG_PATH: '/dev/null' },
+      environment: {
+        // It finds no other way to a loudspeaker: neither past this output nor past the sound server.
+        PULSE_SINK: output?.name ?? 'none',
+        ALSA_CONFIG_PATH: '/dev/null',
+        // The operator's session must not ask it anything, say whether the computer may be switched off.
+        SESSION_MANAGER: '',
+        DBUS_SESSION_BUS_ADDRESS: 'disabled:',
+      },
     }).catch(async (error: unknown) => {
       await closeStage()
       throw error

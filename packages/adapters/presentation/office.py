@@ -18,6 +18,7 @@ import sys
 import threading
 import time
 import unicodedata
+from xml.sax.saxutils import escape
 
 import uno
 import unohelper
@@ -68,6 +69,15 @@ def write_settings():
         mark = profile / 'user/extensions' / name
         mark.parent.mkdir(parents=True, exist_ok=True)
         mark.write_text(text)
+
+
+def leave_personal_data():
+    """Decks must not get into the desk's list of what was opened last. Only the fonts are needed of what lies beside it."""
+    fonts = pathlib.Path(os.environ.get('XDG_DATA_HOME') or pathlib.Path.home() / '.local/share', 'fonts')
+    usual = os.environ.get('FONTCONFIG_FILE', '/etc/fonts/fonts.conf')
+    settings = pathlib.Path(folder, 'fonts.conf')
+    settings.write_text(f'<fontconfig><include>{escape(usual)}</include><dir>{escape(str(fonts))}</dir></fontconfig>')
+    os.environ.update(XDG_DATA_HOME=f'{folder}/data', FONTCONFIG_FILE=str(settings))
 
 
 def launch():
@@ -340,6 +350,7 @@ COMMANDS = {
 
 commands = queue.SimpleQueue()
 write_settings()
+leave_personal_data()
 office = launch()
 threading.Thread(target=read, daemon=True).start()
 context = connect()

@@ -83,7 +83,7 @@ export function createProcessAudioController(options: ProcessAudioControllerOpti
     if (reported.get(sourceId) === error) return
     reported.set(sourceId, error)
     onError(new Error(error))
-    const message = suppressionHeld ? `${error} Прямой звук PowerPoint остаётся подавленным.` : error
+    const message = suppressionHeld ? `${error} Прямой звук LibreOffice Impress остаётся подавленным.` : error
     reportRuntimeError(window.document, { source: 'audioGraph', code: 'PROCESS_AUDIO_RECEIVER_LOST', message })
   }
 
