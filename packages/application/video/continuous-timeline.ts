@@ -34,11 +34,10 @@ function picturesOf({ frameCount, frameRate }: PlayedRange): number {
 
 function timelineOf(
   { location, duration, loopProperties }: PlayedRange,
-  { start = 0, cycle, isExact = false }: { readonly start?: number; readonly cycle: number; readonly isExact?: boolean },
+  { start = 0, end = duration, cycle, isExact = false }: Partial<ContinuousTimeline> & Pick<ContinuousTimeline, 'cycle'>,
 ): ContinuousTimeline {
   const input = `edl://!lyr_repeat;%${new TextEncoder().encode(location).length}%${location},${start},${cycle}`
   const looping = loopProperties?.['loop-file'] === 'inf' || isPartRepeated(loopProperties)
-  const end = start === 0 ? duration : start + cycle
   return { input, start, end, cycle, duration, isExact, looping, stopCycle: looping ? null : 0 }
 }
 
@@ -68,8 +67,8 @@ export function repeatedTimelineOf(range: PlayedRange): ContinuousTimeline | nul
   const last = Math.abs(pictures - duration) <= USUAL_EXCESS ? pictures : duration
   if (isPartRepeated(loopProperties)) {
     const start = Number(loopProperties?.['ab-loop-a'])
-    const cycle = Math.min(Number(loopProperties?.['ab-loop-b']), last) - start
-    return isPlainFile(range) && cycle > 0 ? timelineOf(range, { start, cycle }) : null
+    const end = Math.min(Number(loopProperties?.['ab-loop-b']), last)
+    return isPlainFile(range) && end > start ? timelineOf(range, { start, end, cycle: end - start }) : null
   }
   return loopProperties?.['loop-file'] === 'inf' && isWholeFile(range) ? timelineOf(range, { cycle: last }) : null
 }

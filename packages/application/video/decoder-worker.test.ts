@@ -85,6 +85,12 @@ test('a whole file repeats as one long video whose clock still reads like the fi
   expect((await ask({ type: 'status' })).value).toMatchObject({ 'time-pos': 3, duration: 5 })
   await ask({ type: 'seek', position: 2.5 })
   expect(decoder.property).toHaveBeenLastCalledWith('time-pos', 6.5)
+
+  // It ends where the part ends, also when that begins with the file.
+  await ask({ type: 'properties', values: { ...PART, 'ab-loop-a': 0 } })
+  await ask({ type: 'properties', values: { 'loop-file': 'no', 'ab-loop-count': '0' } })
+  set({ eofReached: true })
+  expect((await ask({ type: 'status' })).value?.['time-pos']).toBe(4)
   worker.receive({ type: 'shutdown' })
 })
 
