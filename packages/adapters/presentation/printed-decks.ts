@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { createHash } from 'node:crypto'
 import { mkdir, mkdtemp, rename, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, extname, join, resolve } from 'node:path'
@@ -28,7 +28,6 @@ export function createPrintedDecks({
   documents,
   cacheRoot = join(tmpdir(), 'lyr2-pptx-cache'),
 }: PrintedDecksOptions): DeckPrinter {
-  // Whoever wants the deck that is being printed gets the same file.
   const queue = createSerialQueue()
 
   async function print(location: string, aspectRatio: number): Promise<string> {
@@ -37,17 +36,25 @@ export function createPrintedDecks({
     const folder = join(cacheRoot, createHash('sha1').update(version).digest('hex'))
     const pdf = join(folder, `${printedName(location)}.pdf`)
     if (await isFilled(pdf)) return pdf
-    await openPrivateFolder(cacheRoot)
-    await mkdir(folder, { recursive: true })
-    const unfinished = join(folder, `${randomUUID()}.part`)
+    await queue.run(async () => {
+      // Another material of the same deck may have been first.
+      if (await isFilled(pdf)) return
+      await openPrivateFolder(cacheRoot)
+      await mkdir(folder, { recursive: true })
+      await printInto(pdf, location)
+    })
+    return pdf
+  }
+
+  async function printInto(pdf: string, location: string): Promise<void> {
+    // Two studios may print the same deck.
+    const unfinished = `${pdf}.${process.pid}.part`
     try {
       await whileHeard(location, () => office.print({ path: location, pdf: unfinished }))
       await flushFile(unfinished)
       await rename(unfinished, pdf)
-      return pdf
-    } catch (error) {
+    } finally {
       await rm(unfinished, { force: true })
-      throw error
     }
   }
 
@@ -82,7 +89,7 @@ export function createPrintedDecks({
   }
 
   return Object.freeze({
-    print: (location: string, { aspectRatio }: { readonly aspectRatio: number }) => queue.run(() => print(location, aspectRatio)),
+    print: (location: string, { aspectRatio }: { readonly aspectRatio: number }) => print(location, aspectRatio),
     exportPdf,
   })
 }

@@ -18,6 +18,9 @@ declare module '../root.ts' {
   }
 }
 
+/** The slides of a whole conference may be open at once: only what was looked at of them is in memory. */
+const MAX_DOCUMENT_BYTES = 1024 ** 3
+
 function buildDocuments(root: Root): void {
   const { shell } = root
   const report = (failure: { readonly code: string; readonly message: string; readonly location?: string }) => {
@@ -38,7 +41,10 @@ function buildDocuments(root: Root): void {
       ),
     onFailure: (error) => report(failureOf(error, 'PDF_PROCESS_FAILED')),
   })
-  const documents = root.provide('pdfDocuments', createPdfDocumentAdapter({ jobs, onDiagnostic: report }))
+  const documents = root.provide(
+    'pdfDocuments',
+    createPdfDocumentAdapter({ jobs, maxDocumentBytes: MAX_DOCUMENT_BYTES, onDiagnostic: report }),
+  )
   root.atShutdown('media', 1, documents.dispose, { together: true })
   removeAbandonedWorkFolders(PDF_WORK_FOLDERS).catch((error: unknown) => console.error('[LYR2 PDF CLEANUP FAILED]', error))
 }
