@@ -35,7 +35,11 @@ function buildPresentations(root: Root): void {
       root
         .need('nativeCapture')
         .prepare(captureId, isLiveMaterialSurface(surface) ? LIVE_RATE : PREVIEW_RATE, 'bgra', 0, aspectRatio),
-    releaseLiveSource: (captureId) => root.need('nativeCapture').stop(captureId),
+    releaseLiveSource: (captureId) =>
+      root
+        .need('nativeCapture')
+        .stop(captureId)
+        .catch((error: unknown) => console.error('[LYR2 PPTX CAPTURE END FAILED]', error)),
   })
   root.provide('presentations', presentations)
   root.atShutdown('presentations', 1, presentations.dispose)
