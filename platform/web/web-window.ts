@@ -56,7 +56,10 @@ export async function openWebWindow(options: WebWindowOptions): Promise<WebWindo
     opensPrograms: false,
     switches: [`--force-device-scale-factor=${scaleFactor}`, ...VISITOR_SWITCHES],
     preferences: VISITOR_PREFERENCES,
-    onWindowRefused: news.windowRefused,
+    onWindowRefused(address) {
+      // One without an address was told by the page that wanted it.
+      if (address !== '') news.windowRefused(address)
+    },
   })
   const box = await openXBox({
     display: process.env['DISPLAY'] ?? '',
