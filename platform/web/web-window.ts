@@ -28,7 +28,6 @@ export interface WebWindowOptions {
   readonly title: string
   readonly className: string
   readonly icon?: StudioImage
-  readonly developerTools: boolean
   readonly news: WebWindowNews
 }
 
@@ -41,11 +40,8 @@ export async function openWebWindow(options: WebWindowOptions): Promise<WebWindo
   const scaleFactor = display?.scaleFactor ?? 1
   const name = `lyr-web-${createHash('sha256').update(profileFolder).digest('hex').slice(0, 12)}`
   // Whoever wants to hear the pages takes their sound from there: none of it reaches a loudspeaker by itself.
-  const silence = hasComponent('lyr_sound_outputs')
-    ? await loadSoundOutputs()
-        .openSilent(title)
-        .catch(() => undefined)
-    : undefined
+  const outputs = hasComponent('lyr_sound_outputs') ? loadSoundOutputs() : undefined
+  const silence = await outputs?.openSilent(title).catch(() => undefined)
   const host = createBrowserHost({
     name,
     environment: silence === undefined ? {} : { PULSE_SINK: silence },
@@ -96,7 +92,7 @@ export async function openWebWindow(options: WebWindowOptions): Promise<WebWindo
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: STRIP_SAYS }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: `(${quietBrowser.toString()})(${options.developerTools})`,
+        source: `(${quietBrowser.toString()})(false)`,
       }),
       servePage(session, STRIP_ORIGIN, options.stripFolder),
       session.send('Runtime.runIfWaitingForDebugger'),
@@ -141,7 +137,7 @@ export async function openWebWindow(options: WebWindowOptions): Promise<WebWindo
     appear: box.appear,
     async close() {
       await host.dispose()
-      if (silence !== undefined) loadSoundOutputs().closeSilent(silence)
+      if (silence !== undefined) outputs?.closeSilent(silence)
       box.close()
       screen.dispose()
     },

@@ -7,12 +7,11 @@ import { createXWindow } from './x-window.ts'
 
 const Request = {
   CreateWindow: 1,
-  ChangeWindowAttributes: 2,
   ReparentWindow: 7,
   MapWindow: 8,
   UnmapWindow: 10,
   ConfigureWindow: 12,
-  TranslateCoordinates: 40,
+  ChangeProperty: 18,
   SendEvent: 25,
   GrabButton: 28,
   AllowEvents: 35,
@@ -44,9 +43,12 @@ const FROM_INFERIOR = 2
 const NOWHERE = -16_000
 const RELEASE_LIMIT = 2_000
 
-/** Base size, aspect and smallest size are given. */
-const SIZE_HINTS = (1 << 4) | (1 << 7) | (1 << 8)
+/** What is below the head keeps the shape of a program picture. */
+const ASPECT_AND_BASE = (1 << 7) | (1 << 8)
 const TAKES_KEYBOARD = 1
+
+/** Names, on the whole window, its stage: that part alone is worth capturing. */
+export const CAPTURED_WINDOW = '_LYR_CAPTURED_WINDOW'
 
 export interface XBoxOptions {
   readonly display: string
@@ -63,12 +65,10 @@ export interface XBoxOptions {
   readonly closeWished: () => void
 }
 
-const signed = (value: number, offset: number, bytes: Buffer) => bytes.writeInt16LE(value, offset)
-
 function placeOf({ x, y, width, height }: Rectangle): Buffer {
   const bytes = Buffer.alloc(8)
-  signed(x, 0, bytes)
-  signed(y, 2, bytes)
+  bytes.writeInt16LE(x, 0)
+  bytes.writeInt16LE(y, 2)
   bytes.writeUInt16LE(width, 4)
   bytes.writeUInt16LE(height, 6)
   return bytes
@@ -236,7 +236,7 @@ export async function openXBox(options: XBoxOptions) {
   async function writeText(window: number, name: string, text: string, type: string): Promise<void> {
     const data = Buffer.from(text)
     const start = words(window, await atom(name), await atom(type), 8, data.length)
-    x.send(18, 0, Buffer.concat([start, data]))
+    x.send(Request.ChangeProperty, 0, Buffer.concat([start, data]))
   }
 
   async function describe(window: number): Promise<void> {
@@ -252,27 +252,11 @@ export async function openXBox(options: XBoxOptions) {
   await Promise.all([describe(box), describe(stage), setTitle(options.title)])
   await writeNumbers(box, 'WM_PROTOCOLS', 'ATOM', [deletion])
   await writeNumbers(box, 'WM_HINTS', 'WM_HINTS', [TAKES_KEYBOARD, 1, 0, 0, 0, 0, 0, 0, 0])
-  const sizeHints = [
-    SIZE_HINTS,
-    0,
-    0,
-    0,
-    0,
-    pixels(320),
-    pixels(180 + headHeight),
-    0,
-    0,
-    0,
-    0,
-    16,
-    9,
-    16,
-    9,
-    0,
-    pixels(headHeight),
-    0,
-  ]
-  await writeNumbers(box, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', sizeHints)
+  const hints = new Uint32Array(18)
+  hints[0] = ASPECT_AND_BASE
+  hints.set([16, 9, 16, 9, 0, pixels(headHeight)], 11)
+  await writeNumbers(box, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', hints)
+  await frame.setMinimumSize(320, 180 + headHeight)
   // Nobody loses the keyboard to it when it appears.
   await writeNumbers(box, '_NET_WM_USER_TIME', 'CARDINAL', [0])
   await writeNumbers(box, CAPTURED_WINDOW, 'WINDOW', [stage])
@@ -297,7 +281,7 @@ export async function openXBox(options: XBoxOptions) {
     /** Shows one of the pages alone. */
     bringForward(window: number): void {
       if (window === front) return
-      const [before] = [front]
+      const before = front
       front = window
       if (typist === before) typist = window
       arrange()
@@ -314,6 +298,3 @@ export async function openXBox(options: XBoxOptions) {
     close: () => x.close(),
   })
 }
-
-/** On a window that shows something of its own kind: that part, which alone is worth capturing. */
-export const CAPTURED_WINDOW = '_LYR_CAPTURED_WINDOW'

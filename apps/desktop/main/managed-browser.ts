@@ -64,7 +64,6 @@ async function run(): Promise<void> {
     title: browserNameOf(slotId),
     className: 'lyr-studio-browser',
     icon: await images.fromFile(join(applicationFolder, 'assets/morvane-studio-icon-1024.png')),
-    developerTools: true,
     news: {
       heard(channel, message) {
         if (channel === BROWSER_SHELL.ready) tabs?.tellState()
@@ -95,7 +94,7 @@ async function run(): Promise<void> {
 }
 
 // Without somebody to show it to there is nothing to do.
-if (process.send) {
+if (process.send && process.env['LYR_MANAGED_BROWSER'] === '1') {
   run().catch((error: unknown) => {
     console.error('[LYR2 MANAGED BROWSER START FAILED]', error)
     process.exit(1)

@@ -18,8 +18,9 @@ export interface BrowserTabsOptions {
 
 interface Tab {
   readonly id: string
+  /** With which it was opened. */
   readonly url: string
-  page: WebPage | undefined
+  readonly page: WebPage
   fullScreen: boolean
 }
 
@@ -32,7 +33,7 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
   let language = ''
   let geometryRevision = 0
 
-  const addressOf = ({ page, url }: Tab) => page?.address() || url
+  const addressOf = ({ page, url }: Tab) => page.address() || url
 
   function state(geometryReason: ManagedBrowserState['geometryReason']): ManagedBrowserState {
     const expanded = window.isMaximized() || active?.fullScreen === true
@@ -43,7 +44,7 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
       activeTabId: active?.id ?? '',
       tabs: tabs.map((tab) => ({
         id: tab.id,
-        title: tab.page?.title() ?? '',
+        title: tab.page.title(),
         url: addressOf(tab),
         active: tab === active,
       })),
@@ -65,7 +66,7 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
   }
 
   function drawTitle(): void {
-    const title = active?.page?.title() ?? ''
+    const title = active?.page.title() ?? ''
     window.setTitle(title === '' ? name : `${name} — ${title}`)
   }
 
@@ -75,7 +76,7 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
 
   function select(tab: Tab): void {
     active = tab
-    if (tab.page) window.show(tab.page)
+    window.show(tab.page)
     drawTitle()
     tellState()
   }
@@ -83,7 +84,6 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
   /** The last tab never goes without another in its place. */
   async function forget(tab: Tab): Promise<void> {
     const index = tabs.indexOf(tab)
-    if (index < 0) return
     tabs.splice(index, 1)
     const next = tabs[Math.max(0, index - 1)]
     if (!next) await add('')
@@ -92,22 +92,26 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
   }
 
   async function add(text: string): Promise<void> {
+    const id = `tab-${slotId}-${++lastTab}`
     const url = normalizeTypedAddress(text)
-    const tab: Tab = { id: `tab-${slotId}-${++lastTab}`, url, page: undefined, fullScreen: false }
-    tabs.push(tab)
+    const own = () => tabs.find((tab) => tab.id === id)
     const page = await window.openPage({
       changed() {
-        if (tab === active) drawTitle()
+        if (active?.id === id) drawTitle()
         tellState()
       },
       fullScreen(on) {
-        tab.fullScreen = on
+        const tab = own()
+        if (tab) tab.fullScreen = on
         tellState()
       },
-      closed: () => void forget(tab).catch(tellFailure),
+      closed() {
+        const tab = own()
+        if (tab) forget(tab).catch(tellFailure)
+      },
     })
-    if (!tabs.includes(tab)) return page.close()
-    tab.page = page
+    const tab: Tab = { id, url, page, fullScreen: false }
+    tabs.push(tab)
     select(tab)
     await page.load(url)
     tellState()
@@ -116,7 +120,7 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
   async function close(tab: Tab): Promise<void> {
     // Its window stays until there is another one to see.
     await forget(tab)
-    tab.page?.close()
+    tab.page.close()
   }
 
   const tabOf = (request: unknown) => tabs.find(({ id }) => id === ownField(request, 'tabId'))
@@ -133,12 +137,12 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
       const tab = tabOf(request)
       return tab && close(tab)
     },
-    navigate: (request) => active?.page?.load(normalizeTypedAddress(urlOf(request))),
-    back: () => active?.page?.travel(-1),
-    forward: () => active?.page?.travel(1),
-    reload: () => active?.page?.reload(),
+    navigate: (request) => active?.page.load(normalizeTypedAddress(urlOf(request))),
+    back: () => active?.page.travel(-1),
+    forward: () => active?.page.travel(1),
+    reload: () => active?.page.reload(),
     maximize: () => window.setMaximized(!window.isMaximized()),
-    'clicker-step': (request) => active?.page?.press(Number(ownField(request, 'direction')) < 0 ? 'PageUp' : 'PageDown'),
+    'clicker-step': (request) => active?.page.press(Number(ownField(request, 'direction')) < 0 ? 'PageUp' : 'PageDown'),
     'state-request': () => tellState(),
   }
 
