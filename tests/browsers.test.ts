@@ -71,6 +71,7 @@ test('a closed browser comes back with the login that was made in it, and nothin
   await browser.close()
   await until(() => site.asked.length > visits, { what: 'The new start of the browser' })
   await expect.poll(() => colourOf('program')).toBe(BLUE)
+  await expect.poll(isHeard).toBe(true)
 
   studio.process.kill('SIGKILL')
   await until(async () => (await processesOf(folder)).length === 0, { what: 'The end of all processes' })

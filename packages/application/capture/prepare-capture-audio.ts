@@ -9,6 +9,8 @@ import { isCaptureProgram } from '../audio/process-audio/scene-captures.ts'
 export interface CaptureAudioOptions {
   readonly audio: Pick<ProcessAudioManager, 'prepareObservation' | 'prepareCapture'>
   readonly registry: Pick<WindowRegistry, 'windowOwner'>
+  /** The window that a browser of the studio has now; empty while it has none. */
+  readonly browserWindow: (slot: number) => string
 }
 
 export interface CaptureAudioRequest {
@@ -22,7 +24,7 @@ const SILENCE_DB = -90
 
 /** The sound of the application whose window is captured. On previews it is only listened to, so that its level can be seen. */
 export const createCaptureAudio =
-  ({ audio, registry }: CaptureAudioOptions) =>
+  ({ audio, registry, browserWindow }: CaptureAudioOptions) =>
   async (material: Material, { surface, captureId, compositionLayer, isPreparationCurrent }: CaptureAudioRequest) => {
     const isProgram = isCaptureProgram(surface)
     if (!isProgram && surface !== 'preview' && surface !== 'stream-preview') return undefined
@@ -31,9 +33,20 @@ export const createCaptureAudio =
     const windowId = windowNumberOf(captureId)
     if ((captureKind !== 'window' && captureKind !== 'browser') || windowId === 0) return undefined
     const owner = await registry.windowOwner(windowId)
-    if (!owner && isProgram) throw new Error('Не удалось определить приложение выбранного окна.')
     if (!owner) return undefined
 
+    if (isProgram) {
+      const { browserSlot } = captureSourceOf(material)
+      const windowNow = () => (browserSlot ? windowNumberOf(browserWindow(browserSlot)) : windowId)
+      return audio.prepareCapture({
+        materialId: material.id,
+        surface,
+        settings: material.settings,
+        compositionLayer,
+        isCurrent: isPreparationCurrent,
+        findOwner: async () => registry.windowOwner(windowNow()),
+      })
+    }
     /** What the last look found; each question has it look again. */
     let isOwners = true
     function verifyWindowOwner(): boolean {
@@ -43,16 +56,14 @@ export const createCaptureAudio =
       )
       return isOwners
     }
-    const sound = {
+    return audio.prepareObservation({
       materialId: material.id,
       pid: owner.pid,
       // Browsers and their like play their sound in processes of their own.
       ownerRootPid: owner.pid,
       ownerName: owner.name,
+      originSurface: surface,
       isCurrent: isPreparationCurrent,
       verifyWindowOwner,
-    }
-    return isProgram
-      ? audio.prepareCapture({ ...sound, surface, settings: material.settings, compositionLayer })
-      : audio.prepareObservation({ ...sound, originSurface: surface })
+    })
   }

@@ -38,10 +38,11 @@ function buildPreparation(root: Root): CapturePreparationBridge {
   const { shell } = root
   const audio = root.find('processAudio')
   const registry = shell.sources?.windows
+  const browserWindow = (slot: number) => root.find('managedBrowsers')?.source(slot)?.id ?? ''
   const bridge = createCapturePreparationBridge({
     channels: shell.channels,
     getWindow: () => root.find('operatorWindow'),
-    ...(audio && registry && { prepareAudio: createCaptureAudio({ audio, registry }) }),
+    ...(audio && registry && { prepareAudio: createCaptureAudio({ audio, registry, browserWindow }) }),
     onPreparationFinished: (material) => root.find('captureSelection')?.finish(captureSourceOf(material).captureId),
   })
   root.atShutdown('capture-preparation', 1, bridge.dispose)

@@ -85,7 +85,13 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
   const setClaim = (id: string, wish: ClaimWish) => enqueue(() => claiming.set(id, wish))
   const removeClaim = (id: string) => enqueue(() => claiming.remove(id))
   const observations = createObservations({ setClaim, removeClaim, isOpen, report })
-  const captures = createSceneCaptures({ setClaim, removeClaim, isOpen, report })
+  const captures = createSceneCaptures({
+    setClaim,
+    removeClaim,
+    hasFailed: (claimId) => (entries.ofClaim(claimId)?.error ?? null) !== null,
+    isOpen,
+    report,
+  })
 
   /** Waits for an application that is just opening its sound. */
   async function setClaimSoon(id: string, wish: ClaimWish) {
@@ -108,7 +114,7 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
       })
     }
     observations.retry()
-    captures.retry()
+    captures.lookAfterLost()
   }, BEAT)
   timer.unref()
 

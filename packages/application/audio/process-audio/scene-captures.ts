@@ -12,17 +12,21 @@ type CaptureProgram = (typeof CAPTURE_PROGRAMS)[number]
 export const isCaptureProgram = isOneOf(CAPTURE_PROGRAMS)
 
 /** A captured window on its way to a program. */
-export interface SceneCapture extends Pick<ClaimWish, 'pid' | 'ownerRootPid' | 'ownerName' | 'verifyWindowOwner'> {
+export interface SceneCapture {
   readonly materialId: string
   readonly surface: CaptureProgram
   readonly settings: SoundSettings
   readonly compositionLayer?: CompositionLayerRequest | undefined
+  /** Whose window it is now: a closed program may be back as another process. */
+  readonly findOwner: () => Promise<{ readonly pid: number; readonly name: string } | undefined>
   readonly isCurrent: () => boolean
 }
 
 export interface SceneCapturesOptions {
   readonly setClaim: (claimId: string, wish: ClaimWish) => Promise<unknown>
   readonly removeClaim: (claimId: string) => Promise<unknown>
+  /** Whether the sound behind a claim has ended. */
+  readonly hasFailed: (claimId: string) => boolean
   readonly isOpen: () => boolean
   readonly report: (error: unknown) => void
 }
@@ -31,13 +35,12 @@ interface Capture {
   readonly token: string
   readonly wish: SceneCapture
   heard: boolean
-  /** Its program has not opened its sound yet. */
-  waiting: boolean
-  nextAt: number
+  /** The process whose sound it has; 0 before there is one. */
+  pid: number
+  nextLook: number
 }
 
-const LATER = new Set(['AUDIO_PROCESS_NOT_READY', 'CAPTURE_AUDIO_OWNER_UNAVAILABLE'])
-const PAUSE = 900
+const LOOK_EVERY = 900
 
 /** The sounds that belong to what a program shows. */
 function tokensOf(presentation: unknown): ReadonlySet<unknown> {
@@ -46,16 +49,21 @@ function tokensOf(presentation: unknown): ReadonlySet<unknown> {
 }
 
 /** The sound of captured windows on the programs: silent and at hand while a take is prepared, heard from the moment it is shown. */
-export function createSceneCaptures({ setClaim, removeClaim, isOpen, report }: SceneCapturesOptions) {
+export function createSceneCaptures({ setClaim, removeClaim, hasFailed, isOpen, report }: SceneCapturesOptions) {
   const captures = new Map<string, Capture>()
   const claimIdOf = ({ token }: Capture) => `capture:${token}`
 
-  function claimWish({ wish, heard }: Capture): ClaimWish {
-    const { settings, surface, compositionLayer, isCurrent: _preparing, ...target } = wish
-    const { gainDb, ownerMaterialId } = compositionLayer ?? {}
+  function claimWish({ wish, heard, pid }: Capture, ownerName: string): ClaimWish {
+    const { materialId, settings, surface, compositionLayer } = wish
     const muted = settings['muted'] === true
     return {
-      ...target,
+      materialId,
+      pid,
+      // Browsers and their like play their sound in processes of their own.
+      ownerRootPid: pid,
+      ownerName,
+      // A page that is paused plays nothing, and is listened to all the same.
+      prearmPowerPoint: true,
       ...materialWish(settings),
       originSurface: surface,
       bus: compositionLayer ? 'material' : 'capture',
@@ -63,34 +71,47 @@ export function createSceneCaptures({ setClaim, removeClaim, isOpen, report }: S
       takesOutput: heard,
       enabled: heard && !muted,
       materialMuted: muted,
-      gainDb,
-      ...(compositionLayer && { compositionGroup: JSON.stringify([surface, ownerMaterialId]) }),
+      ...(compositionLayer && {
+        gainDb: compositionLayer.gainDb,
+        compositionGroup: JSON.stringify([surface, compositionLayer.ownerMaterialId]),
+      }),
     }
   }
 
   async function claim(capture: Capture): Promise<void> {
-    capture.waiting = false
+    const id = claimIdOf(capture)
+    const owner = await capture.wish.findOwner()
+    if (!owner || !captures.has(capture.token)) return
+    if (capture.pid !== 0 && capture.pid !== owner.pid) await removeClaim(id)
+    capture.pid = owner.pid
     try {
-      await setClaim(claimIdOf(capture), claimWish(capture))
-      // Nobody wanted it any more by then.
-      if (!captures.has(capture.token)) await removeClaim(claimIdOf(capture))
+      await setClaim(id, claimWish(capture, owner.name))
     } catch (error) {
-      if (!LATER.has(errorCode(error) ?? '')) throw error
-      capture.waiting = true
-      capture.nextAt = performance.now() + PAUSE
+      // Without a sound server there is nothing to hear yet, and the picture can be shown all the same.
+      if (errorCode(error) !== 'AUDIO_PROCESS_NOT_READY') throw error
+      capture.pid = 0
     }
+    // Nobody wanted it any more by then.
+    if (!captures.has(capture.token)) await removeClaim(id)
   }
 
-  const claimSoon = (capture: Capture) =>
-    claim(capture).catch((error: unknown) => {
+  /** Its program was closed, and is back as another process. */
+  async function follow(capture: Capture): Promise<void> {
+    const owner = await capture.wish.findOwner()
+    if (owner && owner.pid !== capture.pid) await claim(capture)
+  }
+
+  function quietly(work: Promise<void>): void {
+    work.catch((error: unknown) => {
       if (isOpen()) report(error)
     })
+  }
 
   return Object.freeze({
     async prepare(wish: SceneCapture): Promise<{ readonly processAudioToken?: string; readonly resourceLease?: ResourceLease }> {
       const { compositionLayer, settings } = wish
       if (compositionLayer && (settings['muted'] === true || compositionLayer.gainDb <= SILENT_GAIN)) return {}
-      const capture: Capture = { token: crypto.randomUUID(), wish, heard: false, waiting: false, nextAt: 0 }
+      const capture: Capture = { token: crypto.randomUUID(), wish, heard: false, pid: 0, nextLook: 0 }
       const { token } = capture
       captures.set(token, capture)
       function release(): void {
@@ -117,12 +138,16 @@ export function createSceneCaptures({ setClaim, removeClaim, isOpen, report }: S
           changed.push(capture)
         }
       }
-      for (const capture of changed.toSorted((a, b) => Number(b.heard) - Number(a.heard))) void claimSoon(capture)
+      for (const capture of changed.toSorted((a, b) => Number(b.heard) - Number(a.heard))) quietly(claim(capture))
     },
-    /** Programs that have opened their sound meanwhile. */
-    retry(): void {
+    /** Brings back the sound of programs that were closed and started anew. */
+    lookAfterLost(): void {
       const now = performance.now()
-      for (const capture of captures.values()) if (capture.waiting && now >= capture.nextAt) void claimSoon(capture)
+      for (const capture of captures.values()) {
+        if (now < capture.nextLook) continue
+        capture.nextLook = now + LOOK_EVERY
+        if (capture.pid === 0 || hasFailed(claimIdOf(capture))) quietly(follow(capture))
+      }
     },
     clear: () => captures.clear(),
   })

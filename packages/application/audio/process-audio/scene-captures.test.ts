@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest'
+import type { PresentationChanges } from '#contracts/scene/scene-source.ts'
+import { codedError } from '#contracts/core/coded-error.ts'
+import { createSceneCaptures } from './scene-captures.ts'
+
+const settled = () => new Promise((resolve) => setTimeout(resolve, 5))
+
+function openCaptures() {
+  const claims = new Map<string, { pid: number; enabled: boolean }>()
+  const state = { server: true, pid: 7, failed: false }
+  const captures = createSceneCaptures({
+    async setClaim(id, { pid, enabled = false }) {
+      if (!state.server) throw codedError('AUDIO_PROCESS_NOT_READY', '')
+      claims.set(id, { pid, enabled })
+    },
+    removeClaim: async (id) => claims.delete(id),
+    hasFailed: () => state.failed,
+    isOpen: () => true,
+    report: (error) => expect.fail(String(error)),
+  })
+  const prepare = (settings = {}) =>
+    captures.prepare({
+      materialId: 'm',
+      surface: 'program',
+      settings,
+      findOwner: async () => ({ pid: state.pid, name: 'Browser' }),
+      isCurrent: () => true,
+    })
+  async function show(processAudioToken?: string) {
+    captures.show({ program: { kind: 'capture', processAudioToken } } as unknown as PresentationChanges)
+    await settled()
+    return [...claims.values()].map(({ enabled }) => enabled)
+  }
+  return { captures, claims, state, prepare, show }
+}
+
+test('a captured window is silent while its take is prepared, heard while it is shown, and let go afterwards', async () => {
+  const { claims, prepare, show } = openCaptures()
+  const [first, second, muted] = await Promise.all([prepare(), prepare(), prepare({ muted: true })])
+  expect(await show()).toEqual([false, false, false])
+  expect(await show(first.processAudioToken)).toEqual([true, false, false])
+  expect(await show(second.processAudioToken)).toEqual([false, true, false])
+  expect(await show(muted.processAudioToken)).toEqual([false, false, false])
+  for (const { resourceLease } of [first, second, muted]) resourceLease?.release()
+  await settled()
+  expect(claims.size).toBe(0)
+})
+
+test('a missing sound server holds up no take, and a program that was started anew is heard again', async () => {
+  const { captures, claims, state, prepare, show } = openCaptures()
+  state.server = false
+  const { processAudioToken } = await prepare()
+  expect(await show(processAudioToken)).toEqual([])
+  state.server = true
+  const looked = () => {
+    captures.lookAfterLost()
+    return [...claims.values()]
+  }
+  await expect.poll(looked).toEqual([{ pid: 7, enabled: true }])
+  Object.assign(state, { pid: 8, failed: true })
+  await expect.poll(looked).toEqual([{ pid: 8, enabled: true }])
+})
