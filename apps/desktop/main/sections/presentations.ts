@@ -21,11 +21,9 @@ const LIVE_RATE = 30
 const PREVIEW_RATE = 5
 
 function buildPresentations(root: Root): void {
-  const controller = root.find('presentationController')
-  if (!controller) return
   const { removeMaterial, removeMaterials } = root.need('materialRemoval')
   const presentations = createPresentationMaterialService({
-    controller,
+    controller: root.need('presentationController'),
     projectCoordinator: root.need('projectCoordinator'),
     idFactory: root.idFactory,
     onMaterialChanged: root.need('surfaceRefresh'),
