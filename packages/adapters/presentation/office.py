@@ -31,6 +31,7 @@ from com.sun.star.task import XInteractionHandler2
 
 SETTINGS = {
     'Setup/Office': {'ooSetupInstCompleted': True},
+    'Setup/Product': {'ooSetupLastVersion': '99.0'},  # A version newer than the last one draws test pictures for seconds.
     'Office.Common/Misc': {'FirstRun': False, 'ShowTipOfTheDay': False},
     'Office.Common/Security/Scripting': {'DisableMacrosExecution': True, 'BlockUntrustedRefererLinks': True},
     'Office.Impress/Misc/Start': {'EnablePresenterScreen': False, 'EnableSdremote': False},
