@@ -41,7 +41,7 @@ test('a captured window is silent while its take is prepared, heard while it is 
   expect(await show(first.processAudioToken)).toEqual([true, false, false])
   expect(await show(second.processAudioToken)).toEqual([false, true, false])
   expect(await show(muted.processAudioToken)).toEqual([false, false, false])
-  for (const { resourceLease } of [first, second, muted]) resourceLease?.release()
+  for (const { resourceLease } of [first, second, muted]) await resourceLease?.release()
   await settled()
   expect(claims.size).toBe(0)
 })
