@@ -58,8 +58,11 @@ test('a deck that runs live is heard only while it is on air, and leaves its las
   await dropFiles(page, [join(folder, 'live.pptx')])
   await prepare()
   await card.locator('.media-preview').click()
-  await page.locator('.lyr-preview-panel').getByRole('button', { name: 'Следующая страница' }).click()
+  const next = page.locator('.lyr-preview-panel').getByRole('button', { name: 'Следующая страница' })
+  await next.click()
   await page.locator('.lyr-preview-panel').getByText('2 / 2').waitFor()
+  // Behind the last slide the office has a black page.
+  await next.click()
   await vi.waitFor(() => expect(server.control('list', 'short', 'sink-inputs')).toContain('8000Hz'), settled)
   const studioId = studio.process.pid ?? 0
   for (const id of childrenOf(studioId, 'звук приложений')) process.kill(id, 'SIGKILL')

@@ -1,6 +1,6 @@
 // npm run bench: one table of the figures the studio is held to. `npm run bench -- link` runs one file's rows.
 import { build } from 'esbuild'
-import { mkdirSync, readdirSync } from 'node:fs'
+import { copyFileSync, mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { root, setUp } from './setup.mjs'
@@ -28,6 +28,8 @@ await build({
   outExtension: { '.js': '.mjs' },
   logLevel: 'warning',
 })
+// Looked for beside whoever starts an office.
+copyFileSync(join(root, 'build/main/office.py'), join(outdir, 'office.py'))
 
 /** Whether a value reaches a goal like "< 50". */
 function reaches(value, goal) {
