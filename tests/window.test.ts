@@ -48,6 +48,15 @@ describe('the end of a studio', () => {
         await page.getByRole('button', { name: 'Закрыть без сохранения' }).click()
       },
     ],
+    [
+      'has lost its terminal and its session ends',
+      async ({ process, page }) => {
+        for (const stream of [process.stdout, process.stderr]) stream?.destroy()
+        // The studio repeats it where nobody listens any more.
+        await page.evaluate(() => console.error('[LYR2 TRIAL]'))
+        process.kill('SIGTERM')
+      },
+    ],
   ])('ends everything it started when it %s, leaves no files, and the next one opens', async (_, end) => {
     const studio = await startStudio({ folder })
     expect(await studio.page.evaluate(() => crossOriginIsolated)).toBe(true)

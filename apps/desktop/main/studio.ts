@@ -32,6 +32,8 @@ function raise(window: StudioWindow | undefined): void {
 function outliveMistakes(): void {
   for (const name of ['uncaughtException', 'unhandledRejection'] as const)
     process.on(name, (error: unknown) => console.error('[LYR2 UNEXPECTED FAILURE]', error))
+  // The terminal may be closed during the show: to report that there would fail again, and again.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 }
 
 /** Runs the studio on a started shell, unless it runs already: then that one comes to the front. */
