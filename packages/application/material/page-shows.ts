@@ -7,6 +7,7 @@ import type { Material } from '#contracts/project/project-document.ts'
 import type { SceneEvent } from '#contracts/scene/scene-event.ts'
 import type { MaterialPresentation } from '#contracts/scene/scene-source.ts'
 import type { StreamSceneEvent } from '#contracts/scene/stream-scene-event.ts'
+import { compositionPresentationLeaves } from '#domain/composition/composition-presentation-leaves.ts'
 import { stopPageSession, takeNextPage, type PageSession, type PageSessions } from './page-session.ts'
 
 /** Asks the owner of a surface to show the material again, if it shows it. */
@@ -195,6 +196,15 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
 
   /** The material, when it is one of these and the scene committed it as such. The surface then stands on that page. */
   function adopt(surface: MaterialSurface, materialId: string | null, presentation: Presentation): Paged | undefined {
+    // Or a composition that is shown anew would turn its layers to where they stood on the surface before.
+    for (const layer of compositionPresentationLeaves(presentation)) {
+      const session = adoptPage(surface, layer.materialId, layer.presentation)?.sessions[surface]
+      if (session) session.scrubPage = undefined
+    }
+    return adoptPage(surface, materialId, presentation)
+  }
+
+  function adoptPage(surface: MaterialSurface, materialId: string | null, presentation: Presentation): Paged | undefined {
     const paged = presentation?.kind === kind && materialId !== null ? materials.get(materialId) : undefined
     const page = ownField(presentation, pageField)
     if (paged && typeof page === 'number') paged.sessions[surface].page = page

@@ -69,6 +69,20 @@ test('quick fingers count, also while the slides are still being drawn', async (
   expect(await service.resolveSceneSource(materialId)).toMatchObject({ presentation: { kind: 'pptx-static', slide: 4 } })
 })
 
+test('a deck within a composition keeps the slide that it went on air with', async () => {
+  const { service, add } = desk()
+  const materialId = await add('/talk.pptx')
+  const turn = (slide: number) => service.changeSlide({ materialId, slide, surface: 'preview' })
+  await turn(4)
+  const taken = await service.resolveSceneSource(materialId, { surface: 'program', sourceSurface: 'preview' })
+  const programPresentation = { kind: 'composition', layers: [{ materialId, presentation: taken?.presentation }] }
+  const scene = { previewMaterialId: materialId, programMaterialId: 'hall' }
+  service.commitScene({ type: 'scene.program.committed.v1', scene, programPresentation } as never)
+  await turn(7)
+  expect(await service.resolveSceneSource(materialId, { surface: 'program' })).toMatchObject({ presentation: { slide: 4 } })
+  expect(service.getFrame(materialId, 4)).not.toBeNull()
+})
+
 test('a deck with animations waits to be prepared, then goes click by click on all surfaces at once', async () => {
   const { service, decks, add, told, stage, projectCoordinator, metadataOf } = desk()
   const materialId = await add('/live.pptx')
