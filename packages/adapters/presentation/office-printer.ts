@@ -24,32 +24,41 @@ export function createOfficePrinter({ idleMs = 5 * 60_000 } = {}) {
     return started
   }
 
-  async function print(wish: PrintWish): Promise<void> {
+  async function print(wish: PrintWish, signal?: AbortSignal): Promise<void> {
     const wasRunning = office !== undefined
     const running = office ?? (await start())
     if (isDisposed) throw officeEnded()
+    signal?.throwIfAborted()
+    const giveUp = () => void running.end()
+    signal?.addEventListener('abort', giveUp)
     try {
       await running.ask('export', wish, { limitMs: PRINT_LIMIT_MS })
     } catch (error) {
       if (errorCode(error) === 'PPTX_OFFICE_TIMEOUT') await running.end()
+      if (errorCode(error) !== 'PPTX_OFFICE_ENDED') throw error
+      // Until then it would be asked again.
+      await running.ended
       // What ends an office that has worked before need not be this deck.
-      if (errorCode(error) === 'PPTX_OFFICE_ENDED' && wasRunning && !isDisposed) return print(wish)
+      if (wasRunning && !isDisposed) return await print(wish, signal)
       throw error
+    } finally {
+      signal?.removeEventListener('abort', giveUp)
     }
   }
 
-  async function takeTurn(wish: PrintWish): Promise<void> {
+  async function takeTurn(wish: PrintWish, signal?: AbortSignal): Promise<void> {
     if (isDisposed) throw officeEnded()
     clearTimeout(idle)
     try {
-      await print(wish)
+      await print(wish, signal)
     } finally {
       idle = setTimeout(() => void office?.end(), idleMs).unref()
     }
   }
 
   return Object.freeze({
-    print: (wish: PrintWish): Promise<void> => queue.run(() => takeTurn(wish)),
+    /** A deck that is given up ends the office, which may never get out of its file: others must not wait for that. */
+    print: (wish: PrintWish, signal?: AbortSignal): Promise<void> => queue.run(() => takeTurn(wish, signal)),
     async dispose(): Promise<void> {
       isDisposed = true
       await office?.end()

@@ -50,7 +50,7 @@ export function createPrintedDecks({
     // Two studios may print the same deck.
     const unfinished = `${pdf}.${process.pid}.part`
     try {
-      await whileHeard(location, () => office.print({ path: location, pdf: unfinished }))
+      await whileHeard(location, (signal) => office.print({ path: location, pdf: unfinished }, signal))
       await flushFile(unfinished)
       await rename(unfinished, pdf)
     } finally {
