@@ -1,9 +1,10 @@
-import { spawnSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
+import { readFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { writeTestDeck } from '#adapters/presentation/test-deck.ts'
-import { BLUE, coloursOf, RED } from './colours.ts'
+import { BLACK, BLUE, coloursOf, RED } from './colours.ts'
 import { dropFiles } from './drop-files.ts'
 import { openSoundServer, sine, type SoundServer } from './sound-server.ts'
 import { startStudio, temporaryFolder, type Studio } from './studio.ts'
@@ -26,11 +27,15 @@ beforeAll(async () => {
   const tone = waveFile(sine(6 * TONE, 10), 8_000)
   const sounding = '<p:transition><p:sndAc><p:stSnd><p:snd r:embed="rId1" name="tone.wav"/></p:stSnd></p:sndAc></p:transition>'
   const toFile = `<Relationship Id="rId1" Type="${SOUND}" Target="../media/tone.wav"/>`
+  const film = join(folder, 'film.webm')
+  const seconds = 'color=red:s=64x36:r=10:d=6[a];color=black:s=64x36:r=10:d=60[b];[a][b]concat'
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', seconds, '-c:v', 'libvpx', film])
   await writeTestDeck(join(folder, 'live.pptx'), {
-    slides: [{ colour: 'FF0000' }, { colour: '0000FF', extra: sounding }],
+    slides: [{ film: '../media/film.webm' }, { colour: '0000FF', extra: sounding }],
     entries: {
       'ppt/slides/_rels/slide2.xml.rels': `<Relationships xmlns="${RELATIONS}">${toFile}</Relationships>`,
       'ppt/media/tone.wav': tone,
+      'ppt/media/film.webm': readFileSync(film),
     },
   })
   studio = await startStudio()
@@ -45,10 +50,11 @@ const childrenOf = (process: number, name: string) =>
   spawnSync('pgrep', ['-P', String(process), '-f', name], { encoding: 'utf8' })
     .stdout.split('\n')
     .flatMap((id) => Number(id) || [])
-const programShows = (colour: string) =>
-  vi.waitFor(async () => expect((await coloursOf(studio.page, '#programFrame', [[20, 20]]))[0]).toBe(colour), settled)
+const stageShows = (stage: 'program' | 'preview', colour: string) =>
+  vi.waitFor(async () => expect((await coloursOf(studio.page, `#${stage}Frame`, [[20, 20]]))[0]).toBe(colour), settled)
+const programShows = (colour: string) => stageShows('program', colour)
 
-test('a deck that runs live is heard only while it is on air, and leaves its last picture when it breaks off', async () => {
+test('a deck that runs live begins its film for the audience, is heard only while it is on air, and leaves its last picture when it breaks off', async () => {
   const { page } = studio
   const card = page.locator('.media-item:visible')
   const prepare = async () => {
@@ -58,6 +64,11 @@ test('a deck that runs live is heard only while it is on air, and leaves its las
   await dropFiles(page, [join(folder, 'live.pptx')])
   await prepare()
   await card.locator('.media-preview').click()
+  await stageShows('preview', RED)
+  await stageShows('preview', BLACK)
+  await page.locator('#sceneTake').click()
+  await programShows(RED)
+  await page.locator('#sceneTake').click()
   const next = page.locator('.lyr-preview-panel').getByRole('button', { name: 'Следующая страница' })
   await next.click()
   await page.locator('.lyr-preview-panel').getByText('2 / 2').waitFor()

@@ -69,7 +69,7 @@ export function createImpressShows({ openScreen, openSilentOutput }: ImpressShow
     })
     const ended = program.ended.then(closeStage)
 
-    type Step = 'state' | 'go' | 'next' | 'previous' | 'pause' | 'resume'
+    type Step = 'state' | 'go' | 'next' | 'previous' | 'replay' | 'pause' | 'resume'
     async function ask<Name extends Step>(name: Name, values: OfficeCommands[Name][0]): Promise<number> {
       const { slide } = await program.ask(name, values, { limitMs: COMMAND_LIMIT_MS })
       return slide
@@ -89,6 +89,7 @@ export function createImpressShows({ openScreen, openSilentOutput }: ImpressShow
         readSlide: () => ask('state', {}),
         go: (slide: number) => ask('go', { slide }),
         click: (direction: 'next' | 'previous') => ask(direction, {}),
+        replay: () => ask('replay', {}),
         setRunning: (running: boolean) => ask(running ? 'resume' : 'pause', {}),
         ended,
         async end(): Promise<void> {

@@ -37,6 +37,8 @@ export interface OfficeCommands {
   go: [ask: { readonly slide: number }, answer: ShowState]
   next: [ask: object, answer: ShowState]
   previous: [ask: object, answer: ShowState]
+  /** Begins the films of the slide again, unless somebody has clicked on since. */
+  replay: [ask: object, answer: ShowState]
   pause: [ask: object, answer: ShowState]
   resume: [ask: object, answer: ShowState]
 }

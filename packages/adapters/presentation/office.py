@@ -22,7 +22,7 @@ from xml.sax.saxutils import escape
 
 import uno
 import unohelper
-from com.sun.star.awt import Size
+from com.sun.star.awt import Size, XCallback
 from com.sun.star.beans import PropertyValue
 from com.sun.star.connection import NoConnectException
 from com.sun.star.document import XDocumentEventListener
@@ -231,15 +231,38 @@ def export(path, pdf):
         deck.close(True)
 
 
+class Errand(unohelper.Base, XCallback):
+    def __init__(self, work):
+        self.work = work
+        self.outcome = queue.SimpleQueue()
+
+    def notify(self, _):
+        try:
+            self.outcome.put((self.work(), None))
+        except Exception as error:
+            self.outcome.put((None, error))
+
+
+def among_windows(work, *values):
+    """Lets the office do it on the thread that has its windows: on any other one a film and its window wait for each other."""
+    errand = Errand(lambda: work(*values))
+    create('com.sun.star.awt.AsyncCallback').addCallback(errand, None)
+    answer, error = errand.outcome.get()
+    if error:
+        raise error
+    return answer
+
+
 class Audience(unohelper.Base, XSlideShowListener):
     """Knows what whoever looks at the show has seen so far."""
 
     def __init__(self):
         self.has_picture = threading.Event()
         self.has_seen_all = False  # Of this slide: the next click leaves it.
+        self.has_clicked = False  # Since this slide began.
 
     def slideTransitionStarted(self):
-        self.has_seen_all = False
+        self.has_seen_all = self.has_clicked = False
 
     def slideAnimationsEnded(self):
         self.has_seen_all = True
@@ -290,7 +313,7 @@ def start():
     first = next((page for page in pages() if page.Visible), document.DrawPages.getByIndex(0))
     transition = first.TransitionType
     first.TransitionType = 0  # Nobody looks yet, and it may take seconds.
-    document.Presentation.start()
+    among_windows(document.Presentation.start)
     while not ((controller := document.Presentation.getController()) and controller.isRunning()):
         time.sleep(0.005)
     controller.addSlideShowListener(audience)
@@ -312,24 +335,47 @@ def settle(slide, limit):
 
 
 def go(slide):
-    controller.gotoSlideIndex(slide - 1)
+    among_windows(controller.gotoSlideIndex, slide - 1)
     return state()
 
 
 def click():
-    slide = controller.getCurrentSlideIndex()
-    leaves = audience.has_seen_all
-    if leaves and controller.getNextSlideIndex() < 0 and not document.Presentation.IsEndless:
-        return state()  # A black page would follow.
-    controller.gotoNextEffect()
-    return settle(slide, 1 if leaves else 0)
+    def step():
+        # The office tells from the same thread what has been seen, so nothing can come in between.
+        leaves = audience.has_seen_all
+        slide = controller.getCurrentSlideIndex()
+        if not leaves or controller.getNextSlideIndex() >= 0 or document.Presentation.IsEndless:
+            audience.has_clicked = True
+            controller.gotoNextEffect()  # Otherwise a black page would follow.
+            return slide, 1 if leaves else 0
+        return slide, 0
+
+    return settle(*among_windows(step))
 
 
 def click_back():
     slide = controller.getCurrentSlideIndex()
     audience.has_seen_all = False
-    controller.gotoPreviousEffect()
+    audience.has_clicked = True
+    among_windows(controller.gotoPreviousEffect)
     return settle(slide, 0.1)
+
+
+def replay():
+    """Films began when nobody looked. They begin again, unless somebody has clicked on since and wants it as it is."""
+
+    def begin_anew():
+        index = controller.getCurrentSlideIndex()
+        page = document.DrawPages.getByIndex(index)
+        if audience.has_clicked or not any(page.getByIndex(number).ShapeType.endswith('.MediaShape') for number in range(page.Count)):
+            return
+        transition = page.TransitionType
+        page.TransitionType = 0
+        controller.gotoSlideIndex(index)
+        page.TransitionType = transition
+
+    among_windows(begin_anew)
+    return state()
 
 
 def run(wanted):
@@ -345,6 +391,7 @@ COMMANDS = {
     'go': go,
     'next': click,
     'previous': click_back,
+    'replay': replay,
     'pause': lambda: run(False),
     'resume': lambda: run(True),
 }

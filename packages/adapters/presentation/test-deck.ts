@@ -9,6 +9,8 @@ export interface TestSlide {
   readonly isHidden?: boolean
   /** Behind the text: an entry of the package as seen from the slide, or an address elsewhere. */
   readonly picture?: string
+  /** Covers everything: an entry of the package as seen from the slide. */
+  readonly film?: string
   /** Elements after the picture of the slide, as `<p:transition><p:fade/></p:transition>`. */
   readonly extra?: string
 }
@@ -31,6 +33,7 @@ const PART = 'application/vnd.openxmlformats-officedocument.presentationml'
 
 const kindOf = (target: string): string => {
   if (/\.(?:jpg|png)$/.test(target)) return 'image'
+  if (target.endsWith('.webm')) return 'video'
   return target.includes('slides/') ? 'slide' : 'officeDocument'
 }
 const isElsewhere = (target: string): boolean => target.includes('://')
@@ -44,7 +47,7 @@ function relations(targets: readonly string[]): string {
 }
 
 function slideXml(
-  { text = '', colour = 'FFFFFF', isHidden = false, picture, extra = '' }: TestSlide,
+  { text = '', colour = 'FFFFFF', isHidden = false, picture, film, extra = '' }: TestSlide,
   [width, height]: readonly number[],
 ) {
   const place = `<p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="${width}" cy="${height}"/></a:xfrm>
@@ -54,12 +57,17 @@ function slideXml(
       ? ''
       : `<p:pic><p:nvPicPr><p:cNvPr id="3" name="Picture"/><p:cNvPicPr/><p:nvPr/></p:nvPicPr>
     <p:blipFill><a:blip r:${isElsewhere(picture) ? 'link' : 'embed'}="rId1"/><a:stretch><a:fillRect/></a:stretch></p:blipFill>${place}</p:pic>`
+  const moving =
+    film === undefined
+      ? ''
+      : `<p:pic><p:nvPicPr><p:cNvPr id="4" name="Film"/><p:cNvPicPr/><p:nvPr><a:videoFile r:link="rId1"/></p:nvPr></p:nvPicPr>
+    <p:blipFill/>${place}</p:pic>`
   return `<p:sld ${SPACES}${isHidden ? ' show="0"' : ''}><p:cSld>
     <p:bg><p:bgPr><a:solidFill><a:srgbClr val="${colour}"/></a:solidFill><a:effectLst/></p:bgPr></p:bg>
     <p:spTree><p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr/>${photo}
     <p:sp><p:nvSpPr><p:cNvPr id="2" name="Text"/><p:cNvSpPr/><p:nvPr/></p:nvSpPr>${place}
     <p:txBody><a:bodyPr anchor="ctr"/><a:p><a:pPr algn="ctr"/><a:r><a:rPr sz="6000"/><a:t>${text}</a:t></a:r></a:p></p:txBody>
-    </p:sp></p:spTree></p:cSld>${extra}</p:sld>`
+    </p:sp>${moving}</p:spTree></p:cSld>${extra}</p:sld>`
 }
 
 /** Writes a deck that offices open: one coloured slide after another, each with a line of text. */
@@ -79,7 +87,7 @@ export async function writeTestDeck(path: string, { slides, size = [12_192_000, 
     ...Object.fromEntries(
       slides.flatMap((slide, index) => [
         [`ppt/slides/slide${index + 1}.xml`, slideXml(slide, size)],
-        [`ppt/slides/_rels/slide${index + 1}.xml.rels`, relations(slide.picture === undefined ? [] : [slide.picture])],
+        [`ppt/slides/_rels/slide${index + 1}.xml.rels`, relations([slide.picture ?? slide.film ?? []].flat())],
       ]),
     ),
     ...entries,

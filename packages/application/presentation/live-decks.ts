@@ -147,6 +147,10 @@ export function createLiveDecks({ controller, onMoved, onClosed, releaseLiveSour
     })
   }
 
+  /** Films began with the slide, before anybody could see them. A show is shown also when they can't begin again. */
+  const replay = ({ show, session }: LiveDeck): Promise<void> =>
+    show.controls.run(() => controller.replay?.(session)).catch((error: unknown) => console.error('[LYR2 PPTX FILM]', error))
+
   function scheduleWatch(): void {
     if (watch !== undefined || shows.size === 0) return
     watch = setTimeout(() => {
@@ -181,6 +185,7 @@ export function createLiveDecks({ controller, onMoved, onClosed, releaseLiveSour
     leave,
     turnTo,
     control,
+    replay,
     isClosed,
     assertOpen,
     dispose(): void {

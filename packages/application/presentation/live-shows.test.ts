@@ -34,6 +34,7 @@ function openShows() {
       go,
       click: (direction) => go(slide + (direction === 'next' ? 1 : -1)),
       setRunning: async () => slide,
+      replay: async () => slide,
       ended,
       end: async () => end(),
     }

@@ -25,6 +25,7 @@ const MOST_SHOWS = 3
 interface LiveShow {
   readonly session: LivePresentationSession
   readonly running: RunningShow
+  readonly hasFilms: boolean
   isOver: boolean
   /** Settles when nothing of it is left in the mixer either. */
   readonly gone: Promise<void>
@@ -73,7 +74,8 @@ export function createLiveShows({ startShow, resolvePath, sound, onError }: Live
   async function startAnew(location: string, { analysis }: Parameters<LiveShows['prepare']>[1]): Promise<LiveShow> {
     const started = await startShow(location, { aspectRatio: analysis.aspectRatio })
     const { slideCount, captureId, processId, thumbnailUrl, canBeHeard } = started
-    const hasAudio = canBeHeard && sound !== undefined && (analysis.hasAudio || analysis.hasVideo)
+    const hasFilms = analysis.hasAudio || analysis.hasVideo
+    const hasAudio = canBeHeard && sound !== undefined && hasFilms
     const session: LivePresentationSession = Object.freeze({
       mode: 'live',
       slideCount: analysis.slideCount || slideCount,
@@ -89,7 +91,7 @@ export function createLiveShows({ startShow, resolvePath, sound, onError }: Live
       show.isOver = true
       if (hasAudio) await sound.release(processId).catch(onError)
     })
-    const show: LiveShow = { session, running: started, isOver: false, gone }
+    const show: LiveShow = { session, running: started, hasFilms, isOver: false, gone }
     // Its way into the mixer stands before anybody is to hear it.
     if (hasAudio)
       await sound.set(processId, false, {}, 'program').catch(async (cause: unknown) => {
@@ -191,6 +193,9 @@ export function createLiveShows({ startShow, resolvePath, sound, onError }: Live
         if (action !== 'next' && action !== 'previous') return { action, mode: 'live' }
         return { action, mode: 'live', slide: await show.click(action) }
       }),
+    async replay(materialId) {
+      if (open(materialId).hasFilms) await steer(materialId, (show) => show.replay())
+    },
     setActiveProgram,
     async setProgramAudio(materialId, on) {
       if (!on && heard.get('program')?.materialId !== materialId) return { ok: true, skipped: true }

@@ -75,6 +75,7 @@ export function createPresentationController({ analyze, printer, documents, live
       controlPlayback: async (materialId, action) =>
         // Still slides have nothing to play; whoever turns them does so by himself.
         printed.has(materialId) ? {} : liveShowOf(materialId).controlPlayback(materialId, action),
+      replay: async (materialId) => liveShows()?.replay(materialId),
       setActiveProgram: (materialId, settings, place) =>
         sounds.run(async () => (await liveShows()?.setActiveProgram(materialId, settings, place)) ?? materialId),
       setProgramAudio: async (materialId, on) =>

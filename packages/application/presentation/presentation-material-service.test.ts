@@ -161,6 +161,20 @@ test('only the live deck on air is heard, and a take that fails gives the sound 
   expect(decks.heard.get('program')).toBe('/live.pptx')
 })
 
+test('films of a live deck begin again for its first audience, not for the next', async () => {
+  const { service, add, stage, decks } = desk()
+  const materialId = await add('/live.pptx')
+  await service.openPresentation({ materialId })
+  const take = (surface: 'program' | 'stream-program') =>
+    service.resolveSceneSource(materialId, { surface, sourceSurface: surface === 'program' ? 'preview' : 'stream-preview' })
+  await service.resolveSceneSource(materialId, { surface: 'preview' })
+  expect(decks.replayed).toEqual([])
+  await take('program')
+  stage(materialId, 'programMaterialId')
+  await take('stream-program')
+  expect(decks.replayed).toHaveLength(1)
+})
+
 test.each([true, false])('a protected deck asks first; accepted: %s', async (accepted) => {
   const { service, add, told, projectCoordinator } = desk()
   const materialId = await add('/protected.pptx')

@@ -5,7 +5,7 @@ import type { FrameFile } from '#contracts/frame/frame-file.ts'
 import type { MaterialRemovedEvent } from '#contracts/material/material-event.ts'
 import type { MaterialImportPayload } from '#contracts/material/material-import.ts'
 import { DEFAULT_PICTURE_SETTINGS } from '#contracts/material/picture-settings.ts'
-import { isMaterialSurface, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
+import { isLiveMaterialSurface, isMaterialSurface, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import { PRESENTATION_ROUTES } from '#contracts/presentation/presentation-analysis.ts'
 import type { PlaybackAction, PresentationCommand } from '#contracts/presentation/presentation-command.ts'
 import type {
@@ -19,6 +19,7 @@ import type {
 import { isLiveSlideShow } from '#contracts/project/normalize-catalog.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import type { SceneSource, SceneSourceRequest } from '#contracts/scene/scene-source.ts'
+import { compositionsUsing } from '#domain/composition/compositions-using.ts'
 import { surfacesShowing } from '#domain/scene/shown-materials.ts'
 import { assertPresentationControllerPort } from '#ports/core/port-checks.ts'
 import type { PresentationControllerPort } from '#ports/presentation/presentation-controller.ts'
@@ -361,7 +362,8 @@ export function createPresentationMaterialService({
     const material = findMaterial(materialId)
     if (!material) return null
     const deck = needShowable(materialId)
-    const presentation = deck.mode === 'live' ? await showLive(deck, material, surface) : showStill(deck, material, sourceSurface)
+    const presentation =
+      deck.mode === 'live' ? await showLive(deck, material, surface, sourceSurface) : showStill(deck, material, sourceSurface)
     return Object.freeze({ materialId, kind: 'presentation', presentation: Object.freeze(presentation) })
   }
 
@@ -372,8 +374,23 @@ export function createPresentationMaterialService({
     return { kind: 'pptx-static', ...frame, settings: turnSettings(session, settings) }
   }
 
-  async function showLive(deck: LiveDeck, { id, settings, metadata }: Material, surface: MaterialSurface) {
+  /** Whether an audience can see the show of the deck already, also as a layer of a composition. */
+  const isOnAir = ({ show }: LiveDeck): boolean =>
+    projectCoordinator.read((project) => {
+      if (!project) return false
+      const ids = [...show.decks].map(({ id }) => id)
+      const surfaces = [...ids, ...compositionsUsing(project, ids)].flatMap((id) => surfacesShowing(project, id))
+      return surfaces.some(isLiveMaterialSurface)
+    })
+
+  async function showLive(
+    deck: LiveDeck,
+    { id, settings, metadata }: Material,
+    surface: MaterialSurface,
+    sourceSurface: MaterialSurface,
+  ) {
     lives.assertOpen(deck)
+    if (isLiveMaterialSurface(surface) && surface !== sourceSurface && !isOnAir(deck)) await lives.replay(deck)
     const { captureId } = deck.show
     const aspectRatio = Number(metadata?.['aspectRatio']) || 0
     const { width, height } = await prepareLiveSource({ captureId, surface, aspectRatio })

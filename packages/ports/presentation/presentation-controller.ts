@@ -38,6 +38,7 @@ export interface PresentationControllerPort {
   isLiveSessionAvailable?(materialId: string): boolean
   readSlide?(materialId: string): Promise<number | null>
   enterControl?(materialId: string): Promise<unknown>
+  replay?: LiveShows['replay']
   setActiveProgram?: LiveShows['setActiveProgram']
   setProgramAudio?: LiveShows['setProgramAudio']
   /** Keeps the pictures of exactly these slides. */
