@@ -31,6 +31,15 @@ test('the page unused longest makes room; a needed one never does', async () => 
   await expect(put('b')).rejects.toThrow('PDF_CACHE_DUPLICATE')
 })
 
+test('what is needed may take more room, until it is needed no more', async () => {
+  const { cache, put, removed } = build({ maxBytes: 20, needFactor: 2 })
+  for (const key of ['a', 'b', 'c', 'd']) await put(key, { pinned: true })
+  await expect(put('e')).rejects.toMatchObject({ code: 'PDF_CACHE_LIMIT' })
+  cache.retain('deck', ['d'])
+  await put('e')
+  expect(removed).toEqual(['a', 'b', 'c'])
+})
+
 test.each([0, 1.5, 101])('a page of %d bytes is refused and moves nobody', async (byteLength) => {
   const { put, removed } = build({ maxBytes: 100 })
   await put('a', { byteLength: 100 })

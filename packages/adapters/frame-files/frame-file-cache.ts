@@ -6,6 +6,8 @@ import type { FrameFile, FrameLease, RenderedFrame } from '#contracts/frame/fram
 export interface FrameFileCacheOptions {
   readonly maxBytes?: number
   readonly maxEntries?: number
+  /** How many times that the pages may take that are needed: there is nothing to show without them. */
+  readonly needFactor?: number
   readonly removeFile?: (path: string) => Promise<void>
 }
 
@@ -31,6 +33,7 @@ const isLimit = (value: number): boolean => Number.isSafeInteger(value) && value
 export function createFrameFileCache({
   maxBytes = 256 * 1024 * 1024,
   maxEntries = 256,
+  needFactor = 1,
   removeFile = unlink,
 }: FrameFileCacheOptions = {}) {
   if (!isLimit(maxBytes) || !isLimit(maxEntries)) throw new TypeError('PDF_CACHE_LIMIT_INVALID')
@@ -42,7 +45,8 @@ export function createFrameFileCache({
   let bytes = 0
   let closed = false
 
-  const hasRoomFor = (size: number): boolean => bytes + size <= maxBytes && live.size + retired.size < maxEntries
+  const hasRoomFor = (size: number, factor = 1): boolean =>
+    bytes + size <= maxBytes * factor && live.size + retired.size < maxEntries * factor
 
   function createEntry(key: string, source: RenderedFrame, owner: unknown, pinned: boolean): Entry {
     let settle: (deletion: Promise<void>) => void = () => {}
@@ -122,7 +126,7 @@ export function createFrameFileCache({
         if (hasRoomFor(size)) break
         if (!entry.pinned && entry.leases === 0) await retire(entry)
       }
-      if (!hasRoomFor(size)) throw codedError('PDF_CACHE_LIMIT', 'Рабочий кэш PDF занят используемыми страницами.')
+      if (!hasRoomFor(size, needFactor)) throw codedError('PDF_CACHE_LIMIT', 'Рабочий кэш PDF занят используемыми страницами.')
       const entry = createEntry(key, frame, owner, pinned)
       bytes += size
       live.set(key, entry)

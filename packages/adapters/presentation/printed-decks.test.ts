@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
+import { mkdtemp, readdir, readFile, rm, symlink, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -18,9 +18,9 @@ beforeEach(async () => {
 afterEach(() => rm(folder, { recursive: true, force: true }))
 
 const deck = () => join(folder, 'Наш доклад 2.pptx')
-const printer = ({ pageCount = 3 } = {}) =>
+const printer = ({ pageCount = 3, cache = 'cache' } = {}) =>
   createPrintedDecks({
-    cacheRoot: join(folder, 'cache'),
+    cacheRoot: join(folder, cache),
     documents: { open: async () => ({ pageCount, dispose: async () => {} }) as Partial<PdfDocument> as PdfDocument },
     office: {
       async print({ path, pdf }) {
@@ -40,6 +40,12 @@ test('a deck is printed once until its file changes, whoever else wants it meanw
   await utimes(deck(), 1, 1)
   expect(await print(deck(), { aspectRatio: 1.5 })).not.toBe(first)
   expect(printed).toHaveLength(2)
+})
+
+test('what others may have put into its place is no print', async () => {
+  await printer().print(deck(), { aspectRatio: 1.5 })
+  await symlink(join(folder, 'cache'), join(folder, 'link'))
+  await expect(printer({ cache: 'link' }).print(deck(), { aspectRatio: 1.5 })).rejects.toThrow('другому пользователю')
 })
 
 test('half a print is never taken for a whole one', async () => {

@@ -35,11 +35,11 @@ export function createPrintedDecks({
     const version = `geometry-v4:${resolve(location)}:${size}:${mtimeMs}:${aspectRatio}`
     const folder = join(cacheRoot, createHash('sha1').update(version).digest('hex'))
     const pdf = join(folder, `${printedName(location)}.pdf`)
+    await openPrivateFolder(cacheRoot)
     if (await isFilled(pdf)) return pdf
     await queue.run(async () => {
       // Another material of the same deck may have been first.
       if (await isFilled(pdf)) return
-      await openPrivateFolder(cacheRoot)
       await mkdir(folder, { recursive: true })
       await printInto(pdf, location)
     })

@@ -22,6 +22,7 @@ test.each<[what: string, slide: string, media: readonly string[], reasons: reado
   ['a click sequence', '<p:cTn id="5" nodeType="interactiveSeq">', [], ['интерактивные переходы']],
   ['a click on a shape', '<p:cond evt="onClick" delay="0"><p:tgtEl><p:spTgt spid="4"/>', [], ['интерактивные переходы']],
   ['a shape before any click', '<p:spTgt spid="4"/><p:cond evt="onClick" delay="0">', [], []],
+  ['a tag made to be read for hours', `<p:cond ${'evt="onClick" '.repeat(500_000)}`, [], []],
 ])('%s', (_, slide, media, reasons) => {
   const analysis = classify(['<p:sld/>', slide], media)
   expect(analysis).toMatchObject({ slideCount: 2, mediaCount: media.length, reasons })

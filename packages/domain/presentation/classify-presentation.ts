@@ -23,7 +23,8 @@ const NO_TRANSITION = /<(?:\w+:)?transition(?:\s+(?:spd|p14:dur)="\w*")+>\s*<\//
 const TELLING = /<(?:\w+:)?(timing|transition|video|videoFile|audio|audioFile|snd|media)\b/gi
 // No tag reaches beyond the next one: a file made to be slow can't be.
 const CLICK = /<(?:\w+:)?hlinkClick\b([^<>]*)>/gi
-const CLICK_ON_SHAPE = /<(?:\w+:)?cond\b[^<>]*\bevt\s*=\s*["']onClick["'][^<>]*>/i
+const CONDITION = /<(?:\w+:)?cond\b([^<>]*)>/gi
+const ON_CLICK = /\bevt\s*=\s*["']onClick["']/i
 const SHAPE = /<(?:\w+:)?spTgt\b/i
 const SEQUENCE = /\bnodeType\s*=\s*["']interactiveSeq["']/i
 
@@ -33,8 +34,8 @@ export function readSlideTraits(xml: string): SlideTraits {
   const elements = new Set(Array.from(xml.replace(NO_TRANSITION, '').matchAll(TELLING), ([, name = '']) => name.toLowerCase()))
   const startsMedia = (attributes: string) => /\baction\s*=\s*["']ppaction:\/\/media["']/i.test(attributes)
   const hasLink = Array.from(xml.matchAll(CLICK), ([, attributes = '']) => attributes).some((each) => !startsMedia(each))
-  const click = CLICK_ON_SHAPE.exec(xml)
-  const isInteractive = hasLink || SEQUENCE.test(xml) || (click !== null && SHAPE.test(xml.slice(click.index)))
+  const click = Array.from(xml.matchAll(CONDITION)).find(([, attributes = '']) => ON_CLICK.test(attributes))
+  const isInteractive = hasLink || SEQUENCE.test(xml) || (click !== undefined && SHAPE.test(xml.slice(click.index)))
   return { elements, isInteractive }
 }
 

@@ -18,6 +18,8 @@ export interface PdfDocumentAdapterOptions {
 export const PDF_WORK_FOLDERS = 'lyr2-pdf-'
 
 const BOX = [1920, 1080] as const
+/** Each document needs some pages at any moment, photographs several megabytes each, and a conference has many documents. */
+const NEED_FACTOR = 4
 
 const disposedError = (message = 'Обработчик PDF закрыт.') => codedError('PDF_DOCUMENT_DISPOSED', message)
 
@@ -27,7 +29,7 @@ export function createPdfDocumentAdapter({
   maxDocumentBytes = 256 * 1024 * 1024,
   onDiagnostic = () => {},
 }: PdfDocumentAdapterOptions) {
-  const cache = createFrameFileCache()
+  const cache = createFrameFileCache({ needFactor: NEED_FACTOR })
   /** Where the page reads each document. */
   const locations = new Map<string, string>()
   const documents = new Set<PdfDocument>()
