@@ -198,7 +198,7 @@ export const rows = async () => {
       { name: 'cards: touched by that change', value: touched, unit: 'cards', goal: '<= 1' },
       { name: 'cards: scrolling through 2,000, 95 of 100 frames', value: at(frames, 0.95), unit: 'ms', goal: '<= 17' },
       {
-        name: 'cards: 2,000 change their language, the slowest of nine',
+        name: 'cards: a page with 2,000 changes its language, the slowest of nine',
         value: Math.max(...switches),
         unit: 'ms',
         goal: '< 300',

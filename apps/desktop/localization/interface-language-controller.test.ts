@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createInterfaceLanguageController } from './interface-language-controller.ts'
 import { createInterfaceTranslators } from './interface-translators.ts'
 import { interfaceSourceAttribute, interfaceSourceText } from './page-source-texts.ts'
@@ -50,6 +50,17 @@ test('a page changes its language and back, and leaves alone what the operator w
   expect(interfaceSourceAttribute(document.querySelector('s')!, 'aria-label')).toBe('Звук → Эфир')
   expect(await controller.setLanguage('ru')).toBe(true)
   expect(document.body.innerHTML).toBe(before.replace('<option>', '<option value="Эфир">'))
+})
+
+test('cards that nobody sees follow in the newest language', async () => {
+  const controller = openPage()
+  document.body.innerHTML = '<div class="media-item out-of-sight"><i title="Звук">Звук</i></div>'.repeat(50)
+  await controller.setLanguage('fr')
+  await controller.setLanguage('de')
+  // Chosen once more, it changes nothing and must not stop them.
+  await controller.setLanguage('de')
+  await vi.waitFor(() => expect(document.body.textContent).toBe('de sound'.repeat(50)))
+  controller.dispose()
 })
 
 test('what the page writes later is translated, and what it copies keeps its source', async () => {

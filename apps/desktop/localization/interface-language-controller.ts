@@ -20,6 +20,10 @@ const ATTRIBUTES = [
 
 const SKIPPED = 'script, style, [translate="no"]'
 
+/** Cards by the thousand, of which nobody sees any: they follow in pauses, so that the page changes at once and stays awake. */
+const UNSEEN = '.media-item.out-of-sight'
+const PAUSE_WORK_MS = 8
+
 /** What the operator wrote, and names of files, materials and windows. */
 const PROTECTED_TEXTS = [
   SKIPPED,
@@ -77,6 +81,8 @@ export function createInterfaceLanguageController({ document, loadTranslator }: 
   let translator: Translator = sourceTranslator
   let generation = 0
   let disposed = false
+  let isChanging = false
+  let unseen: Element[] = []
 
   function renderText(node: Text): void {
     const source = sourceOfText(node)
@@ -108,6 +114,7 @@ export function createInterfaceLanguageController({ document, loadTranslator }: 
   function walk(node: Node, keepsTexts: boolean): void {
     if (isTextNode(node) && !keepsTexts) renderText(node)
     if (!isElement(node)) return
+    if (isChanging && node.matches(UNSEEN)) return void unseen.push(node)
     const isKeeper = node.matches(PROTECTED_TEXTS)
     if (isKeeper && node.matches(SKIPPED)) return
     for (const name of ATTRIBUTES) renderAttribute(node, name)
@@ -133,6 +140,18 @@ export function createInterfaceLanguageController({ document, loadTranslator }: 
     observe()
   })
 
+  async function followUnseen(cards: Element[]): Promise<void> {
+    while (cards.length > 0) {
+      await new Promise((resolve) => setTimeout(resolve))
+      // Another language has them by now.
+      if (disposed || cards !== unseen) return
+      observer.disconnect()
+      const end = performance.now() + PAUSE_WORK_MS
+      while (cards.length > 0 && performance.now() < end) for (const card of cards.splice(0, 10)) walk(card, false)
+      observe()
+    }
+  }
+
   function observe(): void {
     if (disposed || translator === sourceTranslator) return
     observer.observe(root, { subtree: true, childList: true, characterData: true, attributeFilter: [...ATTRIBUTES] })
@@ -151,8 +170,12 @@ export function createInterfaceLanguageController({ document, loadTranslator }: 
       observer.disconnect()
       root.lang = translator.language
       root.style.setProperty('--lyr-live-frame-label', JSON.stringify(translator.text('ЭФИРНЫЙ КАДР')))
+      unseen = []
+      isChanging = true
       walk(root, false)
+      isChanging = false
       observe()
+      void followUnseen(unseen)
       return true
     },
     dispose(): void {
