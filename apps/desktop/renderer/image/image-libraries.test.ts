@@ -63,6 +63,7 @@ function folderDesk() {
     commandPort: { handle: async (command) => void sent.push((command as { payload: unknown }).payload) },
     events,
     sceneEvents,
+    report: () => {},
     ...stamps,
   })
   const material = testMaterial('trip', 'image-folder')

@@ -7,6 +7,8 @@ import type { Material } from '#contracts/project/project-document.ts'
 import type { SceneEvent } from '#contracts/scene/scene-event.ts'
 import type { MaterialPresentation } from '#contracts/scene/scene-source.ts'
 import type { MaterialCardEntry } from '../project/material-card.ts'
+import type { RuntimeErrorDetail } from '../toolkit/runtime-error.ts'
+import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
 import { isUnknownMaterial } from './is-unknown-material.ts'
 import type { ShownMaterial } from './paint-material-thumbnail.ts'
 
@@ -33,6 +35,7 @@ export interface PagedLibraryPorts {
   readonly commandPort: { handle(command: object): Promise<unknown> }
   readonly events: { subscribe(listener: (event: PagedEvent) => void): () => void }
   readonly sceneEvents: { subscribe(listener: (event: SceneEvent) => void): () => void }
+  readonly report: (failure: RuntimeErrorDetail) => void
   readonly idFactory: () => string
   readonly now: () => string
 }
@@ -104,6 +107,7 @@ export function createPagedLibraryController({
   commandPort,
   events,
   sceneEvents,
+  report,
   idFactory,
   now,
 }: PagedLibraryOptions) {
@@ -144,9 +148,17 @@ export function createPagedLibraryController({
     drawTransport()
   }
 
+  /** A page that does not come says nothing against its material: the card stays, and the operator hears of it otherwise. */
   async function select(stage: DirectionStage, page: number, purpose: 'navigation' | 'scrub-preview'): Promise<void> {
     const materialId = placeOf(stage)?.materialId
-    if (materialId) await send(commands.select(stamp(), { materialId, surface: stage, page }, purpose))
+    if (!materialId) return
+    try {
+      await commandPort.handle(commands.select(stamp(), { materialId, surface: stage, page }, purpose))
+    } catch (error) {
+      const code = failureCode(error) ?? ''
+      if (purpose === 'scrub-preview' || code.endsWith('_SUPERSEDED')) return
+      report({ source: 'scene', code, message: userFacingError(error), isReadable: true })
+    }
   }
 
   async function turn(stage: DirectionStage, { materialId, page, pageCount }: PagedPlace, step: 1 | -1): Promise<void> {

@@ -29,7 +29,15 @@ function desk(exportPdf: (materialId: string) => Promise<unknown> = async () => 
   const events = feed<PagedEvent>()
   const scenes = feed<never>()
   const sent: unknown[] = []
-  const port = { handle: async ({ type, payload }: { type?: string; payload?: object }) => void sent.push([type, payload]) }
+  /** What the next commands fail with. */
+  const failures: Error[] = []
+  async function handle({ type, payload }: { type?: string; payload?: object }): Promise<void> {
+    const failure = failures.shift()
+    if (failure) throw failure
+    sent.push([type, payload])
+  }
+  const port = { handle }
+  const report = vi.fn()
   const renderPresentations = vi.fn<(entries: readonly MaterialCardEntry[]) => void>()
   const renderPresentationTransport = vi.fn<(stages: object) => void>()
   let actions: PresentationActions | undefined
@@ -46,12 +54,13 @@ function desk(exportPdf: (materialId: string) => Promise<unknown> = async () => 
     sceneCommands: port,
     events,
     sceneEvents: scenes,
+    report,
     exportPdf,
     idFactory: () => 'id',
     now: () => 'now',
   })
   return {
-    ...{ events, sent, renderPresentationTransport, dispose: controller.dispose },
+    ...{ events, sent, failures, report, renderPresentationTransport, dispose: controller.dispose },
     actions: actions ?? expect.fail(),
     cards: () => renderPresentations.mock.lastCall?.[0].map(({ material, status }) => `${material.name}: ${status}`),
     show: (previewMaterialId: string | null, programMaterialId: string | null) =>
@@ -97,6 +106,18 @@ test('slides are turned by their number, a running show step by step, beyond its
     ['pptx.playback.control.v1', { ...onProgram, action: 'next' }],
     ['pptx.slide.change.v1', { ...onProgram, slide: 4, purpose: 'navigation' }],
   ])
+})
+
+test('the operator hears of a slide that does not come, but not of one that he passed over', async () => {
+  const { events, actions, show, failures, report, cards } = desk()
+  events.tell({ type: 'pptx.ready.v1', material: still, frame })
+  show(null, 'still')
+  for (const message of ['[PPTX_SELECTION_SUPERSEDED] Выбор слайда устарел.', '[ENOSPC] no space left on device']) {
+    failures.push(new Error(message))
+    await actions.transport('program', 'next')
+  }
+  expect(report.mock.calls).toMatchObject([[{ code: 'ENOSPC', message: expect.stringContaining('закончилось место') }]])
+  expect(cards()).toEqual(['still: ready'])
 })
 
 const [assign, take, enter] = [

@@ -1,5 +1,6 @@
 import { createPdfLibraryController } from '../document/pdf-library-controller.ts'
 import type { PageSection } from '../page-root.ts'
+import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 
 export const documentsSection: PageSection = {
   name: 'documents',
@@ -12,6 +13,7 @@ export const documentsSection: PageSection = {
         commandPort: bridge.pdfCommands,
         events: bridge.pdfEvents,
         sceneEvents: bridge.sceneEvents,
+        report: (failure) => reportRuntimeError(root.document, failure),
         idFactory,
         now,
       })

@@ -1,6 +1,7 @@
 import { createImageFolderLibraryController } from '../image/image-folder-library-controller.ts'
 import { createImageLibraryController } from '../image/image-library-controller.ts'
 import type { PageSection } from '../page-root.ts'
+import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 
 export const imagesSection: PageSection = {
   name: 'images',
@@ -24,6 +25,7 @@ export const imagesSection: PageSection = {
         commandPort: bridge.imageFolderCommands,
         events: bridge.imageFolderEvents,
         sceneEvents: bridge.sceneEvents,
+        report: (failure) => reportRuntimeError(root.document, failure),
         idFactory,
         now,
       })

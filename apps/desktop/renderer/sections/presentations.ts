@@ -1,5 +1,6 @@
 import type { PageSection } from '../page-root.ts'
 import { createPresentationLibraryController } from '../presentation/presentation-library-controller.ts'
+import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 
 export const presentationsSection: PageSection = {
   name: 'presentations',
@@ -13,6 +14,7 @@ export const presentationsSection: PageSection = {
         commandPort: bridge.presentationCommands,
         events: bridge.presentationEvents,
         sceneEvents: bridge.sceneEvents,
+        report: (failure) => reportRuntimeError(document, failure),
         sceneCommands: bridge.sceneCommands,
         exportPdf: bridge.presentationFiles.exportPdf,
         idFactory,
