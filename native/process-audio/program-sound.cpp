@@ -82,6 +82,8 @@ void ProgramSound::follow() {
   SoundServer& server = SoundServer::shared();
   if (!PA_CONTEXT_IS_GOOD(pa_context_get_state(server.context()))) {
     lost_ = true;
+    // By that number the next server knows another output.
+    output_ = PA_INVALID_INDEX;
     return;
   }
   for (const auto& [playback, what] : server.playbacks()) {

@@ -128,7 +128,7 @@ void SoundServer::hear(pa_subscription_event_type_t event, uint32_t index) {
     const auto learn = [](pa_context*, const pa_sink_info* info, int, void* given) {
       if (!info) return;
       auto& self = *static_cast<SoundServer*>(given);
-      self.outputs_[info->index] = info->name;
+      self.learn(*info);
       self.tell();
     };
     return begin(pa_context_get_sink_info_by_index(context_, index, learn, this));
@@ -157,8 +157,13 @@ void SoundServer::arrive() {
     begin(pa_context_subscribe(context_, pa_subscription_mask_t(wanted), nullptr, nullptr));
     askForUsualOutput();
     makeMissing();
-    const auto learnOutput = [](pa_context*, const pa_sink_info* info, int, void* self) {
-      if (info) static_cast<SoundServer*>(self)->outputs_[info->index] = info->name;
+    const auto learnOutput = [](pa_context* context, const pa_sink_info* info, int end, void* given) {
+      auto& self = *static_cast<SoundServer*>(given);
+      if (info) self.learn(*info);
+      if (!end) return;
+      for (const auto& [name, arguments] : self.lasting_)
+        if (!self.modules_.contains(name))
+          begin(pa_context_load_module(context, "module-null-sink", arguments.c_str(), nullptr, nullptr));
     };
     begin(pa_context_get_sink_info_list(context_, learnOutput, this));
     const auto learn = [](pa_context*, const pa_sink_input_info* info, int end, void* given) {
@@ -188,6 +193,11 @@ void SoundServer::arrive() {
     static_cast<SoundServer*>(self)->connect();
   };
   api->time_new(api, &later, again, this);
+}
+
+void SoundServer::learn(const pa_sink_info& info) {
+  outputs_[info.index] = info.name;
+  if (lasting_.contains(info.name)) modules_[info.name] = info.owner_module;
 }
 
 void SoundServer::learn(const pa_sink_input_info& info) {
@@ -245,7 +255,7 @@ void SoundServer::makeMissing() {
   begin(pa_context_get_module_info_list(context_, look, this));
 }
 
-uint32_t SoundServer::makeOutput(const std::string& name, const std::string& description) {
+uint32_t SoundServer::makeOutput(const std::string& name, const std::string& description, bool lasting) {
   std::string shown;
   for (const char letter : description)
     if (letter != '"' && letter != '\'' && letter != '\\') shown += letter;
@@ -258,6 +268,7 @@ uint32_t SoundServer::makeOutput(const std::string& name, const std::string& des
   });
   if (module == PA_INVALID_INDEX) return module;
   modules_[name] = module;
+  if (lasting) lasting_[name] = arguments;
   return answerOf(*this, [&](Answer* answer) {
     const auto take = [](pa_context*, const pa_sink_info* output, int, void* answer) {
       auto& given = *static_cast<Answer*>(answer);
@@ -269,6 +280,7 @@ uint32_t SoundServer::makeOutput(const std::string& name, const std::string& des
 }
 
 void SoundServer::removeOutput(const std::string& name) {
+  lasting_.erase(name);
   const auto module = modules_.find(name);
   if (module == modules_.end()) return;
   begin(pa_context_unload_module(context_, module->second, nullptr, nullptr));

@@ -57,8 +57,11 @@ class SoundServer {
   /** Makes these devices unless they are there, also when the server comes back without them. They outlast the studio. */
   void keep(std::vector<MadeDevice> devices);
 
-  /** Makes an output that nobody hears. Answers its number, or PA_INVALID_INDEX when the server refuses. */
-  uint32_t makeOutput(const std::string& name, const std::string& description);
+  /**
+   * Makes an output that nobody hears. Answers its number, or PA_INVALID_INDEX when the server refuses. One that is `lasting`
+   * comes back with the server.
+   */
+  uint32_t makeOutput(const std::string& name, const std::string& description, bool lasting = false);
   /** What still plays there goes on where the server thinks best. */
   void removeOutput(const std::string& name);
   /** To PA_INVALID_INDEX: to the output that programs get by themselves. */
@@ -78,6 +81,7 @@ class SoundServer {
   void arrive();
   void hear(pa_subscription_event_type_t event, uint32_t index);
   void learn(const pa_sink_input_info& info);
+  void learn(const pa_sink_info& info);
   void askForUsualOutput();
   void tell();
   void sweep();
@@ -92,6 +96,8 @@ class SoundServer {
   std::map<uint32_t, std::string> outputs_;
   std::string usualOutput_;
   std::map<std::string, uint32_t> modules_;
+  /** How to make the lasting outputs again, by their names. */
+  std::map<std::string, std::string> lasting_;
   std::map<const void*, std::function<void()>> listeners_;
   std::vector<MadeDevice> kept_;
   std::vector<MadeDevice> missing_;

@@ -59,7 +59,7 @@ Napi::Value openSilent(const Napi::CallbackInfo& info) {
     SoundServer& server = SoundServer::shared();
     SoundServer::Hold hold;
     const std::string name = newOutputName();
-    if (!server.ready() || server.makeOutput(name, title) == PA_INVALID_INDEX)
+    if (!server.ready() || server.makeOutput(name, title, true) == PA_INVALID_INDEX)
       throw CodedError("SOUND_OUTPUT_FAILED", "Звуковой сервер не дал отдельного выхода.");
     return [name](Napi::Env env) -> Napi::Value { return Napi::String::New(env, name); };
   });

@@ -121,6 +121,18 @@ test('a program kept silent stays so without a receiver, and a new one goes on w
   expect(await ask({ type: 'reconnect', sourceId: 's' })).toMatchObject({ value: null, error: refusal })
 })
 
+test('with the sound server a program kept silent is let go, so that it can be taken anew', async () => {
+  const { ask, connect, losses, programs } = openWorker()
+  await ask({ ...START, keepSuppression: true })
+  await connect('first')
+  programs.read.mockImplementation(() => {
+    throw codedError('SOUND_SERVER_LOST', 'Звуковой сервер перезапущен.')
+  })
+  await after(5)
+  expect(losses()).toMatchObject([{ retainedSuppression: false }])
+  expect(programs.stop).toHaveBeenCalledWith('s')
+})
+
 test('sound that goes its own way needs no packets, only a page that plays', async () => {
   let beats = 0
   const carry = vi.fn()

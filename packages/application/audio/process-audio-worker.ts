@@ -1,4 +1,4 @@
-import { codedError, errorMessage, failureOf } from '#contracts/core/coded-error.ts'
+import { codedError, errorCode, errorMessage, failureOf } from '#contracts/core/coded-error.ts'
 import { type InputPcmPacket, isSoundPlace, PACKET_WINDOW } from '#contracts/audio/input-pcm.ts'
 import type { ProcessAudioMessage, ProcessAudioRequest } from '#contracts/audio/process-audio-protocol.ts'
 import { isRecord, ownField } from '#contracts/core/shape.ts'
@@ -110,11 +110,12 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
     }
   }
 
-  function loseConsumer(sourceId: string, source: Source, message: string, { nativeFailed = false } = {}): void {
+  function loseConsumer(sourceId: string, source: Source, message: string, { nativeFailed = false, isOver = false } = {}): void {
     if (sources.get(sourceId) !== source) return
     source.nativeFailed ||= nativeFailed
     leavePort(sourceId, source)
-    const { connectionId, keepSuppression: retainedSuppression } = source
+    const { connectionId } = source
+    const retainedSuppression = source.keepSuppression && !isOver
     const notified = source.errorNotified
     source.errorNotified = true
     const reconnectable = retainedSuppression && !source.nativeFailed
@@ -160,7 +161,9 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
         if (source.carried) lookAtListener(sourceId, source)
         else sendPacket(sourceId, source)
       } catch (error) {
-        loseConsumer(sourceId, source, errorMessage(error), { nativeFailed: true })
+        // With the sound server nothing is held any more, and a new capture can begin when it is back.
+        const isOver = errorCode(error) === 'SOUND_SERVER_LOST'
+        loseConsumer(sourceId, source, errorMessage(error), { nativeFailed: !isOver, isOver })
       }
     }
     beat.keep(wantedPace())

@@ -1,7 +1,7 @@
 import type { AudioProcessRow } from '#contracts/audio/process-audio-protocol.ts'
 import { codedError, errorCode } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
-import { claimOf, type ClaimWish, type ProcessAudioClaim, type ProcessAudioEntry } from './process-audio-claim.ts'
+import { claimOf, ownerRootOf, type ClaimWish, type ProcessAudioClaim, type ProcessAudioEntry } from './process-audio-claim.ts'
 import { hasEnabledClaim, type ProcessAudioEntries } from './process-audio-entries.ts'
 import { familySignature, haveCommonProcess, processFamily, uniqueProcesses } from './process-family.ts'
 import type { SoundProcessLink } from './sound-process-link.ts'
@@ -71,9 +71,26 @@ export function createProcessAudioClaiming({ entries, link, report }: ProcessAud
     }
   }
 
+  /**
+   * The sound of an entry that has lost it. Nobody has to wait for silence, nor for a slide show while there is no sound
+   * server: it is heard as soon as there is one.
+   */
+  async function startAgain(entry: ProcessAudioEntry, ownerRootPid: number): Promise<void> {
+    try {
+      await entries.start(entry, ownerRootPid)
+    } catch (error) {
+      const comesLater = entry.keepSuppression && errorCode(error) === 'AUDIO_PROCESS_NOT_READY'
+      if (hasEnabledClaim(entry) && !comesLater) throw error
+    }
+  }
+
+  const isLostShow = ({ keepSuppression, started, retainedSuppression, error }: ProcessAudioEntry) =>
+    keepSuppression && !started && !retainedSuppression && error !== null
+
   async function refresh(): Promise<readonly AudioProcessRow[]> {
     const fresh = await list()
     for (const entry of entries.all()) {
+      if (isLostShow(entry)) await startAgain(entry, ownerRootOf(entry)).catch(() => {})
       if (!entry.started) continue
       if (entry.screenCapture) await entries.refreshScreen(entry)
       else await refreshFamily(entry, fresh)
@@ -156,7 +173,7 @@ export function createProcessAudioClaiming({ entries, link, report }: ProcessAud
       if (isMaterialClaim(claim)) await entries.refreshScreens()
       if (entry.screenCapture && !hasEnabledClaim(entry)) await entries.publish([entry])
       else if (!existing) await startNew(entry, claimId, wish, owner.rootPid)
-      else if (!entry.started || entry.error !== null) await entries.start(entry, owner.rootPid)
+      else if (!entry.started || entry.error !== null) await startAgain(entry, owner.rootPid)
       else await entries.sendState(entry)
     } catch (error) {
       entry.claims.delete(claimId)
@@ -182,7 +199,7 @@ export function createProcessAudioClaiming({ entries, link, report }: ProcessAud
       await entries.protect(entry)
       if (isMaterialClaim(claim)) await entries.refreshScreens()
       if (entry.screenCapture && !hasEnabledClaim(entry)) await entries.publish([entry])
-      else if (!entry.started || entry.error !== null) await entries.start(entry, wish.ownerRootPid)
+      else if (!entry.started || entry.error !== null) await startAgain(entry, wish.ownerRootPid ?? 0)
       else await entries.sendState(entry)
     } catch (error) {
       entry.claims.set(claimId, old)
