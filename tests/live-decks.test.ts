@@ -84,8 +84,9 @@ test('a deck that runs live begins its film for the audience, is heard only whil
   await vi.waitFor(async () => expect(await server.listen('hall', TONE)).toEqual([HEARD]), settled)
 
   const [office] = childrenOf(studioId, 'office.py').flatMap((script) => childrenOf(script, 'soffice'))
-  process.kill(office ?? 0, 'SIGKILL')
-  await page.getByText('Окно показа LibreOffice Impress закрыто').waitFor()
+  // It hangs, and its picture looks as before.
+  process.kill(office ?? 0, 'SIGSTOP')
+  await page.getByText('Окно показа LibreOffice Impress закрыто').waitFor({ timeout: 60_000 })
   await programShows(BLUE)
   expect(await server.listen('hall', TONE)).toEqual([SILENT])
   await prepare()

@@ -23,6 +23,8 @@ const LARGEST = { width: 1920, height: 1080 }
 const THUMBNAIL_WIDTH = 480
 const OPEN_LIMIT_MS = 90_000
 const COMMAND_LIMIT_MS = 5_000
+/** A program that lets so many commands in a row pass unanswered will answer none any more. */
+const MOST_UNANSWERED = 3
 /** Without it the office draws shows that stand still or stay invisible. */
 const DRAWING_PART = 'libvclplug_gtk3lo.so'
 
@@ -59,6 +61,7 @@ export function createImpressShows({ openScreen, openSilentOutput }: ImpressShow
         // It finds no other way to a loudspeaker: neither past this output nor past the sound server.
         PULSE_SINK: output?.name ?? 'none',
         ALSA_CONFIG_PATH: '/dev/null',
+        GST_PLUGIN_FEATURE_RANK: 'jackaudiosink:NONE,oss4sink:NONE,osssink:NONE,pipewiresink:NONE',
         // The operator's session must not ask it anything, say whether the computer may be switched off.
         SESSION_MANAGER: '',
         DBUS_SESSION_BUS_ADDRESS: 'disabled:',
@@ -70,9 +73,18 @@ export function createImpressShows({ openScreen, openSilentOutput }: ImpressShow
     const ended = program.ended.then(closeStage)
 
     type Step = 'state' | 'go' | 'next' | 'previous' | 'replay' | 'pause' | 'resume'
+    let unanswered = 0
     async function ask<Name extends Step>(name: Name, values: OfficeCommands[Name][0]): Promise<number> {
-      const { slide } = await program.ask(name, values, { limitMs: COMMAND_LIMIT_MS })
-      return slide
+      try {
+        const { slide } = await program.ask(name, values, { limitMs: COMMAND_LIMIT_MS })
+        unanswered = 0
+        return slide
+      } catch (error) {
+        unanswered = errorCode(error) === 'PPTX_OFFICE_TIMEOUT' ? unanswered + 1 : 0
+        // Its picture stands still as if all were well. Only a show that has ended can be prepared again.
+        if (unanswered === MOST_UNANSWERED) void program.end()
+        throw error
+      }
     }
 
     try {
