@@ -60,6 +60,13 @@ export async function findBrowser({ tool }: Screen, slot = 1) {
       await point(x, y)
       for (let turn = 0; turn < turns; ++turn) await tool('click', '5')
     },
+    /** By the address field above the page. */
+    async go(address: string): Promise<void> {
+      await point(600, -42)
+      await tool('click', '1')
+      await tool('type', address)
+      await tool('key', 'Return')
+    },
     close: () => tool('key', 'alt+F4'),
   }
 }

@@ -19,9 +19,12 @@ const start = () => {
   return startStudio({ folder, display: screen.display, environment: { PULSE_SERVER, PULSE_COOKIE } })
 }
 
+/** Red, until a click makes it ask without end. */
+const ASKING = `<body style="background:red" onclick="setInterval(() => alert('?'), 10)">`
+
 beforeEach(async () => {
   folder = await temporaryFolder()
-  ;[screen, sound, site] = await Promise.all([startScreen(), openSoundServer(), openWebSite()])
+  ;[screen, sound, site] = await Promise.all([startScreen(), openSoundServer(), openWebSite({ '/asking': ASKING })])
   studio = await start()
 })
 afterEach(async () => {
@@ -76,4 +79,13 @@ test('a closed browser comes back with the login that was made in it, and nothin
   studio.process.kill('SIGKILL')
   await until(async () => (await processesOf(folder)).length === 0, { what: 'The end of all processes' })
   expect(sound.control('list', 'short', 'sinks').match(/\thall\t/g)).toHaveLength(1)
+})
+
+test('a page that never stops asking gives way to the next one', async () => {
+  await showPage(`${site.address}asking`)
+  const browser = await findBrowser(screen)
+  await browser.click(600, 300)
+  await expect.poll(() => colourOf('program')).not.toBe(RED)
+  await browser.go(site.address)
+  await expect.poll(() => colourOf('program')).toBe(RED)
 })

@@ -35,18 +35,36 @@ const WISHES = [
   'window_placement',
 ] as const
 
+/** What the browser itself can show. */
+const OWN_SCHEMES = [
+  'http',
+  'https',
+  'file',
+  'data',
+  'blob',
+  'about',
+  'filesystem',
+  'chrome',
+  'chrome-extension',
+  'chrome-untrusted',
+  'devtools',
+]
+
 export const VISITOR_PREFERENCES = {
   profile: { default_content_setting_values: Object.fromEntries(WISHES.map((wish) => [wish, REFUSED])) },
   printing: { enabled: false },
   hardware: { screen_capture_enabled: false },
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
+  custom_handlers: { enabled: false },
+  // Everything else leads to other programs: the question whether to open one would stand on the program.
+  policy: { url_blocklist: ['*'], url_allowlist: OWN_SCHEMES.map((scheme) => `${scheme}:*`) },
 }
 
 export const VISITOR_SWITCHES = [
   // Its address is opened as a tab instead.
   '--block-new-web-contents',
-  '--disable-blink-features=FileSystemAccessLocal',
+  '--disable-blink-features=FileSystemAccessLocal,EyeDropperAPI',
   // The audience sees them only while the page is scrolled.
   '--enable-features=OverlayScrollbar',
 ]

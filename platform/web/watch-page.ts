@@ -19,6 +19,11 @@ export function watchPage(binding: string): void {
     if (code === 'KeyT') tell({ newTab: true })
   })
 
+  // Links for other programs of this machine: the question whether to open one would stand on the program.
+  navigation.addEventListener('navigate', (event) => {
+    if (!/^(https?|blob|data|about|file|chrome):/.test(event.destination.url)) event.preventDefault()
+  })
+
   // A frame that fills the screen is an element of the page around it.
   if (window !== window.top) return
   const tellTitle = () => tell({ title: document.title })

@@ -1,9 +1,14 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { WebPage, WebPageNews } from '#contracts/browser/web-window.ts'
 import type { HostedWindow } from '../browser/browser-host.ts'
 import { watchPage, type PageReport } from './watch-page.ts'
 
 /** Some pages never stop loading, and are there all the same. */
-const LOAD_LIMIT = 8_000
+const LOAD_LIMIT = 5_000
+/** Whoever does not answer for so long hangs, or waits for an answer himself. */
+const ANSWER_LIMIT = 2_000
+/** A page that crashes again so soon would do it for ever. */
+const CRASH_PAUSE = 10_000
 const KEY_CODES = { PageUp: 33, PageDown: 34 } as const
 /** What a window shows before it is sent anywhere. */
 const EMPTY_PAGE = 'data:'
@@ -23,6 +28,9 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   let title = ''
   let address = ''
   let closing = false
+  let crashedAt = -Infinity
+  /** Somebody waits for the crash. */
+  let ended: (() => void) | undefined
   let isFresh = true
 
   function arrive(url: string): void {
@@ -31,15 +39,26 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     news.changed()
   }
   session.on('Page.frameNavigated', ({ frame }) => {
-    if (frame.parentId === undefined) arrive(frame.url + (frame.urlFragment ?? ''))
+    if (frame.parentId !== undefined) return
+    // What filled the screen went with its page.
+    news.fullScreen(false)
+    arrive(frame.url + (frame.urlFragment ?? ''))
   })
   session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
     if (frameId === targetId) arrive(url)
   })
-  session.on('Page.windowOpen', ({ url }) => windowRefused(url))
+  session.on('Page.windowOpen', ({ url, userGesture }) => {
+    if (userGesture) windowRefused(url)
+  })
+  // No page stays because it wants to: the audience would see its question, and the next page would never come.
   session.on('Page.javascriptDialogOpening', ({ type }) => {
-    if (closing && type === 'beforeunload')
-      void session.send('Page.handleJavaScriptDialog', { accept: true }).catch(() => undefined)
+    if (type === 'beforeunload') session.send('Page.handleJavaScriptDialog', { accept: true }).catch(() => undefined)
+  })
+  session.on('Inspector.targetCrashed', () => {
+    const isFirst = performance.now() - crashedAt > CRASH_PAUSE
+    crashedAt = performance.now()
+    if (ended) ended()
+    else if (isFirst) session.send('Page.reload').catch(() => undefined)
   })
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name !== REPORT) return
@@ -54,6 +73,16 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     if (!closing) news.closed()
   })
 
+  /** A page that hangs, or never stops asking, would hold up the next one: it is ended. */
+  async function leave(): Promise<void> {
+    const answer = session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined)
+    if (await Promise.race([answer.then(() => true), sleep(ANSWER_LIMIT, false)])) return
+    const end = new Promise<void>((resolve) => (ended = resolve))
+    session.send('Page.crash').catch(() => undefined)
+    await Promise.race([end, sleep(ANSWER_LIMIT)])
+    ended = undefined
+  }
+
   /** A frame of another site is a target of its own, and asks for files by itself. */
   session.on('Target.attachedToTarget', ({ sessionId }) => {
     const frame = window.sessionOf(sessionId)
@@ -67,6 +96,7 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   await Promise.all([
     browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
     session.send('Page.enable'),
+    session.send('Inspector.enable'),
     session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
     session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
     session.send('Page.setInterceptFileChooserDialog', NO_FILES),
@@ -113,9 +143,11 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   }
 
   async function load(url: string): Promise<void> {
+    if (!isFresh) await leave()
     const asked = session.send('Page.navigate', { url })
     await whenLoaded(asked.then(({ loaderId }) => loaderId))
-    const { errorText } = await asked
+    // A server that says nothing is waited for in the window.
+    const { errorText } = await Promise.race([asked, Promise.resolve({ errorText: undefined })])
     // There is no way back to the empty page before the first one.
     if (isFresh) await session.send('Page.resetNavigationHistory').catch(() => undefined)
     isFresh = false
@@ -129,9 +161,14 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     async travel(steps) {
       const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
       const entry = entries[currentIndex + steps]
-      if (entry) await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+      if (!entry) return
+      await leave()
+      await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
     },
-    reload: () => session.send('Page.reload'),
+    async reload() {
+      await leave()
+      await session.send('Page.reload')
+    },
     async press(key) {
       const stroke = { key, code: key, windowsVirtualKeyCode: KEY_CODES[key] }
       await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...stroke })

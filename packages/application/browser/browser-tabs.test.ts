@@ -66,10 +66,11 @@ test('closing a tab shows the one left of it, and the last one leaves an empty p
   expect(log.slice(-2)).toEqual(['about:blank PageUp', 'about:blank PageDown'])
 })
 
-test('a page that wants a window gets a tab, and nothing of this machine in it', async () => {
+test('a page that wants windows gets one tab, and nothing of this machine in it', async () => {
   const { tabs, shown } = openTabs()
   await tabs.add('http://a')
-  for (const wish of ['file:///etc/passwd', 'chrome://settings', 'data:text/html,x', 'https://b/']) tabs.openForPage(wish)
+  for (const wish of ['file:///etc/passwd', 'chrome://settings', 'data:text/html,x', 'https://b/', 'https://c/'])
+    tabs.openForPage(wish)
   await settled()
   expect(shown()).toBe('http://a [https://b/]')
 })

@@ -28,6 +28,7 @@ interface Tab {
 export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions) {
   const tabs: Tab[] = []
   let lastTab = 0
+  let opening = 0
   let active: Tab | undefined
   let name = ''
   let language = ''
@@ -95,7 +96,8 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
     const id = `tab-${slotId}-${++lastTab}`
     const url = normalizeTypedAddress(text)
     const own = () => tabs.find((tab) => tab.id === id)
-    const page = await window.openPage({
+    opening += 1
+    const arriving = window.openPage({
       changed() {
         if (active?.id === id) drawTitle()
         tellState()
@@ -110,6 +112,7 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
         if (tab) forget(tab).catch(tellFailure)
       },
     })
+    const page = await arriving.finally(() => (opening -= 1))
     const tab: Tab = { id, url, page, fullScreen: false }
     tabs.push(tab)
     select(tab)
@@ -155,6 +158,8 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
     },
     /** A page wants another window, and gets a tab. Files and settings of this machine are none of its business. */
     openForPage(address: string): void {
+      // One click opens one tab, however many its page wants.
+      if (opening > 0) return
       if (address === '' || address === START_PAGE_URL || isWebAddress(address)) add(address).catch(tellFailure)
     },
     tellState,
