@@ -16,6 +16,8 @@ export interface LiveShow {
   /** One control after another: every click of the operator counts. */
   readonly controls: SerialQueue
   slide: number
+  /** An audience has seen the slide since it began. */
+  isSeen: boolean
   playing: boolean
   /** Rises with every slide that is chosen by its number: the latest wins. */
   selection: number
@@ -23,6 +25,8 @@ export interface LiveShow {
 
 export interface LiveDecksOptions {
   readonly controller: PresentationControllerPort
+  /** Whether an audience can see the show, also as a layer of a composition. */
+  readonly isOnAir: (show: LiveShow) => boolean
   /** A show stands on another slide, or did something on the same one. */
   readonly onMoved: (deck: LiveDeck, isAnotherSlide: boolean) => void
   /** Told once for each deck whose show is gone. */
@@ -42,7 +46,7 @@ const closedError = () =>
   refuse('SHOW_CLOSED', 'Окно показа LibreOffice Impress закрыто. Нажмите «Подготовка», чтобы открыть эту презентацию снова.')
 
 /** Steers the decks that run in a program of their own, and follows what their shows do by themselves. */
-export function createLiveDecks({ controller, onMoved, onClosed, releaseLiveSource }: LiveDecksOptions) {
+export function createLiveDecks({ controller, isOnAir, onMoved, onClosed, releaseLiveSource }: LiveDecksOptions) {
   const shows = new Map<string, LiveShow>()
   /** How often in a row a deck's show was found gone. */
   const absences = new WeakMap<LiveDeck, number>()
@@ -66,7 +70,7 @@ export function createLiveDecks({ controller, onMoved, onClosed, releaseLiveSour
 
   function moveTo(show: LiveShow, slide: number | undefined): boolean {
     const isAnother = slide !== undefined && slide !== show.slide
-    if (isAnother) show.slide = slide
+    if (isAnother) Object.assign(show, { slide, isSeen: isOnAir(show) })
     return isAnother
   }
 
@@ -81,6 +85,7 @@ export function createLiveDecks({ controller, onMoved, onClosed, releaseLiveSour
       decks: new Set(),
       controls: createSerialQueue(),
       slide: 1,
+      isSeen: false,
       playing: false,
       selection: 0,
     }
@@ -147,9 +152,14 @@ export function createLiveDecks({ controller, onMoved, onClosed, releaseLiveSour
     })
   }
 
-  /** Films began with the slide, before anybody could see them. A show is shown also when they can't begin again. */
-  const replay = ({ show, session }: LiveDeck): Promise<void> =>
-    show.controls.run(() => controller.replay?.(session)).catch((error: unknown) => console.error('[LYR2 PPTX FILM]', error))
+  /** Films began with the slide: they begin again for the first who see them. The show goes on air also when they can't. */
+  async function comeOnAir({ show, session }: LiveDeck): Promise<void> {
+    if (show.isSeen) return
+    show.isSeen = true
+    await show.controls
+      .run(() => controller.replay?.(session))
+      .catch((error: unknown) => console.error('[LYR2 PPTX REPLAY FAILED]', error))
+  }
 
   function scheduleWatch(): void {
     if (watch !== undefined || shows.size === 0) return
@@ -185,7 +195,7 @@ export function createLiveDecks({ controller, onMoved, onClosed, releaseLiveSour
     leave,
     turnTo,
     control,
-    replay,
+    comeOnAir,
     isClosed,
     assertOpen,
     dispose(): void {

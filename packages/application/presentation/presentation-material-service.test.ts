@@ -161,18 +161,24 @@ test('only the live deck on air is heard, and a take that fails gives the sound 
   expect(decks.heard.get('program')).toBe('/live.pptx')
 })
 
-test('films of a live deck begin again for its first audience, not for the next', async () => {
+test('films of a live deck begin again for the first who see the slide, and go on when it comes back', async () => {
   const { service, add, stage, decks } = desk()
   const materialId = await add('/live.pptx')
   await service.openPresentation({ materialId })
-  const take = (surface: 'program' | 'stream-program') =>
-    service.resolveSceneSource(materialId, { surface, sourceSurface: surface === 'program' ? 'preview' : 'stream-preview' })
+  const turnTo = (slide: number) => service.changeSlide({ materialId, slide, surface: 'preview' })
+  const take = () => service.resolveSceneSource(materialId, { surface: 'program', sourceSurface: 'preview' })
   await service.resolveSceneSource(materialId, { surface: 'preview' })
-  expect(decks.replayed).toEqual([])
-  await take('program')
-  stage(materialId, 'programMaterialId')
-  await take('stream-program')
+  expect(decks.replayed).toHaveLength(0)
+  await take()
+  await take()
   expect(decks.replayed).toHaveLength(1)
+  await turnTo(2)
+  await take()
+  expect(decks.replayed).toHaveLength(2)
+  stage(materialId, 'programMaterialId')
+  await turnTo(3)
+  await take()
+  expect(decks.replayed).toHaveLength(2)
 })
 
 test.each([true, false])('a protected deck asks first; accepted: %s', async (accepted) => {

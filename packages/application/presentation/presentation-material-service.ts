@@ -126,6 +126,12 @@ export function createPresentationMaterialService({
   const lives = createLiveDecks({
     controller,
     releaseLiveSource,
+    isOnAir: ({ decks }) =>
+      projectCoordinator.read((project) => {
+        const ids = [...decks].map(({ id }) => id)
+        const showing = [...ids, ...compositionsUsing(project, ids)]
+        return project !== null && showing.some((id) => surfacesShowing(project, id).some(isLiveMaterialSurface))
+      }),
     onMoved({ id }, isAnotherSlide) {
       // The card counts along with Preview, also while the deck stands nowhere.
       for (const surface of new Set<MaterialSurface>(['preview', ...surfacesOf(id)]))
@@ -374,15 +380,6 @@ export function createPresentationMaterialService({
     return { kind: 'pptx-static', ...frame, settings: turnSettings(session, settings) }
   }
 
-  /** Whether an audience can see the show of the deck already, also as a layer of a composition. */
-  const isOnAir = ({ show }: LiveDeck): boolean =>
-    projectCoordinator.read((project) => {
-      if (!project) return false
-      const ids = [...show.decks].map(({ id }) => id)
-      const surfaces = [...ids, ...compositionsUsing(project, ids)].flatMap((id) => surfacesShowing(project, id))
-      return surfaces.some(isLiveMaterialSurface)
-    })
-
   async function showLive(
     deck: LiveDeck,
     { id, settings, metadata }: Material,
@@ -390,7 +387,7 @@ export function createPresentationMaterialService({
     sourceSurface: MaterialSurface,
   ) {
     lives.assertOpen(deck)
-    if (isLiveMaterialSurface(surface) && surface !== sourceSurface && !isOnAir(deck)) await lives.replay(deck)
+    if (isLiveMaterialSurface(surface) && surface !== sourceSurface) await lives.comeOnAir(deck)
     const { captureId } = deck.show
     const aspectRatio = Number(metadata?.['aspectRatio']) || 0
     const { width, height } = await prepareLiveSource({ captureId, surface, aspectRatio })
