@@ -24,6 +24,10 @@ interface Host {
 }
 
 const GONE = 'PDF_PROCESS_GONE'
+const goneError = (reason: string) =>
+  codedError(GONE, `Обработчик документов завершился (${reason}). Повторное открытие будет выполнено автоматически.`)
+/** What the parser says once its worker could not start. It never tries again in the same page. */
+const WITHOUT_WORKER = /fake worker/
 /** The engine keeps the pictures that it has decoded, up to half a gigabyte: a page that has drawn so many makes room. */
 const MOST_DRAWN = 24
 const REST_MS = 2_000
@@ -86,12 +90,7 @@ export function createPdfJobPage({
       drawn: 0,
       fail: () => {},
     }
-    window.page.on('render-process-gone', ({ reason }) =>
-      invalidate(
-        created,
-        codedError(GONE, `Обработчик документов завершился (${reason}). Повторное открытие будет выполнено автоматически.`),
-      ),
-    )
+    window.page.on('render-process-gone', ({ reason }) => invalidate(created, goneError(reason)))
     created.ready.catch((error: unknown) => invalidate(created, error as Error))
     return created
   }
@@ -167,7 +166,8 @@ export function createPdfJobPage({
       try {
         return await attempt(name, args)
       } catch (error) {
-        if (errorCode(error) !== GONE) throw error
+        if (host && WITHOUT_WORKER.test(errorMessage(error))) invalidate(host, goneError('worker'))
+        else if (errorCode(error) !== GONE) throw error
         return attempt(name, args)
       } finally {
         makeRoomSoon()
