@@ -62,8 +62,10 @@ type Line =
   | { readonly event: 'ready'; readonly pid: number }
   | { readonly id: number; readonly error?: keyof typeof REFUSALS; readonly message?: string }
 
-export const officeEnded = (cause?: unknown) =>
-  codedError('PPTX_OFFICE_ENDED', 'LibreOffice Impress неожиданно завершился.', { cause })
+export const officeEnded = (lastWords = '') =>
+  lastWords.includes('No space left on device')
+    ? codedError('ENOSPC', 'ENOSPC: no space left on device', { cause: lastWords })
+    : codedError('PPTX_OFFICE_ENDED', 'LibreOffice Impress неожиданно завершился.', { cause: lastWords })
 
 function environmentOf({ display, environment }: OfficeOptions, folder: string): NodeJS.ProcessEnv {
   const { LC_ALL, LC_CTYPE, LANG, ...inherited } = process.env
