@@ -15,7 +15,7 @@ const SILENT = expect.toSatisfy((level: number) => level < -60)
 const HEARD = expect.toSatisfy((level: number) => level > -30)
 const settled = { timeout: 60_000 }
 const RELATIONS = 'http://schemas.openxmlformats.org/package/2006/relationships'
-const SOUND = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/audio'
+const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
 
 let server: SoundServer
 let folder: string
@@ -26,7 +26,7 @@ beforeAll(async () => {
   // A minute of it in a small file.
   const tone = waveFile(sine(6 * TONE, 10), 8_000)
   const sounding = '<p:transition><p:sndAc><p:stSnd><p:snd r:embed="rId1" name="tone.wav"/></p:stSnd></p:sndAc></p:transition>'
-  const toFile = `<Relationship Id="rId1" Type="${SOUND}" Target="../media/tone.wav"/>`
+  const toFile = `<Relationship Id="rId1" Type="${OFFICE}/audio" Target="../media/tone.wav"/>`
   const film = join(folder, 'film.webm')
   const seconds = 'color=red:s=64x36:r=10:d=6[a];color=black:s=64x36:r=10:d=60[b];[a][b]concat'
   execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', seconds, '-c:v', 'libvpx', film])
@@ -92,4 +92,33 @@ test('a deck that runs live begins its film for the audience, is heard only whil
   await prepare()
   await page.locator('.lyr-program-panel').getByRole('button', { name: 'Предыдущая страница' }).click()
   await programShows(RED)
+})
+
+test('a deck that waits for its audience goes round by itself', async () => {
+  const { page } = studio
+  const namespace = 'xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"'
+  const link = (id: number, kind: string, target: string) =>
+    `<Relationship Id="rId${id}" Type="${OFFICE}/${kind}" Target="${target}"/>`
+  const links = [
+    link(1, 'slide', 'slides/slide1.xml'),
+    link(2, 'slide', 'slides/slide2.xml'),
+    link(3, 'presProps', 'presProps.xml'),
+  ]
+  const extra = '<p:transition advTm="2000"/>'
+  await writeTestDeck(join(folder, 'waiting.pptx'), {
+    slides: [
+      { colour: 'FF0000', extra },
+      { colour: '0000FF', extra },
+    ],
+    entries: {
+      'ppt/presProps.xml': `<p:presentationPr ${namespace}><p:showPr loop="1"/></p:presentationPr>`,
+      'ppt/_rels/presentation.xml.rels': `<Relationships xmlns="${RELATIONS}">${links.join('')}</Relationships>`,
+    },
+  })
+  await dropFiles(page, [join(folder, 'waiting.pptx')])
+  const card = page.locator('.media-item:visible', { hasText: 'waiting' })
+  await card.locator('[data-material-control=prepare]').click()
+  await card.locator('.is-prepared').waitFor()
+  await card.locator('.media-preview').click()
+  for (const colour of [BLUE, RED, BLUE]) await stageShows('preview', colour)
 })

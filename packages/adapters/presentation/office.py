@@ -3,6 +3,7 @@
 Arguments: the office's program, an empty folder for everything that it keeps, and "--headless" where nobody looks at it.
 The office never outlives this script, and the script ends with whoever started it: both leave nothing behind."""
 
+import contextlib
 import ctypes
 import hashlib
 import itertools
@@ -18,6 +19,8 @@ import sys
 import threading
 import time
 import unicodedata
+import zipfile
+from xml.etree import ElementTree
 from xml.sax.saxutils import escape
 
 import uno
@@ -40,6 +43,8 @@ SETTINGS = {
 }
 WIDE_SIGNS = ''.join(map(chr, (code for code in range(0x2300, 0x2C00) if unicodedata.east_asian_width(chr(code)) == 'W')))
 EMOJI = re.compile(f'[\uFE0F\U0001F000-\U0001FAFF{WIDE_SIGNS}]')
+SLIDES = '{http://schemas.openxmlformats.org/presentationml/2006/main}'
+RELATION = '{http://schemas.openxmlformats.org/officeDocument/2006/relationships}id'
 MANY_BYTES = 64 * 1024 ** 2
 RESTART = 81  # What a new profile answers at its first start.
 
@@ -294,15 +299,31 @@ def pages():
     return [document.DrawPages.getByIndex(index) for index in range(document.DrawPages.Count)]
 
 
+def keep_times(path):
+    """The office forgets how long a slide stands that has no effect at its beginning."""
+    if not zipfile.is_zipfile(path):
+        return
+    with zipfile.ZipFile(path) as package:
+        links = ElementTree.fromstring(package.read('ppt/_rels/presentation.xml.rels'))
+        targets = {link.get('Id'): link.get('Target') for link in links}
+        slides = ElementTree.fromstring(package.read('ppt/presentation.xml')).iter(f'{SLIDES}sldId')
+        for page, slide in zip(pages(), slides):
+            transition = next(ElementTree.fromstring(package.read('ppt/' + targets[slide.get(RELATION)])).iter(f'{SLIDES}transition'), None)
+            if transition is not None and transition.get('advTm') and page.Change == 0:
+                page.Change, page.HighResDuration = 1, int(transition.get('advTm')) / 1000
+
+
 def open_deck(path):
     global document
     document = load(path)  # Never hidden: starting the show of a hidden document kills the office.
+    with contextlib.suppress(Exception):  # Some packages are made in other ways. Their slides wait for a click.
+        keep_times(path)
     show = document.Presentation
     show.IsFullScreen = show.IsShowAll = True
     show.IsMouseVisible = False
-    for page in reversed(pages()):
+    for page in [] if show.IsEndless else reversed(pages()):
         page.Change = 0  # No slide passes by itself to the black page behind the last one.
-        if page.Visible or show.IsEndless:
+        if page.Visible:
             break
     document.addDocumentEventListener(ShowWatch())
     return {'slides': document.DrawPages.Count}
