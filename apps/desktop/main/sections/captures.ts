@@ -144,7 +144,8 @@ function buildSelection(root: Root): void {
     return
   }
   const catalog = createCaptureSourceCatalog({
-    listSources: (options) => root.need('desktopInteraction').run(() => sources.screens(options)),
+    // At any time: a source that has to come back on air can't wait until somebody closes a dialog.
+    listSources: sources.screens,
     registry: sources.windows,
     excludedPids() {
       const browsers = root.find('managedBrowsers')
