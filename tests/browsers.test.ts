@@ -67,6 +67,9 @@ test('a page of the web stands on Program, follows the mouse in its window, and 
 
 test('a closed browser comes back with the login that was made in it, and nothing of it outlives the studio', async () => {
   await showPage(site.address)
+  // The audience does not wait for whoever looks for a name for his project.
+  await studio.page.locator('#projectSave').click()
+  await studio.dialog()
   const browser = await findBrowser(screen)
   await browser.click(600, 300)
   await expect.poll(() => colourOf('program')).toBe(BLUE)
