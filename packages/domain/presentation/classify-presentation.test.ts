@@ -13,6 +13,12 @@ test.each<[what: string, slide: string, media: readonly string[], reasons: reado
   ['a transition', '<mc:Choice><P:Transition spd="slow"/></mc:Choice>', [], ['переходы']],
   ['a transition that is none', '<p:transition spd="slow" p14:dur="2000"></p:transition>', [], []],
   ['a slide that turns by itself', '<p:transition spd="slow" advTm="3000"></p:transition>', [], ['переходы']],
+  [
+    'an empty time line',
+    '<p:timing><p:tnLst><p:par><p:cTn id="1" dur="indefinite" restart="never" nodeType="tmRoot"/></p:par></p:tnLst></p:timing>',
+    [],
+    [],
+  ],
   ['an animation without a prefix', '<timing><tnLst/></timing>', [], ['анимации']],
   ['a film, whose element counts once', '<p14:media r:embed="rId1"/>', ['media1.MP4'], ['видео']],
   ['a media element alone', '<p14:media r:embed="rId1"/>', [], ['аудио']],

@@ -20,6 +20,9 @@ const AUDIO_FILE = /\.(?:mp3|wav|m4a|aac|ogg|wma|aiff?|au|snd|midi?|flac)$/i
 
 /** LibreOffice says of a slide without a transition how long it would take: a pair of tags with nothing between them. */
 const NO_TRANSITION = /<(?:\w+:)?transition(?:\s+(?:spd|p14:dur)="\w*")+>\s*<\//gi
+/** PowerPoint gives most slides a time line on which nothing happens. */
+const NO_ANIMATION =
+  /<(?:\w+:)?timing>\s*<(?:\w+:)?tnLst>\s*<(?:\w+:)?par>\s*<(?:\w+:)?cTn\b[^<>]*\/>\s*(?:<\/(?:\w+:)?(?:par|tnLst|timing)>\s*){3}/gi
 const TELLING = /<(?:\w+:)?(timing|transition|video|videoFile|audio|audioFile|snd|media)\b/gi
 // No tag reaches beyond the next one: a file made to be slow can't be.
 const CLICK = /<(?:\w+:)?hlinkClick\b([^<>]*)>/gi
@@ -31,7 +34,8 @@ const SEQUENCE = /\bnodeType\s*=\s*["']interactiveSeq["']/i
 export const isSlideEntry = (name: string): boolean => SLIDE.test(name)
 
 export function readSlideTraits(xml: string): SlideTraits {
-  const elements = new Set(Array.from(xml.replace(NO_TRANSITION, '').matchAll(TELLING), ([, name = '']) => name.toLowerCase()))
+  const shown = xml.replace(NO_TRANSITION, '').replace(NO_ANIMATION, '')
+  const elements = new Set(Array.from(shown.matchAll(TELLING), ([, name = '']) => name.toLowerCase()))
   const startsMedia = (attributes: string) => /\baction\s*=\s*["']ppaction:\/\/media["']/i.test(attributes)
   const hasLink = Array.from(xml.matchAll(CLICK), ([, attributes = '']) => attributes).some((each) => !startsMedia(each))
   const click = Array.from(xml.matchAll(CONDITION)).find(([, attributes = '']) => ON_CLICK.test(attributes))
