@@ -111,7 +111,8 @@ export async function openXBox(options: XBoxOptions) {
     [BACKGROUND, 0],
     [OVERRIDE_REDIRECT, 1],
   ])
-  const stage = createWindow(box, inPixels(stageIn(content)), [[BACKGROUND, 0]])
+  // Without a colour of its own: whoever captures it keeps the last picture of a page whose browser is gone.
+  const stage = createWindow(box, inPixels(stageIn(content)), [])
   const { frame } = createXWindow(box, { x, display, properties, scaleFactor, lastActive: () => [] })
 
   let head = 0
