@@ -13,8 +13,9 @@ export function watchPage(binding: string): void {
 
   // Keys of the browser, by their place on the keyboard, that open windows, menus or files.
   window.addEventListener('keydown', (event) => {
-    const { code, ctrlKey, altKey } = event
-    if (!(ctrlKey && !altKey && /^Key[BDEHJKLNOPSTU]$/.test(code)) && !/^F(1|6|10)$/.test(code)) return
+    const { code, ctrlKey, altKey, shiftKey } = event
+    const isOwn = ctrlKey && !altKey && (shiftKey ? /^Key[BCDEHIJKLNOPSTU]$/ : /^Key[BDEHJKLNOPSTU]$/).test(code)
+    if (!isOwn && !/^F(1|6|10|12)$/.test(code)) return
     event.preventDefault()
     if (code === 'KeyT') tell({ newTab: true })
   })

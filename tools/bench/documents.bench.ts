@@ -87,7 +87,8 @@ async function memoryWith(pages: number): Promise<number> {
   try {
     const materialId = await add(studio, scan(studio.folder, pages))
     for (let turn = 1; turn <= LEAFED; turn++) await turnTime(studio, 'pdfCommands', turnTo(materialId, 1 + ((turn * 7) % pages)))
-    await sleep(3000)
+    // What drawing them took is given back in the background.
+    await sleep(8000)
     return processesUnder(studio.process.pid ?? 0).reduce((sum, id) => sum + holdingsOf(id).megabytes, 0)
   } finally {
     await studio.dispose()

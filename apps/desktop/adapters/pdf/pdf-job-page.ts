@@ -30,7 +30,7 @@ const goneError = (reason: string) =>
 const WITHOUT_WORKER = /fake worker/
 /** The engine keeps the pictures that it has decoded, up to half a gigabyte: a page that has drawn so many makes room. */
 const MOST_DRAWN = 24
-const REST_MS = 2_000
+const REST_MS = 1_000
 
 /**
  * Has documents drawn by a hidden page of their own, one job after another. A page that ends is replaced and the job done
