@@ -77,8 +77,15 @@ export function createStreamSection(options: StreamSectionOptions): SettingsSect
   /** Rises with every read and save: an older answer has nothing to say any more. */
   let reads = 0
 
+  /** What is typed before the settings are there would only keep them away. */
+  function setUsable(on: boolean): void {
+    for (const control of [...profile.controls, add]) control.disabled = !on
+  }
+  setUsable(false)
+
   function show(settings: StreamSettingsState): void {
     hasSettings = true
+    setUsable(true)
     profile.show(settings.profile)
     cards = settings.destinations.map((destination) => createDestinationCard(document, destination))
     list.replaceChildren(...cards.map(({ root }) => root))
