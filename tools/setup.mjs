@@ -75,7 +75,8 @@ const TEST_PACKAGES = {
   'libreoffice-impress': ['/usr/lib/libreoffice/program/libsdlo.so'],
   'libreoffice-gtk3': ['/usr/lib/libreoffice/program/libvclplug_gtk3lo.so'],
   'python3-uno': ['/usr/lib/python3/dist-packages/uno.py'],
-  // The sound of slide decks.
+  // The films and the sound of slide decks. Without the first a film covers its whole slide.
+  'gstreamer1.0-gtk3': ['x86_64', 'aarch64'].map((kind) => `/usr/lib/${kind}-linux-gnu/gstreamer-1.0/libgstgtk.so`),
   'gstreamer1.0-plugins-good': ['x86_64', 'aarch64'].map(
     (kind) => `/usr/lib/${kind}-linux-gnu/gstreamer-1.0/libgstpulseaudio.so`,
   ),
