@@ -1,4 +1,5 @@
 import { codedError, errorCode } from '#contracts/core/coded-error.ts'
+import { deckFaults } from '#contracts/presentation/deck-faults.ts'
 import type { PlaybackAction } from '#contracts/presentation/presentation-command.ts'
 import type { LivePresentationSession } from '#ports/presentation/live-shows.ts'
 import type { PresentationControllerPort } from '#ports/presentation/presentation-controller.ts'
@@ -42,8 +43,6 @@ const WATCH_MS = 850
 const LOOKS_UNTIL_CLOSED = 2
 
 const refuse = (code: string, message: string = `PPTX_${code}`) => codedError(`PPTX_${code}`, message)
-const closedError = () =>
-  refuse('SHOW_CLOSED', 'Окно показа LibreOffice Impress закрыто. Нажмите «Подготовка», чтобы открыть эту презентацию снова.')
 
 /** Steers the decks that run in a program of their own, and follows what their shows do by themselves. */
 export function createLiveDecks({ controller, isOnAir, onMoved, onClosed, releaseLiveSource }: LiveDecksOptions) {
@@ -56,7 +55,7 @@ export function createLiveDecks({ controller, isOnAir, onMoved, onClosed, releas
   const isReported = (deck: LiveDeck): boolean => (absences.get(deck) ?? 0) >= LOOKS_UNTIL_CLOSED
 
   function report(deck: LiveDeck): Error {
-    const error = closedError()
+    const error = deckFaults.showClosed()
     if (!isReported(deck)) {
       absences.set(deck, LOOKS_UNTIL_CLOSED)
       onClosed(deck, error)

@@ -1,4 +1,5 @@
 import { codedError } from '#contracts/core/coded-error.ts'
+import { deckFaults } from '#contracts/presentation/deck-faults.ts'
 import { fileNameOf } from '#contracts/material/file-names.ts'
 import { isShowSoundSurface } from '#contracts/presentation/show-sound.ts'
 import type { LivePresentationSession, LiveShows, ShowSettings } from '#ports/presentation/live-shows.ts'
@@ -37,12 +38,6 @@ interface Heard {
   readonly settings: ShowSettings
 }
 
-const showClosed = () =>
-  codedError(
-    'PPTX_SHOW_CLOSED',
-    'Окно показа LibreOffice Impress закрыто. Нажмите «Подготовка», чтобы открыть эту презентацию снова.',
-  )
-
 /** The slide shows that run in a program of their own, by the materials that use them. Materials of one file share its show. */
 export function createLiveShows({ startShow, resolvePath, sound, onError }: LiveShowsOptions): LiveShows {
   const shows = new Map<string, LiveShow>()
@@ -57,7 +52,7 @@ export function createLiveShows({ startShow, resolvePath, sound, onError }: Live
   function open(materialId: string): LiveShow {
     const show = shows.get(materialId)
     if (!show) throw new Error('PPTX_NOT_READY')
-    if (show.isOver) throw showClosed()
+    if (show.isOver) throw deckFaults.showClosed()
     return show
   }
 
@@ -67,7 +62,7 @@ export function createLiveShows({ startShow, resolvePath, sound, onError }: Live
     try {
       return await work(show.running)
     } catch (error) {
-      throw show.isOver ? showClosed() : error
+      throw show.isOver ? deckFaults.showClosed() : error
     }
   }
 

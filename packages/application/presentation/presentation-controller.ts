@@ -5,7 +5,6 @@ import type { PdfDocument, PdfDocuments } from '#ports/pdf/pdf-documents.ts'
 import type { DeckPrinter } from '#ports/presentation/deck-printer.ts'
 import type { LiveShows } from '#ports/presentation/live-shows.ts'
 import type { PresentationControllerPort, StaticPresentationSession } from '#ports/presentation/presentation-controller.ts'
-import { createSerialQueue } from '../core/serial-queue.ts'
 
 export interface PresentationControllerOptions {
   readonly analyze: (location: string) => Promise<PresentationAnalysis>
@@ -21,10 +20,6 @@ const WIDE_SCREEN = 16 / 9
 export function createPresentationController({ analyze, printer, documents, liveShows }: PresentationControllerOptions) {
   /** The printed slides of each material whose deck is still. */
   const printed = new Map<string, PdfDocument>()
-  const preparations = createSerialQueue()
-  const sounds = createSerialQueue()
-  const closings = createSerialQueue()
-  const controls = createSerialQueue()
 
   function liveShowOf(materialId: string): LiveShows {
     const shows = liveShows()
@@ -56,7 +51,7 @@ export function createPresentationController({ analyze, printer, documents, live
         if (analysis.route === PRESENTATION_ROUTES.still) return prepareStill(location, materialId, analysis.aspectRatio)
         const shows = liveShows()
         if (!shows) throw deckFaults.unavailable()
-        return preparations.run(() => shows.prepare(location, { materialId, analysis }))
+        return shows.prepare(location, { materialId, analysis })
       },
       async open(materialId) {
         return printed.has(materialId) ? { mode: 'static' } : liveShowOf(materialId).open(materialId)
@@ -65,7 +60,7 @@ export function createPresentationController({ analyze, printer, documents, live
       readSlide: async (materialId) => (printed.has(materialId) ? null : ((await liveShows()?.readSlide(materialId)) ?? null)),
       async enterControl(materialId) {
         if (printed.has(materialId)) return { ok: true, mode: 'static' }
-        return controls.run(() => liveShowOf(materialId).enterControl(materialId))
+        return liveShowOf(materialId).enterControl(materialId)
       },
       async changeSlide(materialId, slide) {
         const document = printed.get(materialId)
@@ -76,20 +71,18 @@ export function createPresentationController({ analyze, printer, documents, live
         // Still slides have nothing to play; whoever turns them does so by himself.
         printed.has(materialId) ? {} : liveShowOf(materialId).controlPlayback(materialId, action),
       replay: async (materialId) => liveShows()?.replay(materialId),
-      setActiveProgram: (materialId, settings, place) =>
-        sounds.run(async () => (await liveShows()?.setActiveProgram(materialId, settings, place)) ?? materialId),
+      setActiveProgram: async (materialId, settings, place) =>
+        (await liveShows()?.setActiveProgram(materialId, settings, place)) ?? materialId,
       setProgramAudio: async (materialId, on) =>
         liveShows()?.has(materialId) ? liveShowOf(materialId).setProgramAudio(materialId, on) : { ok: true, skipped: true },
       retainPages: (materialId, slides) => printed.get(materialId)?.retainPages(slides),
-      close: (materialId) =>
-        closings.run(async () => {
-          await sounds.whenIdle()
-          const document = printed.get(materialId)
-          printed.delete(materialId)
-          await document?.dispose()
-          if (liveShows()?.has(materialId)) await liveShowOf(materialId).close(materialId)
-          return true
-        }),
+      async close(materialId) {
+        const document = printed.get(materialId)
+        printed.delete(materialId)
+        await document?.dispose()
+        await liveShows()?.close(materialId)
+        return true
+      },
       exportPdf: printer.exportPdf,
     } satisfies PresentationControllerPort),
   )

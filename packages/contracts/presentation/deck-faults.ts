@@ -6,5 +6,10 @@ export const deckFaults = Object.freeze({
     codedError(code, 'Повреждённый файл PowerPoint.', { cause }),
   locked: (cause?: unknown) =>
     codedError('PPTX_PASSWORD_REQUIRED', 'Презентация защищена паролем. Сохраните её без пароля.', { cause }),
+  showClosed: () =>
+    codedError(
+      'PPTX_SHOW_CLOSED',
+      'Окно показа LibreOffice Impress закрыто. Нажмите «Подготовка», чтобы открыть эту презентацию снова.',
+    ),
   unavailable: (message = 'LibreOffice Impress не установлен.') => codedError('PPTX_APP_UNAVAILABLE', message),
 })

@@ -24,15 +24,13 @@ export const presentationScheme = (lookups: FrameSchemeLookups) => frameScheme(l
 
 function frameScheme({ getFrame, fetchFile }: FrameSchemeLookups, notReady: string): SchemeHandler {
   return async ({ url }) => {
-    let isForStage = false
     const frame = await orBadRequest(async () => {
-      const { host, pathname, searchParams } = new URL(url)
-      isForStage = searchParams.get('variant') === 'stage'
+      const { host, pathname } = new URL(url)
       if (host !== 'frame') return notFound()
       const [materialId = '', number] = pathname.split('/').filter((part) => part !== '')
       return (await getFrame(decodeURIComponent(materialId), Number(number))) ?? notFound(notReady)
     })
-    return frame instanceof Response ? frame : answerFrame(frame, isForStage, fetchFile)
+    return frame instanceof Response ? frame : answerFrame(frame, url.endsWith('?variant=stage'), fetchFile)
   }
 }
 
