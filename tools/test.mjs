@@ -1,6 +1,6 @@
 // npm test: everything that must hold before a change lands. `npm test -- unit` runs one of the steps.
 import { spawn } from 'node:child_process'
-import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { closeSync, mkdirSync, openSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { root, setUp } from './setup.mjs'
 
@@ -39,13 +39,15 @@ function runStep(name, [tool, ...args]) {
   return new Promise((resolve) => {
     const started = performance.now()
     const program = tool === 'node' ? process.execPath : join(root, 'node_modules/.bin', tool)
-    const child = spawn(program, args, { cwd: root, stdio: ['ignore', 'pipe', 'pipe'] })
-    let output = ''
-    for (const stream of [child.stdout, child.stderr]) stream.on('data', (chunk) => (output += chunk))
+    // A long step can be followed in its file.
+    const report = join(reports, `${name}.txt`)
+    const output = openSync(report, 'w')
+    const child = spawn(program, args, { cwd: root, stdio: ['ignore', output, output] })
+    closeSync(output)
     child.on('close', (code) => {
       const seconds = ((performance.now() - started) / 1000).toFixed(1)
       console.log(`${code === 0 ? 'ok    ' : 'FAILED'} ${name} (${seconds} s)`)
-      if (code !== 0) console.log(output)
+      if (code !== 0) console.log(readFileSync(report, 'utf8'))
       resolve(code === 0)
     })
   })
