@@ -2,9 +2,10 @@ import { execFile } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { USAGE_PAGE } from '#contracts/clicker/clicker-binding.ts'
 import type { ClickerDevice, ClickerInput, ClickerInputEvent, ClickerPermission } from '#contracts/clicker/clicker-device.ts'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
-import type { ClickerComponent, ClickerNode } from '#native/clicker/index.ts'
+import type { ClickerComponent, ClickerNode, ClickerPress } from '#native/clicker/index.ts'
 import { listReceiverNodes, type ReceiverNode } from './receivers.ts'
 
 export interface ClickerInputOptions {
@@ -28,7 +29,11 @@ udevadm control --reload && udevadm trigger --action=change --subsystem-match=in
 const NO_ACCESS = 'Нет доступа к приёмнику кликера. Разрешите его один раз: понадобится пароль администратора.'
 const TAKEN = 'Приёмник кликера занят другой программой.'
 const LAST_KEYBOARD = 'Это единственная клавиатура компьютера. Подключите ещё одну, чтобы отдать эту Студии.'
+const IS_KEYBOARD = 'На этом устройстве печатают: это клавиатура, а не кликер. Студия её отпустила.'
+/** Clickers have a letter or two, for a black or white screen. */
+const MOST_LETTERS = 4
 
+const isLetter = ({ usagePage, usage }: ClickerPress) => usagePage === USAGE_PAGE.keyboard && usage >= 4 && usage <= 29
 const hex = (value: number) => value.toString(16).padStart(4, '0')
 
 /** Reads receivers as Linux' own input devices. */
@@ -37,7 +42,7 @@ export function createClickerInput({
   listNodes = listReceiverNodes,
   folder = '/dev/input',
 }: ClickerInputOptions): ClickerInput {
-  const open = new Map<string, ClickerNode>()
+  const open = new Map<string, { readonly node: ClickerNode; readonly place: string }>()
   let endings: readonly (() => void)[] = []
 
   function devices(): readonly ClickerDevice[] {
@@ -65,23 +70,21 @@ export function createClickerInput({
     if (nodesOf(device).length > 0 && !listNodes().some(isOther)) throw codedError('CLICKER_LAST_KEYBOARD', LAST_KEYBOARD)
   }
 
-  function openNode(name: string): boolean {
+  function openNode({ name, place }: ReceiverNode): void {
     try {
-      open.set(name, new component.ClickerNode(join(folder, name)))
-      return true
+      open.set(name, { node: new component.ClickerNode(join(folder, name)), place })
     } catch (error) {
       const code = errorCode(error)
       if (code === 'EACCES') throw codedError('CLICKER_ACCESS_DENIED', NO_ACCESS, { cause: error })
       if (code === 'EBUSY') throw codedError('CLICKER_BUSY', TAKEN, { cause: error })
       // It was unplugged at this moment.
-      return false
     }
   }
 
   function stop(): void {
     for (const end of endings) end()
     endings = []
-    for (const node of open.values()) node.close()
+    for (const { node } of open.values()) node.close()
     open.clear()
   }
 
@@ -89,29 +92,40 @@ export function createClickerInput({
     stop()
     assertNotLast(device)
     const deviceId = device.id
-    const countOf = () => (open.size > 0 ? 1 : 0)
+    /** A clicker looks like a whole keyboard; what is typed on it tells them apart. */
+    const letters = new Set<number>()
+    const countOf = () => new Set([...open.values()].map(({ place }) => place)).size
     const tellCount = () => listener({ type: 'device', deviceId, connectedCount: countOf() })
 
     function look(): void {
       const before = countOf()
-      for (const { name } of nodesOf(device)) if (!open.has(name)) openNode(name)
+      for (const node of nodesOf(device)) if (!open.has(node.name)) openNode(node)
       if (countOf() !== before) tellCount()
     }
 
     function read(): void {
-      for (const [name, node] of open) {
+      let isOneGone = false
+      for (const [name, { node }] of open) {
+        let presses: readonly ClickerPress[] = []
         try {
-          for (const press of node.read()) listener({ type: 'input', deviceId, ...press })
+          presses = node.read()
         } catch {
           node.close()
-          open.delete(name)
-          if (open.size === 0) tellCount()
+          isOneGone = open.delete(name)
+        }
+        for (const press of presses) {
+          if (isLetter(press)) letters.add(press.usage)
+          listener({ type: 'input', deviceId, ...press })
         }
       }
+      if (isOneGone) tellCount()
+      if (letters.size <= MOST_LETTERS) return
+      stop()
+      listener({ type: 'error', deviceId, code: 'CLICKER_IS_KEYBOARD', message: IS_KEYBOARD })
     }
 
     try {
-      for (const { name } of nodesOf(device)) openNode(name)
+      for (const node of nodesOf(device)) openNode(node)
     } catch (error) {
       stop()
       throw error

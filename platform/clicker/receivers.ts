@@ -14,6 +14,8 @@ export interface ReceiverNode {
   readonly name: string
   /** Whether letters can be typed on it. */
   readonly writes: boolean
+  /** Where it is plugged in: the same for all input devices of one receiver. */
+  readonly place: string
   readonly receiver: ClickerDevice
 }
 
@@ -52,6 +54,6 @@ export function listReceiverNodes(folder = '/sys/class/input'): readonly Receive
       transport: transport ?? '',
       builtIn: transport === undefined,
     }
-    return [{ name, writes: hasLetters(keys), receiver }]
+    return [{ name, writes: hasLetters(keys), place: read(name, 'phys').replace(/\/input\d+$/, ''), receiver }]
   })
 }

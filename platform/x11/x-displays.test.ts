@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { monitorName } from './x-displays.ts'
+import type { Display } from '../shell.ts'
+import { monitorName, nameApart } from './x-displays.ts'
 
 test('reads the name of a monitor from its identification', () => {
   const identification = Buffer.alloc(128)
@@ -8,4 +9,14 @@ test('reads the name of a monitor from its identification', () => {
   identification.write('DELL U2720Q\n ', 77, 'latin1')
   expect(monitorName(identification)).toBe('DELL U2720Q')
   expect(monitorName(Buffer.alloc(0))).toBeUndefined()
+})
+
+test('monitors of one make say which plug they are on', () => {
+  const display = (label: string) => ({ label }) as Display
+  const named = nameApart([
+    { display: display('DELL U2720Q'), plug: 'HDMI-1' },
+    { display: display('EPSON PJ'), plug: 'DP-1' },
+    { display: display('DELL U2720Q'), plug: 'HDMI-2' },
+  ])
+  expect(named.map(({ label }) => label)).toEqual(['DELL U2720Q (HDMI-1)', 'EPSON PJ', 'DELL U2720Q (HDMI-2)'])
 })

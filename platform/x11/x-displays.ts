@@ -53,6 +53,15 @@ function* eachMonitor(answer: Buffer): Generator<Buffer> {
   }
 }
 
+/** Monitors of one make are told apart by their plugs. */
+export function nameApart(displays: readonly { readonly display: Display; readonly plug: string }[]): readonly Display[] {
+  const labels = displays.map(({ display }) => display.label)
+  return displays.map(({ display, plug }) => {
+    const isOnlyOne = labels.indexOf(display.label) === labels.lastIndexOf(display.label)
+    return isOnlyOne ? display : { ...display, label: `${display.label} (${plug})` }
+  })
+}
+
 /** The monitors of a real or virtual screen as its desktop divides it, in the browser's units. */
 export async function openXDisplays(x: XConnection, scaleFactor: number) {
   const { atom, atomName, readNumbers } = createXProperties(x)
@@ -84,8 +93,8 @@ export async function openXDisplays(x: XConnection, scaleFactor: number) {
     }
   }
 
-  async function describe(monitor: Buffer, at: number, workArea: Rectangle | undefined): Promise<Display> {
-    const name = await atomName(monitor.readUInt32LE(0))
+  async function describe(monitor: Buffer, at: number, workArea: Rectangle | undefined) {
+    const plug = await atomName(monitor.readUInt32LE(0))
     const isWhole = monitor[5] === 1
     const output = monitor.readUInt16LE(6) > 0 ? await describeOutput(monitor.readUInt32LE(24), at) : undefined
     const bounds: Rectangle = {
@@ -94,10 +103,10 @@ export async function openXDisplays(x: XConnection, scaleFactor: number) {
       width: scaled(monitor.readUInt16LE(12)),
       height: scaled(monitor.readUInt16LE(14)),
     }
-    return {
+    const display: Display = {
       // The connector, or whatever somebody called his part of a wall: the same number after every restart.
-      id: createHash('sha256').update(name).digest().readUInt32BE(0) >>> 1,
-      label: (isWhole && output?.name) || name,
+      id: createHash('sha256').update(plug).digest().readUInt32BE(0) >>> 1,
+      label: (isWhole && output?.name) || plug,
       size: { width: bounds.width, height: bounds.height },
       bounds,
       workArea: workArea ? overlap(bounds, workArea) : bounds,
@@ -106,6 +115,7 @@ export async function openXDisplays(x: XConnection, scaleFactor: number) {
       rotation: output?.rotation ?? 0,
       internal: output?.internal ?? false,
     }
+    return { display, plug }
   }
 
   async function list(): Promise<readonly Display[]> {
@@ -119,9 +129,10 @@ export async function openXDisplays(x: XConnection, scaleFactor: number) {
       left === undefined || top === undefined || width === undefined || height === undefined
         ? undefined
         : { x: scaled(left), y: scaled(top), width: scaled(width), height: scaled(height) }
-    const displays = await Promise.all(
+    const described = await Promise.all(
       [...eachMonitor(monitors)].map((monitor) => describe(monitor, resources.readUInt32LE(12), workArea)),
     )
+    const displays = nameApart(described)
     // Some screens name no primary display: then it is the one at the origin.
     if (displays.some((display) => display.primary)) return displays
     const first = displays.find(({ bounds }) => bounds.x === 0 && bounds.y === 0) ?? displays[0]

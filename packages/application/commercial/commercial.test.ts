@@ -77,6 +77,7 @@ test.each([
   ['rtmp://host/app/key', 'rtm[СКРЫТО]'],
   ['C:\\shows\\one', '[СКРЫТО]'],
   ['-----BEGIN PRIVATE KEY-----\nabc\n-----END PRIVATE KEY-----', '[СКРЫТО]'],
+  ['key -----BEGIN RSA PRIVATE KEY-----\nabc', 'key [СКРЫТО]'],
   ['Звук: готов', 'Звук: готов'],
 ])('a log keeps "%s" to itself', (message, expected) => {
   expect(JSON.parse(createSupportDiagnostic([{ message }]).content)).toEqual({ message: expected })

@@ -22,7 +22,8 @@ const SECRETS: readonly (readonly [pattern: RegExp, replacement: string])[] = [
     /("[^"]*(?:password|passphrase|secret|token|stream[_ -]?key|authorization|cookie|private[_ -]?key)"\s*:\s*")(?:[^"\\]|\\.)*"/gi,
     `$1${HIDDEN}"`,
   ],
-  [/-----BEGIN [^-]*PRIVATE KEY-----[\s\S]*?-----END [^-]*PRIVATE KEY-----/gi, HIDDEN],
+  // One that was cut off before its end is a secret too.
+  [/-----BEGIN [^-]*PRIVATE KEY-----[\s\S]*?(?:-----END [^-]*PRIVATE KEY-----|$)/gi, HIDDEN],
   [/(\bBearer\s+|authorization\s*[=:]\s*Basic\s+)[\w.~+/-]+/gi, `$1${HIDDEN}`],
   [
     // Also at the end of a longer name, such as access_token.
@@ -30,7 +31,8 @@ const SECRETS: readonly (readonly [pattern: RegExp, replacement: string])[] = [
     `$1${HIDDEN}`,
   ],
   [/(?:file:\/\/\/|\/(?:Users|home|root|Volumes|media|mnt|private|tmp)\/|[A-Za-z]:[\\/])[^\n"<>]*/g, HIDDEN],
-  [/[\w.%+-]+@[A-Za-z\d.-]+\.[A-Za-z]{2,}/g, HIDDEN],
+  // No name is longer; without a limit one endless word would be read again from each of its letters.
+  [/[\w.%+-]{1,64}@[A-Za-z\d.-]+\.[A-Za-z]{2,}/g, HIDDEN],
 ]
 
 const redact = (text: string) =>
