@@ -62,14 +62,13 @@ export function createFootageRenderer({ run, probe, memoryBytes, maxFileBytes }:
     }
 
     // The encoder halves the colour planes and refuses odd sizes: such a clip loses its last row or column.
-    const isOdd = range.width % 2 === 1 || range.height % 2 === 1
-    const evenSize = isOdd ? ',crop=floor(iw/2)*2:floor(ih/2)*2' : ''
+    const evenSize = 'crop=floor(iw/2)*2:floor(ih/2)*2'
     const reference = join(folder, 'reference.mp4')
     await ffmpeg(
       // A still passage of a screen recording may be one long frame. A range that begins within it begins with that
       // frame, which an accurate seek would drop.
       ['-noaccurate_seek', ...seek(range.firstFrame), '-i', range.source, '-map', '0:v:0'],
-      ['-vf', `fps=${rate}:start_time=0:round=near,setpts=N/(${rate}*TB)${evenSize}`, ...encode, '-crf', '0'],
+      ['-vf', `fps=${rate}:start_time=0:round=near,setpts=N/(${rate}*TB),${evenSize}`, ...encode, '-crf', '0'],
       ['-frames:v', String(range.frames), ...limit, '-y', reference],
     )
     const forwardFrameCount = await checkReference(reference, range.frames, step, signal)

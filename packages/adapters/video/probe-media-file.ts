@@ -5,6 +5,8 @@ export interface ProbedStream {
   readonly codec_type?: string
   readonly width?: number
   readonly height?: number
+  /** How much wider than high its pixels are. */
+  readonly sample_aspect_ratio?: string
   readonly avg_frame_rate?: string
   readonly r_frame_rate?: string
   readonly nb_frames?: string
@@ -19,7 +21,11 @@ export interface ProbedFile {
 
 export type ProbeMediaFile = (path: string, options?: { readonly signal?: AbortSignal }) => Promise<ProbedFile>
 
-const ENTRIES = 'stream=codec_type,width,height,avg_frame_rate,r_frame_rate,nb_frames:stream_side_data=rotation:format=duration'
+const ENTRIES = [
+  'stream=codec_type,width,height,sample_aspect_ratio,avg_frame_rate,r_frame_rate,nb_frames',
+  'stream_side_data=rotation',
+  'format=duration',
+].join(':')
 
 export function createProbeMediaFile(run: RunMediaTool): ProbeMediaFile {
   return async (path, { signal } = {}) => {

@@ -43,6 +43,9 @@ test('a phone video is probed as it is displayed', async () => {
     frameRate: '30000/1001',
     hasAudio: false,
   })
+  const wide = join(folder, 'wide.mp4')
+  await makeNumberedClip(wide, 1, '25', '-aspect', '4:1')
+  expect(await adapter.probe(wide)).toMatchObject({ codedWidth: 128, codedHeight: 64, width: 256, height: 64 })
   started.length = 0
   await adapter.prepare(upright)
   expect(started).toEqual([])

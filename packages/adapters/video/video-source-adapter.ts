@@ -8,7 +8,7 @@ import { assertReadable, lookAt } from '../files/media-files.ts'
 import { createBoundedVideoProcessRunner, type SpawnMediaTool } from '../media/bounded-video-process-runner.ts'
 import { createFootageProxyBuilder, footageSuperseded, untilAborted, type FootageProxy } from './footage-proxy-builder.ts'
 import { missingPart } from './missing-part.ts'
-import { createProbeMediaFile, videoStream, type ProbedFile } from './probe-media-file.ts'
+import { createProbeMediaFile, videoStream, type ProbedFile, type ProbedStream } from './probe-media-file.ts'
 import { createTransportStreamRemuxer, hasFrameIndex, isTransportStream } from './transport-stream-remuxer.ts'
 import { createMotionThumbnails, renderPoster, type ThumbnailOptions } from './video-thumbnails.ts'
 import { createWorkEpoch } from './work-epoch.ts'
@@ -116,10 +116,16 @@ export function createVideoSourceAdapter({
 
 export type VideoSourceAdapter = ReturnType<typeof createVideoSourceAdapter>
 
+/** Some cameras and all DVDs store pixels that are not square. The picture gets no smaller than it is stored. */
+function shownSize({ width = 0, height = 0, sample_aspect_ratio: pixels = '' }: ProbedStream): readonly [number, number] {
+  const [wide = 0, high = 0] = pixels.split(':').map(Number)
+  const shape = wide > 0 && high > 0 ? wide / high : 1
+  return shape >= 1 ? [Math.round(width * shape), height] : [width, Math.round(height / shape)]
+}
+
 function readProbe(location: string, probed: ProbedFile): VideoProbe {
   const stream = videoStream(probed)
-  const codedWidth = stream.width ?? 0
-  const codedHeight = stream.height ?? 0
+  const [width, height] = shownSize(stream)
   const turned = stream.side_data_list?.find((entry) => typeof entry.rotation === 'number')?.rotation
   const rotation = ((Number(turned ?? 0) % 360) + 360) % 360
   const isUpright = Math.abs((rotation % 180) - 90) > 1
@@ -127,10 +133,10 @@ function readProbe(location: string, probed: ProbedFile): VideoProbe {
   const { numerator, denominator } = videoFrameRate(average === '0/0' ? stream.r_frame_rate : average)
   return Object.freeze({
     location,
-    codedWidth,
-    codedHeight,
-    width: isUpright ? codedWidth : codedHeight,
-    height: isUpright ? codedHeight : codedWidth,
+    codedWidth: stream.width ?? 0,
+    codedHeight: stream.height ?? 0,
+    width: isUpright ? width : height,
+    height: isUpright ? height : width,
     rotation,
     frameCount: Number(stream.nb_frames) || null,
     frameRate: `${numerator}/${denominator}`,

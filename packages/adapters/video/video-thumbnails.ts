@@ -16,11 +16,14 @@ export interface ThumbnailOptions {
   readonly signal?: AbortSignal
 }
 
+/** As large as it fits, in the shape in which the film is shown: its pixels need not be square. */
+const within = (width: number, height: number) => `scale=min(${width}\\,${height}*dar):min(${height}\\,${width}/dar)`
+
 /** A still picture of the file as a data address. */
 export function renderPoster(run: RunMediaTool, path: string, { signal }: ThumbnailOptions = {}): Promise<string> {
   return withTemporaryFolder('lyr2-video-poster-', async (folder) => {
     const poster = join(folder, 'poster.jpg')
-    const picture = ['-frames:v', '1', '-vf', 'scale=480:270:force_original_aspect_ratio=decrease', '-q:v', '3', '-an']
+    const picture = ['-frames:v', '1', '-vf', within(480, 270), '-q:v', '3', '-an']
     async function render(...input: string[]): Promise<Buffer> {
       await run('ffmpeg', ['-nostdin', '-v', 'error', ...input, ...picture, '-y', poster], { signal, timeoutMs: 15_000 })
       return readFile(poster)
@@ -70,7 +73,7 @@ export function createMotionThumbnails({ run, epoch }: { readonly run: RunMediaT
       if (isUnwanted()) return null
       const preview = join(folder, 'preview.gif')
       const input = ['-nostdin', '-v', 'error', '-threads', '1', '-t', '3', '-i', path, '-map', '0:v:0', '-an', '-sn', '-dn']
-      const scale = ['-filter_threads', '1', '-vf', 'fps=2,scale=256:144:force_original_aspect_ratio=decrease']
+      const scale = ['-filter_threads', '1', '-vf', `fps=2,${within(256, 144)}`]
       const args = [...input, ...scale, '-frames:v', '6', '-loop', '0', '-y', preview]
       await run('ffmpeg', args, { signal, timeoutMs: 12_000 })
       const bytes = await readFile(preview)
