@@ -18,6 +18,7 @@ export interface ApplicationOptions {
   readonly windows: () => readonly StudioWindow[]
   /** Ends everything the shell runs. */
   readonly dispose: () => Promise<void>
+  readonly unansweredQuestions: () => number
 }
 
 const ENDING_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
@@ -42,10 +43,10 @@ function videosFolder(): string {
 }
 
 /** The runtime does not end while a file system owes it an answer, and a network share that is gone may owe it for ever. */
-async function filesAnswered(): Promise<void> {
-  const isWaiting = () => process.getActiveResourcesInfo().some((name) => name.startsWith('FSReq'))
-  for (const deadline = performance.now() + FILES_LIMIT; isWaiting(); await new Promise((resolve) => setTimeout(resolve, 10)))
-    if (performance.now() > deadline) process.kill(process.pid, 'SIGKILL')
+async function filesAnswered(unansweredQuestions: () => number): Promise<void> {
+  const owed = () => process.getActiveResourcesInfo().filter((name) => name.startsWith('FSReq')).length
+  for (const deadline = performance.now() + FILES_LIMIT; owed() > 0; await new Promise((resolve) => setTimeout(resolve, 10)))
+    if (owed() <= unansweredQuestions() || performance.now() > deadline) process.kill(process.pid, 'SIGKILL')
 }
 
 /** The process as a whole: its folders, its one lock, its end. */
@@ -82,7 +83,7 @@ export function createApplication(options: ApplicationOptions) {
     await Promise.allSettled([options.dispose(), lock.handedOver()])
     // The system keeps a process, and all it has open, until a share has answered it: the next studio must not wait for that.
     lock.release()
-    await filesAnswered()
+    await filesAnswered(options.unansweredQuestions)
     process.exit()
   }
 

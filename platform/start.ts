@@ -51,6 +51,8 @@ export interface ShellOptions {
   readonly packaged?: boolean
   /** For dialogs, which may be led to shares that are gone. */
   readonly askPlace?: AskPlace
+  /** How many questions the file systems will hardly answer any more: the end does not wait for them. */
+  readonly unansweredQuestions?: () => number
 }
 
 const LONGEST_TEMPORARY_PATH = 30
@@ -101,7 +103,7 @@ async function requireFreePort(port: number): Promise<void> {
 
 /** Starts the desktop under the studio. */
 export async function startShell(options: ShellOptions): Promise<Shell> {
-  const { headless = false, packaged = false, applicationFolder, askPlace = askDirectly } = options
+  const { headless = false, packaged = false, applicationFolder, askPlace = askDirectly, unansweredQuestions = () => 0 } = options
   const userData = resolve(options.userData)
   const pagesFolder = resolve(options.pagesFolder)
   const debuggingPort = packaged ? undefined : options.remoteDebuggingPort
@@ -159,6 +161,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     applicationFolder,
     userData,
     windows: () => Array.from(windows.values(), ({ window }) => window),
+    unansweredQuestions,
     async dispose() {
       clearInterval(delayBeat)
       shortages.dispose()

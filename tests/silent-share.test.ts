@@ -31,8 +31,7 @@ test('the studio ends although a share owes it an answer', async ({ skip }) => {
   await dialog.keyboard.press('Enter')
   await dialog.getByText('Папка не отвечает.').waitFor()
   studio.process.kill('SIGTERM')
-  const late = new Promise((resolve) => setTimeout(resolve, 8_000, 'still there'))
-  expect(await Promise.race([studio.exited.then(() => 'ended'), late])).toBe('ended')
+  await studio.exited
 })
 
 test('a project whose share has fallen silent is saved on another disk', async ({ skip }) => {

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { askPlace } from '#adapters/files/within-reach.ts'
+import { askPlace, unansweredQuestions } from '#adapters/files/within-reach.ts'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import { startShell } from '#platform/start.ts'
 import { planOf, printPlan } from '../composition/composition.ts'
@@ -22,6 +22,7 @@ async function start(options: StudioOptions): Promise<void> {
     pagesFolder: join(applicationFolder, 'build/pages'),
     applicationFolder,
     askPlace,
+    unansweredQuestions,
     ...(options.remoteDebuggingPort === undefined ? {} : { remoteDebuggingPort: options.remoteDebuggingPort }),
   })
   await runStudio(shell)

@@ -12,11 +12,20 @@ const DISK_PATIENCE_MS = 10_000
 const MOUNTS_KNOWN_FOR_MS = 100
 const WATCH_PAUSE_MS = 2_000
 
+/** What was given up and still waits for a file system that is silent, perhaps for ever. */
+export const unansweredQuestions = (): number => unanswered
+
+function giveUpOn(heard: Promise<void>): void {
+  unanswered++
+  void heard.then(() => unanswered--)
+}
+
 interface Place {
   ask<Answer>(question: () => Promise<Answer>, onLate: (answer: Answer) => unknown): Promise<Answer>
 }
 
 const places = new Map<string, Place>()
+let unanswered = 0
 let shares: readonly string[] = []
 let sharesReadAt = -Infinity
 
@@ -70,6 +79,7 @@ function openPlace(patienceMs: number, onIdle: () => void): Place {
   }
 
   function fallSilent(heard: Promise<void>): FileSilence {
+    giveUpOn(heard)
     silence = Object.assign(codedError(FILE_SILENCE, 'Диск или сетевая папка не отвечает.'), { heard, since: performance.now() })
     for (const { refuse } of waiting) refuse(silence)
     waiting = []
@@ -147,6 +157,7 @@ export async function whileHeard<Answer>(path: string, work: (signal: AbortSigna
     const silence = await Promise.race([look, end])
     if (silence === undefined) continue
     ending.abort(silence)
+    giveUpOn(end)
     throw silence
   }
   return result

@@ -167,6 +167,19 @@ test('a picture that comes while an idle process is being ended gets a new one',
   }
 })
 
+test('a picture that takes for ever is given up', async () => {
+  const { order, dispose } = await startCounting()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+  try {
+    const slow = expect(order('slow')).rejects.toThrow('ended its decoder')
+    vi.advanceTimersByTime(600_000)
+    await slow
+  } finally {
+    vi.useRealTimers()
+    dispose()
+  }
+})
+
 test('a picture that ends its decoder is refused alone, and none is left behind', async () => {
   const { order, dispose } = await startCounting()
   const first = await order('one')

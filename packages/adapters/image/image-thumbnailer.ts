@@ -5,6 +5,7 @@ import { promisify } from 'node:util'
 import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import { fileExtension } from '#contracts/material/file-extensions.ts'
 import { createWorkFolder } from '../files/work-folder.ts'
+import { limitWork } from './limit-work.ts'
 import { THUMBNAIL } from './thumbnail-size.ts'
 import type { ImageDimensions } from './image-header-dimensions.ts'
 import type { ThumbnailProcesses } from './thumbnail-processes.ts'
@@ -29,8 +30,6 @@ export interface ImageThumbnailerOptions {
   /** Read all pictures but those that need a tool. */
   readonly processes: ThumbnailProcesses
   readonly maxConcurrent?: number
-  /** For one picture, from its turn on. */
-  readonly timeoutMs?: number
   readonly run?: RunImageTool
 }
 
@@ -45,20 +44,16 @@ const execute = promisify(execFile)
 /** Behind the studio's own work, in a process of its own: a file made to crash or to swell a decoder harms only that. */
 const runBounded: RunImageTool = async (command, args, options) => {
   const bounded = ['-n', '10', 'prlimit', `--as=${MAX_PROCESS_BYTES}`, command, ...args]
-  const { stdout } = await execute('nice', bounded, { ...options, maxBuffer: MAX_OUTPUT_BYTES, killSignal: 'SIGKILL' })
-  return stdout
+  const running = execute('nice', bounded, { ...options, maxBuffer: MAX_OUTPUT_BYTES, killSignal: 'SIGKILL' })
+  const endLimit = limitWork(running.child)
+  return running.then(({ stdout }) => stdout).finally(endLimit)
 }
 
 const pngAddress = (base64: string) => `data:image/png;base64,${base64}`
 const memoryLimit = () => codedError('IMAGE_MEMORY_LIMIT', 'Изображению требуется слишком много памяти.')
 
 /** Decodes pictures, a few at a time: their size as shown, a small PNG, and a PNG copy of what pages can't read. */
-export function createImageThumbnailer({
-  processes,
-  maxConcurrent = 2,
-  timeoutMs = 30_000,
-  run = runBounded,
-}: ImageThumbnailerOptions) {
+export function createImageThumbnailer({ processes, maxConcurrent = 2, run = runBounded }: ImageThumbnailerOptions) {
   const places = Math.min(4, Math.max(1, Math.trunc(maxConcurrent) || 2))
   const waiting: (() => void)[] = []
   const requests = new Set<Promise<unknown>>()
@@ -85,8 +80,8 @@ export function createImageThumbnailer({
   ): Promise<RenderedImage> {
     const request = inTurn(async () => {
       try {
-        closing.signal.throwIfAborted()
-        const signal = AbortSignal.any([closing.signal, AbortSignal.timeout(timeoutMs)])
+        const { signal } = closing
+        signal.throwIfAborted()
         const isPlain = !normalize && fileExtension(path) !== 'bmp'
         const drawn = isPlain ? await draw(path, maxDecodedBytes, signal) : undefined
         return drawn ?? (await render(path, maxDecodedBytes, normalize || isPlain, signal))

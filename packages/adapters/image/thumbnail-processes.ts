@@ -1,6 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { DrawnThumbnail } from './draw-thumbnail.ts'
+import { limitWork } from './limit-work.ts'
 
 export interface ThumbnailOrder {
   readonly path: string
@@ -66,6 +67,7 @@ export function createThumbnailProcesses({ script, maxBytes, idleMs = 10_000 }: 
     forget(worker)
     const stop = () => end(worker)
     signal.addEventListener('abort', stop)
+    const endLimit = limitWork(worker)
     try {
       const answer = await new Promise<ThumbnailAnswer>((resolve, reject) => {
         turns.set(worker, { resolve, reject })
@@ -75,6 +77,7 @@ export function createThumbnailProcesses({ script, maxBytes, idleMs = 10_000 }: 
       if ('fault' in answer) throw new Error(answer.fault)
       return answer
     } finally {
+      endLimit()
       turns.delete(worker)
       signal.removeEventListener('abort', stop)
       if (worker.connected && !signal.aborted) idle.set(worker, setTimeout(stop, idleMs))

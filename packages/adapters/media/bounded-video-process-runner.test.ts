@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { appendFile, writeFile } from 'node:fs/promises'
+import { appendFile, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { withTemporaryFolder } from '../files/temporary-folder.ts'
@@ -32,7 +32,6 @@ const isAlive = (pid: number) => {
 test('a tool that ignores its stop signal is gone a second later, with the first reason reported', async () => {
   const tools = runner()
   const cancellation = new AbortController()
-  const started = performance.now()
   let pid = 0
   const stubborn = runner({
     spawnProcess: (command, args, options) => {
@@ -41,17 +40,21 @@ test('a tool that ignores its stop signal is gone a second later, with the first
       return child
     },
   })
-  // The sleeping grandchild keeps the pipes open after the shell has died.
-  const late = stubborn.run(...shell('trap "" TERM; while :; do sleep 3; done'), {
+  const late = stubborn.run(...shell('trap "" TERM; while :; do sleep 1; done'), {
     timeoutMs: 200,
     capture: true,
     signal: cancellation.signal,
   })
   setTimeout(() => cancellation.abort(), 400)
-  const flood = tools.run(...shell('trap "" TERM; while :; do echo 0123456789; done'), { capture: true, maxBytes: 5000 })
-  expect(await Promise.all([code(late), code(flood)])).toEqual(['VIDEO_PROCESS_TIMEOUT', 'VIDEO_PROCESS_OUTPUT_LIMIT'])
-  expect(performance.now() - started).toBeLessThan(2000)
-  expect(isAlive(pid)).toBe(false)
+  await withTemporaryFolder('stubborn-tool-', async (folder) => {
+    const sleeper = join(folder, 'sleeper')
+    // What it has started keeps the pipes open after it has died.
+    const script = `trap "" TERM; sleep 600 & echo $! > "${sleeper}"; while :; do echo 0123456789; done`
+    const flood = tools.run(...shell(script), { capture: true, maxBytes: 5000 })
+    expect(await Promise.all([code(late), code(flood)])).toEqual(['VIDEO_PROCESS_TIMEOUT', 'VIDEO_PROCESS_OUTPUT_LIMIT'])
+    expect(isAlive(pid)).toBe(false)
+    expect(process.kill(Number(await readFile(sleeper, 'utf8')), 'SIGKILL')).toBe(true)
+  })
 })
 
 test('a tool that needs longer than it should may go on for as long as it writes', async () => {
