@@ -1,6 +1,7 @@
 import { placeMenu } from '../toolkit/context-menu.ts'
 import { element } from '../toolkit/element.ts'
 import type { MidiController } from './midi-controller.ts'
+import { midiDeviceName } from './midi-device-name.ts'
 import type { MidiTarget } from './midi-targets.ts'
 import { CONTROLS, describeMidiTarget } from './page-midi-targets.ts'
 
@@ -77,7 +78,9 @@ export function createMidiContextMenuController({ document, midi, getPreferredDe
   function listDevices(): void {
     const { devices, claimed } = midi.snapshot().devices
     const own = devices.filter(({ identity }) => claimed.includes(identity))
-    const options = own.map(({ identity, name }) => element(document, 'option', { value: identity }, name || 'МИДИ-контроллер'))
+    const options = own.map((one) =>
+      element(document, 'option', { value: one.identity, translate: 'no' }, midiDeviceName(one, devices)),
+    )
     device.replaceChildren(...options)
     const preferred = getPreferredDevice()
     if (own.some(({ identity }) => identity === preferred)) device.value = preferred ?? ''

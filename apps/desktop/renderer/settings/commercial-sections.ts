@@ -62,13 +62,7 @@ export function createCommercialSections({ document, commercial, places, readJou
   )
   const subject = element(document, 'input', { type: 'text', maxlength: 160, 'data-support-subject': true })
   const message = element(document, 'textarea', { rows: 7, maxlength: 5000, 'data-support-message': true })
-  const attachLabel = 'Прикрепить журнал текущего запуска'
-  const attach = element(document, 'input', {
-    type: 'checkbox',
-    role: 'switch',
-    'data-support-log-attach': true,
-    'aria-label': attachLabel,
-  })
+  const attach = element(document, 'input', { type: 'checkbox', role: 'switch', 'data-support-log-attach': true })
   const hint = settingNote(document, LOG_TEXTS.start)
   hint.dataset['supportLogHint'] = ''
   const preview = element(document, 'pre', { 'data-support-log-preview': true, tabindex: 0, hidden: true })
@@ -192,8 +186,7 @@ export function createCommercialSections({ document, commercial, places, readJou
           document,
           'Ответ и история обращения будут доступны в личном кабинете. Отзыв согласия на обработку данных оформляется там отдельной заявкой.',
         ),
-        element(document, 'label', { class: 'setting-line' }, element(document, 'span', {}, attachLabel), attach),
-        hint,
+        settingRow(document, 'Прикрепить журнал текущего запуска', attach, hint),
       ),
       element(
         document,

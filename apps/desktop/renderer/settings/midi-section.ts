@@ -11,6 +11,7 @@ import {
 } from '#contracts/midi/midi-mapping.ts'
 import { midiLedKind } from '../midi/apc-lights.ts'
 import type { MidiController, MidiSnapshot } from '../midi/midi-controller.ts'
+import { midiDeviceName } from '../midi/midi-device-name.ts'
 import { pagePad } from '../midi/midi-pad-gate.ts'
 import type { MidiTarget } from '../midi/midi-targets.ts'
 import { element } from '../toolkit/element.ts'
@@ -93,7 +94,7 @@ export function createMidiSection(document: Document, place: SectionPlace) {
     return make(
       'div',
       { class: classes, 'data-midi-profile': identity, 'data-midi-identity': identity },
-      button(device?.name ?? 'Сохранённый МИДИ-контроллер', {
+      button(device ? midiDeviceName(device, devices.devices) : 'Сохранённый МИДИ-контроллер', {
         class: 'midi-device-name',
         translate: device && 'no',
         'aria-pressed': String(identity === selected),
@@ -234,7 +235,7 @@ export function createMidiSection(document: Document, place: SectionPlace) {
 
   /* ------------------------------------------------------------ drawing */
 
-  function drawSignal({ learning, lastSignal, mappings }: MidiSnapshot): void {
+  function drawSignal({ learning, lastSignal, mappings, devices: { devices } }: MidiSnapshot): void {
     let text = WAITING
     if (learning?.action === 'sampler.page-pad') {
       const layout = mappings.profiles[learning.deviceIdentity]?.profiles[learning.profileId]?.layout ?? DEFAULT_LAYOUT
@@ -245,8 +246,9 @@ export function createMidiSection(document: Document, place: SectionPlace) {
       text = target ? `Нажмите элемент контроллера для команды «${target.label}»` : 'Нажмите элемент контроллера'
     } else if (lastSignal && 'error' in lastSignal) text = lastSignal.error
     else if (lastSignal) {
-      const { deviceName, control } = lastSignal
-      text = `${deviceName}: ${control.type.toUpperCase()} ${control.number}`
+      const { deviceIdentity, deviceName, control } = lastSignal
+      const device = devices.find(({ identity }) => identity === deviceIdentity)
+      text = `${device ? midiDeviceName(device, devices) : deviceName}: ${control.type.toUpperCase()} ${control.number}`
     }
     if (signalLine.value !== text) signalLine.value = text
   }
@@ -273,7 +275,7 @@ export function createMidiSection(document: Document, place: SectionPlace) {
     keepFocus(() => {
       deviceList.replaceChildren(...(cards.length > 0 ? cards : [note(emptyText)]))
       assignments.replaceChildren(
-        ...(learning ? [drawHardware(learning.name, snapshot, mappings)] : []),
+        ...(learning ? [drawHardware(midiDeviceName(learning, devices), snapshot, mappings)] : []),
         ...drawCommands(mappings, key, learning !== undefined),
         ...(isPadsWanted ? [drawPads(layout, mappings, learning !== undefined)] : []),
       )

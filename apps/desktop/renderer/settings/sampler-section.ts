@@ -43,11 +43,11 @@ export function createSamplerSection(document: Document, place: SectionPlace) {
 
   const section: SettingsSection = {
     page: [
-      element(document, 'h3', {}, 'Банки сэмплера'),
       element(
         document,
         'div',
         { class: 'settings-group' },
+        element(document, 'h3', {}, 'Банки сэмплера'),
         settingRow(
           document,
           'Выбор банка',
