@@ -127,10 +127,11 @@ test.each([
   worker.receive({ type: 'shutdown' })
 })
 
-test('a film that does not tell its length plays to its end', async () => {
+test('a film that does not tell its length plays to its end, once it is told to play', async () => {
   const { ask, decoder, worker } = openWorker()
   await ask({ type: 'start', ...clip, location: '/shows/a.mkv', duration: 0, trimEnd: 0, frameCount: null })
   expect(decoder.load).toHaveBeenLastCalledWith('/shows/a.mkv', 640, 360, { end: 'none', silent: false })
+  expect(decoder.property.mock.calls.filter(([name]) => name === 'pause')).toEqual([['pause', true]])
   worker.receive({ type: 'shutdown' })
 })
 

@@ -67,7 +67,11 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
   }
 
   async function requireContext(failure: string): Promise<void> {
-    if (!created) decoder.create(false)
+    if (!created) {
+      decoder.create(false)
+      // A film stands at its beginning until it is told to play.
+      decoder.property('pause', true)
+    }
     created = true
     await until((status) => status.contextReady, failure)
   }

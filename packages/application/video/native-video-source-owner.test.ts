@@ -1,14 +1,24 @@
 import { expect, test, vi } from 'vitest'
-import { createNativeVideoSourceOwner, type VideoFailureContext } from './native-video-source-owner.ts'
+import { codedError } from '#contracts/core/coded-error.ts'
+import { FILE_SILENCE } from '#contracts/material/file-silence.ts'
+import {
+  createNativeVideoSourceOwner,
+  type NativeVideoSourceOwnerOptions,
+  type VideoFailureContext,
+} from './native-video-source-owner.ts'
 import { createPlayedDecoders, playedRequest } from './played-decoders.ts'
 
-function desk(options: Parameters<typeof createPlayedDecoders>[0] & { readonly maxSources?: number } = {}) {
+type DeskOptions = Parameters<typeof createPlayedDecoders>[0] &
+  Pick<Partial<NativeVideoSourceOwnerOptions>, 'maxSources' | 'assertReadable'>
+
+function desk({ maxSources = 14, assertReadable = async () => {}, ...options }: DeskOptions = {}) {
   const decoders = createPlayedDecoders(options)
   const reports: VideoFailureContext[] = []
   const owner = createNativeVideoSourceOwner({
     frames: decoders.frames,
     workerPool: decoders.pool(),
-    maxSources: options.maxSources ?? 14,
+    maxSources,
+    assertReadable,
     onError: (_, context) => void reports.push(context),
   })
   return { owner, reports, decoders: decoders.all }
@@ -80,4 +90,19 @@ test('a switch of scenes that fails leaves every film as it was', async () => {
   const wasStopped = decoders[0]?.orders.some((order) => order.type === 'properties' && order.values['pause'] === true)
   expect(wasStopped).toBe(false)
   expect(owner.diagnostics().activeSources).toBe(1)
+})
+
+test('a seek in a film whose share has fallen silent holds up no scene, and fails in words', async () => {
+  let fallSilent: (error: Error) => void = () => {}
+  let isHeard = true
+  const assertReadable = () => (isHeard ? Promise.resolve() : new Promise<void>((_, reject) => (fallSilent = reject)))
+  const { owner, decoders } = desk({ assertReadable })
+  const film = await owner.prepare(playedRequest())
+  const other = await owner.prepare(playedRequest({ materialId: 'other', location: '/other.mp4' }))
+  isHeard = false
+  const seeking = owner.control(film.sourceId, { position: 3 })
+  await owner.activate([{ sourceId: other.sourceId, surface: 'program', playing: true }])
+  fallSilent(codedError(FILE_SILENCE, 'Диск или сетевая папка не отвечает.'))
+  await expect(seeking).rejects.toMatchObject({ code: FILE_SILENCE })
+  expect(decoders[0]?.orders.map(({ type }) => type)).not.toContain('seek')
 })

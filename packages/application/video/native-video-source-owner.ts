@@ -5,6 +5,7 @@ import type { ResourceLease } from '#contracts/core/envelopes.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import { toNumber } from '#contracts/core/to-number.ts'
 import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
+import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { isLiveMaterialSurface, isMaterialSurface, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { ClipStatus, DecoderProperties, DecoderRequest } from '#contracts/video/decoder-protocol.ts'
 import type { DecoderFrames, DecoderProcess, DecoderSounds, VideoSourceRequest } from '#ports/video/decoder-process.ts'
@@ -571,12 +572,24 @@ export function createNativeVideoSourceOwner({
     settings: deepCopy(activation?.settings ?? request.settings),
   })
 
+  /** A decoder has its file open: it goes on with one that was renamed or deleted, not with one whose share has fallen silent. */
+  const assertHeard = ({ request }: Entry): Promise<void> =>
+    assertReadable(request.location).catch((error: unknown) => {
+      if (isFileSilence(error)) throw error
+    })
+
   async function control(sourceId: string, { position, playing, settings }: VideoControl): Promise<ClipStatus | undefined> {
     const entry = entries.get(sourceId)
     if (!entry) throw codedError(MISSING, 'Источник видео отсутствует.')
+    // Where its file does not answer, nobody waits for that but who asked: no scene does.
+    if (position !== undefined)
+      await on(entry, async () => {
+        await assertHeard(entry)
+        await ask(entry, { type: 'seek', position })
+      })
+    if (playing === undefined && !settings) return entry.state
     return inTurn(() =>
       on(entry, async () => {
-        if (position !== undefined) await ask(entry, { type: 'seek', position })
         if (settings) await configureLoop(entry, settings)
         const before = activationOf(entry)
         const next = { ...before, playing: playing ?? before.playing, settings: settings ? deepCopy(settings) : before.settings }
