@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { createRequire } from 'node:module'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 /** From the sources and from the bundles in build/, whichever runs. */
@@ -12,11 +13,17 @@ const pathOf = (name: string) =>
 export const hasComponent = (name: string): boolean => pathOf(name) !== undefined
 
 /**
- * Loads one component of build/native. All processes of a run share its pictures, so the first one names the run and its
- * children inherit the name. Throws when the component is not there or does not fit this machine.
+ * Where this run of the studio keeps everything that lies in shared memory. The first process names the run and its children
+ * inherit the name. Whatever is left there when none of them lives any more goes with the next start of any studio.
  */
-export function loadComponent<Component>(name: string): Component {
+export function runFolder(): string {
   process.env['LYR_FRAME_RUN'] ??= `lyr-frames-${randomBytes(8).toString('hex')}`
+  return join('/dev/shm', process.env['LYR_FRAME_RUN'])
+}
+
+/** Loads one component of build/native. Throws when it is not there or does not fit this machine. */
+export function loadComponent<Component>(name: string): Component {
+  runFolder()
   const path = pathOf(name)
   if (!path) throw new Error(`The native component ${name} has not been built.`)
   return createRequire(import.meta.url)(path)

@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <functional>
 #include <stdexcept>
 #include <thread>
@@ -60,8 +61,9 @@ void removeIfDead(const std::string& folder) {
     return;
   }
   if (lockBytes(members, F_WRLCK, 0, 0)) {
+    std::error_code ignored;
     forEachName(folder, [&](const std::string& name) {
-      if (name != kMembers) unlink((folder + '/' + name).c_str());
+      if (name != kMembers) std::filesystem::remove_all(folder + '/' + name, ignored);
     });
     unlink((folder + '/' + kMembers).c_str());
     rmdir(folder.c_str());

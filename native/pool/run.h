@@ -14,8 +14,8 @@ constexpr uint64_t kAllMembers = (uint64_t{1} << kMaxMembers) - 1;
 std::string randomName();
 
 /**
- * One run of the studio: a private folder in shared memory that holds a file per frame provider, and the processes that
- * belong to it. LYR_FRAME_RUN names it, so child processes find their parent's pictures.
+ * One run of the studio: a private folder in shared memory that holds a file per frame provider, whatever else the run keeps
+ * there, and the processes that belong to it. LYR_FRAME_RUN names it, so child processes find their parent's pictures.
  *
  * A member holds a file lock on its own byte of "members". The kernel drops the lock when the process ends in whatever
  * way, so a lock that can be had proves that its member is gone and that its leases and providers can be taken back.

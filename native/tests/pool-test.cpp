@@ -242,8 +242,10 @@ void deadRunsAreSwept() {
     waitpid(startSelf("visit", "-"), &status, 0);
     CHECK(status == 0);
   };
+  // Other parts of the studio keep folders of their own there.
+  std::filesystem::create_directories(folder + "/pages/files");
   visit();
-  CHECK(std::filesystem::exists(folder));
+  CHECK(std::filesystem::exists(folder + "/pages/files"));
   killAndWait(other);
   visit();
   CHECK(!std::filesystem::exists(folder) && std::filesystem::exists(own));

@@ -165,10 +165,10 @@ export function createBrowserHost(options: BrowserHostOptions) {
   /** The studio's own lock guards these folders: whoever else still uses them is left over from a run that was killed. */
   function prepareProfile(): void {
     endProcessesWith(`--user-data-dir=${profileFolder}`)
-    if (frameFolder !== undefined) endProcessesWith(frameFolder)
+    endProcessesWith(temporaryFolder)
     removeRunFolders()
     for (const folder of runFolders) {
-      mkdirSync(dirname(folder), { recursive: true })
+      mkdirSync(dirname(folder), { recursive: true, mode: 0o700 })
       // Anybody may write there: a folder that somebody else made first is not taken.
       mkdirSync(folder, { mode: 0o700 })
     }

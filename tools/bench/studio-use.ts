@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { runFolder } from '#native/load-component.ts'
 
 const TICKS = 100
 
@@ -37,10 +38,7 @@ export function holdingsOf(id: number) {
   }
 }
 
-/** Where the shared pictures of this run lie; a studio that was started here inherits its name. */
-export const runFolder = () => `/dev/shm/${process.env['LYR_FRAME_RUN']}`
-
-/** Everything that a studio holds with all its processes. */
+/** Everything that a studio holds with all its processes. One that was started here inherits the name of this process's run. */
 export function useOf({ process: { pid = 0 } }: { readonly process: { readonly pid?: number | undefined } }) {
   const processes = processesUnder(pid)
   const holdings = processes.map(holdingsOf)

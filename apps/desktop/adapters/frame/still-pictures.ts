@@ -1,9 +1,10 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
 import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { lookAt } from '#adapters/files/media-files.ts'
 import type { PixelOrder } from '#adapters/image/write-pixels.ts'
+import { runFolder } from '#native/load-component.ts'
 import type { OutputView, Still } from '#native/output-view/index.ts'
 import type { PictureReader } from './picture-reader.ts'
 
@@ -26,7 +27,6 @@ interface Entry {
 
 /** So many pictures that nobody shows any more stay for the way back. */
 const SPARE = 4
-const SHARED_MEMORY = '/dev/shm'
 
 /** Pictures out of files, where the cores can read them. No page is needed to show them. */
 export function createStillPictures({ reader, view }: StillPicturesOptions) {
@@ -35,8 +35,13 @@ export function createStillPictures({ reader, view }: StillPicturesOptions) {
   let lastFile = 0
   let disposed = false
 
+  async function makeFolder(): Promise<string> {
+    await mkdir(runFolder(), { recursive: true, mode: 0o700 })
+    return mkdtemp(join(runFolder(), 'stills-'))
+  }
+
   async function make(wish: StillWish): Promise<Still> {
-    folder ??= mkdtemp(join(SHARED_MEMORY, `lyr-stills-${process.pid}-`))
+    folder ??= makeFolder()
     const target = join(await folder, String(++lastFile))
     try {
       const { width, height } = await reader.read('pixels', { ...wish, target })
