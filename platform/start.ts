@@ -21,12 +21,13 @@ import { nativeFramesWork } from './frames/native-frames-work.ts'
 import { createAudienceWindows } from './frames/audience-windows.ts'
 import { loadClicker } from '#native/clicker/index.ts'
 import { hasDeckLink } from '#native/deck-link/index.ts'
-import { hasComponent } from '#native/load-component.ts'
+import { hasComponent, runFolder } from '#native/load-component.ts'
 import { openFrameRoads } from './frames/frame-roads.ts'
 import { createClickerInput } from './clicker/clicker-input.ts'
 import { createMessageChannel } from './link/message-port.ts'
 import { PAGE_HOST, PAGE_ORIGIN, startPageServer } from './link/page-server.ts'
 import { createProcesses } from './processes/processes.ts'
+import { keepProgramFirst } from './processes/thread-priority.ts'
 import { openSecretStorage } from './secrets.ts'
 import { openScreenCapture } from './screen-capture.ts'
 import { openScreen } from './screen.ts'
@@ -119,7 +120,6 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   // Outside the user data: all of it ends with the run, and the names of sockets must stay short.
   const temporaryFolder = tmpdir().length > LONGEST_TEMPORARY_PATH ? '/tmp' : tmpdir()
   const profileOf = (name: HostName) => join(userData, 'pages', name)
-  const frameFolderOf = (name: HostName) => join('/dev/shm', `${ownName}-${name}`)
 
   function createHost(name: HostName, unseen: boolean, more: Pick<Partial<BrowserHostOptions>, 'switches' | 'grants'> = {}) {
     return createBrowserHost({
@@ -127,7 +127,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       executable,
       profileFolder: profileOf(name),
       temporaryFolder: join(temporaryFolder, `${ownName}-${name}`),
-      frameFolder: frameFolderOf(name),
+      frameFolder: join(runFolder(), `${ownName}-${name}`),
       headless: unseen,
       ...more,
       switches: [
@@ -181,6 +181,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   followSoundOutputs(tellPages)
   const soundDevices = createSoundDevices(join(userData, 'sound-devices.pa'))
   const roads = openFrameRoads(server.channels, application.windows)
+  if (roads) keepProgramFirst()
   const audience =
     roads && !headless
       ? createAudienceWindows({

@@ -4,6 +4,10 @@ import { setPriority } from 'node:os'
 
 /** As sound servers run: before all pictures, behind what keeps the machine alive. */
 const SOUND_PRIORITY = -11
+/** Behind sound and before all else: a picture that comes late is missed for good, a page only answers later. */
+const PROGRAM_PRIORITY = -9
+/** Films come next. They may need a whole machine, and the operator must still reach his page. */
+const FILM_PRIORITY = -5
 
 interface Thread {
   readonly process: number
@@ -29,40 +33,58 @@ function threadsOf(process: number): readonly Thread[] {
 }
 
 /** Where the studio may not do it, the desktop's service for such threads may, if there is one. */
-function raise({ process, id }: Thread): void {
+function raise({ process, id }: Thread, priority: number): void {
   try {
-    setPriority(id, SOUND_PRIORITY)
+    setPriority(id, priority)
   } catch {
     const service = ['--dest=org.freedesktop.RealtimeKit1', '/org/freedesktop/RealtimeKit1']
     const call = 'org.freedesktop.RealtimeKit1.MakeThreadHighPriorityWithPID'
-    const thread = [`uint64:${process}`, `uint64:${id}`, `int32:${SOUND_PRIORITY}`]
+    const thread = [`uint64:${process}`, `uint64:${id}`, `int32:${priority}`]
     execFile('dbus-send', ['--system', '--print-reply', ...service, call, ...thread], () => undefined)
   }
 }
 
-/** Lets a whole process go first. */
-export const raiseProcess = (process: number) => threadsOf(process).forEach(raise)
+/** Lets the sound of a whole process go first. */
+export const raiseProcess = (process: number) => threadsOf(process).forEach((thread) => raise(thread, SOUND_PRIORITY))
+
+/**
+ * Lets this process, which decodes films, go before pages, with all threads that it will start. There are too many of them for
+ * the desktop's service.
+ */
+export function raiseFilms(): void {
+  for (const { id } of threadsOf(process.pid))
+    try {
+      setPriority(id, FILM_PRIORITY)
+    } catch {
+      return
+    }
+}
 
 /** What sound waits for in a page beside its own threads, the most important first. */
 const HELPERS = [/^Media$/, /^Chrome_ChildIO/, /^ThreadPool/]
-const HELPERS_MS = 10_000
+/** They mix the program and put it on the displays. */
+const PAINTERS = [/^program-core$/, /^program window$/, /^pictures$/]
+const LOOK_MS = 10_000
 
-/** Threads come and go as the page needs them. */
-function keepHelpersFirst(process: number): void {
+/** Threads come and go as they are needed. */
+function keepFirst(process: number, names: readonly RegExp[], priority: number): void {
   const raised = new Set<number>()
   const look = () => {
     const threads = threadsOf(process)
     if (threads.length === 0) clearInterval(timer)
-    for (const thread of HELPERS.flatMap((names) => threads.filter(({ name }) => names.test(name)))) {
+    for (const thread of names.flatMap((wanted) => threads.filter(({ name }) => wanted.test(name)))) {
       if (raised.has(thread.id)) continue
       raised.add(thread.id)
-      raise(thread)
+      raise(thread, priority)
     }
   }
-  const timer = setInterval(look, HELPERS_MS)
+  const timer = setInterval(look, LOOK_MS)
   timer.unref()
   look()
 }
+
+/** Lets the program go on as smoothly as it can while the machine is busy with other things. */
+export const keepProgramFirst = () => keepFirst(process.pid, PAINTERS, PROGRAM_PRIORITY)
 
 /**
  * Lets the sound of a page go first that has just started a worker for it: of all workers of these processes the youngest.
@@ -71,6 +93,6 @@ export function raisePageSound(processes: readonly number[]): void {
   const workers = processes.flatMap(threadsOf).filter(({ name }) => name === 'DedicatedWorker')
   const newest = workers.toSorted((a, b) => b.startedAt - a.startedAt)[0]
   if (!newest) return
-  raise(newest)
-  keepHelpersFirst(newest.process)
+  raise(newest, SOUND_PRIORITY)
+  keepFirst(newest.process, HELPERS, SOUND_PRIORITY)
 }

@@ -4,7 +4,9 @@ import { loadFrameTransport } from '#native/frame-transport/index.ts'
 import { loadOutputView } from '#native/output-view/index.ts'
 import { loadVideoSource } from '#native/video-source/index.ts'
 import { parentPort } from '#platform/processes/parent-port.ts'
+import { raiseFilms } from '#platform/processes/thread-priority.ts'
 
+raiseFilms()
 const view = loadOutputView()
 
 const worker = createDecoderWorker({
