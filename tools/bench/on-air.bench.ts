@@ -14,6 +14,8 @@ import { useOf } from './studio-use.ts'
 /** MINUTES=60 npm run bench -- on-air */
 const MINUTES = Number(process.env['MINUTES'] ?? 1)
 const SECONDS_PER_TAKE = 10
+/** So long the browser keeps pictures that it has shown: only then it holds as much as it ever will. */
+const SETTLING_MINUTES = Math.min(6, MINUTES)
 
 const transport = loadFrameTransport()
 
@@ -62,26 +64,25 @@ export const rows = async () => {
     await addAllOf(studio, makeMaterials(studio.folder))
     await until(async () => (await studio.page.locator('.media-item.ready:visible').count()) === 3, { what: 'The import' })
     await studio.page.locator('.efir-btn').click()
-    // Whatever is made once has been made after two rounds.
-    for (let number = 0; number < 7; number++) {
-      await take(studio, number)
-      await sleep(3000)
+    let number = 0
+    const takeFor = async (minutes: number) => {
+      for (const end = performance.now() + minutes * 60_000; performance.now() < end; number++) {
+        await take(studio, number)
+        await sleep(SECONDS_PER_TAKE * 1000 - 200)
+        if (number % 60 === 59) console.log(`after ${number + 1} takes`, useOf(studio))
+      }
+      // The same things on air whenever it is measured: a round of all cards that ends with a still picture.
+      do {
+        await take(studio, number)
+        await sleep(3000)
+      } while (number++ % 3 !== 0)
     }
+    await takeFor(SETTLING_MINUTES)
     const program = await findProgram()
     const measure = async () => ({ ...useOf(studio), ...(await ageOfFrames(program)) })
     const before = await measure()
     console.log('at the beginning', before)
-    const start = performance.now()
-    for (let number = 7; performance.now() < start + MINUTES * 60_000; number++) {
-      await take(studio, number)
-      await sleep(SECONDS_PER_TAKE * 1000 - 200)
-      if (number % 60 === 0) console.log(`after ${Math.round((performance.now() - start) / 60_000)} minutes`, useOf(studio))
-    }
-    // The same things on air as at the beginning.
-    for (let number = 0; number < 7; number++) {
-      await take(studio, number)
-      await sleep(3000)
-    }
+    await takeFor(MINUTES)
     const after = await measure()
     console.log('at the end', after)
     const name = `${MINUTES} min on air, a take every ${SECONDS_PER_TAKE} s`
