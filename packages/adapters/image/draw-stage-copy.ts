@@ -1,16 +1,15 @@
 import sharp from 'sharp'
+import { LARGE_PICTURE } from '#domain/presentation/stage-copy.ts'
 import { readMedia } from '../files/media-files.ts'
 
 /** The operator's stages are smaller than this. */
 const STAGE = { width: 1600, height: 900 }
-/** Drawing a copy of anything smaller takes longer than showing it. */
-const LEAST_PIXELS = 4_000_000
 
 /** A large still picture as an operator's stage has use for it. Nothing where the file itself serves as well. */
 export async function drawStageCopy(path: string): Promise<Buffer | undefined> {
   const file = await readMedia(path)
   const { width, height, pages = 1, hasAlpha } = await sharp(file).metadata()
-  if (pages > 1 || width * height < LEAST_PIXELS) return undefined
+  if (pages > 1 || width * height < LARGE_PICTURE) return undefined
   const copy = sharp(file, { failOn: 'error', limitInputPixels: false })
     .autoOrient()
     .resize({ ...STAGE, fit: 'outside', withoutEnlargement: true })

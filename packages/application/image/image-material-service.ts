@@ -1,5 +1,5 @@
 import { codedError } from '#contracts/core/coded-error.ts'
-import type { ImageCardFrame, ImageEvent, ImageReadyEvent } from '#contracts/material/image-event.ts'
+import { imageUrl, type ImageCardFrame, type ImageEvent, type ImageReadyEvent } from '#contracts/material/image-event.ts'
 import type { MaterialRemovedEvent } from '#contracts/material/material-event.ts'
 import type { MaterialImportPayload } from '#contracts/material/material-import.ts'
 import { DEFAULT_PICTURE_SETTINGS } from '#contracts/material/picture-settings.ts'
@@ -67,7 +67,7 @@ export function createImageMaterialService({
     await image.assertAvailable()
     const settings = library.find(materialId)?.settings ?? {}
     const { width, height } = image
-    const presentation = Object.freeze({ kind: 'image', width, height, url: frameUrl(materialId), settings })
+    const presentation = Object.freeze({ kind: 'image', width, height, url: imageUrl(materialId), settings })
     return Object.freeze({ materialId, kind: 'image', presentation })
   }
 
@@ -91,10 +91,8 @@ export function createImageMaterialService({
 
 export type ImageMaterialService = ReturnType<typeof createImageMaterialService>
 
-const frameUrl = (materialId: string): string => `lyr-image://frame/${encodeURIComponent(materialId)}`
-
 function cardFrame(materialId: string, { width, height, thumbnailUrl, format }: PreparedImage): ImageCardFrame {
-  const moving = format === 'gif' && { motionThumbnailUrl: `${frameUrl(materialId)}?variant=motion-thumbnail` }
+  const moving = format === 'gif' && { motionThumbnailUrl: `${imageUrl(materialId)}?variant=motion-thumbnail` }
   return { width, height, thumbnailUrl, ...moving }
 }
 

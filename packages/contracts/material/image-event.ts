@@ -1,5 +1,8 @@
 import type { MaterialLibraryEvent, MaterialReadyEvent } from './material-event.ts'
 
+/** Where pages find the picture itself. */
+export const imageUrl = (materialId: string): string => `lyr-image://frame/${encodeURIComponent(materialId)}`
+
 /** What the card of an image shows. */
 export interface ImageCardFrame {
   readonly width: number

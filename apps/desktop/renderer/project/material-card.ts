@@ -21,6 +21,9 @@ import {
 
 /** What is shown of a material right now: a page, a picture of a folder, a film. Each kind fills its own fields. */
 export interface MaterialFrame extends ThumbnailFrame {
+  /** Pixels of a picture. */
+  readonly width?: number
+  readonly height?: number
   readonly page?: number
   readonly pageCount?: number
   readonly index?: number
