@@ -21,7 +21,8 @@ const PAGE = `
 <em data-lyr-health-label="Сеть" title="Сеть · Связь · Звук"></em>
 <s data-send-source="x" aria-label="Звук → Эфир"></s>
 <u data-mac-audio-route="x" aria-label="Звук: Эфир"></u>
-<textarea placeholder="Звук">Звук</textarea>`
+<textarea placeholder="Звук">Звук</textarea>
+<input value="Звук"><input data-localize-value="" value="Звук">`
 
 function openPage() {
   document.body.innerHTML = PAGE
@@ -45,7 +46,8 @@ test('a page changes its language and back, and leaves alone what the operator w
 <em data-lyr-health-label="de network" title="de network · Связь · de sound"></em>
 <s data-send-source="x" aria-label="de sound → de air"></s>
 <u data-mac-audio-route="x" aria-label="Звук: de air"></u>
-<textarea placeholder="de sound">Звук</textarea>`)
+<textarea placeholder="de sound">Звук</textarea>
+<input value="Звук"><input data-localize-value="" value="de sound">`)
   expect(interfaceSourceText(document.querySelector('button'))).toBe('Закрыть')
   expect(interfaceSourceAttribute(document.querySelector('s')!, 'aria-label')).toBe('Звук → Эфир')
   expect(await controller.setLanguage('ru')).toBe(true)

@@ -16,7 +16,11 @@ const ATTRIBUTES = [
   'data-lyr-health-label',
   'placeholder',
   'title',
+  'value',
 ] as const
+
+/** Fields that hold a name of the studio's own making until somebody types another one. */
+const NAMED_FIELD = 'input[data-localize-value]'
 
 const SKIPPED = 'script, style, [translate="no"]'
 
@@ -100,7 +104,7 @@ export function createInterfaceLanguageController({ document, loadTranslator }: 
 
   function renderAttribute(element: Element, name: string): void {
     const current = element.getAttribute(name)
-    if (current === null) return
+    if (current === null || (name === 'value' && !element.matches(NAMED_FIELD))) return
     const source = sourceOfAttribute(element, name, current)
     if (source === current && !isTranslatable(source)) return
     if (name === 'title' && element.matches(PROTECTED_TITLES)) return

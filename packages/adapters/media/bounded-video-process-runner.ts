@@ -1,4 +1,5 @@
 import { spawn, type ChildProcess, type StdioOptions } from 'node:child_process'
+import { constants, setPriority } from 'node:os'
 import { codedError } from '#contracts/core/coded-error.ts'
 
 const KILL_DELAY_MS = 1000
@@ -84,6 +85,8 @@ export function createBoundedVideoProcessRunner({
   function start({ command, args, limits, resolve, reject }: Job): void {
     if (limits.signal?.aborted) throw preparationCancelled()
     const child = spawnProcess(command, args, { stdio: ['ignore', limits.capture ? 'pipe' : 'ignore', 'pipe'] })
+    // The show goes first. Only whoever asks a tool something is waiting for it.
+    if (!limits.capture && child.pid !== undefined) setPriority(child.pid, constants.priority.PRIORITY_BELOW_NORMAL)
     const tool = superviseTool(child, limits)
     running.add(tool)
     tool.result

@@ -3,9 +3,11 @@ import type { FinalFrameMetadata } from '#contracts/frame/final-frame-metadata.t
 import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
 import type { ProgramRequest } from '#contracts/scene/program-compositor.ts'
 import type { StreamStageRecord } from '#contracts/stream/stream-views.ts'
+import type { Page } from '#platform/shell.ts'
 import type { PageCompositor } from '../compositor/page-compositor.ts'
 import type { ConsumeFrame, NativeFrame } from '../frame/frame-distribution.ts'
 import { createStreamComposition } from './stream-composition.ts'
+import { createStreamViewBindings } from './stream-view-bindings.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -154,6 +156,27 @@ test('a picture that can not be made changes nothing, and the next attempt begin
   pages[1]?.show()
   expect(encoded.at(-1)).toBe('page 2 2')
   expect(live.frameReference()).toMatchObject({ materialId: 'm', revision: 2 })
+})
+
+test('a stage that a busy machine could not draw in time is drawn again for whoever looks at it', async () => {
+  const attached: number[] = []
+  let pages = 0
+  const stage = createStreamComposition({
+    createCompositor() {
+      const number = ++pages
+      const late = { prepare: () => Promise.reject(new Error('late')) }
+      return Object.assign(createPage('').page, number === 1 && late, {
+        attach() {
+          attached.push(number)
+          return () => {}
+        },
+      })
+    },
+  })
+  const views = createStreamViewBindings({ preview: stage, live: stage })
+  await views.connect({} as Page)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(attached).toEqual([1, 1, 2, 2])
 })
 
 test('what is staged when the studio closes is taken back, and nothing can be staged any more', async () => {

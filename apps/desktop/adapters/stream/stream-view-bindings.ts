@@ -26,7 +26,8 @@ export function createStreamViewBindings({ preview, live }: StreamViewBindingsOp
     if (!target) throw new TypeError('STREAM_VIEWS_TARGET_REQUIRED')
     const own = ++generation
     detach()
-    await Promise.all([preview.ready(), live.ready()])
+    // A stage that a busy machine could not draw in time is drawn again for whoever looks at it.
+    await Promise.allSettled([preview.ready(), live.ready()])
     if (isDisposed || own !== generation) throw new Error('STREAM_VIEWS_CANCELLED')
     const attach = (composition: ViewedComposition, consumerView: string) => {
       const projectMetadata = <Metadata extends object>(metadata: Metadata) => ({ ...metadata, consumerView })

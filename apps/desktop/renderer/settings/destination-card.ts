@@ -1,8 +1,12 @@
+import { interfaceSourceAttribute } from '../../localization/page-source-texts.ts'
 import { element, setControlActive, setControlTitle } from '../toolkit/element.ts'
 import { settingRow } from '../toolkit/setting-row.ts'
 
 export const UNNAMED_DESTINATION = 'Площадка'
 const LONGEST_NAME = 128
+
+/** Names that a server has until the operator finds a better one. */
+const isUsualName = (name: string): boolean => /^Площадка(?: [1-9]\d*)?$/.test(name)
 
 export interface ShownDestination {
   readonly id: string
@@ -16,13 +20,15 @@ export interface ShownDestination {
 /** One server of the stream. Its key can be typed, replaced and deleted, but not read. */
 export function createDestinationCard(document: Document, destination: ShownDestination) {
   const { id, secretConfigured } = destination
+  const givenName = destination.name || UNNAMED_DESTINATION
   const name = element(document, 'input', {
     type: 'text',
     maxlength: LONGEST_NAME,
     'aria-label': 'Название площадки',
     'data-stream-name': true,
+    value: givenName,
+    'data-localize-value': isUsualName(givenName),
   })
-  name.value = destination.name || UNNAMED_DESTINATION
   const enabled = element(document, 'input', {
     type: 'checkbox',
     role: 'switch',
@@ -63,6 +69,9 @@ export function createDestinationCard(document: Document, destination: ShownDest
     setControlActive(clear, isMarked)
   }
 
+  /** A name that nobody has touched is stored as it was, whatever language shows it. */
+  const nameToStore = () => (name.value === name.defaultValue ? interfaceSourceAttribute(name, 'value') : name.value)?.trim()
+
   return {
     id,
     root,
@@ -81,7 +90,7 @@ export function createDestinationCard(document: Document, destination: ShownDest
       const typed = secret.value.trim()
       return {
         id,
-        name: name.value.trim() || UNNAMED_DESTINATION,
+        name: nameToStore() || UNNAMED_DESTINATION,
         enabled: enabled.checked,
         endpoint: endpoint.value.trim(),
         ...(isClearing ? { secret: '' } : typed !== '' && { secret: typed }),
