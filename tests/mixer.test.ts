@@ -105,6 +105,21 @@ const measured = () =>
     return { record: await probe.measure('record', tones), stream: await probe.measure('stream', tones) }
   })
 
+test.each(['record', 'stream'])('sends into the mix for the %s are kept to half a decibel', async (destinationId) => {
+  const levels = await desk.page.evaluate(async (destination) => {
+    const sends = { player: -6, material: 12, microphone: -90 }
+    for (const [bus, gainDb] of Object.entries(sends))
+      await probe.send('audio.send.set.v1', { destinationId: destination, sourceId: `source-${bus}`, enabled: true, gainDb })
+    await new Promise((settled) => setTimeout(settled, 300))
+    const measured = await probe.measure(destination, [440, 880, 1320])
+    for (const bus of Object.keys(sends))
+      await probe.send('audio.send.reset.v1', { destinationId: destination, sourceId: `source-${bus}` })
+    await new Promise((settled) => setTimeout(settled, 300))
+    return measured
+  }, destinationId)
+  expect(levels).toEqual([-6, 12, null])
+})
+
 test('every source is as loud in every mix as its level, its routes and its sends say', async () => {
   expect(await measured()).toEqual({ record: [0, 0, 0], stream: [0, 0, 0] })
   await desk.page.evaluate(async () => {
@@ -146,16 +161,25 @@ test('a fade is a straight line, and an output that can not be opened changes no
   expect([refusal, state.status, state.routes['custom-1'].enabled]).toEqual(['refused', 'running', false])
 })
 
-test.each([0.25, 1.5])('a loop of %d seconds has no seam', async (seconds) => {
+test.each([0.25, 1.5])('a loop of %d seconds has no seam, also when the page is held up as it begins', async (seconds) => {
   const steady = await desk.page.evaluate(async (length) => {
     for (const bus of ['player', 'material', 'microphone'])
       await probe.send('audio.mute.set.v1', { sourceId: `source-${bus}`, muted: true })
     const loop = probe.loop(400, length)
     await probe.send('audio.source.attach.v1', { sourceId: 'loop', sourceKind: 'video', bus: 'auxiliary' })
     probe.runtime.bindAudioNode('loop', loop.output)
+    const Player = AudioBufferSourceNode
+    globalThis.AudioBufferSourceNode = class extends Player {
+      constructor(...given: ConstructorParameters<typeof Player>) {
+        super(...given)
+        globalThis.AudioBufferSourceNode = Player
+        for (const start = performance.now(); performance.now() - start < 30;);
+      }
+    }
     await loop.play({ start: 0, end: length, position: 0 })
     await new Promise((settled) => setTimeout(settled, 300))
-    const samples = await probe.record('record', 4)
+    // A tap may be at work a moment before the mix reaches it.
+    const samples = (await probe.record('record', 4)).slice(4800)
     await loop.dispose()
     await probe.send('audio.source.detach.v1', { sourceId: 'loop' })
     return samples

@@ -17,6 +17,8 @@ export interface LoopRange {
 
 /** Seconds. */
 const ATTACK = 0.012
+/** The audio thread works in steps, and hears of everything before the next one. */
+const LEAST_LEAD = 0.003
 const AHEAD = 2
 const REFILL_MS = 150
 /** Somewhat longer than a release, since a timer knows nothing of the audio thread. */
@@ -92,13 +94,13 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
     return buffer
   }
 
+  /** Where the sound ends that has been scheduled so far, in the time of the graph. */
+  const endOf = ({ epoch = 0, scheduled }: Run) => epoch + scheduled / sampleRate
+
   function schedule(run: Run, buffer: AudioBuffer): void {
-    if (run !== current || run.epoch === undefined) return
-    const at = run.epoch + run.scheduled / sampleRate
-    if (at < context.currentTime) throw new Error('PCM_LOOP_UNDERRUN')
     const player = new AudioBufferSourceNode(context, { buffer })
     player.connect(run.stage)
-    player.start(at)
+    player.start(endOf(run))
     run.scheduled += block
     run.players.add(player)
     player.onended = () => {
@@ -124,16 +126,38 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
 
   async function refill(run: Run): Promise<void> {
     if (run !== current || run.filling || run.epoch === undefined) return
-    if (run.epoch + run.scheduled / sampleRate - context.currentTime >= AHEAD) return
+    if (endOf(run) - context.currentTime >= AHEAD) return
     run.filling = true
     try {
-      schedule(run, await nextBlock(run.cursor))
+      const buffer = await nextBlock(run.cursor)
+      if (run !== current) return
+      if (endOf(run) < context.currentTime) throw new Error('PCM_LOOP_UNDERRUN')
+      schedule(run, buffer)
     } catch (error) {
       if (run !== current) return
       pause()
       onError(error)
     } finally {
       run.filling = false
+    }
+  }
+
+  /**
+   * What is asked for too late begins late, and the next block would fall upon its end. On a busy machine the page may need
+   * several times as long as usual until all is said.
+   */
+  function begin(run: Run, blocks: readonly AudioBuffer[]): void {
+    for (let lead = ATTACK; ; lead *= 2) {
+      const epoch = Math.ceil((context.currentTime + lead) * context.sampleRate) / context.sampleRate
+      Object.assign(run, { epoch, scheduled: 0 })
+      for (const buffer of blocks) schedule(run, buffer)
+      if (context.currentTime + LEAST_LEAD < epoch) {
+        run.stage.gain.setValueAtTime(0, epoch)
+        run.stage.gain.linearRampToValueAtTime(1, epoch + ATTACK)
+        return
+      }
+      for (const player of run.players) player.stop()
+      run.players.clear()
     }
   }
 
@@ -147,10 +171,7 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
     try {
       const blocks = [await nextBlock(run.cursor), await nextBlock(run.cursor)]
       if (run !== current) return
-      run.epoch = Math.ceil((context.currentTime + ATTACK) * context.sampleRate) / context.sampleRate
-      stage.gain.setValueAtTime(0, run.epoch)
-      stage.gain.linearRampToValueAtTime(1, run.epoch + ATTACK)
-      for (const buffer of blocks) schedule(run, buffer)
+      begin(run, blocks)
       run.timer = window.setInterval(() => void refill(run), REFILL_MS)
     } catch (error) {
       if (run !== current) return
