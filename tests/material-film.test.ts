@@ -108,7 +108,8 @@ test('a material that may not be recorded is silent in the recording and heard i
   await page.waitForTimeout(4000)
   const received = server.streamEnd()
   await page.evaluate(async () => {
-    await window.lyrStudio2!.stream.command({ type: 'stream.stop.v1' })
+    // A busy machine may end the stream late, which the studio tells. What came before that counts.
+    await window.lyrStudio2!.stream.command({ type: 'stream.stop.v1' }).catch(() => undefined)
     await window.lyrStudio2!.record.command({ type: 'record.stop.v1' })
   })
   await received

@@ -79,7 +79,9 @@ const isUpdate = (type: string, { operation }: PlainRecord) =>
 function messageOf(type: string, fields: PlainRecord): string {
   const error = recordOf(fields.error)
   if (type === 'output.display.lost.v1') return own(DISPLAY_LOSSES, textOf(fields.reason)) ?? 'Внешний экран отключён.'
-  const message = textOf(error.message) || textOf(fields.message) || readableType(type)
+  // What was on air comes back by itself, at every start: nobody pressed anything.
+  const shown = fields.restored === true ? 'scene.surface.refreshed.v1' : type
+  const message = textOf(error.message) || textOf(fields.message) || readableType(shown)
   return type === 'scene.take.failed.v1' && error.cause ? userFacingError(error.cause, message) : message
 }
 
