@@ -156,8 +156,9 @@ export function createStreamLine({
   /** Whether a live line falls behind. One that moves no more is given up. */
   function isCongested(): boolean {
     if (!sink) return false
-    const { pendingBytes, mux, outputTimeUs = 0, lastProgressAt } = sink.diagnostics()
-    const congested = pendingBytes >= CONGESTED_BYTES || mux.lastVideoTimestampUs - outputTimeUs >= CONGESTED_LAG_US
+    const { pendingBytes, mux, outputTimeUs = 0, countedFromUs = 0, lastProgressAt } = sink.diagnostics()
+    const lagUs = mux.lastVideoTimestampUs - countedFromUs - outputTimeUs
+    const congested = pendingBytes >= CONGESTED_BYTES || lagUs >= CONGESTED_LAG_US
     if (congested && now() - (lastProgressAt || liveAt) >= STALLED_MS)
       fail(codedError('STREAM_DESTINATION_STALLED', 'Отправка на площадку перестала продвигаться.'))
     return congested

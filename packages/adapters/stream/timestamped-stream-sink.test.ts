@@ -118,6 +118,15 @@ test.each([
   expect(failures).toHaveLength(1)
 })
 
+test('a server whose first frames went out late is not taken for a slow one', async () => {
+  const late = `printf 'frame=30\\nout_time_us=-1000\\nprogress=continue\\nframe=45\\nout_time_us=500000\\n' >&3; ${END}`
+  const { sink, playAll } = open('rtmp://host/app', { ffmpegPath: program('late', late) })
+  playAll()
+  await vi.waitFor(() => expect(sink.diagnostics().outputTimeUs).toBe(500_000))
+  expect(Math.abs(sink.diagnostics().countedFromUs - 1_000_000)).toBeLessThan(50_000)
+  await sink.stop().catch(() => {})
+})
+
 test('what a program says is told without addresses and keys', async () => {
   const says = `echo "rtmp://host/app/${KEY}: refused; RTMPS://Other/x tcp://1.2.3.4:1935 key ${KEY} unknown" >&2`
   const { log, failures } = open('rtmp://host/app', { ffmpegPath: program('talks', says) })

@@ -91,6 +91,10 @@ export function createTimestampedStreamSink({
       clearTimeout(readyTimer)
       announce({ ready: true })
     },
+    timeOfFrame(number) {
+      const { lastVideoTimestampUs, videoPackets } = muxer.diagnostics()
+      return (lastVideoTimestampUs * number) / videoPackets
+    },
   })
   const process = startSendingProcess({
     ffmpegPath,
