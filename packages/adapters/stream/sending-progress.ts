@@ -15,7 +15,7 @@ export function createSendingProgress({ now, onFirstFrame, timeOfFrame }: Sendin
   let finalFrameCount: number | undefined
   let outputTimeUs: number | undefined
   /** The reports count their time from the first of them on, which comes late when the server or the machine is slow. */
-  let countedFromUs = 0
+  let countedFromUs: number | undefined
   let lastProgressAt = 0
 
   function readLine(line: string): void {

@@ -123,7 +123,7 @@ test('a server whose first frames went out late is not taken for a slow one', as
   const { sink, playAll } = open('rtmp://host/app', { ffmpegPath: program('late', late) })
   playAll()
   await vi.waitFor(() => expect(sink.diagnostics().outputTimeUs).toBe(500_000))
-  expect(Math.abs(sink.diagnostics().countedFromUs - 1_000_000)).toBeLessThan(50_000)
+  expect(Math.abs((sink.diagnostics().countedFromUs ?? 0) - 1_000_000)).toBeLessThan(50_000)
   await sink.stop().catch(() => {})
 })
 
