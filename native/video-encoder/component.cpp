@@ -15,6 +15,8 @@ namespace {
 
 /** No picture takes this long to get here. */
 constexpr int64_t kOldest = 1'000'000;
+/** Streams are made no smaller for want of time. */
+constexpr uint32_t kSmallestPicture = 640 * 360;
 
 EncoderProfile profileOf(const Napi::Value& value) {
   const Napi::Object wanted = value.ToObject();
@@ -24,8 +26,8 @@ EncoderProfile profileOf(const Napi::Value& value) {
   profile.fps = uint32_t(wholeNumber(wanted.Get("fps"), 1, 240, "fps"));
   profile.kilobits = uint32_t(wholeNumber(wanted.Get("videoBitrateKbps"), 1, 1'000'000, "videoBitrateKbps"));
   const Napi::Value seconds = wanted.Get("gopSeconds");
-  // Only streams say how far apart their key frames are.
-  profile.live = !seconds.IsUndefined();
+  // Only streams say how far apart their key frames are. Below the smallest picture there is nothing to come back with.
+  profile.live = !seconds.IsUndefined() && (profile.fps > 30 || profile.width * profile.height > kSmallestPicture);
   profile.secondsBetweenKeys = std::clamp(numberOf(seconds, 2), 0.0, 600.0);
   const Napi::Value codec = wanted.Get("videoCodec");
   profile.hevc = codec.IsString() && codec.As<Napi::String>().Utf8Value() == "hevc";

@@ -5,7 +5,8 @@ import { loadComponent } from '../load-component.ts'
 /**
  * Encodes frames of any size and rate into one profile, on threads of its own. A machine that is too slow costs frames, never
  * the time of those that remain. What fails says so by its code: "VIDEO_ENCODER_PROFILE_UNAVAILABLE", and for a stream, whose
- * profile has `gopSeconds`, "VIDEO_ENCODER_PROFILE_OVERLOAD" when the machine has been too slow for ten seconds.
+ * profile has `gopSeconds`, "VIDEO_ENCODER_PROFILE_OVERLOAD" when the machine has been too slow for ten seconds and a smaller
+ * picture would help.
  */
 export interface VideoEncoder {
   /** Frames may come once this has resolved. */
