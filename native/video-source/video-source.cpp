@@ -139,6 +139,8 @@ void VideoSource::load(const VideoInput& input) {
       {"loop-file", endless ? "inf" : "no"},
       {"aid", input.silent ? "no" : "auto"},
       {"vf", kTurns[input.turns % 4]},
+      // Where the sound ends before the pictures, the next round would follow it at once, and the pictures would hurry after it.
+      {"af", repeated ? "lavfi=[aresample=async=1:min_hard_comp=0.05]" : ""},
       {"vd-queue-enable", ahead ? "yes" : "no"},
       // Two threads decode 60 large pictures a second.
       {"vd-lavc-threads", ahead ? "4" : "2"},

@@ -1,4 +1,5 @@
 import type { ClipStatus, DecoderStart, DecoderStatus } from '#contracts/video/decoder-protocol.ts'
+import { videoFrameRate } from '#domain/video/video-frame-rate.ts'
 
 /** How far the length of the frames may differ from the length of the file, in seconds. */
 const TOLERANCE = 0.001
@@ -24,13 +25,16 @@ export interface ContinuousTimeline {
   readonly stopCycle: number | null
 }
 
-/** Seconds that the pictures last, where the file tells their number. */
-function picturesOf({ frameCount, frameRate }: PlayedRange): number {
-  const [numerator = Number.NaN, denominator = 1] = String(frameRate).split('/').map(Number)
-  return frameCount !== null && Number.isInteger(frameCount) && frameCount > 0
-    ? frameCount / (numerator / denominator)
-    : Number.NaN
+function secondsPerPicture({ frameRate }: PlayedRange): number {
+  const { numerator, denominator } = videoFrameRate(frameRate)
+  return denominator / numerator
 }
+
+/** Seconds that the pictures last, where the file tells their number. */
+const picturesOf = (range: PlayedRange): number =>
+  range.frameCount !== null && Number.isInteger(range.frameCount) && range.frameCount > 0
+    ? range.frameCount * secondsPerPicture(range)
+    : Number.NaN
 
 function timelineOf(
   { location, duration, loopProperties }: PlayedRange,
@@ -66,9 +70,11 @@ export function repeatedTimelineOf(range: PlayedRange): ContinuousTimeline | nul
   const pictures = picturesOf(range)
   const last = Math.abs(pictures - duration) <= USUAL_EXCESS ? pictures : duration
   if (isPartRepeated(loopProperties)) {
-    const start = Number(loopProperties?.['ab-loop-a'])
+    const from = Number(loopProperties?.['ab-loop-a'])
     const end = Math.min(Number(loopProperties?.['ab-loop-b']), last)
-    return isPlainFile(range) && end > start ? timelineOf(range, { start, end, cycle: end - start }) : null
+    // A part that began exactly with a picture would, round after round, drift to the one after it.
+    const start = Math.max(0, from - secondsPerPicture(range) / 4)
+    return isPlainFile(range) && end > from ? timelineOf(range, { start, end, cycle: end - from }) : null
   }
   return loopProperties?.['loop-file'] === 'inf' && isWholeFile(range) ? timelineOf(range, { cycle: last }) : null
 }

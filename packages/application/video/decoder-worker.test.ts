@@ -75,16 +75,16 @@ test('a whole file repeats as one long video whose clock still reads like the fi
   set({ 'time-pos': 20, eofReached: true })
   expect((await ask({ type: 'status' })).value?.['time-pos']).toBe(5)
 
-  // From here on a part of the file repeats.
+  // From here on a part of the file repeats. It begins between two pictures, so that none of them is at its very edge.
   set({ 'time-pos': 18, eofReached: false })
   await ask({ type: 'properties', values: PART })
-  const part = input.replace(',0,5', ',2,2')
-  expect(decoder.load).toHaveBeenLastCalledWith(part, 640, 360, { start: 1, end: 'none', silent: false })
+  const part = input.replace(',0,5', ',1.99,2')
+  expect(decoder.load).toHaveBeenLastCalledWith(part, 640, 360, { start: 1.01, end: 'none', silent: false })
   expect(decoder.property).not.toHaveBeenCalledWith('ab-loop-a', 2)
-  set({ 'time-pos': 7 })
+  set({ 'time-pos': 7.01 })
   expect((await ask({ type: 'status' })).value).toMatchObject({ 'time-pos': 3, duration: 5 })
   await ask({ type: 'seek', position: 2.5 })
-  expect(decoder.property).toHaveBeenLastCalledWith('time-pos', 6.5)
+  expect(decoder.property).toHaveBeenLastCalledWith('time-pos', 6.51)
 
   // It ends where the part ends, also when that begins with the file.
   await ask({ type: 'properties', values: { ...PART, 'ab-loop-a': 0 } })

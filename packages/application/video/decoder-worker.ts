@@ -211,10 +211,11 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
     const length = Math.min(clip.duration || position, timeline?.cycle ?? Infinity)
     const last = Math.max(0, length - frameLength(clip))
     const base = timeline ? timeline.cycle * (timeline.stopCycle ?? cycleOf(status, timeline)) : 0
-    const played = Math.max(0, position - (timeline?.start ?? 0))
-    decoder.property('time-pos', base + Math.min(played, last))
+    const target = base + Math.min(Math.max(0, position - (timeline?.start ?? 0)), last)
+    decoder.property('time-pos', target)
     const arrived = await until(({ ready, seekPending }) => ready && !seekPending, 'Не получен готовый кадр после перемотки.')
-    return clipStatusOf(arrived, timeline)
+    // At the last picture the player first tells where the sound is, which is a while behind.
+    return clipStatusOf({ ...arrived, 'time-pos': Math.max(arrived['time-pos'], target) }, timeline)
   }
 
   async function resize(width: number, height: number) {
