@@ -160,7 +160,7 @@ test.each([1, 2])(
       numbers.push(bits.reduce((sum, bit) => sum + bit))
     })
     await compositor.commit(await prepare(compositor, 'set', composition))
-    await expect.poll(() => new Set(numbers).size, { timeout: 30_000 }).toBeGreaterThan(5)
+    await expect.poll(() => new Set(numbers).size).toBeGreaterThan(5)
     expect(numbers).toEqual(numbers.toSorted((a, b) => a - b))
     await compositor.dispose()
     expect(router.diagnostics().entries).toBe(0)

@@ -81,7 +81,7 @@ async function showsTurned(): Promise<void> {
       differing = PLACES.flatMap(([x, y], index) => (colours[index] === wanted[index] ? [] : [`${x},${y}: ${colours[index]}`]))
       return differing.length === 0
     },
-    { limit: 30_000, what: 'The turned picture' },
+    { what: 'The turned picture' },
   ).catch((error: unknown) => {
     throw new Error(`Differing: ${differing.length}, as ${differing.slice(0, 5).join(' ')}`, { cause: error })
   })

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { build } from 'esbuild'
 import { chromium } from 'playwright-core'
 import { findChromium } from '#platform/browser/chromium.ts'
+import { LONGEST_WAIT } from './studio.ts'
 
 const ADDRESS = 'http://operator.localhost/'
 /** As the studio sends them: without them the page's threads can't share memory. */
@@ -32,6 +33,7 @@ export async function openOperatorPage(script: string, { sounding = false } = {}
     // Without it devices have no names and can't be chosen.
     ...(sounding && { permissions: ['microphone'] }),
   })
+  page.setDefaultTimeout(LONGEST_WAIT)
   await page.route(`${ADDRESS}**`, async (route) => {
     const name = new URL(route.request().url()).pathname.slice(1) || 'index.html'
     const contentType = TYPES[name.split('.').at(-1) ?? ''] ?? 'application/octet-stream'

@@ -119,7 +119,7 @@ test('a further display follows the program, or shows a program of its own', asy
   const places = Array.from({ length: 2000 }, (_, index) => [(index * 877) % 1920, (index * 541) % 1080] as const)
   const left = monitors.places[FOYER]!.x
   const colours = () => monitors.colors(places.map(([x, y]) => [left + x, y]))
-  await expect.poll(colours, { timeout: 30_000 }).toEqual(places.map(([x, y]) => grainAt(x, y)))
+  await expect.poll(colours).toEqual(places.map(([x, y]) => grainAt(x, y)))
   await take('blue.png')
   await shows(HALL, BLUE)
   await command({ type: 'physical-configure', outputId: 'physical-1', configuration: { sourceMode: 'independent' } })

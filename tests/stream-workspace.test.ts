@@ -39,7 +39,7 @@ async function makePicture(colour: string): Promise<string> {
 
 const order = (name: string) => studio.page.locator(`[data-stream-command="${name}"]`).click()
 const middleOf = async (selector: string) => (await coloursOf(studio.page, selector, [[50, 50]]))[0]
-const streamShows = (colour: string) => expect.poll(() => middleOf('#streamWorkspaceLiveMedia'), { timeout: 30_000 }).toBe(colour)
+const streamShows = (colour: string) => expect.poll(() => middleOf('#streamWorkspaceLiveMedia')).toBe(colour)
 
 /** Every colour that a recording shows, once for each time it comes, and the longest time without a picture. */
 async function readRecording(recordings: string) {
@@ -75,7 +75,7 @@ test('the stream leaves the hall for a scene of its own and comes back between t
   await page.locator('#streamMaterialAdd').click()
   await chooseFile(studio, await makePicture('green'))
   await page.locator('#streamMaterialGrid .media-preview').click()
-  await expect.poll(() => middleOf('#streamWorkspacePreviewMedia'), { timeout: 30_000 }).toBe(GREEN)
+  await expect.poll(() => middleOf('#streamWorkspacePreviewMedia')).toBe(GREEN)
 
   await page.locator('#streamWorkspaceRecordBtn').click()
   await page.getByRole('button', { name: 'Остановить запись' }).waitFor()
@@ -103,7 +103,7 @@ test('the own scene is back after the studio was killed, and the hall shows its 
   await studio.dispose()
 
   studio = await startStudio({ folder })
-  await expect.poll(() => middleOf('#programFrame'), { timeout: 30_000 }).toBe(BLUE)
+  await expect.poll(() => middleOf('#programFrame')).toBe(BLUE)
   await studio.page.locator('#streamWorkspaceBtn').click()
   await streamShows(GREEN)
 })

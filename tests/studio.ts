@@ -8,6 +8,8 @@ import { chromium, type Browser, type Page } from 'playwright-core'
 
 const root = process.cwd()
 const START_LIMIT = 120_000
+/** What comes at all comes within this time, however busy the machine is. */
+export const LONGEST_WAIT = 60_000
 
 export interface StudioOptions {
   /** A folder that outlives one studio; without it each gets its own, which is removed at the end. */
@@ -51,7 +53,7 @@ export async function freePort(): Promise<number> {
 
 export async function until<Value>(
   look: () => Value | Promise<Value>,
-  { limit = 60_000, what = 'It' }: { readonly limit?: number; readonly what?: string } = {},
+  { limit = LONGEST_WAIT, what = 'It' }: { readonly limit?: number; readonly what?: string } = {},
 ): Promise<NonNullable<Value>> {
   for (const deadline = Date.now() + limit; ; await new Promise((resolve) => setTimeout(resolve, 25))) {
     const value = await look()
@@ -132,6 +134,7 @@ export async function startStudio(options: StudioOptions = {}): Promise<Studio> 
 
   async function connect(): Promise<Page> {
     const page = await until(findPage, { limit: START_LIMIT, what: "The opening of the operator's page" })
+    page.context().setDefaultTimeout(LONGEST_WAIT)
     // The studio answers the questions of its pages itself.
     page.on('dialog', () => undefined)
     // The page lets nobody touch it before it has started completely.
@@ -139,7 +142,7 @@ export async function startStudio(options: StudioOptions = {}): Promise<Studio> 
     return page
   }
 
-  async function dialog(limit = 60_000): Promise<Page> {
+  async function dialog(limit = LONGEST_WAIT): Promise<Page> {
     const isDialog = (one: Page) => one.url().startsWith('http://dialogs.localhost')
     const found = await until(() => pages().find(isDialog), { limit, what: 'A dialog' })
     // Before that it hears no key.

@@ -217,14 +217,16 @@ describe('on a screen', () => {
 
   test('the close button of a frozen window brings the question to the operator', async () => {
     const { page } = studio
+    // Until it gets a cookie.
     const frozen = page.evaluate(() => {
-      for (const end = Date.now() + 12_000; Date.now() < end;);
+      while (!document.cookie.includes('thaw'));
     })
     await screen.tool('key', 'alt+F4')
-    const dialog = await studio.dialog(15_000)
+    const dialog = await studio.dialog()
     await dialog.getByText('Окно Студии не отвечает.').waitFor()
     await dialog.getByRole('button', { name: 'Отмена' }).click()
     await until(() => dialog.isClosed())
+    await page.context().addCookies([{ name: 'thaw', value: '1', url: page.url() }])
     await frozen
     await page.getByText('Закрыть ЛИР Студию?').waitFor()
     await page.getByRole('button', { name: 'Отмена' }).click()
