@@ -6,24 +6,24 @@ import { expect, onTestFinished, test } from 'vitest'
 import { loopProperties } from '#application/video/video-loops.ts'
 import { loadFrameTransport } from '#native/frame-transport/index.ts'
 import { createProcesses } from '#platform/processes/processes.ts'
-import { openDecoder } from '../../tests/decoder.ts'
+import { numberOf, openDecoder } from '../../tests/decoder.ts'
+import { loadOutputView } from '../output-view/index.ts'
 
-/** Two seconds of pictures, with so many of sound. */
-async function openFilm(soundSeconds = 0) {
+/** Two seconds of pictures that show their numbers. */
+async function openFilm(name: string, ...coding: readonly string[]) {
   const folder = mkdtempSync(join(tmpdir(), 'lyr-film-'))
   const { processes, dispose } = createProcesses()
   onTestFinished(() => {
     dispose()
     rmSync(folder, { recursive: true })
   })
-  const film = join(folder, 'film.mp4')
-  const sound = soundSeconds > 0 ? ['-f', 'lavfi', '-i', `sine=d=${soundSeconds}`] : []
-  const pictures = ['-f', 'lavfi', '-i', 'testsrc2=s=320x180:r=25:d=2']
-  execFileSync('ffmpeg', ['-v', 'error', ...pictures, ...sound, '-preset', 'ultrafast', film])
+  const film = join(folder, name)
+  const numbers = `nullsrc=s=640x64:r=25:d=2,geq=lum='255*mod(floor(N/pow(2,floor(X/40))),2)':cb=128:cr=128,format=yuv420p`
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', numbers, ...coding, film], { stdio: 'ignore' })
   const transport = loadFrameTransport()
   const decoder = await openDecoder({ processes }, transport, transport.createReceiver())
   const place = async () => (await decoder.ask({ type: 'status' }))['time-pos']
-  const size = { width: 320, height: 180, frameCount: 50, frameRate: '25/1', duration: 2 }
+  const size = { width: 640, height: 64, frameCount: 50, frameRate: '25/1', duration: 2 }
   return {
     decoder,
     play: (options: Parameters<typeof decoder.play>[1]) => decoder.play(film, { ...size, ...options }),
@@ -37,7 +37,7 @@ async function openFilm(soundSeconds = 0) {
 }
 
 test('the end of a film repeats also when that is asked for while it plays', async () => {
-  const { decoder, play, turn } = await openFilm()
+  const { decoder, play, turn } = await openFilm('film.mp4')
   const range = { trimStart: 1, trimEnd: 2, duration: 2 }
   await play({ ...range, position: 1, loopProperties: loopProperties({ ...range, loop: false }) })
   await decoder.ask({ type: 'properties', values: loopProperties({ ...range, loop: true }) })
@@ -46,7 +46,7 @@ test('the end of a film repeats also when that is asked for while it plays', asy
 })
 
 test('a film whose sound ends long before its pictures repeats at its own pace', async () => {
-  const { decoder, play, turn } = await openFilm(0.5)
+  const { decoder, play, turn } = await openFilm('film.mp4', '-f', 'lavfi', '-i', 'sine=d=0.5')
   await play({ trimEnd: 2 })
   await turn()
   const begun = performance.now()
@@ -54,5 +54,25 @@ test('a film whose sound ends long before its pictures repeats at its own pace',
   await turn()
   // It may be late on a busy machine, but never hurries through its two rounds.
   expect(performance.now() - begun).toBeGreaterThan(3200)
+  decoder.close()
+})
+
+test.each([
+  ['film.mkv', 'libx264'],
+  ['film.webm', 'libvpx-vp9', '-deadline', 'realtime'],
+  ['film.mov', 'prores_ks'],
+  ['film.avi', 'mpeg4', '-bf', '2', '-q:v', '2'],
+  ['film.mp4', 'libx265', '-pix_fmt', 'yuv420p10le'],
+])('a seek in a %s of %s reaches the picture that it names', async (name, ...coding) => {
+  const { decoder, play } = await openFilm(name, '-c:v', ...coding)
+  await play({ loopProperties: { 'loop-file': 'no' } })
+  await decoder.ask({ type: 'properties', values: { pause: true } })
+  for (const position of [1.6, 0.44]) {
+    const { 'time-pos': reached } = await decoder.ask({ type: 'seek', position })
+    expect(reached).toBeCloseTo(position, 1)
+    const picture = loadOutputView().acquireFrameProviderSharedTexture(decoder.provider)
+    expect(picture && numberOf(picture.textureInfo)).toBe(Math.round(reached * 25))
+    picture?.release()
+  }
   decoder.close()
 })
