@@ -22,13 +22,17 @@ import { openSharedFile, type SharedFile } from '../frames/shared-file.ts'
 const BEAT = 3
 const REPORT_BEAT = 100
 const CLOCK_ROUND = 10_000
+/**
+ * Between two rests. Only there the browser collects what it remembers of every access to the file: without them that would be
+ * gigabytes in a day.
+ */
+const REST_ROUND = 1_000
 
 /** Twice the heads of the file, read one after the other: what differs was being written. */
 type Heads = readonly [ArrayBuffer, ArrayBuffer]
 
 /**
- * A place of the file and what lies there. Made once and used again and again: this thread never rests, and the browser
- * collects what it remembers of every new view only in a rest.
+ * A place of the file and what lies there. Made once and used again and again: whatever is made anew waits to be collected.
  */
 interface Piece {
   readonly view: AllowSharedBufferSource
@@ -108,6 +112,7 @@ self.onmessage = async ({ data }: MessageEvent<{ readonly mark: string; readonly
   const nap = new Int32Array(new SharedArrayBuffer(4))
   const distance = createDistance()
   let reported = 0
+  let rested = 0
 
   // From here on nothing but shared memory reaches this thread.
   for (;;) {
@@ -123,6 +128,10 @@ self.onmessage = async ({ data }: MessageEvent<{ readonly mark: string; readonly
       if (sentAt > 0) clocks[CLOCK.Ahead] = distance(performance.timeOrigin + performance.now(), sentAt)
       if (reporting) lane.report()
     }
-    Atomics.wait(nap, 0, 0, BEAT)
+    if (now - rested < REST_ROUND) Atomics.wait(nap, 0, 0, BEAT)
+    else {
+      rested = now
+      await new Promise((wake) => setTimeout(wake, BEAT))
+    }
   }
 }
