@@ -19,8 +19,14 @@ const start = () => {
   return startStudio({ folder, display: screen.display, environment: { PULSE_SERVER, PULSE_COOKIE } })
 }
 
-/** Red, until a click makes it ask without end. */
-const ASKING = `<body style="background:red" onclick="setInterval(() => alert('?'), 10)">`
+/** Red. A click makes it ask for all that a page can ask for, turn blue, and hang. */
+const ASKING = `<body style="background:red"><script>
+onclick = async () => {
+  alert('?')
+  if (confirm('?') || prompt('?') !== null || (await fetch('/secret')).status !== 401) return
+  document.body.style.background = 'blue'
+  setTimeout(() => { while (true); }, 500)
+}</script>`
 
 beforeEach(async () => {
   folder = await temporaryFolder()
@@ -84,11 +90,18 @@ test('a closed browser comes back with the login that was made in it, and nothin
   expect(sound.control('list', 'short', 'sinks').match(/\thall\t/g)).toHaveLength(1)
 })
 
-test('a page that never stops asking gives way to the next one', async () => {
+test('no question of a page stands on the program, and one that hangs gives way to the next one', async () => {
   await showPage(`${site.address}asking`)
   const browser = await findBrowser(screen)
   await browser.click(600, 300)
-  await expect.poll(() => colourOf('program')).not.toBe(RED)
+  await expect
+    .poll(() =>
+      coloursOf(studio.page, '#programFrame', [
+        [50, 5],
+        [50, 50],
+      ]),
+    )
+    .toEqual([BLUE, BLUE])
   await browser.go(site.address)
   await expect.poll(() => colourOf('program')).toBe(RED)
 })

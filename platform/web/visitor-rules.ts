@@ -61,10 +61,13 @@ export const VISITOR_PREFERENCES = {
   policy: { url_blocklist: ['*'], url_allowlist: OWN_SCHEMES.map((scheme) => `${scheme}:*`) },
 }
 
+/** What has the browser open windows of its own, over the page or over everything else. */
+const WINDOWS_OF_PAGES = ['DocumentPictureInPictureAPI', 'EyeDropperAPI', 'FedCm', 'FileSystemAccessLocal', 'WebAuth']
+
 export const VISITOR_SWITCHES = [
   // Its address is opened as a tab instead.
   '--block-new-web-contents',
-  '--disable-blink-features=FileSystemAccessLocal,EyeDropperAPI',
+  `--disable-blink-features=${WINDOWS_OF_PAGES.join()}`,
   // The audience sees them only while the page is scrolled.
   '--enable-features=OverlayScrollbar',
 ]

@@ -6,6 +6,22 @@ export interface PageReport {
   readonly newTab?: true
 }
 
+/**
+ * Runs inside visited pages, among their own scripts. The browser would ask in a window over the page, where the audience sees
+ * it: every question is answered as if that had been closed at once.
+ */
+export function closeQuestions(): void {
+  Object.assign(window, { alert: () => undefined, confirm: () => false, prompt: () => null })
+  const refuse = () => Promise.reject(new DOMException('Refused', 'NotAllowedError'))
+  // The browser says how the pointer comes back.
+  Element.prototype.requestPointerLock = refuse
+  // A small window over all others, on whatever display it likes.
+  HTMLVideoElement.prototype.requestPictureInPicture = refuse
+  // It asks for a key or an account. Only pages that came safely have this.
+  if ('CredentialsContainer' in window) Object.assign(CredentialsContainer.prototype, { get: refuse, create: refuse })
+  Reflect.deleteProperty(window, 'PaymentRequest')
+}
+
 /** Runs inside visited pages, in a world of its own that their scripts can't see, and may use nothing from outside itself. */
 export function watchPage(binding: string): void {
   const tell = (report: PageReport) =>
@@ -14,8 +30,8 @@ export function watchPage(binding: string): void {
   // Keys of the browser, by their place on the keyboard, that open windows, menus or files.
   window.addEventListener('keydown', (event) => {
     const { code, ctrlKey, altKey, shiftKey } = event
-    const isOwn = ctrlKey && !altKey && (shiftKey ? /^Key[BCDEHIJKLNOPSTU]$/ : /^Key[BDEHJKLNOPSTU]$/).test(code)
-    if (!isOwn && !/^F(1|6|10|12)$/.test(code)) return
+    const isOwn = ctrlKey && !altKey && (shiftKey ? /^Key[BCDEGHIJKLNOPSTU]$/ : /^Key[BDEFGHJKLNOPSTU]$/).test(code)
+    if (!isOwn && !/^F(1|3|6|7|10|12)$/.test(code)) return
     event.preventDefault()
     if (code === 'KeyT') tell({ newTab: true })
   })
@@ -24,6 +40,9 @@ export function watchPage(binding: string): void {
   navigation.addEventListener('navigate', (event) => {
     if (!/^(https?|blob|data|about|file|chrome):/.test(event.destination.url)) event.preventDefault()
   })
+
+  // The controls of a film can do it too.
+  document.addEventListener('enterpictureinpicture', () => void document.exitPictureInPicture())
 
   // A frame that fills the screen is an element of the page around it.
   if (window !== window.top) return

@@ -1,7 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { WebPage, WebPageNews } from '#contracts/browser/web-window.ts'
 import type { HostedWindow } from '../browser/browser-host.ts'
-import { watchPage, type PageReport } from './watch-page.ts'
+import type { ProtocolSession } from '../browser/protocol.ts'
+import { closeQuestions, watchPage, type PageReport } from './watch-page.ts'
 
 /** Some pages never stop loading, and are there all the same. */
 const LOAD_LIMIT = 5_000
@@ -50,9 +51,9 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   session.on('Page.windowOpen', ({ url, userGesture }) => {
     if (userGesture) windowRefused(url)
   })
-  // No page stays because it wants to: the audience would see its question, and the next page would never come.
+  // No page stays because it wants to. Nobody waits for an answer to anything else.
   session.on('Page.javascriptDialogOpening', ({ type }) => {
-    if (type === 'beforeunload') session.send('Page.handleJavaScriptDialog', { accept: true }).catch(() => undefined)
+    session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' }).catch(() => undefined)
   })
   session.on('Inspector.targetCrashed', () => {
     const isFirst = performance.now() - crashedAt > CRASH_PAUSE
@@ -83,36 +84,42 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     ended = undefined
   }
 
-  /** A frame of another site is a target of its own, and asks for files by itself. */
-  session.on('Target.attachedToTarget', ({ sessionId }) => {
-    const frame = window.sessionOf(sessionId)
-    for (const order of [
-      frame.send('Page.setInterceptFileChooserDialog', NO_FILES),
-      frame.send('Runtime.runIfWaitingForDebugger'),
+  /** What holds for the page and for each frame of another site, which the browser takes for a page of its own. */
+  async function rule(part: ProtocolSession): Promise<void> {
+    part.on('Target.attachedToTarget', ({ sessionId }) => void rule(window.sessionOf(sessionId)).catch(() => undefined))
+    // The browser would ask for name and password over the page. They can stand in the address. It tells of the question only
+    // where every request was let pass.
+    part.on('Fetch.requestPaused', ({ requestId }) => {
+      part.send('Fetch.continueRequest', { requestId }).catch(() => undefined)
+    })
+    part.on('Fetch.authRequired', ({ requestId }) => {
+      const authChallengeResponse = { response: 'CancelAuth' } as const
+      part.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => undefined)
+    })
+    const watch = `(${watchPage.toString()})(${JSON.stringify(REPORT)})`
+    await Promise.all([
+      part.send('Page.enable'),
+      part.send('Page.setInterceptFileChooserDialog', NO_FILES),
+      part.send('Fetch.enable', { handleAuthRequests: true }),
+      part.send('Page.addScriptToEvaluateOnNewDocument', { source: watch, worldName: OWN_WORLD }),
+      part.send('Page.addScriptToEvaluateOnNewDocument', { source: `(${closeQuestions.toString()})()` }),
+      part.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'iframe' }],
+      }),
+      part.send('Runtime.runIfWaitingForDebugger'),
     ])
-      order.catch(() => undefined)
-  })
-
+  }
   await Promise.all([
     browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
-    session.send('Page.enable'),
     session.send('Inspector.enable'),
     session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
     session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
-    session.send('Page.setInterceptFileChooserDialog', NO_FILES),
-    session.send('Target.setAutoAttach', {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-      filter: [{ type: 'iframe' }],
-    }),
     session.send('Runtime.enable'),
     session.send('Runtime.addBinding', { name: REPORT, executionContextName: OWN_WORLD }),
-    session.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: `(${watchPage.toString()})(${JSON.stringify(REPORT)})`,
-      worldName: OWN_WORLD,
-    }),
-    session.send('Runtime.runIfWaitingForDebugger'),
+    rule(session),
   ])
 
   /** Resolves when what was asked for has loaded, and not the page before it. */
