@@ -3,6 +3,7 @@
  * its number, it ends with the studio at the latest.
  */
 import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { createBrowserTabs, type BrowserTabs } from '#application/browser/browser-tabs.ts'
 import {
@@ -24,6 +25,9 @@ const [, , address = '', profileFolder = '', slot = ''] = process.argv
 const slotId = Number(slot) === 2 ? 2 : 1
 // Built to build/main/managed-browser.js.
 const applicationFolder = dirname(dirname(dirname(fileURLToPath(import.meta.url))))
+
+/** The studio gives up soon after. On a busy machine the page comes later than its window. */
+const READY_LIMIT = 12_000
 
 const report = (message: BrowserReport) => void process.send?.(message, undefined, undefined, () => undefined)
 const loadTranslator = createInterfaceTranslators(readCatalogue)
@@ -87,7 +91,8 @@ async function run(): Promise<void> {
   await mayNavigate
   window.appear()
   // A page that can't be reached says so in the window, where the operator can mend its address.
-  await tabs.add(address).catch((error: unknown) => report({ type: 'error', error: errorMessage(error) }))
+  const loaded = tabs.add(address).catch((error: unknown) => report({ type: 'error', error: errorMessage(error) }))
+  await Promise.race([loaded, sleep(READY_LIMIT - process.uptime() * 1000)])
   const captureViewport = browserPageViewport(window.contentBounds())
   report({ type: 'ready', sourceId: window.sourceId, slotId, captureTopInset: BROWSER_CHROME_HEIGHT, captureViewport })
   tabs.tellState()

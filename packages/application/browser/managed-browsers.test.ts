@@ -4,7 +4,7 @@ import { createManagedBrowsers } from './managed-browsers.ts'
 type Listeners = { [name: string]: ((value: never) => void)[] }
 
 /** Browser processes that say that they are ready unless they are mute, and end when asked unless they are deaf. */
-function playBrowsers({ mute = false, deaf = [] as readonly string[] } = {}) {
+function playBrowsers({ mute = false, blind = false, deaf = [] as readonly string[] } = {}) {
   const told: string[] = []
   const children: { emit: (name: string, value?: unknown) => void; ended: boolean }[] = []
   const browsers = createManagedBrowsers({
@@ -39,7 +39,10 @@ function playBrowsers({ mute = false, deaf = [] as readonly string[] } = {}) {
         },
       }
     },
-    listWindows: async () => [1, 2].map((id) => ({ id: `window:${id}:0`, name: '', displayId: '', thumbnailUrl: '' })),
+    listWindows: async () =>
+      blind
+        ? new Promise<never>(() => {})
+        : [1, 2].map((id) => ({ id: `window:${id}:0`, name: '', displayId: '', thumbnailUrl: '' })),
     report: () => {},
   })
   return { browsers, told, children }
@@ -79,9 +82,12 @@ test('a closed browser starts anew, also when it is wanted while it closes', asy
   expect(await browsers.close(1)).toEqual({ ok: true, closed: false })
 })
 
-test('a browser that never shows a window is given up, and nothing of it stays', async () => {
-  const { browsers } = playBrowsers({ mute: true })
-  await expect(later(browsers.open({ url: 'a.org' }), 15_100)).rejects.toThrow('Браузер не запустился.')
+test.each([
+  [{ mute: true }, 15_100, 'Браузер не запустился.'],
+  [{ blind: true }, 12_600, 'Окно браузера не появилось в списке источников.'],
+])('a browser whose window nobody sees is given up, and nothing of it stays: %j', async (played, limit, message) => {
+  const { browsers } = playBrowsers(played)
+  await expect(later(browsers.open({ url: 'a.org' }), limit)).rejects.toThrow(message)
   expect(browsers.openSlots()).toEqual([])
 })
 

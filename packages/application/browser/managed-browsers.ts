@@ -5,6 +5,7 @@ import type { DesktopScreen } from '#contracts/capture/desktop-windows.ts'
 import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import { isFilledText, ownField, textOf } from '#contracts/core/shape.ts'
 import type { BrowserStart, ChildProgram } from '#ports/browser/browser-process.ts'
+import { createOperationBoundary } from '../core/operation-boundary.ts'
 
 /** The pages of a browser as something to capture. */
 export interface ManagedBrowserSource extends CaptureSourceEntry {
@@ -48,6 +49,7 @@ const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(reso
 /** Up to two browsers, each a process of its own, whose pages the studio shows. */
 export function createManagedBrowsers({ start, listWindows, readyMs = 15_000, report }: ManagedBrowsersOptions) {
   const slots = new Map<number, Slot>()
+  const looks = createOperationBoundary({ timeoutMs: SOURCE_MS })
   let listing: Promise<readonly DesktopScreen[]> | undefined
 
   const isCurrent = (slot: Slot) => slots.get(slot.slotId) === slot
@@ -58,24 +60,31 @@ export function createManagedBrowsers({ start, listWindows, readyMs = 15_000, re
     return listing
   }
 
-  async function findSource(sourceId: string, slotId: number): Promise<ManagedBrowserSource> {
-    for (const deadline = performance.now() + SOURCE_MS; performance.now() < deadline;) {
+  async function lookForWindow(id: string, signal: AbortSignal): Promise<DesktopScreen | undefined> {
+    while (!signal.aborted) {
       await pause(LOOK_EVERY_MS)
-      const found = (await windows()).find(({ id }) => id === sourceId)
-      if (!found) continue
-      return {
-        id: sourceId,
-        kind: 'browser',
-        name: browserNameOf(slotId),
-        ownerName: 'ЛИР Vozora',
-        displayId: found.displayId,
-        thumbnailUrl: found.thumbnailUrl,
-        browserSlot: slotId,
-        browserUrl: '',
-        captureTopInset: BROWSER_CHROME_HEIGHT,
-      }
+      const found = (await windows()).find((window) => window.id === id)
+      if (found) return found
     }
-    throw codedError('MANAGED_BROWSER_SOURCE_TIMEOUT', 'Окно браузера не появилось в списке источников.')
+    return undefined
+  }
+
+  async function findSource(sourceId: string, slotId: number): Promise<ManagedBrowserSource> {
+    const found = await looks.run(({ signal }) => lookForWindow(sourceId, signal), {
+      code: 'MANAGED_BROWSER_SOURCE_TIMEOUT',
+      message: 'Окно браузера не появилось в списке источников.',
+    })
+    return {
+      id: sourceId,
+      kind: 'browser',
+      name: browserNameOf(slotId),
+      ownerName: 'ЛИР Vozora',
+      displayId: found?.displayId ?? '',
+      thumbnailUrl: found?.thumbnailUrl ?? '',
+      browserSlot: slotId,
+      browserUrl: '',
+      captureTopInset: BROWSER_CHROME_HEIGHT,
+    }
   }
 
   /** The id of its window. Nothing when it ends before, or takes too long. */
