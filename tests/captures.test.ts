@@ -79,7 +79,7 @@ test('a camera that was unplugged on air leaves its last picture and comes back 
   expect(await play('uses', 'cam')).toMatchObject({ open: 1, microphones })
 })
 
-test('a mode that the camera refuses leaves it as it was, and one that it can comes without a break', async () => {
+test('a mode that the camera refuses leaves it as it was, one that it can comes without a break, and its last picture stays', async () => {
   const { page } = studio
   const modes = [
     [640, 360, 30],
@@ -112,6 +112,10 @@ test('a mode that the camera refuses leaves it as it was, and one that it can co
   await expect.poll(sizeOf).toBe(640)
   expect(await change({ width: 320, height: 180, fps: 30 })).toBe('done')
   await expect.poll(sizeOf).toBe(320)
+  expect(await colourOf('preview')).toBe(BLUE)
+
+  await play('unplug', 'two')
+  await page.locator('#captureMaterials .media-item.preview-active.unavailable').waitFor()
   expect(await colourOf('preview')).toBe(BLUE)
 })
 

@@ -13,6 +13,8 @@ export interface PlayedCamera {
   readonly flexible?: boolean
   /** Its pictures say their time, in sixteen squares of 40 pixels for the last bits of the milliseconds. */
   readonly clock?: boolean
+  /** Asked for exactly a size that it hasn't, it says yes and gives pictures of this colour in another one. */
+  readonly lies?: string
   readonly modes?: readonly (readonly [width: number, height: number, fps: number])[]
 }
 
@@ -53,11 +55,14 @@ function installCameras(): void {
   const fits = (value: number, { exact, min = 0, max = Infinity }: ConstrainDoubleRange) =>
     value >= min && value <= max && (exact === undefined || exact === value)
 
-  function chooseMode({ modes = [[640, 360, 30]] }: PlayedCamera, { width, height, frameRate }: MediaTrackConstraints) {
+  const FALSE_MODE = [800, 600, 30] as const
+
+  function chooseMode({ modes = [[640, 360, 30]], lies }: PlayedCamera, { width, height, frameRate }: MediaTrackConstraints) {
     const wishes = [width, height, frameRate].map((wish) => limits(wish as ConstrainULong))
     const mode = modes.find((one) => one.every((value, index) => fits(value, wishes[index] ?? {})))
-    if (!mode) throw new OverconstrainedError('width')
-    return mode
+    if (mode) return mode
+    if (lies === undefined || wishes[0]?.exact === undefined) throw new OverconstrainedError('width')
+    return FALSE_MODE
   }
 
   function openVideo(entry: Entry, constraints: MediaTrackConstraints): MediaStreamTrack {
@@ -76,7 +81,7 @@ function installCameras(): void {
       if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height })
       const context = canvas.getContext('2d')
       if (!context) return
-      context.fillStyle = entry.colour
+      context.fillStyle = mode === FALSE_MODE ? (camera.lies ?? '') : entry.colour
       context.fillRect(0, 0, width, height)
       const time = Date.now()
       for (let bit = 0; camera.clock && bit < 16; bit++) {

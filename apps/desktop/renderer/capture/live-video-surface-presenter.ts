@@ -3,6 +3,7 @@ import { applyMaterialPresentation, type PicturePresentation } from '../scene/ma
 import { replaceSceneContent, sceneFrameHooks } from '../scene/scene-frame.ts'
 import { shownStream, type AcquiredCapture } from './acquired-capture.ts'
 import { createLiveVideo, detachLiveVideo, waitForDecodedLiveFrame } from './wait-for-decoded-live-frame.ts'
+import { watchLastPicture } from './watch-last-picture.ts'
 
 export interface CapturePicture extends PicturePresentation {
   readonly kind: string
@@ -63,6 +64,13 @@ export function createLiveVideoSurfacePresenter({ document, onReleaseVideo }: Li
       }
     }
     hooks.completeExternalPresentation?.(true)
+    if (former === video) return
+    watchLastPicture(video, (picture) => {
+      picture.style.cssText = video.style.cssText
+      onReleaseVideo(video)
+      video.replaceWith(picture)
+      detachLiveVideo(video)
+    })
   }
 
   /** Answers the source that is shown, or false when something else is wanted meanwhile. */
