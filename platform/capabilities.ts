@@ -15,6 +15,8 @@ export interface Capabilities {
   readonly permissionStatus: boolean
   readonly hiddenTitleBar: boolean
   readonly volumeWatch: boolean
+  /** Whole screens can be captured. Some desktops keep them, and the windows of most programs, to themselves. */
+  readonly screenCapture: boolean
 }
 
 export const NO_CAPABILITIES: Capabilities = Object.freeze({
@@ -29,4 +31,5 @@ export const NO_CAPABILITIES: Capabilities = Object.freeze({
   permissionStatus: false,
   hiddenTitleBar: false,
   volumeWatch: false,
+  screenCapture: false,
 })

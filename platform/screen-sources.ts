@@ -15,7 +15,7 @@ export interface ScreenSourcesOptions {
 const screenIdOf = (displayId: number) => `screen:${displayId}:0`
 
 /** Under such a desktop the screen of X programs is black, and only their windows can be seen. */
-const seesScreens = (): boolean => !process.env['WAYLAND_DISPLAY'] && process.env['XDG_SESSION_TYPE'] !== 'wayland'
+export const seesScreens = (): boolean => !process.env['WAYLAND_DISPLAY'] && process.env['XDG_SESSION_TYPE'] !== 'wayland'
 
 /** What can be captured from the operator's desk. */
 export function openScreenSources({ component, display, displays, windows }: ScreenSourcesOptions) {

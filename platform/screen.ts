@@ -35,7 +35,9 @@ export async function openScreen(headless: boolean): Promise<Screen> {
 
   const display = process.env['DISPLAY'] ?? ''
   const x = await connectX(display).catch((cause: unknown) => {
-    const text = 'There is no screen to open a window on. "--headless" runs the studio without one.'
+    const text = process.env['WAYLAND_DISPLAY']
+      ? 'On a Wayland desktop the studio opens its windows through XWayland: install "xwayland".'
+      : 'There is no screen to open a window on. "--headless" runs the studio without one.'
     throw codedError('SCREEN_MISSING', text, { cause })
   })
   const scaleFactor = await readScaleFactor(x)

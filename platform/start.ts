@@ -30,6 +30,7 @@ import { createProcesses } from './processes/processes.ts'
 import { keepProgramFirst } from './processes/thread-priority.ts'
 import { openSecretStorage } from './secrets.ts'
 import { openScreenCapture } from './screen-capture.ts'
+import { seesScreens } from './screen-sources.ts'
 import { openScreen } from './screen.ts'
 import { answerSoundFiles } from './sound/sound-files.ts'
 import { watchShortages } from './shortages.ts'
@@ -207,6 +208,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     applicationAudio: nativeFrames && hasComponent('tq_process_audio'),
     hardwareAudioInputs: hasComponent('lyr_audio_input'),
     deckLink: hasDeckLink(),
+    screenCapture: seesScreens(),
   }
 
   function createWindow(wanted: WindowOptions): StudioWindow {

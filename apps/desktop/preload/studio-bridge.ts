@@ -166,6 +166,7 @@ export function createStudioBridge({ link, pathFromFile, post }: StudioBridgeOpt
       thumbnail: request(channels.captureThumbnail),
       list: ask(channels.captureSources),
       select: request(channels.captureSelect),
+      seesScreens: capabilities.screenCapture,
     },
     managedBrowser: {
       open: request(channels.managedBrowserOpen),

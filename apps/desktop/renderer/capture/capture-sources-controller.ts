@@ -258,6 +258,7 @@ export function createCaptureSourcesController({
     document,
     navigation,
     readGroups: readListed,
+    seesScreens: bridge.captureSources.seesScreens,
     readThumbnail: (entry) => thumbnails.readSourceThumbnail(entry, () => pane.isShown()),
     freshPicture: thumbnails.freshPicture,
     accept,

@@ -10,6 +10,8 @@ export interface SourcesPaneOptions extends Pick<SourceCardOptions, 'readThumbna
   readonly document: Document
   readonly navigation: StudioWorkspaceNavigation
   readonly readGroups: () => Promise<CaptureSourceGroups>
+  /** Whether the desktop lets its screens be captured. */
+  readonly seesScreens: boolean
   /** The operator chose a source: for a slot, or to have it among the materials. */
   readonly accept: (entry: CaptureSourceEntry, pick: OverlayPick | undefined) => Promise<unknown>
   readonly assign: NonNullable<SourceCardOptions['overlays']>['assign']
@@ -19,6 +21,9 @@ export interface SourcesPaneOptions extends Pick<SourceCardOptions, 'readThumbna
   /** Opens a page of the web as a source. */
   readonly openPage: (address: string, pick: OverlayPick | undefined) => Promise<boolean>
 }
+
+const HIDDEN_SCREENS =
+  'Рабочий стол Wayland не отдаёт программам свои экраны и часть окон: чтобы захватывать их, войдите в сеанс X11.'
 
 /** The operator is choosing a source for a slot. */
 export interface OverlayPick {
@@ -96,6 +101,7 @@ export function createSourcesPane(options: SourcesPaneOptions) {
   const { pane, status, refresh, strip, pickText, cancelPick, grid } = markup
   const cards = new Map<string, { readonly signature: string; readonly card: HTMLElement }>()
   const headings = new Map<string, HTMLElement>()
+  const hiddenScreens = element(document, 'p', { class: 'field-label' }, HIDDEN_SCREENS)
   let isShown = false
   let refreshes = 0
   let pick: OverlayPick | undefined
@@ -149,7 +155,10 @@ export function createSourcesPane(options: SourcesPaneOptions) {
       [SOURCE_GROUPS.devices, unique(devices)],
       [SOURCE_GROUPS.desktop, unique(desktop)],
     ] as const
-    const children = groups.flatMap(([name, entries]) => (entries.length > 0 ? [headingOf(name), ...entries.map(cardOf)] : []))
+    const children = groups.flatMap(([name, entries]) => {
+      const notes = name === SOURCE_GROUPS.desktop && !options.seesScreens ? [hiddenScreens] : []
+      return entries.length + notes.length > 0 ? [headingOf(name), ...notes, ...entries.map(cardOf)] : []
+    })
     for (const key of cards.keys()) if (!listed.has(key)) cards.delete(key)
     if (children.length === 0) grid.replaceChildren('Доступные источники не найдены.')
     else {
