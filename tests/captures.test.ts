@@ -85,7 +85,7 @@ test('a mode that the camera refuses leaves it as it was, one that it can comes 
     [640, 360, 30],
     [320, 180, 30],
   ] as const
-  await play('plug', { id: 'two', label: 'Вторая', colour: '#00f', modes, flexible: true })
+  await play('plug', { id: 'two', label: 'Вторая', colour: '#00f', modes, flexible: true, lies: '#f0f' })
   await add('Вторая')
   const card = page.locator('#captureMaterials .media-item', { hasText: 'Вторая' })
   await card.click()
