@@ -119,6 +119,17 @@ test('a mode that the camera refuses leaves it as it was, one that it can comes 
   expect(await colourOf('preview')).toBe(BLUE)
 })
 
+test.each([
+  ['NotAllowedError', 'Нет доступа'],
+  ['NotReadableError', 'занято другой программой'],
+])('Preview says why a camera does not come: %s', async (refusal, text) => {
+  await play('plug', { id: refusal, label: refusal, colour: '#f00' })
+  await play('refuse', refusal, refusal)
+  await add(refusal)
+  await studio.page.locator('#captureMaterials .media-item', { hasText: refusal }).click()
+  await studio.page.locator('.is-error', { hasText: text }).waitFor()
+})
+
 test('a DeckLink card brings picture and sound, and comes back by itself when its signal does', async () => {
   const { page } = studio
   await add('DeckLink Mini Recorder')

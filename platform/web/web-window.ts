@@ -103,7 +103,9 @@ export async function openWebWindow(options: WebWindowOptions): Promise<WebWindo
   // The first page is wanted at once.
   let spare: ReturnType<typeof openWindow> | undefined = openWindow(pageIn({ ...box.place().contentBounds, x: 0, y: 0 }))
   spare.catch(() => undefined)
-  const strip = await openStrip()
+  // Nobody waits for it: on a busy machine each window takes seconds.
+  const strip = openStrip()
+  strip.catch(news.closed)
   if (options.icon) await box.frame.setIcon(options.icon)
 
   return Object.freeze({
@@ -130,7 +132,7 @@ export async function openWebWindow(options: WebWindowOptions): Promise<WebWindo
     },
     tell(channel: string, message: unknown) {
       const call = `globalThis.${STRIP_HEARS}?.(${JSON.stringify({ channel, message } satisfies StripMessage)})`
-      strip.send('Runtime.evaluate', { expression: call }).catch(() => undefined)
+      strip.then((session) => session.send('Runtime.evaluate', { expression: call })).catch(() => undefined)
     },
     setTitle: (text: string) => void box.setTitle(text),
     setMaximized: (on: boolean) => void box.setMaximized(on),

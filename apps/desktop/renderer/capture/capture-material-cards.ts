@@ -16,7 +16,6 @@ export interface CaptureMaterialCardsOptions {
   readonly findEntry: (captureId: string) => CaptureSourceEntry | undefined
   /** Whether the first picture of the material is being made. */
   readonly isPreparing: (materialId: string) => boolean
-  readonly assignPreview: (materialId: string) => unknown
   readonly remove: (materialId: string) => unknown
 }
 
@@ -32,7 +31,6 @@ export function createCaptureMaterialCards({
   findCapture,
   findEntry,
   isPreparing,
-  assignPreview,
   remove,
 }: CaptureMaterialCardsOptions) {
   const list = pageElement(document, '#captureMaterials')
@@ -90,12 +88,8 @@ export function createCaptureMaterialCards({
     'click',
     ({ target }) => {
       if (!(target instanceof Element)) return
-      const card = target.closest<HTMLElement>('[data-material-id]')
-      const materialId = card?.dataset['materialId']
-      if (materialId === undefined) return
-      const control = target.closest<HTMLElement>('[data-material-control]')?.dataset['materialControl']
-      if (control === 'remove') remove(materialId)
-      else if (control === undefined) assignPreview(materialId)
+      const materialId = target.closest<HTMLElement>('[data-material-id]')?.dataset['materialId']
+      if (materialId !== undefined && target.closest("[data-material-control='remove']")) remove(materialId)
     },
     { signal: clicks.signal },
   )

@@ -4,7 +4,6 @@ import { captureSourceOf } from '#contracts/capture/capture-source.ts'
 import { isFilledText, isWholeNumberFrom, ownField, textOf } from '#contracts/core/shape.ts'
 import { createCaptureAddCommand, createCaptureRemoveCommand } from '#contracts/material/capture-command.ts'
 import type { Material } from '#contracts/project/project-document.ts'
-import { createScenePreviewAssignCommand } from '#contracts/scene/scene-command.ts'
 import type { VideoTracks } from '#platform/frames/video-tracks.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
 import type { AudioGraphController } from '../audio/audio-graph-controller.ts'
@@ -13,7 +12,6 @@ import type { OverlayController } from '../overlay/overlay-controller.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 import type { StudioWorkspaceNavigation } from '../toolkit/studio-workspace-navigation.ts'
-import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
 import { createCaptureAcquisition } from './acquire-capture.ts'
 import type { AcquiredCapture } from './acquired-capture.ts'
 import { createCaptureInputStats } from './capture-input-stats.ts'
@@ -269,14 +267,6 @@ export function createCaptureSourcesController({
 
   /* ------------------------------------------------------------ the materials */
 
-  async function assignPreview(materialId: string): Promise<void> {
-    try {
-      await bridge.sceneCommands.handle(createScenePreviewAssignCommand({ ...stamp(), materialId }))
-    } catch (error) {
-      report(failureCode(error) ?? 'CAPTURE_PREVIEW_FAILED', userFacingError(error))
-    }
-  }
-
   const remove = (materialId: string): Promise<unknown> =>
     captureCommands.handle(createCaptureRemoveCommand({ ...stamp(), materialId }))
 
@@ -286,7 +276,6 @@ export function createCaptureSourcesController({
     findCapture,
     findEntry: (captureId) => listed.find(({ id }) => id === captureId),
     isPreparing: thumbnails.isPreparing,
-    assignPreview,
     remove,
   })
 

@@ -71,6 +71,7 @@ const CARD_LISTS = [
   '#videoMaterials',
   '#audioMaterials',
   '#compositionMaterials',
+  '#captureMaterials',
 ]
 /** Elements of a card that do something of their own. */
 const OWN_CONTROLS = '[data-material-control]'
