@@ -262,13 +262,13 @@ uint32_t SoundServer::makeOutput(const std::string& name, const std::string& des
   // With rewinds the first two seconds would come late, all at once.
   const std::string arguments = "sink_name=" + name + " rate=48000 channels=2 channel_map=stereo norewinds=1 " +
                                 "sink_properties='device.description=\"" + shown + "\"'";
+  if (lasting) lasting_[name] = arguments;
   const uint32_t module = answerOf(*this, [&](Answer* answer) {
     const auto take = [](pa_context*, uint32_t index, void* answer) { static_cast<Answer*>(answer)->give(index); };
     return pa_context_load_module(context_, "module-null-sink", arguments.c_str(), take, answer);
   });
   if (module == PA_INVALID_INDEX) return module;
   modules_[name] = module;
-  if (lasting) lasting_[name] = arguments;
   return answerOf(*this, [&](Answer* answer) {
     const auto take = [](pa_context*, const pa_sink_info* output, int, void* answer) {
       auto& given = *static_cast<Answer*>(answer);

@@ -58,8 +58,8 @@ class SoundServer {
   void keep(std::vector<MadeDevice> devices);
 
   /**
-   * Makes an output that nobody hears. Answers its number, or PA_INVALID_INDEX when the server refuses. One that is `lasting`
-   * comes back with the server.
+   * Makes an output that nobody hears. Answers its number, or PA_INVALID_INDEX when there is no server or it refuses. One that is
+   * `lasting` comes with every server from then on.
    */
   uint32_t makeOutput(const std::string& name, const std::string& description, bool lasting = false);
   /** What still plays there goes on where the server thinks best. */

@@ -59,8 +59,11 @@ Napi::Value openSilent(const Napi::CallbackInfo& info) {
     SoundServer& server = SoundServer::shared();
     SoundServer::Hold hold;
     const std::string name = newOutputName();
-    if (!server.ready() || server.makeOutput(name, title, true) == PA_INVALID_INDEX)
+    const bool there = server.ready();
+    if (server.makeOutput(name, title, true) == PA_INVALID_INDEX && there) {
+      server.removeOutput(name);
       throw CodedError("SOUND_OUTPUT_FAILED", "Звуковой сервер не дал отдельного выхода.");
+    }
     return [name](Napi::Env env) -> Napi::Value { return Napi::String::New(env, name); };
   });
 }

@@ -16,7 +16,10 @@ export interface SoundOutputs {
   keep(devices: readonly MadeDevice[]): void
   /** The names of all outputs; none while there is no sound server. */
   list(): readonly string[]
-  /** Makes an output that nobody hears, and answers its name. It comes back with the sound server, and ends with the studio. */
+  /**
+   * Makes an output that nobody hears, and answers its name. It comes with the sound server, however late that begins, and ends
+   * with the studio.
+   */
   openSilent(title: string): Promise<string>
   /** Nothing may play there any more: it would go on where it can be heard. */
   closeSilent(name: string): void

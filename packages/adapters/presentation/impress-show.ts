@@ -48,7 +48,7 @@ export function createImpressShows({ openScreen, openSilentOutput }: ImpressShow
     const screen = await openScreen(screenSize(aspectRatio)).catch((error: unknown) => {
       throw errorCode(error) === 'PRIVATE_SCREEN_MISSING' ? deckFaults.unavailable(errorMessage(error)) : error
     })
-    // Without a sound server there is nothing to hear.
+    // It is there even before the sound server is. Where that gives none, the show stays silent.
     const output = await openSilentOutput?.('ЛИР: презентация').catch(() => undefined)
     const closeStage = async () => {
       output?.close()

@@ -71,16 +71,16 @@ export function createProcessAudioClaiming({ entries, link, report }: ProcessAud
     }
   }
 
-  /**
-   * The sound of an entry that has lost it. Nobody has to wait for silence, nor for a slide show while there is no sound
-   * server: it is heard as soon as there is one.
-   */
+  /** Nobody has to wait for a slide show while there is no sound server: it is heard as soon as there is one. */
+  const comesLater = ({ keepSuppression }: ProcessAudioEntry, error: unknown) =>
+    keepSuppression && errorCode(error) === 'AUDIO_PROCESS_NOT_READY'
+
+  /** The sound of an entry that has lost it. Nobody has to wait for silence either. */
   async function startAgain(entry: ProcessAudioEntry, ownerRootPid: number): Promise<void> {
     try {
       await entries.start(entry, ownerRootPid)
     } catch (error) {
-      const comesLater = entry.keepSuppression && errorCode(error) === 'AUDIO_PROCESS_NOT_READY'
-      if (hasEnabledClaim(entry) && !comesLater) throw error
+      if (hasEnabledClaim(entry) && !comesLater(entry, error)) throw error
     }
   }
 
@@ -148,7 +148,13 @@ export function createProcessAudioClaiming({ entries, link, report }: ProcessAud
       )
 
   async function startNew(entry: ProcessAudioEntry, claimId: string, wish: ClaimWish, rootPid: number): Promise<void> {
-    await entries.startCapture(entry, rootPid)
+    try {
+      await entries.startCapture(entry, rootPid)
+    } catch (error) {
+      if (!comesLater(entry, error)) throw error
+      entries.fail(entry, error)
+      return
+    }
     const claim = entry.claims.get(claimId)
     if (claim && wish.isCurrent?.() === false) entry.claims.set(claimId, { ...claim, enabled: false, takesOutput: false })
     await entries.finishStart(entry)

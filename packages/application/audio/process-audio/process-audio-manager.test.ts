@@ -171,15 +171,23 @@ test('a source that lost its receiver says so, but not for a connection that is 
   expect(state()).toMatchObject({ enabled: true, error: null })
 })
 
-test('without a sound server a slide show is still switched, and is heard as soon as there is one', async () => {
+test('without a sound server a slide show is prepared and switched, and is heard as soon as there is one', async () => {
   const { manager, workers, answers, state } = openManager()
+  const endServer = () =>
+    answers.set('start', () => {
+      throw Object.assign(new Error('Приложение ещё не создало звуковой выход.'), { code: 'AUDIO_PROCESS_NOT_READY' })
+    })
+  endServer()
   await manager.setAutomatic(10, false)
-  const { sourceId } = state()
-  answers.set('start', () => {
-    throw Object.assign(new Error('Приложение ещё не создало звуковой выход.'), { code: 'AUDIO_PROCESS_NOT_READY' })
-  })
+  await manager.setAutomatic(10, true)
+  answers.delete('start')
+  await manager.list()
+  expect(state()).toMatchObject({ enabled: true, error: null })
+
+  endServer()
   const message = 'Звуковой сервер перезапущен.'
-  workers[0]?.notify({ type: 'source-error', sourceId, message, retainedSuppression: false, reconnectable: false })
+  const lost = { sourceId: state().sourceId, message, retainedSuppression: false, reconnectable: false }
+  workers[0]?.notify({ type: 'source-error', ...lost })
   await vi.waitFor(() => expect(state().error).toBe(message))
   await manager.setAutomatic(10, false)
   await manager.setAutomatic(10, true)
