@@ -22,8 +22,12 @@ export const canChooseDevice = (element: HTMLMediaElement): boolean => 'setSinkI
 export const isOnDevice = ({ sinkId }: AudioContext, wanted: string): boolean =>
   sinkId === wanted || (wanted === '' && sinkId === 'default')
 
+const RESUME_MS = 10_000
+
+/** A graph whose sound server is gone never answers. Whoever waits for it looks whether it runs, and can go on. */
 export async function runOn(context: AudioContext): Promise<void> {
-  if (context.state === 'suspended') await context.resume()
+  if (context.state !== 'suspended') return
+  await Promise.race([context.resume(), new Promise((resolve) => setTimeout(resolve, RESUME_MS))])
 }
 
 /** A graph that ended already needs no closing. */
@@ -34,8 +38,12 @@ export const closeGraph = (context: AudioContext | undefined): void =>
  * A graph that really plays on a device: made on one that is missing, it would run and be heard by nobody. The system's
  * choice is always there, if need be as silence.
  */
-export async function openDeviceGraph({ AudioContext }: Window & typeof globalThis, device: string): Promise<AudioContext> {
-  const options = { sampleRate: SAMPLE_RATE, latencyHint: 'interactive' } as const
+export async function openDeviceGraph(
+  { AudioContext }: Window & typeof globalThis,
+  device: string,
+  latencyHint: number | 'interactive' = 'interactive',
+): Promise<AudioContext> {
+  const options = { sampleRate: SAMPLE_RATE, latencyHint }
   if (device === '') return new AudioContext(options)
   const context = new AudioContext({ ...options, sinkId: { type: 'none' } })
   try {

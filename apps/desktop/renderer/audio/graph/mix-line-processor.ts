@@ -2,7 +2,7 @@ import { processorScope } from './audio-worklet-scope.ts'
 import { createLinePlayer, createLineWriter } from './mix-line.ts'
 
 interface Options {
-  readonly processorOptions: { readonly memory: SharedArrayBuffer }
+  readonly processorOptions: { readonly memory: SharedArrayBuffer; readonly burst: number }
 }
 
 const scope = processorScope()
@@ -44,7 +44,7 @@ scope.registerProcessor(
 
     constructor({ processorOptions }: Options) {
       super()
-      this.#player = createLinePlayer(processorOptions.memory, scope.sampleRate)
+      this.#player = createLinePlayer(processorOptions.memory, scope.sampleRate, processorOptions.burst)
     }
 
     process(_: Float32Array[][], [output = []]: Float32Array[][]): boolean {

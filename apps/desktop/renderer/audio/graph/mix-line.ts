@@ -58,14 +58,16 @@ const GROWTH = 10
 const MOST_STORE = 120
 /** By which the store shrinks in a minute without need. */
 const SHRINKING = 4
+/** What a device takes at once, for which the first store is meant. One that takes more needs more in store from the beginning. */
+const USUAL_BURST = 11
 /** Further off than that, nobody waits for corrections. */
 const MOST_ERROR = 80
 const FADE = 3
 
 const within = (value: number, most: number) => Math.min(most, Math.max(-most, value))
 
-/** The end at the device. */
-export function createLinePlayer(memory: SharedArrayBuffer, rate: number) {
+/** The end at the device. `burst`: milliseconds that it takes at once. */
+export function createLinePlayer(memory: SharedArrayBuffer, rate: number, burst = USUAL_BURST) {
   const written = writtenOf(memory)
   const times = timesOf(memory)
   const rings = channelsOf(memory)
@@ -82,7 +84,7 @@ export function createLinePlayer(memory: SharedArrayBuffer, rate: number) {
   /** What is known of the difference between the clocks. */
   let drift = 0
   /** By how much the store falls below its usual size at times. */
-  let sway = frames(FIRST_STORE - RESERVE)
+  let sway = frames(FIRST_STORE - RESERVE + Math.max(0, burst - USUAL_BURST))
   let [seconds, sum, looks, least] = [0, 0, 0, Infinity]
 
   const usualStore = () => frames(RESERVE) + sway

@@ -25,7 +25,7 @@ export async function openMixLine(mix: AudioNode, context: AudioContext): Promis
   const mixer = mix.context
   await Promise.all([load(mixer), load(context)])
   const memory = new SharedArrayBuffer(LINE_BYTES)
-  const processorOptions = { memory }
+  const processorOptions = { memory, burst: context.baseLatency * 1000 }
   const stereo = { channelCount: 2, channelCountMode: 'explicit', channelInterpretation: 'speakers' } as const
   const sender = new AudioWorkletNode(mixer, 'lyr-mix-line-in', { ...stereo, outputChannelCount: [1], processorOptions })
   const node = new AudioWorkletNode(context, 'lyr-mix-line-out', { numberOfInputs: 0, outputChannelCount: [2], processorOptions })

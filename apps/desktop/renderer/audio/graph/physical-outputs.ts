@@ -46,6 +46,7 @@ export interface PhysicalBookkeeping {
 }
 
 const INVENTORY_MS = 4_000
+const LOOK_AGAIN_MS = 1_000
 const TOO_SLOW = 'AUDIO_OUTPUT_INVENTORY_TIMEOUT'
 const OUTPUT_COMMANDS: readonly string[] = [TYPES.destinationEnabled, TYPES.destinationConfigure, TYPES.device]
 const SERVER_LOST = 'Звуковой сервер не отвечает. Звук вернётся, как только он запустится.'
@@ -73,17 +74,18 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
   let disposed = false
   let lastRecovery = 0
   let activation: Promise<void> | undefined
-
-  const [air, monitor, conference] = [mixes.air, mixes.monitor, mixes.conference].map((mix) =>
-    createDeviceOutput(window, mix),
-  ) as [DeviceOutput, DeviceOutput, DeviceOutput]
-  const main = { air, monitor }
+  let nextLook: ReturnType<typeof setTimeout> | undefined
 
   const onChain = <Result>(step: () => Promise<Result>): Promise<Result> =>
     chain.run(async () => {
       if (disposed) throw disposedError()
       return step()
     })
+
+  const [air, monitor, conference] = [mixes.air, mixes.monitor, mixes.conference].map((mix) =>
+    createDeviceOutput(window, mix, onChain),
+  ) as [DeviceOutput, DeviceOutput, DeviceOutput]
+  const main = { air, monitor }
 
   /** Where a route plays now: elsewhere than asked as long as its device is gone. */
   function presentDevice(id: PhysicalId, route: AudioDestination): string | null {
@@ -304,11 +306,16 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     tell()
   }
 
-  const followDevices = () =>
-    void recoverOutputDevices().catch((error: unknown) => {
+  /** What was closed for a new sound server must not stay silent because a busy machine took too long to list its devices. */
+  function followDevices(): void {
+    clearTimeout(nextLook)
+    recoverOutputDevices().catch((error: unknown) => {
+      if (disposed) return
       statuses.set('inventory', { status: 'error', message: errorMessage(error) })
       tell()
+      nextLook = setTimeout(followDevices, LOOK_AGAIN_MS)
     })
+  }
   window.navigator.mediaDevices?.addEventListener('devicechange', followDevices)
   const endServer = onSoundServer(followServer)
 
@@ -354,6 +361,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     },
     async dispose(): Promise<void> {
       disposed = true
+      clearTimeout(nextLook)
       window.navigator.mediaDevices?.removeEventListener('devicechange', followDevices)
       endServer()
       await chain.whenIdle()

@@ -1,0 +1,29 @@
+import { expect, test, vi } from 'vitest'
+import { followStandstills } from './follow-standstills.ts'
+
+test('a device that had nothing to play is told once, however unsteady its times are', () => {
+  vi.useFakeTimers()
+  const tell = vi.fn()
+  let [now, missing] = [0, 0]
+  const context = {
+    state: 'running',
+    getOutputTimestamp: () => ({ performanceTime: now, contextTime: (now - 40 - missing - ((now / 200) % 3) * 4) / 1000 }),
+  } as AudioContext
+  const end = followStandstills(context, tell)
+  const play = (seconds: number) => {
+    for (let look = 0; look < seconds * 5; ++look) {
+      now += 200
+      vi.advanceTimersByTime(200)
+    }
+  }
+  play(20)
+  expect(tell).not.toHaveBeenCalled()
+  missing = 30
+  play(20)
+  expect(tell).toHaveBeenCalledOnce()
+  end()
+  missing = 90
+  play(20)
+  expect(tell).toHaveBeenCalledOnce()
+  vi.useRealTimers()
+})
