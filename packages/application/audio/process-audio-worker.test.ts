@@ -145,8 +145,10 @@ test('sound that goes its own way needs no packets, only a page that plays', asy
     await after(1000)
     beats++
   }
+  // One that the machine holds up for a while goes on afterwards.
+  await after(20_000)
   expect([packets(), losses()]).toEqual([[], []])
-  await after(3000)
+  await after(11_000)
   expect(losses()).toHaveLength(1)
   expect(programs.read).not.toHaveBeenCalled()
 })

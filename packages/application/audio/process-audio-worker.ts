@@ -12,6 +12,8 @@ const DRAINED_AT_ONCE = 8192
 const MOST_DRAINS = 8
 /** Between two looks at what a page does with the sound that is carried there. */
 const LISTENING_BEAT = 100
+/** Nothing piles up for a page that stands still, and its films must be heard again when it goes on. */
+const STANDSTILL_LIMIT = 30_000
 
 const SOURCE_MISSING = 'Не найден звуковой источник.'
 const RECEIVER_LOST = 'Звуковой канал приложения потерян.'
@@ -150,7 +152,7 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
     const beats = programs.listening?.(sourceId)?.beats ?? 0
     if (beats !== source.beats) source.lastProgress = now()
     source.beats = beats
-    if (now() - source.lastProgress > STALL_LIMIT)
+    if (now() - source.lastProgress > STANDSTILL_LIMIT)
       loseConsumer(sourceId, source, 'Получатель звука приложения перестал принимать данные.')
   }
 
