@@ -1,4 +1,4 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -30,8 +30,10 @@ test('after a studio that was killed the next one has its songs, their cue point
     await page.locator('[data-pad="10"]').dblclick()
     await chooseFile(studio, join(music, '2.wav'))
     await page.locator('[data-pad="10"]:not(.is-free)').waitFor()
-    // Both sets are written within half a second.
-    await page.waitForTimeout(2000)
+    const stored = (set: string) => readFile(join(folder, `data/lyr-profiles/${set}.v1.json`), 'utf8').catch(() => '')
+    await until(async () => /"volume":40\b/.test(await stored('player')) && (await stored('sampler')).includes('2.wav'), {
+      what: 'The writing of both sets',
+    })
     studio.process.kill('SIGKILL')
     await studio.exited
 

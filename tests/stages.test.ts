@@ -56,7 +56,7 @@ test('a crop cuts the picture, not the bars beside it', async () => {
 
 test('a page that is asked for while another one turns takes its place', async () => {
   const { page, assign, colours } = desk
-  const settings = { transitionType: 'dissolve', transitionDurationMs: 1000 }
+  const settings = { transitionType: 'dissolve', transitionDurationMs: 10_000 }
   const pdf = (colour: string): Shown => ({ ...image(picture(colour), settings), kind: 'pdf' })
   await assign('pages', pdf('red'))
   await page.locator('#previewFrame > img').first().waitFor()
@@ -65,7 +65,8 @@ test('a page that is asked for while another one turns takes its place', async (
   await assign('pages', pdf('blue'))
   // The page that was turning is gone at once: from here on there is only red and blue.
   expect((await colours('#previewFrame', [[50, 50]]))[0]).toMatch(/^\d+,0,\d+$/)
-  await expect.poll(() => colours('#previewFrame', [[50, 50]])).toEqual([BLUE])
+  const finish = () => page.evaluate(() => document.getAnimations().forEach((animation) => animation.finish()))
+  await expect.poll(() => finish().then(() => colours('#previewFrame', [[50, 50]]))).toEqual([BLUE])
 })
 
 test('a composition shows its layers in their places, cropped and covering their windows', async () => {

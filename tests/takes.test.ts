@@ -99,12 +99,11 @@ test.each(['cut', 'dissolve', 'fade-black', 'wipe-left', 'wipe-right', 'wipe-up'
 test('the TAKE button itself always cuts, and an old picture goes when its take ends', async () => {
   const { page, send, take } = desk
   await take(image(picture('blue')), image(picture('red')))
-  await page.selectOption('#takeDuration', '250')
   await page.locator('#takeEffect2').click()
   // An earlier take that it took the place of.
   await send({ type: 'scene.take.failed.v1', error: { code: 'SCENE_OPERATION_SUPERSEDED', message: '' } })
   await send({ type: 'scene.take.prepared.v1' })
-  await take(image(picture('red')), image(picture('blue')), { type: 'dissolve', durationMs: 250 })
+  await take(image(picture('red')), image(picture('blue')), { type: 'dissolve', durationMs: 3000 })
   await page.locator('#previewFrame .lyr-take-old-frame-running').waitFor()
   await page.locator('.lyr-take-old-frame').first().waitFor({ state: 'detached' })
 
