@@ -23,8 +23,8 @@ const BEAT = 3
 const REPORT_BEAT = 100
 const CLOCK_ROUND = 10_000
 /**
- * Between two rests. Only there the browser collects what it remembers of every access to the file: without them that would be
- * gigabytes in a day.
+ * Between two rests. The browser remembers every access to the file until it next tidies up, and does so sooner where a thread
+ * rests.
  */
 const REST_ROUND = 1_000
 
