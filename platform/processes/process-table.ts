@@ -1,10 +1,10 @@
 import { readFileSync, readdirSync } from 'node:fs'
 
-function read(file: string): string {
+/** Nothing when there is no such file. */
+export function readNow(file: string): string {
   try {
     return readFileSync(file, 'utf8')
   } catch {
-    // The process ended meanwhile.
     return ''
   }
 }
@@ -12,11 +12,15 @@ function read(file: string): string {
 const processIds = () => readdirSync('/proc').filter((name) => /^\d+$/.test(name))
 
 /** The parent's id stands behind the name, which may itself hold spaces and brackets. */
-const parentOf = (id: string) => Number(read(`/proc/${id}/stat`).split(') ').at(-1)?.split(' ')[1])
+const parentOf = (id: string) => Number(readNow(`/proc/${id}/stat`).split(') ').at(-1)?.split(' ')[1])
+
+/** Who started each process. That never changes, and a machine has hundreds of them: only new ones are read. */
+let starters: ReadonlyMap<string, number> = new Map()
 
 /** This process and everything that it and its children started. */
 export function processFamily(): readonly number[] {
-  const parents = processIds().map((id) => [Number(id), parentOf(id)] as const)
+  starters = new Map(processIds().map((id) => [id, starters.get(id) ?? parentOf(id)]))
+  const parents = Array.from(starters, ([id, parent]) => [Number(id), parent] as const)
   const family = [process.pid]
   // The list grows while it is read: children bring their own.
   for (const member of family) family.push(...parents.filter(([, parent]) => parent === member).map(([id]) => id))
@@ -25,7 +29,7 @@ export function processFamily(): readonly number[] {
 
 /** Of these processes, ends those that were started with this argument. */
 export function endProcessesOf(processes: readonly number[], argument: string): void {
-  for (const id of processes) if (read(`/proc/${id}/cmdline`).split('\0').join(' ').split(' ').includes(argument)) end(id)
+  for (const id of processes) if (readNow(`/proc/${id}/cmdline`).split('\0').join(' ').split(' ').includes(argument)) end(id)
 }
 
 function end(id: number | string): void {
@@ -39,7 +43,7 @@ function end(id: number | string): void {
 /** Ends what a killed run left behind, known by one of its arguments. The browser joins all of its own with spaces. */
 export function endProcessesWith(argument: string): void {
   for (const id of processIds()) {
-    const command = read(`/proc/${id}/cmdline`).replaceAll('\0', ' ')
+    const command = readNow(`/proc/${id}/cmdline`).replaceAll('\0', ' ')
     if (`${command} `.includes(` ${argument} `)) end(id)
   }
 }

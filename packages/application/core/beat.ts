@@ -3,6 +3,7 @@ export function createBeat(call: () => void) {
   let pace = 0
   let timer: NodeJS.Timeout | undefined
   return Object.freeze({
+    isRunning: (): boolean => pace > 0,
     /** Milliseconds between two calls; 0 rests. */
     keep(wanted: number): void {
       if (wanted === pace) return

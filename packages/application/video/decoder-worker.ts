@@ -9,6 +9,7 @@ import type {
   DecoderStatus,
 } from '#contracts/video/decoder-protocol.ts'
 import type { FramePublisher, VideoDecoder } from '#ports/video/decoder.ts'
+import { createBeat } from '../core/beat.ts'
 import { createSerialQueue } from '../core/serial-queue.ts'
 import {
   type ContinuousTimeline,
@@ -20,6 +21,8 @@ import {
 
 const POLL_INTERVAL = 5
 const CLOCK_INTERVAL = 33
+/** While the film stands still, until somebody asks for something. */
+const RESTING_INTERVAL = 250
 const STEP_LIMIT = 10_000
 const TIMELINE_LIMIT = 4_000
 /** For videos that don't tell their own. */
@@ -46,7 +49,7 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
   let source: DecoderStart | null = null
   let provider: string | null = null
   let timeline: ContinuousTimeline | null = null
-  let clock: NodeJS.Timeout | undefined
+  const clock = createBeat(tick)
   let created = false
   let closing = false
   const requests = createSerialQueue()
@@ -97,8 +100,9 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
       if (status.error) throw new Error(status.error)
       if (state.nativeStatus) throw new Error(`NATIVE_FRAME_DELIVERY_FAILED:${state.nativeStatus}`)
       send({ type: 'clock', state: { ...status, ...state } })
+      clock.keep(status.paused && !status.seekPending ? RESTING_INTERVAL : CLOCK_INTERVAL)
     } catch (error) {
-      clearInterval(clock)
+      clock.keep(0)
       silence()
       send({ type: 'source-error', message: errorMessage(error) })
     }
@@ -116,7 +120,7 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
   }
 
   async function park() {
-    clearInterval(clock)
+    clock.keep(0)
     publisher.stopPublisher()
     source = provider = timeline = null
     setAll({ mute: true, pause: true, ...NO_LOOP })
@@ -140,8 +144,7 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
     provider = decoder.getFrameProviderHandle()
     setEach(request.loopProperties ?? {})
     publisher.startPublisher(provider, request.receiver, request.sourceId)
-    clearInterval(clock)
-    clock = setInterval(tick, CLOCK_INTERVAL)
+    clock.keep(CLOCK_INTERVAL)
     return clipStatus()
   }
 
@@ -260,6 +263,7 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
     const { id } = request
     try {
       const value = await answer(request)
+      if (clock.isRunning()) clock.keep(CLOCK_INTERVAL)
       send(request.type === 'start' ? { type: 'started', id, value } : { id, value })
     } catch (error) {
       send({ id, error: failureOf(error, 'NATIVE_VIDEO_WORKER_FAILED') })
@@ -269,7 +273,7 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
   function shutDown(): void {
     if (closing) return
     closing = true
-    clearInterval(clock)
+    clock.keep(0)
     silence()
     publisher.stopPublisher()
     decoder.dispose()

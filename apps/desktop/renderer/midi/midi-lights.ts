@@ -70,7 +70,8 @@ export function createMidiLights(options: MidiLightsOptions) {
 
   const blinking = setInterval(() => {
     isLit = !isLit
-    schedule()
+    if (claimed().length > 0) schedule()
+    else onBlink(isLit)
   }, BLINK_MS)
 
   return Object.freeze({

@@ -36,6 +36,8 @@ export function createPadGrid(document: Document, readProgress: (bankId: string,
   return {
     grid,
     rest,
+    /** While none plays nothing changes on the page, which would be drawn anew for it. */
+    blink: (isLit: boolean): void => void grid.classList.toggle('is-dim', !isLit && playing.length > 0),
     draw({ banks, activeBankId: bankId, slotCount }: SamplerSet): void {
       const slots = banks.find(({ id }) => id === bankId)?.slots
       while (grid.children.length < slotCount) grid.append(createPad(grid.children.length + 1))

@@ -295,7 +295,7 @@ export function createSamplerController(options: PlayerControllerOptions) {
     getSettingsSnapshot: service.snapshot,
     subscribe: service.subscribe,
     /** Playing pads blink together with those of the controller. */
-    setPadBlinkLit: (isLit: boolean): void => void pads.grid.classList.toggle('is-dim', !isLit),
+    setPadBlinkLit: pads.blink,
     setMidiDeviceLabel(text: string): void {
       midiLabel.textContent = text || NO_MIDI
     },

@@ -2,6 +2,7 @@ import { AUDIO_COMMAND_TYPES as TYPES } from '#contracts/audio/audio-command.ts'
 import type { HardwareAudioDevice } from '#contracts/audio/hardware-audio-protocol.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { ownField } from '#contracts/core/shape.ts'
+import { createBeat } from '#application/core/beat.ts'
 import { createSerialQueue } from '#application/core/serial-queue.ts'
 import {
   hardwareInputRoutes,
@@ -321,11 +322,11 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
   }
   window.addEventListener('message', receive, { signal })
   window.navigator.mediaDevices?.addEventListener('devicechange', () => operate(lookAgain), { signal })
-  const sight = watchSight(place)
   const watching = setInterval(() => void watch(), WATCH_MS)
-  const metering = setInterval(() => {
-    if (sight.isSeen()) for (const [id, card] of cards) card.showSignal(attached.readLevel(id))
-  }, METER_MS)
+  const metering = createBeat(() => {
+    for (const [id, card] of cards) card.showSignal(attached.readLevel(id))
+  })
+  const sight = watchSight(place, (isSeen) => metering.keep(isSeen ? METER_MS : 0))
   render()
 
   const refresh = () => run(lookAgain)
@@ -341,7 +342,7 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
       if (signal.aborted) return
       ending.abort()
       clearInterval(watching)
-      clearInterval(metering)
+      metering.keep(0)
       sight.dispose()
       await chain.whenIdle()
       for (const id of attached.ids()) await attached.detach(id).catch(() => undefined)
