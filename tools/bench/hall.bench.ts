@@ -21,8 +21,8 @@ const QUIET_FOR = 48
 const STORE = 400
 
 const KINDS = {
-  film: ['film.mov', '-f', 'lavfi', '-i', 'testsrc2=s=1280x720:r=60', '-preset', 'ultrafast', '-c:a', 'pcm_s16le'],
-  'audio file': ['tone.wav'],
+  'a film': ['film.mov', '-f', 'lavfi', '-i', 'testsrc2=s=1280x720:r=60', '-preset', 'ultrafast', '-c:a', 'pcm_s16le'],
+  'an audio file': ['tone.wav'],
 } as const
 
 /** As long as it takes, out of one minute with whole periods. */
@@ -82,7 +82,7 @@ export async function rows() {
       const own = holes.filter(
         (hole) => !machine.stalls.some((stall) => stall.from < hole.to && stall.to > hole.from - STORE && lengthOf(stall) > 20),
       )
-      const name = `Sound of a ${kind} in the hall, all cores busy for ${MINUTES / names.length} min`
+      const name = `Sound of ${kind} in the hall, all cores busy for ${MINUTES / names.length} min`
       found.push(
         { name: `${name}: gaps`, value: holes.length, unit: '' },
         {
