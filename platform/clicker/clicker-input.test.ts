@@ -83,8 +83,12 @@ test('a keyboard that was taken for a clicker is let go as soon as somebody type
     vi.advanceTimersByTime(8)
   }
   type(5, 26, 5, 26, 75, 78)
+  vi.advanceTimersByTime(60_000)
+  // The pens of a clicker, a minute later.
+  type(19, 8, 15)
+  vi.advanceTimersByTime(60_000)
   expect(closed).toEqual([])
-  type(11, 8, 15, 15, 18)
+  type(11, 8, 15, 15, 18, 44, 26)
   expect(closed).toHaveLength(2)
   expect(heard.at(-1)).toMatchObject({ type: 'error', code: 'CLICKER_IS_KEYBOARD' })
 })

@@ -30,8 +30,10 @@ const NO_ACCESS = 'Нет доступа к приёмнику кликера. �
 const TAKEN = 'Приёмник кликера занят другой программой.'
 const LAST_KEYBOARD = 'Это единственная клавиатура компьютера. Подключите ещё одну, чтобы отдать эту Студии.'
 const IS_KEYBOARD = 'На этом устройстве печатают: это клавиатура, а не кликер. Студия её отпустила.'
-/** Clickers have a letter or two, for a black or white screen. */
+/** Clickers have a letter or two for a black or white screen, and some a few more for their pens. */
 const MOST_LETTERS = 4
+/** Those pressed in the course of an evening make no word. */
+const WORD_MS = 10_000
 
 const isLetter = ({ usagePage, usage }: ClickerPress) => usagePage === USAGE_PAGE.keyboard && usage >= 4 && usage <= 29
 const hex = (value: number) => value.toString(16).padStart(4, '0')
@@ -139,7 +141,8 @@ export function createClickerInput({
           listener({ type: 'error', deviceId, code: errorCode(error) ?? 'CLICKER_DEVICE_LOST', message: errorMessage(error) })
       }
     }
-    const timers = [setInterval(read, BEAT_MS), setInterval(lookAgain, LOOK_MS)]
+    const forgetWord = () => letters.clear()
+    const timers = [setInterval(read, BEAT_MS), setInterval(lookAgain, LOOK_MS), setInterval(forgetWord, WORD_MS)]
     endings = timers.map((timer) => () => clearInterval(timer))
     return { active: true, connectedCount: countOf() }
   }

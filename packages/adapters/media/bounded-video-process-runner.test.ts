@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { appendFile, readFile, writeFile } from 'node:fs/promises'
+import { constants, getPriority } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { withTemporaryFolder } from '../files/temporary-folder.ts'
@@ -71,6 +72,21 @@ test('a tool that needs longer than it should may go on for as long as it writes
     expect(await code(runner().run('sleep', ['60'], { timeoutMs: 50, isGettingOn }))).toBe('VIDEO_PROCESS_TIMEOUT')
     expect(answers).toEqual([true, true, true, false])
   })
+})
+
+test('the show goes before a tool that has time, and no tool runs late into its limit for that', async () => {
+  const priorities: (() => number)[] = []
+  const tools = runner({
+    spawnProcess: (command, args, options) => {
+      const child = spawn(command, args, options)
+      priorities.push(() => getPriority(child.pid))
+      return child
+    },
+  })
+  const ends = [{}, { isGettingOn: async () => true }].map((limits) => code(tools.run('sleep', ['60'], limits)))
+  expect(priorities.map((read) => read())).toEqual([getPriority(), constants.priority.PRIORITY_BELOW_NORMAL])
+  await tools.cancelAll()
+  await Promise.all(ends)
 })
 
 test('output up to the limit is handed back whole, one byte more is refused', async () => {

@@ -85,8 +85,8 @@ export function createBoundedVideoProcessRunner({
   function start({ command, args, limits, resolve, reject }: Job): void {
     if (limits.signal?.aborted) throw preparationCancelled()
     const child = spawnProcess(command, args, { stdio: ['ignore', limits.capture ? 'pipe' : 'ignore', 'pipe'] })
-    // The show goes first. Only whoever asks a tool something is waiting for it.
-    if (!limits.capture && child.pid !== undefined) setPriority(child.pid, constants.priority.PRIORITY_BELOW_NORMAL)
+    // The show goes before a tool that has time. Any other would run into its limit as soon as the machine is busy.
+    if (limits.isGettingOn && child.pid !== undefined) setPriority(child.pid, constants.priority.PRIORITY_BELOW_NORMAL)
     const tool = superviseTool(child, limits)
     running.add(tool)
     tool.result
