@@ -16,6 +16,7 @@ interface ShownPicture {
 export function createShownPictures(read: (path: string) => Promise<Uint8Array> = readMedia, mostBytes = MOST_BYTES) {
   /** The last one shown is the last to go. */
   const known = new Map<string, ShownPicture>()
+  const reading = new Map<string, Promise<Uint8Array>>()
   let bytes = 0
 
   function forget(path: string): void {
@@ -33,12 +34,20 @@ export function createShownPictures(read: (path: string) => Promise<Uint8Array> 
     }
   }
 
+  /** A large one takes its time, and whoever presses a card often asks for what is being drawn ahead already. */
+  function readOnce(path: string, version: string): Promise<Uint8Array> {
+    const key = `${version} ${path}`
+    const picture = reading.get(key) ?? read(path).finally(() => reading.delete(key))
+    reading.set(key, picture)
+    return picture
+  }
+
   return async (path: string): Promise<Uint8Array> => {
     try {
       const { mtimeMs, size } = await lookAt(path)
       const version = `${mtimeMs} ${size}`
       const last = known.get(path)
-      const shown = last?.version === version ? last : { picture: await read(path), version }
+      const shown = last?.version === version ? last : { picture: await readOnce(path, version), version }
       remember(path, shown)
       return shown.picture
     } catch (error) {
