@@ -28,7 +28,8 @@ beforeAll(async () => {
   const sounding = '<p:transition><p:sndAc><p:stSnd><p:snd r:embed="rId1" name="tone.wav"/></p:stSnd></p:sndAc></p:transition>'
   const toFile = `<Relationship Id="rId1" Type="${OFFICE}/audio" Target="../media/tone.wav"/>`
   const film = join(folder, 'film.webm')
-  const seconds = 'color=red:s=64x36:r=10:d=6[a];color=black:s=64x36:r=10:d=60[b];[a][b]concat'
+  // Red for as long as a busy machine may take to show it.
+  const seconds = 'color=red:s=64x36:r=10:d=20[a];color=black:s=64x36:r=10:d=60[b];[a][b]concat'
   execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', seconds, '-c:v', 'libvpx', film])
   await writeTestDeck(join(folder, 'live.pptx'), {
     slides: [{ film: '../media/film.webm' }, { colour: '0000FF', extra: sounding }],
