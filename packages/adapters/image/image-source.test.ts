@@ -1,10 +1,11 @@
-import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync } from 'node:fs'
-import { mkdtemp, readdir, rm, truncate, utimes, writeFile } from 'node:fs/promises'
+import { execFileSync, spawnSync } from 'node:child_process'
+import { closeSync, existsSync, readFileSync } from 'node:fs'
+import { mkdir, mkdtemp, readdir, rm, truncate, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'esbuild'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { mountSilentShare } from '../files/test-silent-share.ts'
 import { readImageHeaderDimensions } from './image-header-dimensions.ts'
 import { createImageSource } from './image-source.ts'
 import { createImageThumbnailer, MAX_PROCESS_BYTES, type RunImageTool } from './image-thumbnailer.ts'
@@ -140,6 +141,24 @@ test('closing ends what runs and what waits, and leaves nothing behind', async (
   await thumbnailer.dispose()
   for (const outcome of await outcomes) expect(outcome).toMatchObject({ reason: { code: 'IMAGE_PREPARATION_CANCELLED' } })
   expect([...folders].filter(existsSync)).toEqual([])
+})
+
+test('a picture whose share falls silent leaves its place to the next one', async ({ skip }) => {
+  const share = at('share')
+  await mkdir(share)
+  const server = mountSilentShare(share)
+  if (server === undefined) return skip()
+  try {
+    const draw: typeof processes.draw = (order, signal) =>
+      order.path.startsWith(share) ? new Promise(() => {}) : processes.draw(order, signal)
+    const thumbnailer = createImageThumbnailer({ processes: { ...processes, draw }, maxConcurrent: 1 })
+    const silent = expect(thumbnailer.prepare(join(share, 'photo.jpg'))).rejects.toMatchObject({ code: 'FILE_PLACE_SILENT' })
+    expect(await thumbnailer.prepare(at('plain.jpg'))).toMatchObject({ width: 640 })
+    await silent
+  } finally {
+    closeSync(server)
+    spawnSync('umount', ['-l', share])
+  }
 })
 
 /** Processes whose pictures are as wide as their own number. */

@@ -4,6 +4,8 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import { fileExtension } from '#contracts/material/file-extensions.ts'
+import { isFileSilence } from '#contracts/material/file-silence.ts'
+import { whileHeard } from '../files/within-reach.ts'
 import { createWorkFolder } from '../files/work-folder.ts'
 import { limitWork } from './limit-work.ts'
 import { THUMBNAIL } from './thumbnail-size.ts'
@@ -80,11 +82,14 @@ export function createImageThumbnailer({ processes, maxConcurrent = 2, run = run
   ): Promise<RenderedImage> {
     const request = inTurn(async () => {
       try {
-        const { signal } = closing
-        signal.throwIfAborted()
+        closing.signal.throwIfAborted()
         const isPlain = !normalize && fileExtension(path) !== 'bmp'
-        const drawn = isPlain ? await draw(path, maxDecodedBytes, signal) : undefined
-        return drawn ?? (await render(path, maxDecodedBytes, normalize || isPlain, signal))
+        // A process that asks a silent share can't even be ended: the next picture must not wait for its place.
+        return await whileHeard(path, async (silence) => {
+          const signal = AbortSignal.any([closing.signal, silence])
+          const drawn = isPlain ? await draw(path, maxDecodedBytes, signal) : undefined
+          return drawn ?? (await render(path, maxDecodedBytes, normalize || isPlain, signal))
+        })
       } catch (error) {
         throw describe(error)
       }
@@ -135,6 +140,7 @@ export function createImageThumbnailer({ processes, maxConcurrent = 2, run = run
 
   function describe(error: unknown): Error {
     if (closing.signal.aborted) return codedError('IMAGE_PREPARATION_CANCELLED', 'Подготовка изображения отменена.')
+    if (isFileSilence(error)) return error
     const { code, stderr = '' } = error as { code?: unknown; stderr?: string }
     if (code === 'IMAGE_DECODER_MISSING') return error as Error
     if (code === 'IMAGE_MEMORY_LIMIT' || `${errorMessage(error)} ${stderr}`.includes('out of memory')) return memoryLimit()
