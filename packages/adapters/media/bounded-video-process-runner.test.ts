@@ -74,6 +74,24 @@ test('a tool that needs longer than it should may go on for as long as it writes
   })
 })
 
+test('a tool that can not even be killed leaves its place to the next one', async () => {
+  let free = () => {}
+  const tools = runner({
+    concurrency: 1,
+    spawnProcess: (command, args, options) => {
+      const child = spawn(command, args, options)
+      if (command !== 'sleep') return child
+      const { pid } = child
+      free = () => void process.kill(pid!, 'SIGKILL')
+      return Object.assign(child, { kill: () => true })
+    },
+  })
+  const stuck = code(tools.run('sleep', ['600'], { timeoutMs: 50 }))
+  expect(await code(tools.run('true', []))).toBe('done')
+  expect(await stuck).toBe('VIDEO_PROCESS_TIMEOUT')
+  free()
+})
+
 test('the show goes before a tool that has time, and no tool runs late into its limit for that', async () => {
   const priorities: (() => number)[] = []
   const tools = runner({

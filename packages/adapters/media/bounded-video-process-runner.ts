@@ -3,6 +3,8 @@ import { constants, setPriority } from 'node:os'
 import { codedError } from '#contracts/core/coded-error.ts'
 
 const KILL_DELAY_MS = 1000
+/** Longer than a busy machine needs to end a process. */
+const LET_GO_DELAY_MS = 5000
 const KEPT_ERROR_CHARACTERS = 65_536
 const LONGEST_PAUSE_MS = 60_000
 
@@ -130,6 +132,7 @@ function superviseTool(
   let errors = ''
   let reason: Error | undefined
   let killTimer: NodeJS.Timeout | undefined
+  let letGo = () => {}
   let isOver = false
 
   function abort(error: Error): void {
@@ -141,6 +144,8 @@ function superviseTool(
       // Whatever the tool itself has started may keep the pipes open; nobody waits for that.
       child.stdout?.destroy()
       child.stderr?.destroy()
+      // One that asks a silent share can't even be killed: the next tool must not wait for its place.
+      killTimer = setTimeout(letGo, LET_GO_DELAY_MS)
     }, KILL_DELAY_MS)
   }
 
@@ -174,6 +179,7 @@ function superviseTool(
       else if (exitCode !== 0) reject(codedError('VIDEO_PROCESS_FAILED', errors || 'Не удалось обработать видео.'))
       else resolve({ stdout: Buffer.concat(output).toString('utf8') })
     }
+    letGo = () => finish(null)
     child.once('close', (exitCode) => finish(exitCode))
     // The same event tells of signals that could not be sent; only a process without an id has never started.
     child.on('error', (error) => child.pid === undefined && finish(null, error))

@@ -5,6 +5,7 @@ import { fileExtension, VIDEO_EXTENSIONS } from '#contracts/material/file-extens
 import type { VideoProbe } from '#contracts/video/video-probe.ts'
 import { videoFrameRate } from '#domain/video/video-frame-rate.ts'
 import { assertReadable, lookAt } from '../files/media-files.ts'
+import { whileHeard } from '../files/within-reach.ts'
 import { createBoundedVideoProcessRunner, type SpawnMediaTool } from '../media/bounded-video-process-runner.ts'
 import { createFootageProxyBuilder, footageSuperseded, untilAborted, type FootageProxy } from './footage-proxy-builder.ts'
 import { missingPart } from './missing-part.ts'
@@ -55,7 +56,8 @@ export function createVideoSourceAdapter({
     if (!EXTENSIONS.has(fileExtension(location)) || !(await lookAt(location)).isFile())
       throw codedError('VIDEO_UNSUPPORTED', 'Формат VIDEO не поддерживается.')
     await assertReadable(location)
-    const video = readProbe(location, await probeMediaFile(location))
+    const probed = await whileHeard(location, (signal) => probeMediaFile(location, { signal }))
+    const video = readProbe(location, probed)
     if (video.width === 0 || video.height === 0) throw codedError('VIDEO_STREAM_MISSING', 'VIDEO не содержит видеопотока.')
     if ((await missingPart(location)) > TOLERATED_LOSS) throw codedError('VIDEO_FILE_INCOMPLETE', 'Файл скопирован не полностью.')
     probes.set(location, video)
