@@ -20,8 +20,10 @@ export interface OperatorWindowRulesOptions {
 }
 
 const POINTER_LOOK_MS = 40
+/** Once the pointer has rested for a second. The page hears by itself when it moves there. */
+const RESTING_LOOK_MS = 250
 /** A page that has just been loaded knows nothing yet. */
-const MOST_POINTER_LOOKS = 25
+const LONGEST_SILENCE_MS = 1000
 
 const sameBounds = (a: Rectangle, b: Rectangle) => a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height
 
@@ -72,19 +74,22 @@ export function installOperatorWindowRules({ window, displays, log }: OperatorWi
   }
 
   let told: string | undefined
+  let movedAt = 0
   /**
    * Where the pointer is over the window's page, and how large that is. Nothing while the operator is elsewhere. The page asks
    * all the time, and each answer wakes half of the browser: one that is no news waits for some.
    */
   async function pointerPosition() {
-    for (let looks = 1; ; looks++) {
+    for (const askedAt = performance.now(); ;) {
       const position = await lookForPointer()
       const news = JSON.stringify(position)
-      if (news !== told || looks === MOST_POINTER_LOOKS) {
+      const now = performance.now()
+      if (news !== told) movedAt = now
+      if (news !== told || now - askedAt >= LONGEST_SILENCE_MS) {
         told = news
         return position
       }
-      await sleep(POINTER_LOOK_MS, undefined, { ref: false })
+      await sleep(now - movedAt < LONGEST_SILENCE_MS ? POINTER_LOOK_MS : RESTING_LOOK_MS, undefined, { ref: false })
     }
   }
 

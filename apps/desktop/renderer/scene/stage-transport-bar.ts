@@ -39,6 +39,10 @@ function lookOf(transport: StageTransport | null): Look {
   return { ...IDLE, kind, pages: `${value} / ${max}`, longest, min: 1, max, value }
 }
 
+/** Of the bar's length, and in seconds: nobody sees a film's slider go on by less, and the page would be drawn for it. */
+const LEAST_MOVE = 0.001
+const LEAST_SECONDS = 0.1
+
 /** Films are drawn several times a second: only what differs is written. */
 function write<Target extends object>(target: Target, values: Partial<Target>): void {
   for (const key of Object.keys(values) as (keyof Target)[]) {
@@ -73,7 +77,9 @@ export function createTransportBarView({ bar, range, time, pages, buttons }: Tra
       min: String(min),
       max: String(max),
     })
-    if (!isHeld && Number(range.value) !== value) range.value = String(value)
+    const least = timed?.playing === true ? Math.min(LEAST_SECONDS, (max - min) * LEAST_MOVE) : 0
+    const distance = Math.abs(Number(range.value) - value)
+    if (!isHeld && distance > 0 && distance >= least) range.value = String(value)
     writeAttribute(range, 'data-transport-kind', kind)
     writeAttribute(range, 'data-wheel-step', isDiscrete ? '1' : '0.1')
     writeAttribute(range, 'data-direction', timed?.direction ?? '')

@@ -44,16 +44,12 @@ export function installBrandControl(window: Window, port: BrandControlPort): () 
 
   const { pointerPosition } = port
   if (pointerPosition) {
-    let asking = false
     const reconcile = async () => {
-      if (asking) return
-      asking = true
       const position = await pointerPosition().catch(() => null)
-      asking = false
-      if (!signal.aborted) show(position !== null && isOverLogo(position))
+      if (signal.aborted) return
+      show(position !== null && isOverLogo(position))
+      window.setTimeout(() => void reconcile(), RECONCILE_EVERY_MS)
     }
-    const timer = window.setInterval(() => void reconcile(), RECONCILE_EVERY_MS)
-    signal.addEventListener('abort', () => window.clearInterval(timer))
     void reconcile()
   }
 

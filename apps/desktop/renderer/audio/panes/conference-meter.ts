@@ -1,3 +1,4 @@
+import { createBeat } from '#application/core/beat.ts'
 import { createSignalLine } from './signal-line.ts'
 
 export interface ConferenceMeterOptions {
@@ -64,12 +65,17 @@ export function createConferenceMeter({ document, context, stream, isSending, is
       show(0, 'Измерение недоступно')
     }
   }
-  const timer = setInterval(look, TICK_MS)
+  const beat = createBeat(look)
 
   return {
     root: line.root,
+    /** To be called when it comes into sight and when it leaves it. */
+    follow(): void {
+      look()
+      beat.keep(isVisible() ? TICK_MS : 0)
+    },
     dispose(): void {
-      clearInterval(timer)
+      beat.keep(0)
       release()
     },
   }

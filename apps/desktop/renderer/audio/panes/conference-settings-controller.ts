@@ -83,7 +83,7 @@ export function createConferenceSettingsController({ document, window, graph, ru
     return { bus, box, row: element(document, 'label', { class: 'switch-line' }, box, label) }
   })
   const message = element(document, 'p', { class: 'field-note', role: 'status' })
-  const sight = watchSight(place)
+  const sight = watchSight(place, () => meter.follow())
   const meter = createConferenceMeter({
     document,
     context: runtime.getProcessingContext,

@@ -6,6 +6,7 @@ import { createCaptureSettingsCommand } from '#contracts/material/capture-comman
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import { createVideoSettingsCommand } from '#contracts/video/create-video-command.ts'
 import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
+import { createBeat } from '#application/core/beat.ts'
 import type { StudioBridge } from '../../../preload/studio-bridge.ts'
 import { setControlActive } from '../../toolkit/element.ts'
 import { pageElement } from '../../toolkit/page-element.ts'
@@ -138,6 +139,7 @@ export function createMaterialAudioStripController(options: MaterialAudioStripOp
     if (!strip) {
       strip = createLevelStrip(document, { hasFader: material.kind !== 'composition' })
       strips.set(card, strip)
+      metering.keep(TICK_MS)
       card.append(strip.element)
     }
     const isHeld = card === dragged || (volumes.isInFlight(id) && volumes.pending(id) === undefined)
@@ -286,7 +288,9 @@ export function createMaterialAudioStripController(options: MaterialAudioStripOp
       for (const strip of own) strip.showLevel(peaks, isClipped, place)
     }
     levels.tidy()
+    if (strips.size === 0) metering.keep(0)
   }
+  const metering = createBeat(tick)
 
   /* ------------------------------------------------------------ */
 
@@ -325,12 +329,11 @@ export function createMaterialAudioStripController(options: MaterialAudioStripOp
       for (const id of touched) if (id !== null) paint(id)
     }),
   ]
-  const timer = window.setInterval(tick, TICK_MS)
 
   return Object.freeze({
     dispose(): void {
       if (signal.aborted) return
-      window.clearInterval(timer)
+      metering.keep(0)
       letGo()
       ending.abort()
       observer.disconnect()
