@@ -17,6 +17,12 @@ function stopReading(socket: Socket): void {
   handle?.readStop()
 }
 
+/**
+ * The system's allocator gives each thread a store of its own and keeps there what was freed: half of what a decoder holds between
+ * two films. Two for all threads are as fast, since large pictures don't come from there.
+ */
+const FEW_STORES = { MALLOC_ARENA_MAX: '2' }
+
 /** Worker processes of the studio: native code and sound run there, apart from everything that must not stop. */
 export function createProcesses() {
   const running = new Set<UtilityProcess>()
@@ -29,6 +35,7 @@ export function createProcesses() {
         serialization: 'advanced',
         execArgv: [`--title=${displayName}`],
         stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+        env: { ...process.env, ...FEW_STORES },
       })
       const notices = createNotices<UtilityNotices>()
       const ports = createPortTable({
