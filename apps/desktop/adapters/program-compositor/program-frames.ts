@@ -40,7 +40,7 @@ const MOST_CONFIGURATIONS = 512
 const MOST_READS = 3
 const ORDERED_QUEUE = 3
 const TICK_MS = 4
-/** While nobody waits for pixels: each look wakes the whole process. */
+/** While nobody waits for pixels, only for word of what is on air: each look wakes the whole process. */
 const QUIET_TICK_MS = 16
 
 /** Finds the core's new frames and hands them to whoever wants them: notices, pixels in this process, copies for pages. */
@@ -80,6 +80,9 @@ export function createProgramFrames<Entry>({
 
   let lastStaged = 0
   let lastCommitted = 0
+  /** Of the newest configuration, and of the last frame that was read: once they are one, frames have no more news. */
+  let newestToken = 0
+  let shownToken = 0
   let timer: NodeJS.Timeout | undefined
   let isRunning = false
   let closed = false
@@ -117,7 +120,8 @@ export function createProgramFrames<Entry>({
     const texture = view.acquireFrameProviderSharedTexture(core.getCommittedHandle(), lastCommitted)
     if (!texture) return false
     lastCommitted = texture.generation
-    const known = configurations.get(core.frameToken(texture.generation) ?? 0)
+    shownToken = core.frameToken(texture.generation) ?? 0
+    const known = configurations.get(shownToken)
     if (!known || !isOnAir(known.entry)) {
       texture.release()
       return true
@@ -148,7 +152,8 @@ export function createProgramFrames<Entry>({
       report(error, { operation: 'native-program-tick' })
     }
     catchUp()
-    tickIn(isWanted ? TICK_MS : QUIET_TICK_MS)
+    if (isWanted) tickIn(TICK_MS)
+    else if (shownToken !== newestToken) tickIn(QUIET_TICK_MS)
   }
 
   function tickIn(milliseconds: number): void {
@@ -171,6 +176,7 @@ export function createProgramFrames<Entry>({
     },
     /** From now on frames of this token say this. */
     configure(token: number, entry: Entry, metadata: ConfigurationMetadata): void {
+      newestToken = token
       configurations.set(token, { entry, metadata })
       const [oldest] = configurations.keys()
       if (configurations.size > MOST_CONFIGURATIONS && oldest !== undefined) configurations.delete(oldest)
