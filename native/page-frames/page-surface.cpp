@@ -61,7 +61,7 @@ struct PageSurface::Work {
       }
       rest = kShortestRest;
       // After a change the same picture is painted once more.
-      if (shown != 0 && !reader.wait(generation, kLongestRest)) continue;
+      if (shown != 0 && !reader.waitForNews(kLongestRest)) continue;
       const FrameLease picture = reader.newest(shown != 0 ? generation : 0);
       if (!picture) {
         pause(kShortestRest);

@@ -1,11 +1,6 @@
 #include "frame-provider.h"
 
-#include <linux/futex.h>
-#include <sys/syscall.h>
-#include <unistd.h>
-
 #include <algorithm>
-#include <climits>
 #include <cstring>
 #include <stdexcept>
 
@@ -222,6 +217,8 @@ uint64_t FrameProvider::publish(const FrameLease& picture, const Publishing& how
 uint64_t FrameProvider::announce(unsigned slot, const Publishing& how) {
   Channel& channel = segment_->header().channels.at(how.channel);
   const uint64_t number = channel.published.load() + 1;
+  // The slot of the newest picture never gets another one.
+  const bool isNew = number == 1 || channel.at(number - 1).slot.load() != slot;
   Publication& entry = channel.at(number);
   entry.generation.store(++generation_);
   entry.slot.store(slot);
@@ -231,7 +228,11 @@ uint64_t FrameProvider::announce(unsigned slot, const Publishing& how) {
   // What came before a rest is gone: the history grows again from there.
   if (channel.kept < history_[how.channel]) ++channel.kept;
   channel.signal.fetch_add(1);
-  syscall(SYS_futex, &channel.signal, FUTEX_WAKE, INT_MAX, nullptr, nullptr, 0);
+  wakeAll(channel.signal);
+  if (isNew) {
+    channel.news.store(uint32_t(number));
+    wakeAll(channel.news);
+  }
   return generation_;
 }
 

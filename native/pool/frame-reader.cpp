@@ -104,7 +104,9 @@ FrameLease FrameReader::at(int64_t time) {
 
 uint64_t FrameReader::lag() const { return segment_ ? segment_->header().channels[channel_].published - last_ : 0; }
 
-bool FrameReader::wait(uint64_t after, int64_t microseconds) {
+/** Until `isThere` answers true; the word changes whenever it may do so. */
+template <class IsThere>
+bool FrameReader::sleep(std::atomic<uint32_t> Channel::* word, int64_t microseconds, const IsThere& isThere) {
   const int64_t deadline = nowMicroseconds() + microseconds;
   for (;;) {
     const int64_t left = deadline - nowMicroseconds();
@@ -114,9 +116,8 @@ bool FrameReader::wait(uint64_t after, int64_t microseconds) {
       continue;
     }
     Channel& channel = segment_->header().channels[channel_];
-    const uint32_t signal = channel.signal.load();
-    const uint64_t published = channel.published.load();
-    if (published > 0 && channel.at(published).generation.load() > (startsAnew_ ? 0 : after)) return true;
+    const uint32_t seen = (channel.*word).load();
+    if (isThere(channel, seen)) return true;
     if (left <= 0) return false;
     // Wakes twice a second to see whether the producer still lives.
     const int64_t nap = std::min<int64_t>(left, 500'000);
@@ -124,8 +125,22 @@ bool FrameReader::wait(uint64_t after, int64_t microseconds) {
     if (segment_->ended())
       std::this_thread::sleep_for(std::chrono::microseconds(std::min<int64_t>(left, 5'000)));
     else
-      syscall(SYS_futex, &channel.signal, FUTEX_WAIT, signal, &time, nullptr, 0);
+      syscall(SYS_futex, &(channel.*word), FUTEX_WAIT, seen, &time, nullptr, 0);
   }
+}
+
+bool FrameReader::wait(uint64_t after, int64_t microseconds) {
+  return sleep(&Channel::signal, microseconds, [&](Channel& channel, uint32_t) {
+    const uint64_t published = channel.published.load();
+    return published > 0 && channel.at(published).generation.load() > (startsAnew_ ? 0 : after);
+  });
+}
+
+bool FrameReader::waitForNews(int64_t microseconds) {
+  return sleep(&Channel::news, microseconds, [&](Channel& channel, uint32_t news) {
+    // Never true without such a picture: whoever leaves one out for the next must not wait for it in vain.
+    return channel.published.load() > 0 && (startsAnew_ || int32_t(news - uint32_t(last_)) > 0);
+  });
 }
 
 }  // namespace lyr

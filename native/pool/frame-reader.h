@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -32,6 +33,11 @@ class FrameReader {
   FrameLease at(int64_t time);
   /** Sleeps until there is something above `after`, at most that long; a dead producer never holds its readers. */
   bool wait(uint64_t after, int64_t microseconds);
+  /**
+   * The same for who shows each picture once and needs no repetition: sleeps until there is another picture after the one that
+   * it gave last.
+   */
+  bool waitForNews(int64_t microseconds);
   /** How many pictures have come after the one that it gave last. */
   uint64_t lag() const;
   /** The provider was there, and is no more. */
@@ -41,6 +47,8 @@ class FrameReader {
 
  private:
   bool attach();
+  template <class IsThere>
+  bool sleep(std::atomic<uint32_t> Channel::* word, int64_t microseconds, const IsThere& isThere);
   /** Holds one publication. Empty when its slot has been taken again. */
   FrameLease hold(Channel& channel, uint64_t number);
 

@@ -21,7 +21,7 @@
 namespace lyr {
 namespace {
 
-constexpr uint64_t kLayout = 0x4c59'5246'0001'0000 + sizeof(Header);
+constexpr uint64_t kLayout = 0x4c59'5246'0002'0000 + sizeof(Header);
 constexpr size_t kHeaderBytes = 16384;
 static_assert(sizeof(Header) <= kHeaderBytes);
 static_assert(std::atomic<uint64_t>::is_always_lock_free);
@@ -70,11 +70,16 @@ void markClosed(Header& header) {
   header.closed.store(1);
   for (Channel& channel : header.channels) {
     channel.signal.fetch_add(1);
-    syscall(SYS_futex, &channel.signal, FUTEX_WAKE, INT_MAX, nullptr, nullptr, 0);
+    wakeAll(channel.signal);
+    wakeAll(channel.news);
   }
 }
 
 }  // namespace
+
+void wakeAll(std::atomic<uint32_t>& word) {
+  syscall(SYS_futex, &word, FUTEX_WAKE, INT_MAX, nullptr, nullptr, 0);
+}
 
 bool isProviderName(const std::string& name) {
   return name.size() == 16 && name.find_first_not_of("0123456789abcdef") == std::string::npos;

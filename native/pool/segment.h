@@ -89,6 +89,8 @@ struct alignas(64) Channel {
   std::atomic<uint32_t> kept;
   /** Changes with every publication; consumers sleep on it. */
   std::atomic<uint32_t> signal;
+  /** For those who need no picture twice: the number, cut to its size, of the last publication that was no repetition. */
+  std::atomic<uint32_t> news;
   std::array<Publication, 2 * kMaxHistory> history;
 
   Publication& at(uint64_t number) { return history[number % history.size()]; }
@@ -104,6 +106,9 @@ struct Header {
   std::array<Slot, kMaxSlots> slots;
   std::array<Seat, kMaxSeats> seats;
 };
+
+/** Wakes everybody in any process who sleeps on a word. */
+void wakeAll(std::atomic<uint32_t>& word);
 
 /** One provider's shared memory as this process sees it. All readers and the owner of a process share one mapping. */
 class Segment {

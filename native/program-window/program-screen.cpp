@@ -89,8 +89,20 @@ ProgramScreen::~ProgramScreen() {
   xcb_disconnect(connection_);
 }
 
+/**
+ * What stands where something lay over the window until it is painted anew: black before the first picture. Later it is what was
+ * there, which nobody notices for a moment, while black would flash.
+ */
+void ProgramScreen::keepGround(bool black) {
+  if (isBlack_ == black) return;
+  isBlack_ = black;
+  const uint32_t nothing = XCB_BACK_PIXMAP_NONE;
+  xcb_change_window_attributes(connection_, window_, black ? XCB_CW_BACK_PIXEL : XCB_CW_BACK_PIXMAP, &nothing);
+}
+
 void ProgramScreen::place(const ScreenPlace& place) {
   forgetPictures();
+  keepGround(/*black=*/true);
   place_ = place;
   const uint32_t values[] = {uint32_t(place.x), uint32_t(place.y), std::max(1u, place.width), std::max(1u, place.height),
                              XCB_STACK_MODE_ABOVE};
@@ -122,6 +134,7 @@ void ProgramScreen::forgetPictures() {
 }
 
 void ProgramScreen::clear() {
+  keepGround(/*black=*/true);
   xcb_clear_area(connection_, 0, window_, 0, 0, 0, 0);
   xcb_flush(connection_);
 }
@@ -211,6 +224,7 @@ bool ProgramScreen::show(const FrameLease& picture, const Placement& placement) 
     xcb_present_pixmap(connection_, window_, waiting->pixmap, lastNumber_, 0, 0, 0, 0, 0, 0, 0, XCB_PRESENT_OPTION_NONE, beat, 0,
                        0, 0, nullptr);
   }
+  keepGround(/*black=*/false);
   xcb_flush(connection_);
   return true;
 }

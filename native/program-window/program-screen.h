@@ -77,6 +77,7 @@ class ProgramScreen {
   bool openPlate(Plate& plate);
   void closePlate(Plate& plate);
   void forgetPictures();
+  void keepGround(bool black);
   bool attach(const Segment& segment);
   bool findSource(const FrameLease& picture, const Placement& placement, Source& source);
   void hear(const xcb_generic_event_t& event);
@@ -102,6 +103,7 @@ class ProgramScreen {
   ScreenBeat beat_;
   bool hasBeat_ = false;
   bool covered_ = false, uncovered_ = false;
+  bool isBlack_ = true;
   int64_t raisedAt_ = 0;
   uint64_t shown_ = 0;
   int64_t shownAt_ = 0;

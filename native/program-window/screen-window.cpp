@@ -61,7 +61,7 @@ struct ScreenWindow::Work {
         pause(kLongestRest / 2);
         continue;
       }
-      if (identity != 0 && !reader.wait(generation, kLongestRest)) continue;
+      if (identity != 0 && !reader.waitForNews(kLongestRest)) continue;
       const bool inTurn = generation != 0 && screen.giveMoment();
       FrameLease picture = reader.acquire(generation, inTurn ? kMostMadeUp : 0);
       if (!picture && identity == 0) picture = reader.newest();
@@ -72,11 +72,12 @@ struct ScreenWindow::Work {
       // A program that stands still comes again and again.
       if (picture.identity() != identity) {
         // Of one that is faster than wanted every second or third is shown, and the last in any case.
-        if (picture.timestamp() < due && reader.wait(picture.generation(), 1'000'000 / now.rate)) {
+        if (picture.timestamp() < due && reader.waitForNews(1'000'000 / now.rate)) {
           generation = picture.generation();
           continue;
         }
         if (!screen.show(picture, now.placement)) {
+          identity = 0;
           pause(1'000);
           continue;
         }

@@ -107,6 +107,40 @@ void everyPictureInOrder() {
   CHECK(other.generation() == repeated && other.content() == picture.content() && other.tag() == 7);
 }
 
+/** Whoever shows every picture once sleeps as long as nothing moves. */
+void repetitionsAreNoNews() {
+  FrameProvider provider(8, {4, 1});
+  FrameReader reader(provider.handle());
+  for (uint32_t number = 1; number <= 2; ++number) show(provider, number);
+  FrameLease picture = reader.acquire(0, 1);
+  CHECK(reader.waitForNews(1'000));  // it was not the newest
+  picture = reader.newest();
+  provider.repeat();
+  CHECK(reader.wait(picture.generation(), 1'000) && !reader.waitForNews(1'000));
+  std::thread producer([&] { show(provider, 3); });
+  CHECK(reader.waitForNews(10'000'000) && readNumber(reader.newest()) == 3);
+  producer.join();
+  CHECK(!reader.waitForNews(1'000));
+
+  // There is such a picture whenever it says so, and the last one is never missed.
+  const uint32_t last = 2'000;
+  std::thread busy([&] {
+    for (uint32_t number = 4; number <= last; ++number) {
+      show(provider, number);
+      provider.repeat();
+      if (number % 4 == 0) std::this_thread::sleep_for(std::chrono::microseconds(100));
+    }
+  });
+  picture = reader.newest();
+  while (readNumber(picture) < last) {
+    const uint32_t former = readNumber(picture);
+    CHECK(reader.waitForNews(10'000'000));
+    picture = reader.newest(picture.generation());
+    CHECK(picture && readNumber(picture) > former);
+  }
+  busy.join();
+}
+
 void restingProvidersKeepOnlyWhatTheyShow() {
   FrameProvider provider(8, {4, 1});
   FrameReader reader(provider.handle());
@@ -280,6 +314,7 @@ int main(int count, char** arguments) {
   setenv("LYR_FRAME_RUN", run.c_str(), 1);
   leasesHoldTheirPictures();
   everyPictureInOrder();
+  repetitionsAreNoNews();
   restingProvidersKeepOnlyWhatTheyShow();
   threadsNeverSeeTornPictures();
   killedReadersGiveTheirSlotsBack();
