@@ -8,6 +8,7 @@
 #include "node/background.h"
 #include "node/placement.h"
 #include "node/texture.h"
+#include "node/way-back.h"
 #include "page-surface.h"
 #include "painted-page.h"
 
@@ -36,7 +37,13 @@ Napi::Value openPaintedPage(const Napi::CallbackInfo& info) {
 
 Napi::Value openSurface(const Napi::CallbackInfo& info) {
   const Napi::Env env = info.Env();
-  const auto surface = std::make_shared<std::unique_ptr<PageSurface>>(new PageSurface(info[0].ToString()));
+  std::function<void()> stirred = [] {};
+  if (info[1].IsFunction()) {
+    const auto back = std::make_shared<WayBack>(env, info[1].As<Napi::Function>(), "page surface");
+    back->unref(env);
+    stirred = [back] { back->call([](Napi::Env, Napi::Function callback) { callback.Call({}); }); };
+  }
+  const auto surface = std::make_shared<std::unique_ptr<PageSurface>>(new PageSurface(info[0].ToString(), std::move(stirred)));
   Napi::Object result = Napi::Object::New(env);
   result.Set("show", Napi::Function::New(env, [surface](const Napi::CallbackInfo& call) {
                if (!*surface) return;

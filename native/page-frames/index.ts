@@ -35,7 +35,8 @@ export interface PageDelivery {
 export interface PageFrames {
   /** `opaque`: the page lets nothing shine through. */
   openPaintedPage(file: string, framesPerSecond: number, opaque: boolean): PaintedPage
-  openSurface(file: string): PageSurface
+  /** `stirred` hears of every picture that comes after a rest. */
+  openSurface(file: string, stirred?: () => void): PageSurface
   openDelivery(file: string): PageDelivery
 }
 

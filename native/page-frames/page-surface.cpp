@@ -22,11 +22,13 @@ namespace {
 constexpr uint32_t kBand = 16;
 /** How often a page that takes no pictures is asked whether it does again. */
 constexpr int64_t kShortestRest = 2'000, kLongestRest = 50'000;
+/** Without a picture for so long the page may look less often. */
+constexpr int64_t kStillness = 250'000;
 
 }  // namespace
 
 struct PageSurface::Work {
-  explicit Work(const std::string& path) : exchange(path) {}
+  Work(const std::string& path, std::function<void()> stirred) : exchange(path), stirred(std::move(stirred)) {}
 
   void run() {
     FrameReader reader;
@@ -105,10 +107,14 @@ struct PageSurface::Work {
     exchange.writeSize(number, {width, height});
     exchange.writeNumber(&Exchange::Header::newest, number);
     ++painted;
+    const int64_t now = nowMicroseconds();
+    if (now - std::exchange(paintedAt, now) > kStillness) stirred();
     return true;
   }
 
   Exchange exchange;
+  const std::function<void()> stirred;
+  int64_t paintedAt = 0;
   std::atomic<bool> closed{false};
   std::atomic<uint64_t> painted{0};
   std::mutex lock;
@@ -119,7 +125,8 @@ struct PageSurface::Work {
   std::vector<uint32_t> band;
 };
 
-PageSurface::PageSurface(const std::string& path) : work_(std::make_shared<Work>(path)) {
+PageSurface::PageSurface(const std::string& path, std::function<void()> stirred)
+    : work_(std::make_shared<Work>(path, std::move(stirred))) {
   std::thread thread([work = work_] { work->run(); });
   pthread_setname_np(thread.native_handle(), "page surface");
   thread.detach();

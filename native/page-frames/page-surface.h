@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -23,7 +24,8 @@ struct SurfaceView {
  */
 class PageSurface {
  public:
-  explicit PageSurface(const std::string& path);
+  /** `stirred` is called from another thread with every picture that comes after a rest: the page may have looked away. */
+  explicit PageSurface(const std::string& path, std::function<void()> stirred = [] {});
   ~PageSurface();
   PageSurface(const PageSurface&) = delete;
   PageSurface& operator=(const PageSurface&) = delete;

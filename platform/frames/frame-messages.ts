@@ -11,6 +11,8 @@ export const FrameChannel = {
   /** Main process: see `SurfaceOrder`. Page: see `SurfaceSize`. */
   Surface: 'frames:surface',
   SurfaceRemoved: 'frames:surface-removed',
+  /** Main process, with the name of a surface: it shows a new picture after a rest. */
+  SurfaceStirred: 'frames:surface-stirred',
   /** Main process: see `TextureNotice`. Page: the number of the picture, whose place in the file is free again. */
   Texture: 'frames:texture',
   /** Page, as a request with the name of a file for pictures: what the main process has chosen shall be captured. */

@@ -53,6 +53,10 @@ export function showSurfaces(link: PageLink): void {
     canvas.style.clipPath = shapeWithHoles(order)
     canvas.style.display = order.visible ? 'block' : 'none'
   })
+  link.on(FrameChannel.SurfaceStirred, (id) => surfaces.get(String(id))?.worker.postMessage(null))
+  // What the operator does is to be seen at once, however busy this thread is with it.
+  for (const name of ['pointerdown', 'keydown'])
+    addEventListener(name, () => surfaces.forEach(({ worker }) => worker.postMessage(null)), { capture: true, passive: true })
   link.on(FrameChannel.SurfaceRemoved, (id) => {
     const surface = surfaces.get(String(id))
     surfaces.delete(String(id))

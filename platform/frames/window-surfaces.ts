@@ -75,7 +75,7 @@ export function createWindowSurfaces({ channels, files, frames, windows }: Windo
     // The file may be there already, from a surface of this name that was removed before it showed anything.
     const unfollow = files.follow(page, id, (path) => {
       surface.native?.close()
-      surface.native = frames.openSurface(path)
+      surface.native = frames.openSurface(path, () => page.send(FrameChannel.SurfaceStirred, id))
       sendPicture(surface)
     })
     const silence = page.on('destroyed', () => remove(id))
