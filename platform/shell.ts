@@ -87,8 +87,11 @@ export interface WindowOptions {
   readonly fullscreenable?: boolean
   /** A borderless window that covers the display it lies on, for program pictures. */
   readonly kiosk?: boolean
-  /** Never on a screen: painted into frame slots instead. */
-  readonly offscreen?: { readonly frameRate: number; readonly transparent: boolean }
+  /**
+   * Never on a screen: painted into frame slots instead. `steady`: its pictures come at that rate also while nothing changes, for
+   * those who count them; they wake this process each time.
+   */
+  readonly offscreen?: { readonly frameRate: number; readonly transparent: boolean; readonly steady?: boolean }
   /** Pages of different partitions share no storage, cache or scheme handlers. */
   readonly partition?: string
   readonly developerTools?: boolean
@@ -170,7 +173,7 @@ export interface Page {
 
 /* ---------------------------------------------------------------- pictures */
 
-/** What a hidden page paints: one picture after another at the wanted rate, also while nothing changes. */
+/** What a hidden page paints: every new picture, at most at the wanted rate, and now and then the last one again. */
 export interface PagePainting {
   setFrameRate(framesPerSecond: number): void
   /** One listener at a time; it releases every picture it gets. */

@@ -214,7 +214,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   function createWindow(wanted: WindowOptions): StudioWindow {
     const id = nextWindowId++
     const { page: kind, pageArguments = [], partition = '', width = 1400, height = 900, offscreen } = wanted
-    const painting = shortages.canPaint() && offscreen && { width, height, ...offscreen }
+    const painting = shortages.canPaint() && offscreen && { width, height, steady: false, ...offscreen }
     const hostName = HOST_OF_PAGE[kind]
     const area = displays.primary().workArea
     const [left, top] = [area.width - width, area.height - height].map((rest) => Math.max(0, Math.round(rest / 2)))

@@ -24,8 +24,8 @@ Napi::Value closer(Napi::Env env, const std::function<void()>& close) {
 
 Napi::Value openPaintedPage(const Napi::CallbackInfo& info) {
   const Napi::Env env = info.Env();
-  const auto page =
-      std::make_shared<std::unique_ptr<PaintedPage>>(new PaintedPage(info[0].ToString(), rateOf(info[1]), info[2].ToBoolean()));
+  const auto page = std::make_shared<std::unique_ptr<PaintedPage>>(
+      new PaintedPage(info[0].ToString(), rateOf(info[1]), info[2].ToBoolean(), info[3].ToBoolean()));
   Napi::Object result = Napi::Object::New(env);
   result.Set("handle", (*page)->handle());
   result.Set("setFrameRate", Napi::Function::New(env, [page](const Napi::CallbackInfo& call) {

@@ -2,7 +2,7 @@ import type { FrameProviderHandle, TextureInfo } from '#contracts/frame/frame-te
 import { loadComponent } from '../load-component.ts'
 
 export interface PaintedPage {
-  /** Shows what the page painted last, at the wanted rate, also while nothing changes. */
+  /** Shows what the page painted last. */
   readonly handle: FrameProviderHandle
   setFrameRate(framesPerSecond: number): void
   close(): void
@@ -33,8 +33,11 @@ export interface PageDelivery {
 
 /** Pictures on their way into pages and out of them, through files that a page made in shared memory. */
 export interface PageFrames {
-  /** `opaque`: the page lets nothing shine through. */
-  openPaintedPage(file: string, framesPerSecond: number, opaque: boolean): PaintedPage
+  /**
+   * `opaque`: the page lets nothing shine through. `steady`: the last picture comes again and again at that rate while nothing
+   * changes; otherwise only now and then.
+   */
+  openPaintedPage(file: string, framesPerSecond: number, opaque: boolean, steady: boolean): PaintedPage
   /** `stirred` hears of every picture that comes after a rest. */
   openSurface(file: string, stirred?: () => void): PageSurface
   openDelivery(file: string): PageDelivery

@@ -9,10 +9,20 @@
 #include <thread>
 
 namespace lyr {
+namespace {
+
+/** Whoever begins to listen while nothing changes hears of the last picture after this time at the latest. */
+constexpr int64_t kReminder = 250'000;
+
+}  // namespace
 
 struct PaintedPage::Work {
-  Work(const std::string& path, unsigned framesPerSecond, bool opaque)
-      : exchange(path), opaque(opaque), framesPerSecond(framesPerSecond), changes(inotify_init1(IN_CLOEXEC | IN_NONBLOCK)) {
+  Work(const std::string& path, unsigned framesPerSecond, bool opaque, bool steady)
+      : exchange(path),
+        opaque(opaque),
+        steady(steady),
+        framesPerSecond(framesPerSecond),
+        changes(inotify_init1(IN_CLOEXEC | IN_NONBLOCK)) {
     watched = inotify_add_watch(changes, path.c_str(), IN_MODIFY) >= 0;
   }
   ~Work() {
@@ -23,8 +33,10 @@ struct PaintedPage::Work {
     int64_t due = INT64_MAX;
     while (!closed) {
       const int64_t period = 1'000'000 / framesPerSecond;
-      // The system has only so many watches. Without one, the thread looks twice as often as the page may paint.
-      const int64_t left = std::clamp<int64_t>(due - nowMicroseconds(), 0, watched ? 100'000 : period / 2);
+      const int64_t pause = steady ? period : kReminder;
+      // The system has only so many watches. Without one, the thread looks twice as often as the page may paint, and so it does
+      // while a picture finds no place.
+      const int64_t left = std::clamp<int64_t>(due - nowMicroseconds(), 0, watched && !unread ? kReminder : period / 2);
       pollfd wish{changes, POLLIN, 0};
       if (poll(&wish, 1, int((left + 999) / 1000)) > 0) {
         char news[4096];
@@ -34,12 +46,12 @@ struct PaintedPage::Work {
       }
       unread = unread || !watched;
       // A page that paints at this very rate is sometimes a little late, and must not find its place taken.
-      if (unread && takePicture()) due = nowMicroseconds() + period * 3 / 2;
+      if (unread && takePicture()) due = nowMicroseconds() + pause + period / 2;
       const int64_t now = nowMicroseconds();
       if (now < due) continue;
       provider.repeat();
       // What was missed, say while the machine slept, stays missed.
-      due = std::max(due + period, now);
+      due = std::max(due + pause, now);
     }
   }
 
@@ -62,7 +74,7 @@ struct PaintedPage::Work {
   }
 
   Exchange exchange;
-  const bool opaque;
+  const bool opaque, steady;
   std::atomic<unsigned> framesPerSecond;
   std::atomic<bool> closed{false};
   const int changes;
@@ -74,8 +86,8 @@ struct PaintedPage::Work {
   bool unread = true;
 };
 
-PaintedPage::PaintedPage(const std::string& path, unsigned framesPerSecond, bool opaque)
-    : work_(std::make_shared<Work>(path, framesPerSecond, opaque)) {
+PaintedPage::PaintedPage(const std::string& path, unsigned framesPerSecond, bool opaque, bool steady)
+    : work_(std::make_shared<Work>(path, framesPerSecond, opaque, steady)) {
   std::thread thread([work = work_] { work->run(); });
   pthread_setname_np(thread.native_handle(), "painted page");
   thread.detach();

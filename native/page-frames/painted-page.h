@@ -10,13 +10,16 @@
 namespace lyr {
 
 /**
- * What a page paints, as a frame provider. A page paints only when something changed; in between its last picture is shown
- * again at the wanted rate, which costs next to nothing. The thread behind it sleeps until the page has written.
+ * What a page paints, as a frame provider. A page paints only when something changed. The thread behind it sleeps until the
+ * page has written.
  */
 class PaintedPage {
  public:
-  /** `opaque`: the page promises that nothing shines through. */
-  PaintedPage(const std::string& path, unsigned framesPerSecond, bool opaque);
+  /**
+   * `opaque`: the page promises that nothing shines through. `steady`: its last picture is shown again at the wanted rate while
+   * nothing changes, for those who count frames; for all others now and then is enough.
+   */
+  PaintedPage(const std::string& path, unsigned framesPerSecond, bool opaque, bool steady);
   ~PaintedPage();
   PaintedPage(const PaintedPage&) = delete;
   PaintedPage& operator=(const PaintedPage&) = delete;

@@ -60,7 +60,7 @@ void pagesComeAndGo() {
   for (int round = 0; round < 5; ++round) {
     PageFile painted, shown;
     ProgramCore core;
-    PaintedPage page(painted.path(), 60, false);
+    PaintedPage page(painted.path(), 60, false, true);
     PageSurface surface(shown.path());
     Configuration configuration;
     configuration.layers = {{.provider = page.handle()}};

@@ -55,6 +55,7 @@ export interface PaintingWish {
   readonly height: number
   readonly transparent: boolean
   readonly frameRate: number
+  readonly steady: boolean
 }
 
 export interface SurfaceOrder {

@@ -27,7 +27,7 @@ export function followPainting({ page, wish, files, frames, transport }: Painted
   }
   const unfollow = files.follow(page, PAINTING, (path) => {
     end()
-    painted = frames.openPaintedPage(path, frameRate, !wish.transparent)
+    painted = frames.openPaintedPage(path, frameRate, !wish.transparent, wish.steady)
     page.send(FrameChannel.PaintRate, frameRate)
     silence = transport.follow(painted.handle, (texture) => {
       if (listener) listener(texture)

@@ -133,7 +133,7 @@ export function createPageVideos({ channels, files, frames, transport }: PageVid
     let painted: ReturnType<typeof frames.openPaintedPage> | undefined
     const unfollow = files.follow(offer.page, name, (path) => {
       painted?.close()
-      painted = frames.openPaintedPage(path, CAMERA_RATE, true)
+      painted = frames.openPaintedPage(path, CAMERA_RATE, true, true)
       transport.showAt(offer.place, painted.handle)
     })
     offer.leave = once(() => {

@@ -26,6 +26,8 @@ export interface CompositorPageOptions {
   readonly height: number
   readonly transparent: boolean
   readonly frameRate: CompositorFrameRate
+  /** Its pictures come at that rate also while nothing changes. */
+  readonly steady: boolean
   readonly timeoutMs: number
   readonly onPaint: (texture: FrameTexture) => void
   readonly onSourceRequired: (request: CompositorSourceRequest, page: Page) => void
@@ -43,7 +45,7 @@ export const CLOSED = 'Композитор закрыт.'
 
 /** The hidden page of a compositor: opens it, gives it commands and hears its answers. */
 export function createCompositorPage(options: CompositorPageOptions) {
-  const { width, height, transparent, timeoutMs } = options
+  const { width, height, transparent, steady, timeoutMs } = options
   const prefix = `lyr2:composition:${crypto.randomUUID()}`
   const operations = createOperationBoundary({ timeoutMs })
   const answers = new Map<number, Answer>()
@@ -85,7 +87,7 @@ export function createCompositorPage(options: CompositorPageOptions) {
       width,
       height: height + TAG_ROWS,
       backgroundColor: transparent ? '#00000000' : '#000000',
-      offscreen: { frameRate, transparent },
+      offscreen: { frameRate, transparent, steady },
       partition,
       pageArguments: [`--lyr2-composition-channel=${prefix}`],
     })

@@ -51,6 +51,8 @@ export interface GpuProgramCompositorOptions {
   readonly height?: number
   readonly fps?: CompositorFrameRate
   readonly transparent?: boolean
+  /** Frames come at that rate also while nothing changes, as encoders need them. */
+  readonly steady?: boolean
   readonly timeoutMs?: number
 }
 
@@ -77,6 +79,7 @@ export function createGpuProgramCompositor({
   height = 1080,
   fps = 30,
   transparent = false,
+  steady = false,
   timeoutMs = 15_000,
 }: GpuProgramCompositorOptions): PageCompositor {
   if (!isWidth(width) || !isHeight(height) || height % 2 !== 0) throw new RangeError('Неверный размер композиции.')
@@ -120,6 +123,7 @@ export function createGpuProgramCompositor({
     height,
     transparent,
     frameRate: fps,
+    steady,
     timeoutMs,
     onPaint(texture) {
       const isWatched = !gpuInitialized || compositions.all().some(({ status }) => status !== 'prepared')

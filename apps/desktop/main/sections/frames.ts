@@ -27,7 +27,7 @@ export interface PageSourceRouter extends Pick<CompositionSourceRouter, 'prepare
   readonly dispose: () => Promise<unknown>
 }
 
-export interface PageCompositorWish extends AssetCompositorWish, Pick<GpuProgramCompositorOptions, 'fps'> {
+export interface PageCompositorWish extends AssetCompositorWish, Pick<GpuProgramCompositorOptions, 'fps' | 'steady'> {
   readonly consumerId: string
   /** Names its failures in the log. */
   readonly reports: string

@@ -96,6 +96,7 @@ function createComposition(
         consumerId: sourceId,
         reports: 'STREAM COMPOSITION',
         fps: 30,
+        steady: isLive,
         hasLiveOverlays: isLive,
         routeSources: (otherSources) =>
           createFinalCompositionReferenceRouter({ getProgram, otherSources, consumerId: `${sourceId}-mirror` }),
