@@ -19,11 +19,13 @@ const start = () => {
   return startStudio({ folder, display: screen.display, environment: { PULSE_SERVER, PULSE_COOKIE } })
 }
 
-/** Red. A click makes it ask for all that a page can ask for, turn blue, and hang. */
+/** Red. A click makes it ask for all that a page can ask for, wait for scripts beside it, turn blue, and hang. */
 const ASKING = `<body style="background:red"><script>
 onclick = async () => {
   alert('?')
   if (confirm('?') || prompt('?') !== null || (await fetch('/secret')).status !== 401) return
+  await new OfflineAudioContext(1, 1, 48000).audioWorklet.addModule('data:text/javascript,')
+  await new Promise((done) => (new Worker('data:text/javascript,postMessage(0)').onmessage = done))
   document.body.style.background = 'blue'
   setTimeout(() => { while (true); }, 500)
 }</script>`

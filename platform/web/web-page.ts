@@ -107,7 +107,8 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
         autoAttach: true,
         waitForDebuggerOnStart: true,
         flatten: true,
-        filter: [{ type: 'iframe' }],
+        // All of these stand still at their start, and would do so for ever if nobody heard of them.
+        filter: ['iframe', 'worker', 'worklet'].map((type) => ({ type })),
       }),
       part.send('Runtime.runIfWaitingForDebugger'),
     ])
