@@ -68,13 +68,23 @@ test('a camera that was unplugged on air leaves its last picture and comes back 
   await page.locator('#sceneTake').click()
   await expect.poll(() => colourOf('program')).toBe(RED)
 
+  const materialId = await page.locator('#captureMaterials .media-item.program-active').getAttribute('data-material-id')
+  await page.evaluate(async (backgroundId) => {
+    const { compositionCommands, sceneCommands } = window.lyrStudio2!
+    const stamp = () => ({ commandId: crypto.randomUUID(), correlationId: 'test', createdAt: new Date().toISOString() })
+    const payload = { label: 'Композиция', composition: { backgroundId, frameId: null, windows: [] } }
+    const saved = await compositionCommands.handle<{ materialId: string }>({ ...stamp(), type: 'composition.save.v1', payload })
+    await sceneCommands.handle({ ...stamp(), type: 'scene.preview.assign.v1', payload: { materialId: saved.materialId } })
+  }, materialId)
+  await page.locator('#previewFrame [data-composition-layer-id] > video').waitFor()
+
   const { microphones } = await play('uses', 'cam')
   await play('unplug', 'cam')
   await page.locator('#captureMaterials .media-item.program-active.unavailable').waitFor()
   await play('paint', 'cam', '#0f0')
   expect(await colourOf('program')).toBe(RED)
   await play('plug', camera)
-  await expect.poll(() => colourOf('program')).toBe(GREEN)
+  for (const stage of ['program', 'preview'] as const) await expect.poll(() => colourOf(stage)).toBe(GREEN)
   // The sound went on all the time.
   expect(await play('uses', 'cam')).toMatchObject({ open: 1, microphones })
 })

@@ -192,7 +192,7 @@ export function createCaptureVisuals({
       if (video) detachLiveVideo(video)
       releaseRetired()
     },
-    /** A source is back: it takes the place of its last picture on this page's own stages. */
+    /** A source is back: it takes the place of its last picture on this page's own stages, also within compositions. */
     recovered(materialId: string): void {
       if (missing.has(materialId)) askForRefresh(materialId)
       for (const stage of DIRECTION_STAGES) {
@@ -200,6 +200,9 @@ export function createCaptureVisuals({
         if (frame?.dataset['materialId'] === materialId && !sceneFrameHooks(frame).presentFinalComposition)
           void bind(stage, materialId)
       }
+      presenter
+        .recovered(materialId)
+        .catch((error: unknown) => console.error('[LYR2 CAPTURE VISUAL RECOVERY]', materialId, error))
     },
     isShown: (capture: AcquiredCapture): boolean => {
       const stream = shownStream(capture)

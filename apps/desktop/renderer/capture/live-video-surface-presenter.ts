@@ -26,6 +26,8 @@ export interface LiveVideoSurfacePresenterOptions {
 /** Shows live sources in scene frames of this page. */
 export function createLiveVideoSurfacePresenter({ document, onReleaseVideo }: LiveVideoSurfacePresenterOptions) {
   const running = new Map<HTMLElement, AbortController>()
+  /** By the elements that show a source, or its last picture, what they are for. */
+  const shown = new WeakMap<Element, LivePresentation>()
   let disposed = false
 
   function cancel(frame: HTMLElement): void {
@@ -36,18 +38,20 @@ export function createLiveVideoSurfacePresenter({ document, onReleaseVideo }: Li
   const ownVideo = (frame: HTMLElement) => frame.querySelector<HTMLVideoElement>(':scope > video')
 
   function findVideo(frame: HTMLElement, materialId: string, capture: AcquiredCapture, stream: MediaStream) {
-    const shown = ownVideo(frame)
-    const isSame = shown?.dataset['captureMaterialId'] === materialId && shown.srcObject === stream
-    if (shown && isSame && shown.readyState >= shown.HAVE_CURRENT_DATA) return { video: shown, isReady: true }
+    const own = ownVideo(frame)
+    const isSame = own?.dataset['captureMaterialId'] === materialId && own.srcObject === stream
+    if (own && isSame && own.readyState >= own.HAVE_CURRENT_DATA) return { video: own, isReady: true }
     const prepared = capture.preparedVideo
     const video = prepared && !prepared.isConnected ? prepared : createLiveVideo(document, stream)
     video.srcObject = stream
     return { video, isReady: false }
   }
 
-  function place(frame: HTMLElement, video: HTMLVideoElement, { materialId, presentation }: LivePresentation): void {
+  function place(video: HTMLVideoElement, wish: LivePresentation): void {
+    const { frame, materialId, presentation } = wish
     const former = ownVideo(frame)
     const hooks = sceneFrameHooks(frame)
+    shown.set(video, wish)
     video.dataset['captureMaterialId'] = materialId
     video.dataset['presentationGeneration'] = frame.dataset['visualGeneration'] ?? ''
     Object.assign(video.style, { width: '100%', height: '100%', transformOrigin: 'center' })
@@ -67,6 +71,8 @@ export function createLiveVideoSurfacePresenter({ document, onReleaseVideo }: Li
     if (former === video) return
     watchLastPicture(video, (picture) => {
       picture.style.cssText = video.style.cssText
+      picture.dataset['captureMaterialId'] = materialId
+      shown.set(picture, shown.get(video) ?? wish)
       onReleaseVideo(video)
       video.replaceWith(picture)
       detachLiveVideo(video)
@@ -94,7 +100,7 @@ export function createLiveVideoSurfacePresenter({ document, onReleaseVideo }: Li
         await waitForDecodedLiveFrame(video, { signal: own.signal })
         if (!isCurrent()) return false
       }
-      place(frame, video, wish)
+      place(video, wish)
       unplaced = undefined
       return capture
     } catch (error) {
@@ -110,6 +116,12 @@ export function createLiveVideoSurfacePresenter({ document, onReleaseVideo }: Li
   return Object.freeze({
     present,
     cancel,
+    /** A source is back: it takes the place of its last picture, unless somebody brings it there already. */
+    async recovered(materialId: string): Promise<void> {
+      const elements = [...document.querySelectorAll(`[data-capture-material-id="${CSS.escape(materialId)}"]`)]
+      const wishes = elements.flatMap((element) => shown.get(element) ?? [])
+      await Promise.all(wishes.filter(({ frame }) => !running.has(frame)).map(present))
+    },
     dispose(): void {
       disposed = true
       for (const frame of [...running.keys()]) cancel(frame)
