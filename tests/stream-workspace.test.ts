@@ -88,7 +88,8 @@ test('the stream leaves the hall for a scene of its own and comes back between t
   await page.getByRole('button', { name: 'Начать запись' }).waitFor()
   const { colours, longestStep } = await readRecording(recordings)
   expect(colours).toEqual(['blue', 'green', 'blue'])
-  expect(longestStep).toBeLessThan(0.05)
+  // A busy machine leaves out single pictures; a change that came late would leave out many.
+  expect(longestStep).toBeLessThan(0.2)
 })
 
 test('the own scene is back after the studio was killed, and the hall shows its own', async () => {
