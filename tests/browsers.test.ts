@@ -27,7 +27,7 @@ onclick = async () => {
   await new OfflineAudioContext(1, 1, 48000).audioWorklet.addModule('data:text/javascript,')
   await new Promise((done) => (new Worker('data:text/javascript,postMessage(0)').onmessage = done))
   document.body.style.background = 'blue'
-  setTimeout(() => { while (true); }, 500)
+  onbeforeunload = () => { while (true); }
 }</script>`
 
 beforeEach(async () => {

@@ -32,6 +32,8 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   let crashedAt = -Infinity
   /** Somebody waits for the crash. */
   let ended: (() => void) | undefined
+  /** Somebody waits for the next page. */
+  let arrived: (() => void) | undefined
   let isFresh = true
 
   function arrive(url: string): void {
@@ -43,6 +45,7 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     if (frame.parentId !== undefined) return
     // What filled the screen went with its page.
     news.fullScreen(false)
+    arrived?.()
     arrive(frame.url + (frame.urlFragment ?? ''))
   })
   session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
@@ -74,14 +77,29 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     if (!closing) news.closed()
   })
 
-  /** A page that hangs, or never stops asking, would hold up the next one: it is ended. */
-  async function leave(): Promise<void> {
+  /** A page that hangs, or never stops asking, would hold up the next one: it is ended. Resolves with whether it was. */
+  async function leave(): Promise<boolean> {
     const answer = session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined)
-    if (await Promise.race([answer.then(() => true), sleep(ANSWER_LIMIT, false)])) return
+    if (await Promise.race([answer.then(() => true), sleep(ANSWER_LIMIT, false)])) return false
     const end = new Promise<void>((resolve) => (ended = resolve))
+    // The browser ends no page that is going elsewhere.
+    session.send('Page.stopLoading').catch(() => undefined)
     session.send('Page.crash').catch(() => undefined)
     await Promise.race([end, sleep(ANSWER_LIMIT)])
     ended = undefined
+    return true
+  }
+
+  async function navigate(url: string): Promise<{ readonly loaderId?: string; readonly errorText?: string }> {
+    const go = () => session.send('Page.navigate', { url })
+    if (isFresh) return go()
+    await leave()
+    const arrival = new Promise<void>((resolve) => (arrived = resolve))
+    const asked = go()
+    const isThere = asked.then(({ loaderId, errorText }) => (loaderId && !errorText ? arrival : undefined)).then(() => true)
+    const isLeft = await Promise.race([isThere, sleep(ANSWER_LIMIT, false)])
+    // Some begin to hang just as they are left.
+    return isLeft || !(await leave()) ? asked : go()
   }
 
   /** What holds for the page and for each frame of another site, which the browser takes for a page of its own. */
@@ -151,8 +169,7 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   }
 
   async function load(url: string): Promise<void> {
-    if (!isFresh) await leave()
-    const asked = session.send('Page.navigate', { url })
+    const asked = navigate(url)
     await whenLoaded(asked.then(({ loaderId }) => loaderId))
     // A server that says nothing is waited for in the window.
     const { errorText } = await Promise.race([asked, Promise.resolve({ errorText: undefined })])
