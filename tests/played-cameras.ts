@@ -76,25 +76,39 @@ function installCameras(): void {
     const canvas = new OffscreenCanvas(1, 1)
     let timer = 0
     let next = performance.now()
-    function draw(): void {
-      const [width, height, fps] = mode
+    let shown: { readonly look: string; readonly frame: VideoFrame } | undefined
+
+    /** Whoever holds a picture of a canvas makes the next stroke on it copy the whole: what stays the same is painted once. */
+    function picture(): VideoFrame | undefined {
+      const [width, height] = mode
+      const time = entry.camera.clock ? Date.now() : 0
+      const look = JSON.stringify([mode, entry.colour, time])
+      if (shown?.look === look) return shown.frame
       if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height })
       const context = canvas.getContext('2d')
-      if (!context) return
+      if (!context) return undefined
       context.fillStyle = mode === FALSE_MODE ? (camera.lies ?? '') : entry.colour
       context.fillRect(0, 0, width, height)
-      const time = Date.now()
-      for (let bit = 0; camera.clock && bit < 16; bit++) {
+      for (let bit = 0; entry.camera.clock && bit < 16; bit++) {
         context.fillStyle = (time >> bit) & 1 ? '#fff' : '#000'
         context.fillRect(bit * 40, 0, 40, 40)
       }
-      writer.write(new VideoFrame(canvas, { timestamp: Math.round(next * 1000) })).catch(() => undefined)
-      next = Math.max(next + 1000 / fps, performance.now() - 100)
+      shown?.frame.close()
+      shown = { look, frame: new VideoFrame(canvas, { timestamp: 0 }) }
+      return shown.frame
+    }
+
+    function draw(): void {
+      const frame = picture()
+      if (frame) writer.write(new VideoFrame(frame, { timestamp: Math.round(next * 1000) })).catch(() => undefined)
+      next = Math.max(next + 1000 / mode[2], performance.now() - 100)
       timer = window.setTimeout(draw, next - performance.now())
     }
     draw()
     const end = () => {
       clearTimeout(timer)
+      shown?.frame.close()
+      shown = undefined
       open.delete(unplug)
     }
     const unplug = () => {

@@ -67,7 +67,8 @@ export const rows = async () => {
   try {
     const { page } = studio
     const play = await playCameras(page)
-    await play('plug', { id: 'cam', label: 'Camera', colour: '#234', clock: true, modes: [[SIZE.width, SIZE.height, 60]] })
+    const camera = { id: 'cam', label: 'Camera', colour: '#234', modes: [[SIZE.width, SIZE.height, 60]] } as const
+    await play('plug', { ...camera, clock: true })
     await page.locator('.efir-btn').click()
 
     // What the played camera itself costs belongs to nobody.
@@ -85,9 +86,11 @@ export const rows = async () => {
     await page.locator('#previewFrame > video').waitFor()
     await page.locator('#sceneTake').click()
     await sleep(3000)
-    const camera = await coresOf(studio, SECONDS)
+    const busy = await coresOf(studio, SECONDS)
     const seen = await watchClock(display, monitors.places[1] ?? { x: 0, y: 0 }, SECONDS)
 
+    // Painting new pictures while somebody holds the last one costs the played camera much, and a real one nothing.
+    await play('plug', camera)
     const before = await coresOf(studio, SECONDS)
     await page.locator('#sourcesModeBtn').click()
     await page.locator('.source-choice-card').nth(WINDOWS).waitFor()
@@ -98,7 +101,7 @@ export const rows = async () => {
       { name: '  an older picture after a newer one', value: seen.falling, unit: '', goal: '<= 0' },
       { name: '  from its frame to the display', value: seen.middle, unit: 'ms', goal: '<= 100' },
       { name: '  the latest of them', value: seen.oldest, unit: 'ms' },
-      { name: '  the studio busier than without it', value: camera - idle, unit: 'cores', goal: '<= 1' },
+      { name: '  the studio busier than without it', value: busy - idle, unit: 'cores', goal: '<= 1' },
       { name: `thumbnails of ${WINDOWS} windows`, value: thumbnails - before, unit: 'cores', goal: '<= 0.25' },
     ]
   } finally {
