@@ -58,11 +58,7 @@ async function watchClock(display: string, { x, y }: { readonly x: number; reado
 export const rows = async () => {
   const monitors = await startMonitors([{ width: 1600, height: 900 }, SIZE])
   const { display } = monitors
-  const windows = await Promise.all(
-    Array.from({ length: WINDOWS }, (_, index) =>
-      openColourWindow(display, { title: `Window ${index}`, colour: index * 0x0c0804 }),
-    ),
-  )
+  const windows: Awaited<ReturnType<typeof openColourWindow>>[] = []
   const studio = await startStudio({ display })
   try {
     const { page } = studio
@@ -91,8 +87,14 @@ export const rows = async () => {
 
     // Painting new pictures while somebody holds the last one costs the played camera much, and a real one nothing.
     await play('plug', camera)
-    const before = await coresOf(studio, SECONDS)
     await page.locator('#sourcesModeBtn').click()
+    await sleep(3000)
+    const before = await coresOf(studio, SECONDS)
+    for (let index = 0; index < WINDOWS; index++)
+      windows.push(await openColourWindow(display, { title: `Window ${index}`, colour: index * 0x0c0804 }))
+    // The desktop takes a moment to list them.
+    await sleep(2000)
+    await page.locator('#sourcesWorkspacePane').getByText('Обновить', { exact: true }).click()
     await page.locator('.source-choice-card').nth(WINDOWS).waitFor()
     await sleep(5000)
     const thumbnails = await coresOf(studio, SECONDS)
