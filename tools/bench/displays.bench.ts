@@ -99,13 +99,24 @@ async function missedOnDisplay(eye: DisplayEye, left: number): Promise<readonly 
   return missed
 }
 
+/** What a display missed, and what of it while the machine itself went on. */
+async function missesOf(eye: DisplayEye, left: number) {
+  const machine = watchMachine()
+  try {
+    const missed = await missedOnDisplay(eye, left)
+    const own = missed.filter((time) => !machine.stalls.some(({ from, to }) => from < time && to > time - ON_ITS_WAY))
+    return { missed: missed.length, own: machine.isWatching() ? own.length : NaN }
+  } finally {
+    machine.end()
+  }
+}
+
 /** What the audience's displays cost, how soon they follow the operator, and whether they miss anything. */
 export const rows = async () => {
   const monitors = await startMonitors([{ width: 1600, height: 900 }, PROGRAM, PROGRAM, PROGRAM])
   const studio = await startStudio({ display: monitors.display })
   const eye = await openDisplayEye(monitors.display)
   const left = monitors.places[1]?.x ?? 0
-  const machine = watchMachine()
   studio.page.setDefaultTimeout(300_000)
   try {
     await addAllOf(studio, makeMaterials(studio.folder))
@@ -122,8 +133,7 @@ export const rows = async () => {
     const times: number[] = []
     for (let press = 0; press < PRESSES; press++) times.push(await timeToDisplay(studio, eye, left))
     await take(studio, 'film')
-    const missed = await missedOnDisplay(eye, left)
-    const own = missed.filter((time) => !machine.stalls.some(({ from, to }) => from < time && to > time - ON_ITS_WAY))
+    const { missed, own } = await missesOf(eye, left)
     const film60 = 'a film of 60 frames/s on three displays'
     return [
       { name: 'a still on three displays of 1080p, the whole studio', value: still, unit: 'cores', goal: '< 0.2' },
@@ -131,12 +141,11 @@ export const rows = async () => {
       { name: '  the whole studio', value: film, unit: 'cores' },
       { name: 'press on TAKE to the new picture on the display', value: median(times), unit: 'ms', goal: '< 60' },
       { name: '  the longest', value: Math.max(...times), unit: 'ms' },
-      { name: `${film60}: frames that a display missed in ${MINUTES} min`, value: missed.length, unit: '' },
-      { name: '  of them while the machine itself went on', value: machine.isWatching() ? own.length : NaN, unit: '', goal: '<= 0' },
+      { name: `${film60}: frames that a display missed in ${MINUTES} min`, value: missed, unit: '' },
+      { name: '  of them while the machine itself went on', value: own, unit: '', goal: '<= 0' },
     ]
   } finally {
     eye.close()
-    machine.end()
     await studio.dispose()
     await monitors.dispose()
   }
