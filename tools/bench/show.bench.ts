@@ -120,7 +120,7 @@ export const rows = async () => {
     const { preview, take } = await stageTimes(studio)
     const growth = await growthByTakes(studio)
     return [
-      { name: 'press on the card of a 12-megapixel photo to its picture on Preview', value: preview, unit: 'ms', goal: '< 150' },
+      { name: 'press on the card of a 12-megapixel photo to its picture on Preview', value: preview, unit: 'ms', goal: '< 100' },
       { name: 'press on TAKE to the picture on Program, cut', value: take, unit: 'ms', goal: '< 50' },
       { name: `memory that ${TAKES} takes leave behind`, value: growth, unit: 'MB', goal: '< 20' },
       { name: `import of ${PICTURES} small pictures`, value: await importTime(studio), unit: 's', goal: '< 30' },
