@@ -31,8 +31,8 @@ function loudness(samples: readonly number[], frequency: number): readonly numbe
   })
 }
 
-test('two songs cross at half their level, and together are as loud as one', async () => {
-  const samples = await desk.page.evaluate(async () => {
+test('two songs cross at half their level, together are as loud as one, and the old one ends', async () => {
+  const { samples, playing } = await desk.page.evaluate(async () => {
     const { player, send, record } = probe
     await send(player, 'player.settings.update.v1', { patch: { manualFadeOutMs: 2000, manualFadeInMs: 2000 } })
     await send(player, 'player.play.v1', { trackId: 'low' })
@@ -40,8 +40,10 @@ test('two songs cross at half their level, and together are as loud as one', asy
     const recording = record(6)
     await new Promise((settled) => setTimeout(settled, 500))
     await send(player, 'player.play.v1', { trackId: 'high' })
-    return recording
+    const samples = await recording
+    return { samples, playing: player.snapshot().tracks.flatMap(({ id, status }) => (status === 'playing' ? [id] : [])) }
   })
+  expect(playing).toEqual(['high'])
   const high = loudness(samples, TONES.high)
   const moments = loudness(samples, TONES.low).map((low, moment) => ({ low, high: high[moment]! }))
   // A busy machine tears holes into what files play, but never makes anything louder.

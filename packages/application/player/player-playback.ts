@@ -62,6 +62,8 @@ function fadesOf(settings: PlayerSettings, kind: PlayerTransition): Fades | unde
 /** Starts, crosses and ends tracks. What changes the sound runs in turn; only clock reports come whenever they like. */
 export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options: PlayerPlaybackOptions<Sound, Timer>) {
   const { state, change, publishChange, publish, onFailure, inTurn, sounds, decoder, exists, random } = options
+  // Called by themselves: a page's own timers refuse to be anybody's method.
+  const { schedule, cancelSchedule } = options
   /** The track that fades out. */
   let crossfade: Crossfade<Timer> | undefined
   /** The track opened last: whoever sought in it or has just stopped it will want to hear it. */
@@ -116,7 +118,7 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
     if (!crossfade) return
     const { trackId, timer } = crossfade
     crossfade = undefined
-    options.cancelSchedule(timer)
+    cancelSchedule(timer)
     if (sounds.of(trackId)) {
       await stop(trackId)
       await sounds.setLevel(trackId, 1)
@@ -194,7 +196,7 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
     if (!old || !fades) return
     const own: Crossfade<Timer> = {
       trackId: old.id,
-      timer: options.schedule(() => runByItself(() => finishCrossfade(own)), Math.max(fades.outMs, fades.inMs)),
+      timer: schedule(() => runByItself(() => finishCrossfade(own)), Math.max(fades.outMs, fades.inMs)),
     }
     crossfade = own
   }
