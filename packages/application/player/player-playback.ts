@@ -38,6 +38,12 @@ interface Fades {
   readonly inMs: number
 }
 
+interface StartOptions {
+  /** Another place than where the track stands, in seconds. */
+  readonly from?: number
+  readonly isWanted?: () => boolean
+}
+
 interface Crossfade<Timer> {
   readonly trackId: string
   readonly timer: Timer
@@ -73,6 +79,8 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
   /** The track whose automatic crossfade has been tried. */
   let crossed: string | null = null
   const endingSegments = new Set<string>()
+  /** Rises whenever the operator wants silence: what was about to begin before that does not. */
+  let silences = 0
 
   const changeTrack = (trackId: string, fields: Partial<PlayerTrack>) => change(withTrack(state(), trackId, fields))
 
@@ -171,10 +179,17 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
     if (isStopped && old) changeTrack(old.id, { status: 'ready', position: 0 })
   }
 
-  async function start(trackId: string, kind: PlayerTransition, from?: number): Promise<void> {
+  /** Answers whether nobody has wanted silence since. */
+  function wish(): () => boolean {
+    const own = silences
+    return () => own === silences
+  }
+
+  async function start(trackId: string, kind: PlayerTransition, { from, isWanted = wish() }: StartOptions = {}): Promise<void> {
     // Its turn has come. Should it fail, the lot decides anew.
     if (prepared?.next === trackId) prepared = { ...prepared, next: undefined }
     const sound = await prepare(trackId)
+    if (!isWanted()) return
     const { start: first, end } = playbackRange(track(trackId))
     if (from !== undefined && from >= end) throw unassignedCue()
     await endCrossfade()
@@ -214,10 +229,10 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
     return undefined
   }
 
-  async function advance(direction: number, kind: PlayerTransition): Promise<PlayerEvent> {
+  async function advance(direction: number, kind: PlayerTransition, isWanted = wish()): Promise<PlayerEvent> {
     const next = await chooseNext(direction)
     if (next !== undefined) {
-      await start(next, kind)
+      await start(next, kind, { isWanted })
       return publishChange('advance', { trackId: next })
     }
     await endCrossfade()
@@ -310,10 +325,21 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
   return {
     prepare,
     seek,
+    wish,
     start,
     stop,
     endCrossfade,
     advance,
+    /** Silences the music at once, whatever file is being opened meanwhile: its disk may have to wake up. */
+    hush(trackId: string): void {
+      if (trackId !== state().activeTrackId) return
+      silences++
+      for (const id of sounds.openIds()) {
+        const sound = sounds.of(id)
+        // What fails here is told when the command has its turn.
+        if (sound && trackOf(state(), id)?.status === 'playing') void Promise.resolve(decoder.pause(sound)).catch(() => undefined)
+      }
+    },
     isFadingOut: (trackId: string): boolean => crossfade?.trackId === trackId,
 
     observe(trackId: string, position: number, duration: number): void {

@@ -21,6 +21,7 @@ function setUp({ files = ['a', 'b', 'c'], stored }: { readonly files?: readonly 
   const timers: (() => void)[] = []
   const draws: number[] = []
   let refusal: string | undefined
+  let disk: Promise<void> | undefined
   let count = 0
 
   const act = (name: string, change: (sound: Sound) => void) => (sound: Sound) => {
@@ -33,6 +34,7 @@ function setUp({ files = ['a', 'b', 'c'], stored }: { readonly files?: readonly 
     decoder: {
       inspect: async (location) => ({ name: `${location.slice(1)}.mp3`, duration: 100 }),
       async prepare(location, { trackId }) {
+        await disk
         const sound: Sound = { trackId, name: location, duration: 100, position: 0, state: 'open' }
         sounds.push(sound)
         return sound
@@ -89,6 +91,12 @@ function setUp({ files = ['a', 'b', 'c'], stored }: { readonly files?: readonly 
     set: (patch: Partial<PlayerSettings>) => send('settings.update', { patch }),
     play: (trackId: string, more: object = {}) => send('play', { trackId, ...more }),
     refuse: (what?: string) => (refusal = what),
+    /** Files opened from now on wait until the function that it answers is called. */
+    sleep(): () => void {
+      let wakeUp = () => {}
+      disk = new Promise((resolve) => (wakeUp = resolve))
+      return () => wakeUp()
+    },
     open: () => sounds.filter(({ state }) => state !== 'released').map(({ trackId }) => trackId),
     playing: () => sounds.filter(({ state }) => state === 'playing').map(({ trackId }) => trackId),
     async runTimers() {
@@ -269,6 +277,19 @@ test('a file that goes away plays on, is said to be missing, and comes back', as
   expect(player.track('b')).toMatchObject({ status: 'unloaded', available: true, error: undefined })
   await player.play('a')
   expect(player.playing()).toEqual(['a'])
+})
+
+test('silence and volume do not wait for a disk that wakes up, and what it was to play does not begin afterwards', async () => {
+  const player = setUp()
+  await player.add()
+  await player.play('a')
+  const wakeUp = player.sleep()
+  const pressed = [player.play('b'), player.service.advance(), player.send('stop', { trackId: 'a' })]
+  await player.set({ volume: 20 })
+  expect([player.playing(), player.levels.get('player')]).toEqual([[], 0.2])
+  wakeUp()
+  await Promise.all(pressed)
+  expect([player.playing(), player.track('a').status, player.service.snapshot().activeTrackId]).toEqual([[], 'ready', null])
 })
 
 test('a damaged set is taken over as far as it makes sense, but restored only whole', async () => {

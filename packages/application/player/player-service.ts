@@ -232,10 +232,10 @@ export function createPlayerService<Sound extends DecodedSound, Timer>(options: 
     set = { ...set, settings: { ...set.settings, ...settings } }
   }
 
-  async function playCue({ trackId, index }: Command<typeof TYPES.cuePlay>): Promise<void> {
+  async function playCue({ trackId, index }: Command<typeof TYPES.cuePlay>, isWanted: () => boolean): Promise<void> {
     const cue = trackNamed(trackId).edit?.cues[index] ?? null
     if (cue === null) throw unassignedCue()
-    await playback.start(trackId, 'manual', cue)
+    await playback.start(trackId, 'manual', { from: cue, isWanted })
   }
 
   async function pause(trackId: string): Promise<void> {
@@ -261,7 +261,7 @@ export function createPlayerService<Sound extends DecodedSound, Timer>(options: 
     await playback.seek(trackId, sound, Math.min(end, Math.max(start, Number(position))))
   }
 
-  async function execute(command: PlayerCommand): Promise<PlayerEvent> {
+  async function execute(command: PlayerCommand, isWanted: () => boolean): Promise<PlayerEvent> {
     let playlistId = textIn(command, 'playlistId')
     switch (command.type) {
       case TYPES.add:
@@ -288,10 +288,12 @@ export function createPlayerService<Sound extends DecodedSound, Timer>(options: 
         await changeSettings(command.patch)
         break
       case TYPES.play:
-        await playback.start(trackNamed(command.trackId).id, TRANSITIONS[textIn(command, 'transitionKind') ?? ''] ?? 'manual')
+        await playback.start(trackNamed(command.trackId).id, TRANSITIONS[textIn(command, 'transitionKind') ?? ''] ?? 'manual', {
+          isWanted,
+        })
         break
       case TYPES.cuePlay:
-        await playCue(command)
+        await playCue(command, isWanted)
         break
       case TYPES.pause:
         await pause(command.trackId)
@@ -365,7 +367,11 @@ export function createPlayerService<Sound extends DecodedSound, Timer>(options: 
   return Object.freeze({
     async handle(command: unknown): Promise<PlayerEvent> {
       return executor.run(deepCopy(validatePlayerCommand(command)), async (given) => {
-        const event = await inTurn(() => execute(given))
+        if (given.type === TYPES.pause || given.type === TYPES.stop) playback.hush(given.trackId)
+        const isWanted = playback.wish()
+        const run = () => execute(given, isWanted)
+        // How loud it is has nothing to do with the files that others wait for.
+        const event = await (given.type === TYPES.settings && !disposed ? run() : inTurn(run))
         if (!event) throw codedError('PLAYER_DISPOSED', 'Плеер закрыт.')
         return event
       })
@@ -385,7 +391,10 @@ export function createPlayerService<Sound extends DecodedSound, Timer>(options: 
     },
     ended: (trackId: string) => inTurn(() => playback.ended(trackId)),
     /** To the next track, or with -1 to the one before, as the operator wants it. */
-    advance: (step = 1) => inTurn(() => playback.advance(step, 'manual')),
+    advance(step = 1) {
+      const isWanted = playback.wish()
+      return inTurn(() => playback.advance(step, 'manual', isWanted))
+    },
     /** The mixer's own controls moved the player's level. */
     syncBusLevel(level: number): void {
       set = { ...set, settings: { ...set.settings, volume: Math.min(1, Math.max(0, level)) * 100 } }
