@@ -9,7 +9,7 @@ import { waveFile } from './wave-file.ts'
 
 test('after a studio that was killed the next one has its songs, their cue points, the volume and the pads', async () => {
   const [folder, music] = [await temporaryFolder(), await mkdtemp(join(tmpdir(), 'lyr-songs-'))]
-  for (const name of ['10', '2', '01']) await writeFile(join(music, `${name}.wav`), waveFile(sine(440, 3)))
+  for (const name of ['10', '2', '01']) await writeFile(join(music, `${name}.wav`), waveFile(sine(440, 3.0006)))
   let studio = await startStudio({ folder })
   const names = () => studio.page.locator('.music-track-name').allTextContents()
   try {
@@ -23,6 +23,8 @@ test('after a studio that was killed the next one has its songs, their cue point
     await page.locator('.music-track-select').first().click({ button: 'right' })
     await page.getByText('Настроить трек').click()
     await page.getByLabel('Точка 3, секунды').fill('1.5')
+    await page.getByLabel('Положение на шкале').press('End')
+    await page.locator('.editor-bound button').last().click()
     await page.locator('.track-editor [type=submit]').click()
     await page.locator('.music-cue').waitFor()
     await page.locator('#musicVolume').fill('40')

@@ -126,7 +126,8 @@ export function openTrackEditor(options: TrackEditorOptions) {
   /* ------------------------------------------------------------ what it says */
 
   const numberOf = ({ value }: HTMLInputElement) => (value === '' ? null : Number(value))
-  const written = (value: number) => String(Math.round(value * 1000) / 1000)
+  /** Rounded up, the end of the track would lie behind it. */
+  const written = (value: number) => String(Math.min(duration, Math.round(value * 1000) / 1000))
 
   function read(): PlayerTrackEdit {
     const all = cues.map(({ field }) => numberOf(field))
