@@ -65,6 +65,9 @@ test('the language that was chosen is there at the next start, in the dialogs of
   await until(() => dialog.isClosed(), { what: 'The end of the dialog' })
 })
 
+/** Every "Экран" of the studio's own is a "Display". */
+const OWN_NAME = 'Экран 77'
+
 /** Leads through every pane, menu and dialog: what is pressed there, one after another, and at most how many of them. */
 const ROADS: readonly (readonly [pressed: string, most?: number, event?: 'contextmenu'])[] = [
   ['#appSettingsBtn'],
@@ -104,7 +107,7 @@ const ROADS: readonly (readonly [pressed: string, most?: number, event?: 'contex
   ['#directionWorkspacePanel .tab', 4],
 ]
 
-test('no Russian is left on any pane, in any menu or dialog', async () => {
+test('no Russian is left on any pane, in any menu or dialog, but for the names that the operator gave', async () => {
   const { page } = studio
   const toggleSettings = () => page.locator('#appSettingsBtn').click()
   await toggleSettings()
@@ -113,7 +116,15 @@ test('no Russian is left on any pane, in any menu or dialog', async () => {
   const folder = join(studio.folder, 'files')
   mkdirSync(folder)
   const source = ['-f', 'lavfi', '-i', 'testsrc=s=64x36:d=1', '-f', 'lavfi', '-i', 'sine=440:d=1']
-  execFileSync('ffmpeg', ['-loglevel', 'error', ...source, join(folder, 'film.mp4'), '-frames:v', '1', join(folder, 'still.png')])
+  execFileSync('ffmpeg', [
+    '-loglevel',
+    'error',
+    ...source,
+    join(folder, 'film.mp4'),
+    '-frames:v',
+    '1',
+    join(folder, `${OWN_NAME}.png`),
+  ])
   writeFileSync(join(folder, 'broken.pdf'), 'no document')
   await addAllOf(studio, folder)
   await until(async () => (await page.locator('.media-item.ready:visible').count()) === 2, { what: 'Two materials' })
@@ -121,32 +132,37 @@ test('no Russian is left on any pane, in any menu or dialog', async () => {
   await speak('en')
   await toggleSettings()
 
-  const { left, missing } = await page.evaluate(async (roads) => {
-    const names = ['alt', 'aria-description', 'aria-label', 'aria-valuetext', 'placeholder', 'title']
-    const found = new Set<string>()
-    function look(): void {
-      const nodes = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT)
-      for (let node = nodes.nextNode(); node; node = nodes.nextNode()) {
-        const element = node instanceof Element ? node : node.parentElement
-        // The journal tells what was said; names and the brand stay as they are.
-        if (!element || element.closest('script, [data-events-list], .meter-studio, [translate="no"]')) continue
-        const texts = node instanceof Text ? [node.data] : names.map((name) => element.getAttribute(name) ?? '')
-        for (const text of texts)
-          if (/[А-Яа-яЁё]/.test(text)) found.add(`${text.trim()} (${element.tagName} ${element.className})`)
+  const { left, missing } = await page.evaluate(
+    async ([roads, ownName]) => {
+      const names = ['alt', 'aria-description', 'aria-label', 'aria-valuetext', 'placeholder', 'title']
+      const found = new Set<string>()
+      function look(): void {
+        const nodes = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT)
+        for (let node = nodes.nextNode(); node; node = nodes.nextNode()) {
+          const element = node instanceof Element ? node : node.parentElement
+          // The journal tells what was said; names and the brand stay as they are.
+          if (!element || element.closest('script, [data-events-list], .meter-studio, [translate="no"], [data-own-title]'))
+            continue
+          const texts = node instanceof Text ? [node.data] : names.map((name) => element.getAttribute(name) ?? '')
+          for (const text of texts)
+            if (/[А-Яа-яЁё]|Display 77/.test(text.replaceAll(ownName, '')))
+              found.add(`${text.trim()} (${element.tagName} ${element.className})`)
+        }
       }
-    }
-    const untrodden: string[] = []
-    for (const [selector, most = 1, event = 'click'] of roads) {
-      const seen = [...document.querySelectorAll<HTMLElement>(selector)].filter(({ offsetWidth }) => offsetWidth > 0)
-      if (seen.length === 0) untrodden.push(selector)
-      for (const element of seen.slice(0, most)) {
-        element.dispatchEvent(new MouseEvent(event, { bubbles: true, cancelable: true }))
-        await new Promise((resolve) => setTimeout(resolve, 100))
-        look()
+      const untrodden: string[] = []
+      for (const [selector, most = 1, event = 'click'] of roads) {
+        const seen = [...document.querySelectorAll<HTMLElement>(selector)].filter(({ offsetWidth }) => offsetWidth > 0)
+        if (seen.length === 0) untrodden.push(selector)
+        for (const element of seen.slice(0, most)) {
+          element.dispatchEvent(new MouseEvent(event, { bubbles: true, cancelable: true }))
+          await new Promise((resolve) => setTimeout(resolve, 100))
+          look()
+        }
       }
-    }
-    return { left: [...found], missing: untrodden }
-  }, ROADS)
+      return { left: [...found], missing: untrodden }
+    },
+    [ROADS, OWN_NAME] as const,
+  )
   expect(missing).toEqual([])
   expect(left).toEqual([])
 })

@@ -38,7 +38,6 @@ const PROTECTED_TEXTS = [
   '.music-group-toggle b, .music-group-toggle strong',
   '[data-catalog-renaming]',
   '.source-choice-card > span:not([data-localize-display-name])',
-  '.overlay-stage-lower, .overlay-stage-text',
   '[data-custom-page-name] span',
 ].join()
 
@@ -49,7 +48,11 @@ const PROTECTED_TITLES = [
   '.capture-source-card',
   '[data-material-name-title]',
   '[data-custom-page-name]',
+  '[data-own-title]',
 ].join()
+
+/** They are called by a name, also for the ear. */
+const PROTECTED_LABELS = '[data-material-name-title]'
 
 type Translate = (text: string) => string
 
@@ -108,6 +111,7 @@ export function createInterfaceLanguageController({ document, loadTranslator }: 
     const source = sourceOfAttribute(element, name, current)
     if (source === current && !isTranslatable(source)) return
     if (name === 'title' && element.matches(PROTECTED_TITLES)) return
+    if (name === 'aria-label' && element.matches(PROTECTED_LABELS)) return
     const joined = JOINED.find((rule) => rule.name === name && element.matches(rule.selector))
     const rendered = joined ? joined.apply(source, translator.text) : translator.text(source)
     if (rendered !== current) element.setAttribute(name, rendered)

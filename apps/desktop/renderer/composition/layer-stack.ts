@@ -133,7 +133,7 @@ export function createLayerStack(document: Document, actions: LayerStackActions)
       material.translate = own === null
       name.setAttribute('aria-label', own === null ? `Слой ${index + 1} · Нет материала` : `Слой ${index + 1} · ${own}`)
       name.setAttribute('aria-expanded', String(isExpanded))
-      name.title = material.textContent
+      material.title = material.textContent
       down.disabled = isBusy || index === 0
       up.disabled = isBusy || index === layers.length - 1
       row.classList.toggle('active', isExpanded)

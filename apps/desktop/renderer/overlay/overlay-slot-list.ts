@@ -1,3 +1,4 @@
+import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import { element, setControlActive, setControlTitle } from '../toolkit/element.ts'
 import type { OverlayEditorSlot } from './overlay-editor-model.ts'
 import { overlayPictureAddress } from './overlay-picture.ts'
@@ -52,7 +53,12 @@ export function createOverlaySlotList({ document, strip, gallery, galleryCardCla
     const address = overlayPictureAddress(overlay)
     if (kind === 'video' && address !== '') return clipPreview(document, overlay, address)
     if (kind === 'image' && address !== '') return element(document, 'img', { src: address, alt: '', draggable: 'false' })
-    return element(document, 'span', { class: 'overlay-preview-note' }, text || name)
+    return element(document, 'span', { class: 'overlay-preview-note', translate: 'no' }, text || name)
+  }
+
+  function showName(place: HTMLElement, overlay: OverlayEditorSlot | null): void {
+    place.textContent = overlay?.name ?? 'Свободно'
+    place.translate = !overlay || isStudioMadeName(overlay.name)
   }
 
   function mark(button: HTMLElement, overlay: OverlayEditorSlot | null, isSelected: boolean): void {
@@ -65,14 +71,14 @@ export function createOverlaySlotList({ document, strip, gallery, galleryCardCla
     paint(slots: readonly (OverlayEditorSlot | null)[], selected: number): void {
       for (const [index, { button, name }] of buttons.entries()) {
         const overlay = slots[index] ?? null
-        name.textContent = overlay?.name ?? 'Свободно'
+        showName(name, overlay)
         mark(button, overlay, index + 1 === selected)
       }
       // Nobody looks at the cards while their panel is closed: its films must not load then.
       if (!gallery || gallery.closest('[hidden]')) return
       for (const [index, card] of cards.entries()) {
         const overlay = slots[index] ?? null
-        card.name.textContent = overlay?.name ?? 'Свободно'
+        showName(card.name, overlay)
         mark(card.button, overlay, index + 1 === selected)
         const { kind, source, sourceUrl, sourceAvailable, trimStart, text, name } = overlay ?? {}
         const content = JSON.stringify([kind, source, sourceUrl, sourceAvailable, trimStart, text, name])

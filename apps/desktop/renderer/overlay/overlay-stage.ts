@@ -52,8 +52,9 @@ export function createOverlayStage(document: Document) {
   }
 
   const note = (text: string) => element(document, 'span', { class: 'overlay-preview-note' }, text)
+  /** What is written here goes on air as it is. */
   const part = (name: string, ...children: (Node | string)[]) =>
-    element(document, 'div', { class: `studio-overlay-${name}` }, ...children)
+    element(document, 'div', { class: `studio-overlay-${name}`, translate: 'no' }, ...children)
 
   function createClip(overlay: OverlayEditorSlot, address: string): Node {
     const video = clipPreview(document, overlay, address)

@@ -5,7 +5,7 @@ import { errorMessage } from '#contracts/core/coded-error.ts'
 import { isRecord, ownField } from '#contracts/core/shape.ts'
 import type { PlayerFileAvailability, PlayerFileSelection, Waveform } from '#contracts/player/player-files.ts'
 import { PLAYER_REPEATS, type PlayerSettings, type PlayerTrack } from '#contracts/player/player-set.ts'
-import { resolvePlayerControlTrack, trackOf } from '#domain/player/player-tracks.ts'
+import { playlistOf, resolvePlayerControlTrack, trackOf } from '#domain/player/player-tracks.ts'
 import type { AudioGraphRuntime } from '../audio/graph/audio-graph-runtime.ts'
 import type { MaterialSoloController } from '../audio/solo/material-solo-controller.ts'
 import { bindFileDrops } from '../project/file-drops.ts'
@@ -24,7 +24,7 @@ import { addMusic } from './add-music.ts'
 import { createPlayerTrackDecoder } from './player-track-decoder.ts'
 import { bindPlayerSettingsForm } from './player-settings-form.ts'
 import { createPlayerWaveform } from './player-waveform.ts'
-import { createPlaylistView } from './playlist-view.ts'
+import { createPlaylistView, isTranslatedPlaylist } from './playlist-view.ts'
 import { openTrackEditor, type TrackEditor } from './track-editor.ts'
 import { createTrackListView, isGone, type ShownTracks } from './track-list-view.ts'
 
@@ -305,7 +305,10 @@ export function createPlayerController(options: PlayerControllerOptions) {
     playlists.draw(set)
     const durationOf = (trackId: string) => analyses.get(trackId)?.duration
     tracks.draw({ set, selectedTrackId, query: search.value, scope, durationOf })
-    part('#musicTracksTitle').textContent = set.playlists.find(({ id }) => id === set.activePlaylistId)?.name || 'Плейлист'
+    const playlist = playlistOf(set, set.activePlaylistId)
+    const title = part('#musicTracksTitle')
+    title.textContent = playlist?.name || 'Плейлист'
+    title.translate = !playlist || isTranslatedPlaylist(playlist)
     const track = selected()
     setControlActive(part('[data-player-command=play]'), track?.status === 'playing')
     setControlActive(part('[data-player-command=pause]'), track?.status === 'paused')

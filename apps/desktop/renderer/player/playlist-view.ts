@@ -4,6 +4,9 @@ import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import { element, setControlTitle } from '../toolkit/element.ts'
 
 const isUntouched = ({ id, name }: PlayerPlaylist) => id === MAIN_PLAYLIST.id && name === MAIN_PLAYLIST.name
+/** Whether the studio gave it its name. */
+export const isTranslatedPlaylist = (playlist: PlayerPlaylist): boolean =>
+  isUntouched(playlist) || isStudioMadeName(playlist.name)
 
 /** The playlists of the player, one below the other. */
 export function createPlaylistView(document: Document, list: HTMLElement) {
@@ -14,7 +17,7 @@ export function createPlaylistView(document: Document, list: HTMLElement) {
     const own = isUntouched(playlist)
     const remove = element(document, 'button', { type: 'button', class: 'icon-button music-playlist-remove' }, '×')
     setControlTitle(remove, 'Удалить плейлист')
-    const isTranslated = own || isStudioMadeName(name)
+    const isTranslated = isTranslatedPlaylist(playlist)
     if (!isTranslated) remove.ariaLabel = `Удалить плейлист «${name}»`
     const text = element(
       document,

@@ -76,6 +76,7 @@ export function createTrackListView(document: Document, list: HTMLElement) {
         'data-group-id': id,
         'data-app-tooltip-delay': 1500,
         draggable: 'true',
+        translate: 'no',
       })
     headers.set(id, header)
     header.title = name
@@ -84,7 +85,7 @@ export function createTrackListView(document: Document, list: HTMLElement) {
     header.replaceChildren(
       element(document, 'span', { class: 'music-group-arrow', 'aria-hidden': 'true' }, collapsed ? '▸' : '▾'),
       element(document, 'span', { 'data-sign': 'folder' }),
-      element(document, 'strong', { class: 'one-line', translate: 'no' }, name),
+      element(document, 'strong', { class: 'one-line' }, name),
       element(document, 'small', {}, String(count)),
     )
     return header

@@ -77,7 +77,12 @@ export function createProjectHeaderView(document: Document) {
     shownProjects = projects
     recentList.replaceChildren(
       ...projects.map(({ location, title: name }) =>
-        element(document, 'button', { type: 'button', title: location, 'data-location': location }, shownTitle(name, location)),
+        element(
+          document,
+          'button',
+          { type: 'button', translate: 'no', title: location, 'data-location': location },
+          shownTitle(name, location),
+        ),
       ),
     )
   }
@@ -108,6 +113,7 @@ export function createProjectHeaderView(document: Document) {
       const { location, revision, recentProjects } = snapshot
       reportProblem(snapshot)
       title.textContent = shownTitle(snapshot.title, location)
+      title.translate = title.textContent === UNTITLED
       meta.title = location ?? ''
       meta.textContent = location ? `${location} · ревизия ${revision}` : 'Проект ещё не сохранён'
       if (snapshot.status === 'busy') busyTimer ??= setTimeout(() => renderState(snapshot), BUSY_SHOWN_AFTER)

@@ -11,8 +11,10 @@ import {
 import { SCENE_TAKE_TRANSITION_DURATIONS, SCENE_TAKE_TRANSITION_TYPES } from '#contracts/scene/take-transition.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import { canAdvanceOnEnd, canLoopShowQueueMaterial, hasShowQueueAction } from '#domain/queue/show-queue-step.ts'
+import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import { formatTakeTransitionDuration, TAKE_TRANSITION_LABELS } from '../take/take-transition-text.ts'
 import { element, type ElementAttributes } from '../toolkit/element.ts'
+import type { Choice } from '../toolkit/setting-row.ts'
 import { queueName } from './show-queue-names.ts'
 import type { ShowQueueRunnerSnapshot } from './show-queue-runner.ts'
 
@@ -72,7 +74,7 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
 
   function choice(
     label: string,
-    options: readonly { readonly value: string; readonly text: string; readonly disabled?: boolean }[],
+    options: readonly Choice[],
     value: string,
     disabled: boolean,
     change: (value: string) => void,
@@ -81,8 +83,8 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
       document,
       'select',
       { 'data-field': label, 'aria-label': label, disabled },
-      ...options.map(({ value: own, text, disabled: off = false }) =>
-        element(document, 'option', { value: own, disabled: off }, text),
+      ...options.map(({ value: own, text, disabled: off = false, isOwnName = false }) =>
+        element(document, 'option', { value: own, disabled: off, ...(isOwnName && OWN) }, text),
       ),
     )
     select.value = value
@@ -132,6 +134,7 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
         'data-queue-id': queue.id,
         'data-field': queue.id,
         title: name,
+        'data-own-title': Boolean(queue.title),
         disabled: !canSelect,
       },
       element(document, 'span', { class: 'one-line', ...(queue.title && OWN) }, name),
@@ -291,6 +294,7 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
         'aria-label': `Оверлей ${slot}`,
         'data-field': `overlay-${slot}`,
         title: isMissing ? 'Недоступен' : typeof text === 'string' ? text.slice(0, 72) : null,
+        'data-own-title': !isMissing,
         disabled: !canEdit || (isMissing && !isIncluded),
       })
       toggle.textContent = String(slot)
@@ -318,7 +322,7 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
     const isEmpty = current && !candidates.includes(current)
     const options = [
       { value: '', text: 'Завершить показ' },
-      ...candidates.map((one) => ({ value: one.id, text: queueName(collection, one) })),
+      ...candidates.map((one) => ({ value: one.id, text: queueName(collection, one), isOwnName: Boolean(one.title) })),
       ...(isEmpty ? [{ value: current.id, text: `${queueName(collection, current)} · пустая очередь`, disabled: true }] : []),
     ]
     return choice(
@@ -337,7 +341,7 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
     const missing = step.materialId !== null && !material ? [{ value: step.materialId, text: UNAVAILABLE }] : []
     const materialOptions = [
       { value: '', text: 'Оставить текущий материал' },
-      ...[...materials.values()].map(({ id, name }) => ({ value: id, text: name })),
+      ...[...materials.values()].map(({ id, name }) => ({ value: id, text: name, isOwnName: !isStudioMadeName(name) })),
       ...missing,
     ]
     const durations = SCENE_TAKE_TRANSITION_DURATIONS.map((value) => ({
