@@ -1,3 +1,7 @@
 /** Names that the studio gives until somebody finds a better one: unlike those of the operator they are translated. */
 export const isStudioMadeName = (name: string): boolean =>
-  /^(?:Банк|Изображение|Материал|Нижняя треть|Текст|(?:Аудиовыход|Банк|Браузер|Композиция|Оверлей|Плейлист) [1-9]\d*)$/.test(name)
+  /^(?:Банк|(?:Аудиовыход|Банк|Браузер|Композиция|Плейлист) [1-9]\d*)$/.test(name)
+
+/** The same for overlays. Their names are common words, which elsewhere may well be the operator's. */
+export const isStudioMadeOverlayName = (name: string): boolean =>
+  /^(?:Изображение|Материал|Нижняя треть|Текст|Оверлей [1-9]\d*)$/.test(name)

@@ -1,6 +1,6 @@
 import { isVisualOverlay } from '#contracts/overlay/overlay-definition.ts'
 import { overlayFrameScale } from '#contracts/overlay/overlay-frame-scale.ts'
-import { isStudioMadeName } from '../../localization/studio-made-name.ts'
+import { isStudioMadeOverlayName } from '../../localization/studio-made-name.ts'
 import { element, setControlActive, setControlTitle } from '../toolkit/element.ts'
 import {
   overlayControls,
@@ -194,7 +194,7 @@ export function createOverlayEditorView({ document, panel, commandNamespace, has
   function paintActions({ locked, visible, sourceAvailable, kind, slot, name }: OverlayEditorSlot): void {
     const find = (action: OverlayEditorAction) => panel.querySelector<HTMLButtonElement>(`[data-overlay-action="${action}"]`)
     const title = panel.querySelector('[data-overlay-title]')
-    title?.replaceChildren(`Слот ${slot} · `, make('span', { translate: isStudioMadeName(name) ? null : 'no' }, name))
+    title?.replaceChildren(`Слот ${slot} · `, make('span', { translate: isStudioMadeOverlayName(name) ? null : 'no' }, name))
     const lock = find('lock')
     if (lock) {
       lock.textContent = locked ? '🔒' : '🔓'

@@ -1,4 +1,4 @@
-import { isStudioMadeName } from '../../localization/studio-made-name.ts'
+import { isStudioMadeOverlayName } from '../../localization/studio-made-name.ts'
 import { element, setControlActive, setControlTitle } from '../toolkit/element.ts'
 import type { OverlayEditorSlot } from './overlay-editor-model.ts'
 import { overlayPictureAddress } from './overlay-picture.ts'
@@ -58,7 +58,7 @@ export function createOverlaySlotList({ document, strip, gallery, galleryCardCla
 
   function showName(place: HTMLElement, overlay: OverlayEditorSlot | null): void {
     place.textContent = overlay?.name ?? 'Свободно'
-    place.translate = !overlay || isStudioMadeName(overlay.name)
+    place.translate = !overlay || isStudioMadeOverlayName(overlay.name)
   }
 
   function mark(button: HTMLElement, overlay: OverlayEditorSlot | null, isSelected: boolean): void {
