@@ -13,6 +13,8 @@ constexpr double kLongestDelay = 50'000;
 constexpr double kPhaseShare = 0.1, kPeriodShare = 0.01;
 /** Of a beat: so far two rhythms may drift past each other before a frame is left out or shown twice. */
 constexpr double kTolerance = 0.25;
+/** So long the rhythm can be trusted without a picture that confirms it: the smallest error adds up with every beat. */
+constexpr double kTrust = 500'000;
 /** How fast the expected delay follows: it settles where one frame in twenty is later. */
 constexpr double kLater = 190, kSooner = 10;
 
@@ -34,7 +36,7 @@ void ScreenBeat::stood(uint64_t beat, int64_t time) {
 
 uint64_t ScreenBeat::beatFor(int64_t timestamp, int64_t now) {
   delay_ = std::clamp(delay_ + (double(now - timestamp) > delay_ ? kLater : -kSooner), 0.0, kLongestDelay);
-  if (period_ <= 0) return 0;
+  if (period_ <= 0 || double(now) - time_ > kTrust) return 0;
   const double due = double(beat_) + (double(timestamp) + delay_ + kWay - time_) / period_;
   double beat = std::round(due + slack_);
   if (beat < due || beat - due > 1 + kTolerance) beat = std::ceil(due);

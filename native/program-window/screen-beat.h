@@ -13,7 +13,7 @@ class ScreenBeat {
  public:
   /** A picture stood on the screen at that beat. */
   void stood(uint64_t beat, int64_t time);
-  /** The beat for a frame stamped `timestamp`, which is ready `now`. 0: the next one, as long as nothing is known. */
+  /** The beat for a frame stamped `timestamp`, ready `now`. 0: the next one, while nothing is known and after a rest. */
   uint64_t beatFor(int64_t timestamp, int64_t now);
   /** 0 until it is known. */
   double perSecond() const { return period_ > 0 ? 1e6 / period_ : 0; }

@@ -42,9 +42,26 @@ int framesLost(double perSecond) {
   return int(kProgram * 60 * kMinutes) - seen - int(given.size());
 }
 
+/** A few pictures, then one that stands for a while, again and again. The next one never waits for more than a few beats. */
+void pictureComesAtOnceAfterARest(uint64_t restBeats) {
+  ScreenBeat screen;
+  std::minstd_rand random(5);
+  const auto timeOf = [](uint64_t beat) { return int64_t(5e9 + double(beat) * 1e6 / 59.94); };
+  uint64_t beat = 1;
+  for (int picture = 0; picture < 300; ++picture) {
+    if (picture % 3 == 0) beat += restBeats;
+    const int64_t ready = timeOf(beat) + 5'000;
+    const uint64_t next = std::max(beat + 1, screen.beatFor(ready - 3'000, ready));
+    CHECK(next <= beat + 3);
+    screen.stood(next, timeOf(next) + random() % 100);
+    beat = next;
+  }
+}
+
 }  // namespace
 
 int main() {
+  for (const uint64_t seconds : {1, 10, 3'600}) pictureComesAtOnceAfterARest(seconds * 60);
   for (const double perSecond : {50.0, 59.94, 59.9988, 60.0, 60.0024, 75.0, 119.88, 144.0}) {
     const int lost = framesLost(perSecond);
     const double unavoidable = std::max(0.0, kProgram - perSecond) * 60 * kMinutes;
