@@ -94,14 +94,34 @@ function createPoster(document: Document, { poster, tag }: Look): HTMLElement {
 const createPlaceholder = (document: Document, label: string) =>
   element(document, 'span', { class: 'material-thumbnail-placeholder', 'data-material-poster': true }, label)
 
+const MOST_RESTING = 24
+
+/** The browser keeps a moving picture for minutes after it has gone: those seen last are shown again instead of made anew. */
+const resting = new Set<HTMLImageElement>()
+
+function rest(picture: HTMLImageElement): void {
+  const [oldest] = resting.add(picture)
+  if (resting.size <= MOST_RESTING || !oldest) return
+  resting.delete(oldest)
+  oldest.removeAttribute('src')
+}
+
 function showMotion(area: HTMLElement, url: string): () => void {
   let shown: HTMLImageElement | null = null
   return observeCardMotion(
     area,
     (visible) => {
-      // Without its address the old picture stops loading and moving at once.
+      if (visible && shown && resting.delete(shown)) {
+        area.append(shown)
+        return
+      }
+      if (!visible && shown?.isConnected) {
+        shown.remove()
+        rest(shown)
+        return
+      }
+      // Without its address a picture stops loading at once.
       shown?.removeAttribute('src')
-      shown?.remove()
       shown = null
       if (!visible) return
       const picture = element(area.ownerDocument, 'img', { alt: '', draggable: 'false', 'data-motion-video-poster': true })
