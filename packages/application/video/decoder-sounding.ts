@@ -1,3 +1,4 @@
+import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { isLiveMaterialSurface, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { DecoderProperties } from '#contracts/video/decoder-protocol.ts'
 import type { DecoderSound, DecoderSounds, VideoSourceRequest } from '#ports/video/decoder-process.ts'
@@ -45,12 +46,24 @@ export function createDecoderSounding<Decoder extends SoundingDecoder>({
   audio,
   setProperties,
 }: DecoderSoundingOptions<Decoder>) {
-  async function openPort(decoder: Decoder, { surface, settings, hasAudio }: VideoSourceRequest): Promise<void> {
-    if (decoder.hasSound || !hasAudio || !audio) return
-    await audio.prepare(soundOf(decoder, { surface, settings }))
+  /** What the mixer was last told of each film that nobody hears. */
+  const silent = new WeakMap<Decoder, DecoderSound>()
+
+  /** The way into the mix is made while the film is still being opened. */
+  async function openPort(
+    decoder: Decoder,
+    { surface, settings, hasAudio }: VideoSourceRequest,
+    opened: Promise<void> = Promise.resolve(),
+  ): Promise<void> {
+    if (decoder.hasSound || !hasAudio || !audio) return opened
+    const sound = soundOf(decoder, { surface, settings })
+    const [film, port] = await Promise.allSettled([opened, audio.prepare(sound)])
+    if (port.status === 'rejected') throw film.status === 'rejected' ? film.reason : port.reason
     try {
+      if (film.status === 'rejected') throw film.reason
       await setProperties(decoder, { mute: false })
       decoder.hasSound = true
+      silent.set(decoder, sound)
     } catch (error) {
       await audio.release(decoder.id).catch((problem: unknown) => {
         throw new AggregateError([error, problem], 'Не удалось подготовить звуковой порт видео.', { cause: error })
@@ -61,7 +74,11 @@ export function createDecoderSounding<Decoder extends SoundingDecoder>({
 
   async function setTap(decoder: Decoder, activation: Activation): Promise<void> {
     const enabled = activation.active && isLiveMaterialSurface(activation.surface)
-    if (decoder.hasSound) await audio?.set({ ...soundOf(decoder, activation), enabled })
+    const sound = soundOf(decoder, activation)
+    if (!decoder.hasSound || (!enabled && deepEqual(silent.get(decoder), sound))) return
+    silent.delete(decoder)
+    await audio?.set({ ...sound, enabled })
+    if (!enabled) silent.set(decoder, sound)
   }
 
   return Object.freeze({

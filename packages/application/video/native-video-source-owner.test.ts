@@ -9,14 +9,15 @@ import {
 import { createPlayedDecoders, playedRequest } from './played-decoders.ts'
 
 type DeskOptions = Parameters<typeof createPlayedDecoders>[0] &
-  Pick<Partial<NativeVideoSourceOwnerOptions>, 'maxSources' | 'assertReadable'>
+  Pick<Partial<NativeVideoSourceOwnerOptions>, 'audio' | 'maxSources' | 'assertReadable'>
 
-function desk({ maxSources = 14, assertReadable = async () => {}, ...options }: DeskOptions = {}) {
+function desk({ audio, maxSources = 14, assertReadable = async () => {}, ...options }: DeskOptions = {}) {
   const decoders = createPlayedDecoders(options)
   const reports: VideoFailureContext[] = []
   const owner = createNativeVideoSourceOwner({
     frames: decoders.frames,
     workerPool: decoders.pool(),
+    audio,
     maxSources,
     assertReadable,
     onError: (_, context) => void reports.push(context),
@@ -73,6 +74,24 @@ test('a decoder that dies on air is reported once, and the next take gets anothe
   const second = await owner.prepare(playedRequest({ surface: 'program' }))
   expect(second.sourceId).not.toBe(first.sourceId)
   expect(reports).toHaveLength(1)
+})
+
+test('a film that can not be opened leaves no sound in the mix', async () => {
+  const sounds = new Set<string>()
+  const audio = {
+    prepare: async ({ sourceId }: { readonly sourceId: string }) => sounds.add(sourceId),
+    set: async () => {},
+    release: async (sourceId: string) => sounds.delete(sourceId),
+  }
+  let isBroken = false
+  const { owner } = desk({ audio, refuses: ({ type }) => isBroken && type === 'start' })
+  const film = await owner.prepare(playedRequest({ hasAudio: true }))
+  expect([...sounds]).toEqual([film.sourceId])
+  await film.resourceLease.release()
+  await vi.waitFor(() => expect(owner.diagnostics()).toMatchObject({ sources: 0, workerPool: { ready: 1 } }))
+  isBroken = true
+  await expect(owner.prepare(playedRequest({ hasAudio: true }))).rejects.toThrow('REFUSED')
+  expect([...sounds]).toEqual([])
 })
 
 test('a switch of scenes that fails leaves every film as it was', async () => {

@@ -281,25 +281,31 @@ export function createNativeVideoSourceOwner({
       if (entry.failed) throw entry.failed
       if (entry.stopping) throw codedError(DISPOSED, 'Подготовка видео отменена.')
     }
+    const isWarm = hasBegun()
     await until(() => (assertRuns(), hasBegun()), codedError('NATIVE_VIDEO_START_TIMEOUT', 'Видеопроцесс не запустился.'))
     await assertReadable(request.location)
     const provider = frames.open(id, worker.pid)
     entry.provider = provider
-    const { keepWarm: _1, forceNew: _2, reuseSourceId: _3, reuseAtPosition: _4, ...source } = request
-    await ask(entry, {
-      type: 'start',
-      ...source,
-      ...size,
-      loopProperties: loopProperties(request),
-      sourceId: id,
-      receiver: frames.receiver,
-      silent: !isLiveMaterialSurface(request.surface) && !(audio && request.hasAudio),
-    })
-    await until(
-      () => (assertRuns(), frames.hasPicture(provider)),
-      codedError('NATIVE_VIDEO_FRAME_TIMEOUT', 'Не получена готовая видеоповерхность.'),
-    )
-    await sounding.openPort(entry, request)
+    async function showFirstPicture(): Promise<void> {
+      const { keepWarm: _1, forceNew: _2, reuseSourceId: _3, reuseAtPosition: _4, ...source } = request
+      await ask(entry, {
+        type: 'start',
+        ...source,
+        ...size,
+        loopProperties: loopProperties(request),
+        sourceId: id,
+        receiver: frames.receiver,
+        silent: !isLiveMaterialSurface(request.surface) && !(audio && request.hasAudio),
+      })
+      await until(
+        () => (assertRuns(), frames.hasPicture(provider)),
+        codedError('NATIVE_VIDEO_FRAME_TIMEOUT', 'Не получена готовая видеоповерхность.'),
+      )
+    }
+    const opened = showFirstPicture()
+    // A process that has only just begun has no sound yet that could be reached.
+    if (!isWarm) await opened
+    await sounding.openPort(entry, request, opened)
   }
 
   function followClock(entry: Entry, state: ClipStatus): void {
