@@ -9,6 +9,8 @@ namespace {
 constexpr char kHeader[] = "edl://!lyr_repeat;";
 /** Many more of them make libmpv slow with every frame. Its jump back after the last one costs three frames. */
 constexpr int kRepetitions = 4000;
+/** Seconds. Whoever begins sooner has hardly any pictures to go through first. */
+constexpr double kBeginning = 0.1;
 
 }  // namespace
 
@@ -28,7 +30,7 @@ std::optional<RepeatedInput> readRepeatedInput(const std::string& address) {
   };
   const double start = readNumber(), seconds = readNumber();
   if (place != end || !(start >= 0) || !(seconds > 0)) throw std::invalid_argument("VIDEO_REPEAT_INVALID");
-  RepeatedInput repeated{"edl://", kRepetitions * seconds, start > 0};
+  RepeatedInput repeated{"edl://", kRepetitions * seconds, start > kBeginning};
   for (int i = 0; i < kRepetitions; ++i) repeated.address += segment + ';';
   return repeated;
 }

@@ -10,7 +10,7 @@ struct RepeatedInput {
   std::string address;
   /** Seconds that all repetitions last together. */
   double length = 0;
-  /** It begins within the file. */
+  /** It begins amidst the file. */
   bool isPart = false;
 };
 

@@ -10,6 +10,13 @@ export interface ProbedStream {
   readonly avg_frame_rate?: string
   readonly r_frame_rate?: string
   readonly nb_frames?: string
+  /** Seconds. */
+  readonly start_time?: string
+  readonly tags?: {
+    /** Where its last picture ends: "00:01:30.023000000". */
+    readonly DURATION?: string
+    readonly NUMBER_OF_FRAMES?: string
+  }
   readonly side_data_list?: readonly { readonly rotation?: unknown }[]
 }
 
@@ -22,7 +29,8 @@ export interface ProbedFile {
 export type ProbeMediaFile = (path: string, options?: { readonly signal?: AbortSignal }) => Promise<ProbedFile>
 
 const ENTRIES = [
-  'stream=codec_type,width,height,sample_aspect_ratio,avg_frame_rate,r_frame_rate,nb_frames',
+  'stream=codec_type,width,height,sample_aspect_ratio,avg_frame_rate,r_frame_rate,nb_frames,start_time',
+  'stream_tags=DURATION,NUMBER_OF_FRAMES',
   'stream_side_data=rotation',
   'format=duration',
 ].join(':')

@@ -46,6 +46,12 @@ test('a phone video is probed as it is displayed', async () => {
   const wide = join(folder, 'wide.mp4')
   await makeNumberedClip(wide, 1, '25', '-aspect', '4:1')
   expect(await adapter.probe(wide)).toMatchObject({ codedWidth: 128, codedHeight: 64, width: 256, height: 64 })
+  const matroska = join(folder, 'sound.mkv')
+  const sound = ['-f', 'lavfi', '-i', 'sine=d=1.7', '-c:v', 'copy', '-c:a', 'aac']
+  await promisify(execFile)('ffmpeg', ['-v', 'error', '-i', clip, ...sound, matroska])
+  const probed = await adapter.probe(matroska)
+  // The encoder of its sound needs a while to begin.
+  expect(probed).toMatchObject({ frameCount: 50, firstPicture: expect.closeTo(0.02, 2) })
   started.length = 0
   await adapter.prepare(upright)
   expect(started).toEqual([])

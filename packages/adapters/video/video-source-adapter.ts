@@ -125,6 +125,13 @@ function shownSize({ width = 0, height = 0, sample_aspect_ratio: pixels = '' }: 
   return shape >= 1 ? [Math.round(width * shape), height] : [width, Math.round(height / shape)]
 }
 
+/** Matroska has no number of frames of its own, but most programs that write it note one, or the time at which they end. */
+function countNotedFrames({ tags, start_time: first = '0' }: ProbedStream, framesPerSecond: number): number {
+  const [hours = 0, minutes = 0, seconds = 0] = (tags?.DURATION ?? '').split(':').map(Number)
+  const end = (60 * hours + minutes) * 60 + seconds
+  return Number(tags?.NUMBER_OF_FRAMES) || Math.max(0, Math.round((end - Number(first)) * framesPerSecond))
+}
+
 function readProbe(location: string, probed: ProbedFile): VideoProbe {
   const stream = videoStream(probed)
   const [width, height] = shownSize(stream)
@@ -133,6 +140,7 @@ function readProbe(location: string, probed: ProbedFile): VideoProbe {
   const isUpright = Math.abs((rotation % 180) - 90) > 1
   const average = stream.avg_frame_rate ?? '0/0'
   const { numerator, denominator } = videoFrameRate(average === '0/0' ? stream.r_frame_rate : average)
+  const noted = countNotedFrames(stream, numerator / denominator)
   return Object.freeze({
     location,
     codedWidth: stream.width ?? 0,
@@ -140,7 +148,8 @@ function readProbe(location: string, probed: ProbedFile): VideoProbe {
     width: isUpright ? width : height,
     height: isUpright ? height : width,
     rotation,
-    frameCount: Number(stream.nb_frames) || null,
+    frameCount: Number(stream.nb_frames) || noted || null,
+    firstPicture: noted > 0 ? Math.max(0, Number(stream.start_time) || 0) : 0,
     frameRate: `${numerator}/${denominator}`,
     duration: Number(probed.format?.duration) || 0,
     hasAudio: probed.streams?.some(({ codec_type: type }) => type === 'audio') ?? false,

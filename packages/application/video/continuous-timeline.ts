@@ -63,20 +63,22 @@ export function continuousTimelineOf(start: PlayedRange): ContinuousTimeline | n
 
 /**
  * For anything else that repeats: the player itself would stand still at every turn until pictures and sound have started anew.
- * What a file has in sound beyond its last picture is left out.
+ * What a file has in sound before its first picture and beyond its last one is left out.
  */
 export function repeatedTimelineOf(range: PlayedRange): ContinuousTimeline | null {
-  const { duration, loopProperties } = range
-  const pictures = picturesOf(range)
+  const { duration, loopProperties, firstPicture = 0 } = range
+  const pictures = firstPicture + picturesOf(range)
   const last = Math.abs(pictures - duration) <= USUAL_EXCESS ? pictures : duration
+  // A part that began exactly with a picture would, round after round, drift to the one after it.
+  const justBefore = (picture: number) => Math.max(0, picture - secondsPerPicture(range) / 4)
   if (isPartRepeated(loopProperties)) {
     const from = Number(loopProperties?.['ab-loop-a'])
     const end = Math.min(Number(loopProperties?.['ab-loop-b']), last)
-    // A part that began exactly with a picture would, round after round, drift to the one after it.
-    const start = Math.max(0, from - secondsPerPicture(range) / 4)
-    return isPlainFile(range) && end > from ? timelineOf(range, { start, end, cycle: end - from }) : null
+    return isPlainFile(range) && end > from ? timelineOf(range, { start: justBefore(from), end, cycle: end - from }) : null
   }
-  return loopProperties?.['loop-file'] === 'inf' && isWholeFile(range) ? timelineOf(range, { cycle: last }) : null
+  return loopProperties?.['loop-file'] === 'inf' && isWholeFile(range)
+    ? timelineOf(range, { start: justBefore(firstPicture), cycle: last - firstPicture })
+    : null
 }
 
 const playedOf = (status: DecoderStatus) => (Number.isFinite(status['time-pos']) ? Math.max(0, status['time-pos']) : 0)

@@ -107,12 +107,13 @@ test('of a video that plays forth and back the plain file plays', async () => {
 })
 
 test.each([
-  ['has more sound than pictures', { duration: 5.02, trimEnd: 5.02 }, 5],
-  ['does not tell how many pictures it has', { location: '/shows/a.mkv', frameCount: null }, 5],
-])('a file that %s repeats without a stop too, also when it is told later', async (_, change, cycle) => {
+  ['has more sound than pictures', { duration: 5.02, trimEnd: 5.02 }, 0],
+  ['does not tell how many pictures it has', { location: '/shows/a.mkv', frameCount: null }, 0],
+  ['begins with its sound', { location: '/shows/a.mkv', duration: 5.04, trimEnd: 5.04, firstPicture: 0.04 }, 0.03],
+])('a file that %s repeats without a stop too, also when it is told later', async (_, change, start) => {
   const { ask, set, decoder, worker } = openWorker()
   const request = { ...clip, ...change }
-  const input = `edl://!lyr_repeat;%${Buffer.byteLength(request.location)}%${request.location},0,${cycle}`
+  const input = `edl://!lyr_repeat;%${Buffer.byteLength(request.location)}%${request.location},${start},5`
   await ask({ type: 'start', ...request })
   expect(decoder.load.mock.calls.map(([file]) => file)).toEqual([input])
   await ask({ type: 'park' })
@@ -121,8 +122,8 @@ test.each([
   expect(decoder.load.mock.lastCall?.[0]).toBe(request.location)
   set({ paused: true, 'time-pos': 2 })
   await ask({ type: 'properties', values: { 'loop-file': 'inf' } })
-  expect(decoder.load).toHaveBeenLastCalledWith(input, 640, 360, { start: 2, end: 'none', silent: false })
-  set({ 'time-pos': 12 })
+  expect(decoder.load).toHaveBeenLastCalledWith(input, 640, 360, { start: 2 - start, end: 'none', silent: false })
+  set({ 'time-pos': 12 - start })
   expect((await ask({ type: 'status' })).value).toMatchObject({ 'time-pos': 2, duration: request.duration })
   worker.receive({ type: 'shutdown' })
 })

@@ -91,6 +91,7 @@ export const playedRequest = (change: Partial<VideoSourceRequest> = {}): VideoSo
   width: 1920,
   height: 1080,
   frameCount: 250,
+  firstPicture: 0,
   frameRate: '25/1',
   rotation: 0,
   duration: 10,

@@ -16,6 +16,7 @@ const files: VideoFiles = {
     height: 1080,
     rotation: 0,
     frameCount: 250,
+    firstPicture: 0,
     frameRate: '25/1',
     duration: 10,
     hasAudio: false,

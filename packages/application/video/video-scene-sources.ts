@@ -15,7 +15,7 @@ import { frameSeconds, playableSettings, sourceRange, type ReadyVideo } from './
 import type { ShownVideo, VideoDecoders, VideoSurfaces } from './video-surfaces.ts'
 
 export interface VideoSceneSourcesOptions {
-  readonly files: Pick<VideoFiles, 'preparePlayback'>
+  readonly files: Pick<VideoFiles, 'prepare' | 'preparePlayback'>
   readonly decoders: VideoDecoders | undefined
   readonly surfaces: VideoSurfaces
   readonly scope: MaterialOperationScope
@@ -137,6 +137,8 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
 
     const token = scope.begin(signal && { signal })
     const path = footage?.location ?? (await files.preparePlayback(location))
+    // A copy made for playing has times of its own.
+    const { frameCount, firstPicture } = footage || path === location ? probe : await files.prepare(path)
     scope.assertCurrent(token)
     if (find(materialId)?.resource !== resource) throw new Error('VIDEO_SOURCE_REPLACED')
 
@@ -146,7 +148,8 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
       location: path,
       width: probe.width,
       height: probe.height,
-      frameCount: probe.frameCount,
+      frameCount,
+      firstPicture,
       frameRate: probe.frameRate,
       rotation: footage ? 0 : probe.rotation,
       duration: end,

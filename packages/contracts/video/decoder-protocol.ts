@@ -43,6 +43,8 @@ export interface DecoderStart {
   readonly trimEnd: number
   readonly duration: number
   readonly frameCount: number | null
+  /** When its first picture comes. */
+  readonly firstPicture?: number
   /** "30000/1001" */
   readonly frameRate: string
   /** Degrees, as the file tells it. */

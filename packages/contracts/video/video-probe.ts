@@ -9,6 +9,8 @@ export interface VideoProbe {
   /** Degrees from 0 to below 360. */
   readonly rotation: number
   readonly frameCount: number | null
+  /** Seconds into the file at which its first picture comes, where its sound begins sooner. */
+  readonly firstPicture: number
   /** Numerator, slash, denominator. */
   readonly frameRate: string
   /** Seconds, 0 when the container does not tell. */

@@ -49,6 +49,7 @@ export interface VideoSourceRequest {
   readonly width: number
   readonly height: number
   readonly frameCount: number | null
+  readonly firstPicture: number
   readonly frameRate: string
   /** Degrees by which the file's own pictures have to be turned. */
   readonly rotation: number
