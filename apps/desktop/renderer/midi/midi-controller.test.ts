@@ -148,6 +148,8 @@ test('a controller that was claimed under another identity stays released', asyn
   const former = { ...device, identity: `${identity} before` }
   const { midi } = await plugIn({ portableDevices: [former], devices: { claimed: [former.identity], devices: [{}] } })
   await vi.waitFor(() => expect(midi.snapshot().devices.claimed).toContain(identity))
+  await wait(50)
+  expect(midi.snapshot().mappings.profiles).not.toHaveProperty([former.identity])
   await midi.release(identity)
   await wait(10)
   expect(midi.snapshot().devices.claimed).toEqual([])

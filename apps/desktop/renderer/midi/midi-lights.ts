@@ -53,6 +53,8 @@ export function createMidiLights(options: MidiLightsOptions) {
   }
 
   function writeDevice(identity: string, seen: FeedbackContext | null = context()): void {
+    // Asking for the profile of a device that has another name by now would make an empty one under the former name.
+    if (!hasLights(identity)) return
     const profile = activeProfile(identity)
     for (const mapping of Object.values(profile.mappings)) write(identity, mapping, profile, seen)
   }
