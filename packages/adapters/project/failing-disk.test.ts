@@ -63,9 +63,19 @@ function saveMeanwhile(share: string, servers: (number | undefined)[]) {
   return createProjectRepository({ imageFolders: { list } }).writeAtomic(join(share, 'show.lyrstudio2'), project)
 }
 
+/** The share falls silent when the project file has been found, and nothing of it is read yet. */
+async function openMeanwhile(share: string, servers: (number | undefined)[]) {
+  const file = join(share, 'show.lyrstudio2')
+  await writeFile(file, '{}')
+  const opening = read(file)
+  servers.push(mountSilentShare(share))
+  return opening
+}
+
 test('a share that is silent holds up nobody: its media count as missing, and nothing can be saved there', async ({ skip }) => {
   const share = mkdtempSync(join(tmpdir(), 'lost-share-'))
   const falling = mkdtempSync(join(tmpdir(), 'falling-share-'))
+  const fading = mkdtempSync(join(tmpdir(), 'fading-share-'))
   const elsewhere = mkdtempSync(join(tmpdir(), 'elsewhere-'))
   const server = mountSilentShare(share)
   const servers = [server]
@@ -87,11 +97,16 @@ test('a share that is silent holds up nobody: its media count as missing, and no
     expect((await saving).missingFiles).toHaveLength(films.length)
     const there = join(share, 'show.lyrstudio2')
     const refusal = { code: 'FILE_PLACE_SILENT' }
-    const answers = [read(there), writeAtomic(there, testProject()), saveMeanwhile(falling, servers)]
+    const answers = [
+      read(there),
+      writeAtomic(there, testProject()),
+      saveMeanwhile(falling, servers),
+      openMeanwhile(fading, servers),
+    ]
     await Promise.all(answers.map((answer) => expect(answer).rejects.toMatchObject(refusal)))
   } finally {
     for (const each of servers) if (each !== undefined) closeSync(each)
-    for (const each of [share, falling]) spawnSync('umount', ['-l', each])
-    for (const made of [share, falling, elsewhere]) rmSync(made, { recursive: true })
+    for (const each of [share, falling, fading]) spawnSync('umount', ['-l', each])
+    for (const made of [share, falling, fading, elsewhere]) rmSync(made, { recursive: true })
   }
 })

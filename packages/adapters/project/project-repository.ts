@@ -4,6 +4,7 @@ import type { ProjectVersion, ProjectWriteResult } from '#application/project/pr
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { namedErrors } from '#contracts/core/named-errors.ts'
 import { fileExtension, PREVIOUS_PROJECT_EXTENSION, PROJECT_EXTENSION } from '#contracts/material/file-extensions.ts'
+import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { MAX_PROJECT_BYTES, type ProjectDocument } from '#contracts/project/project-document.ts'
 import { cloneProjectDocument, validateProjectDocument } from '#contracts/project/validate-project-document.ts'
 import { assertReadable, readMedia } from '../files/media-files.ts'
@@ -159,6 +160,8 @@ async function load(target: string): Promise<{ readonly content: Buffer; readonl
     const content = await patiently(() => readMedia(target))
     return { content, value: JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(content)) }
   } catch (error) {
+    // That says nothing about the file.
+    if (isFileSilence(error)) throw error
     throw refusal('PROJECT_READ_FAILED', 'Не удалось прочитать проект.', { target, cause: errorMessage(error) })
   }
 }
