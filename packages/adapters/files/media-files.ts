@@ -5,7 +5,7 @@ import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { withinReach } from './within-reach.ts'
 
 /** So much a slow share hands over in time. */
-const PART_BYTES = 1024 * 1024
+const PART_BYTES = 256 * 1024
 
 /** Asked of every file of a project at each save: the promises' own `stat` costs four times as much. */
 const stat = promisify(statWithCallback)

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import sharp, { type Sharp } from 'sharp'
 import { errorMessage } from '#contracts/core/coded-error.ts'
+import { shareOf } from '../files/within-reach.ts'
 import type { ImageDimensions } from './image-header-dimensions.ts'
 import { isNearlyWhole } from './shortened-jpeg.ts'
 import { THUMBNAIL } from './thumbnail-size.ts'
@@ -22,7 +23,9 @@ const CUT_OFF = 'VipsJpeg: premature end'
 
 /** Reads a picture that pages can read too: its size as shown, and a small copy. */
 export async function drawThumbnail(path: string, maxPixels: number): Promise<DrawnThumbnail> {
-  const open = (failOn: 'error' | 'none') => sharp(path, { failOn, limitInputPixels: false })
+  // Decoders ask for a file bit by bit, and a share takes its time for each answer.
+  const source = shareOf(path) === undefined ? path : await readFile(path)
+  const open = (failOn: 'error' | 'none') => sharp(source, { failOn, limitInputPixels: false })
   const { autoOrient, format, orientation = 1, height: storedHeight } = await open('error').metadata()
   // Cameras store a photo as the sensor lay and note how to turn it.
   const { width, height } = autoOrient
