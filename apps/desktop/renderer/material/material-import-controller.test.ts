@@ -14,6 +14,7 @@ const video = (location: string): MaterialSelection => ({ location, kind: 'video
 
 function setUp(importSelection: (location: string) => Promise<unknown>) {
   const results: MaterialImportResult[] = []
+  const onTheirWay: (string | null)[] = []
   const state = { session: 'a:1', receive: (_files: readonly File[]): unknown => undefined }
   const dialogs: ((selections: readonly MaterialSelection[]) => void)[] = []
   const controller = createMaterialImportController({
@@ -23,6 +24,7 @@ function setUp(importSelection: (location: string) => Promise<unknown>) {
         state.receive = receive
         return () => {}
       },
+      showMaterialImport: (location) => void onTheirWay.push(location),
     },
     dialogs: {
       openMaterial: () => new Promise((resolve) => dialogs.push(resolve)),
@@ -34,7 +36,7 @@ function setUp(importSelection: (location: string) => Promise<unknown>) {
     onResult: (result) => void results.push(result),
   })
   const told = () => results.map((result) => [result.location, result.ok ? 'ok' : result.error.code])
-  return { controller, state, dialogs, told }
+  return { controller, state, dialogs, told, onTheirWay }
 }
 
 test('drops are imported one after another, and one bad file stops none of the others', async () => {
@@ -57,7 +59,7 @@ test('drops are imported one after another, and one bad file stops none of the o
 })
 
 test('what was chosen for one project never lands in the next', async () => {
-  const { controller, state, told } = setUp(async () => {
+  const { controller, state, told, onTheirWay } = setUp(async () => {
     state.session = 'b:2'
     return { ok: true }
   })
@@ -66,6 +68,7 @@ test('what was chosen for one project never lands in the next', async () => {
     ['1', 'ok'],
     ['2', 'MATERIAL_IMPORT_PROJECT_REPLACED'],
   ])
+  expect(onTheirWay).toEqual(['1', null])
 })
 
 test('a second press joins the open dialog, and a later one opens the next while files are still on their way', async () => {

@@ -17,6 +17,8 @@ export type MaterialImportResult = MaterialImportSuccess | MaterialImportFailure
 export interface MaterialImportView {
   bindMaterialImportAction(add: () => unknown): () => void
   bindMaterialDropAction?(receive: (files: readonly File[]) => unknown): () => void
+  /** The file that is on its way now; null when there is none any more. */
+  showMaterialImport?(location: string | null): void
   reportMaterialImportFailure?(failure: MaterialImportFailure): void
 }
 
@@ -97,8 +99,10 @@ export function createMaterialImportController({
         results.push(fail(codedError('MATERIAL_IMPORT_PROJECT_REPLACED', message), { location: selection.location }))
         break
       }
+      view.showMaterialImport?.(selection.location)
       results.push(await importOne(selection))
     }
+    view.showMaterialImport?.(null)
     return results
   }
 

@@ -14,6 +14,7 @@ import { createImageCardList } from './image-cards.ts'
 import type { MaterialCardEntry } from './material-card.ts'
 import { createMaterialCardList } from './material-card-list.ts'
 import { createMaterialImportNotice } from './material-import-notice.ts'
+import { createMaterialImportProgress } from './material-import-progress.ts'
 import { createPageTabsView } from './page-tabs-view.ts'
 import { createProjectHeaderView } from './project-header-view.ts'
 import type { CatalogActions, ProjectShellActions } from './project-shell-controller.ts'
@@ -61,6 +62,7 @@ export function createDomProjectShellView(document: Document) {
   const tray = createCardTray(document)
   const { dispose: disposeStages, ...stages } = createStageView(document, tray)
   const importNotice = createMaterialImportNotice(document)
+  const importProgress = createMaterialImportProgress(document)
   const thumbnails = createThumbnailWatchers(document)
   const images = createImageCardList(document, signal)
   const imageFolders = createMaterialCardList(document, '#imageFolderMaterials', 'image-folder')
@@ -79,6 +81,7 @@ export function createDomProjectShellView(document: Document) {
     disposeStages,
     tray.dispose,
     importNotice.dispose,
+    importProgress.dispose,
     thumbnails.dispose,
   ])
 
@@ -154,6 +157,7 @@ export function createDomProjectShellView(document: Document) {
     },
     bindMaterialDropAction: (receive: (files: readonly File[]) => unknown) =>
       binding(bindFileDrops(tray.element, (files) => void receive(files))),
+    showMaterialImport: importProgress.show,
     reportMaterialImportFailure: (failure: MaterialImportFailure) => importNotice.show(failure),
 
     renderImages: (entries: readonly MaterialCardEntry[]) => images.render(entries),

@@ -1,0 +1,27 @@
+import { element } from '../toolkit/element.ts'
+import { pageElement } from '../toolkit/page-element.ts'
+
+/** Most files are there before anybody could read that they come. */
+const SHOWN_AFTER = 500
+
+/** Says where the card will be that a file is on its way: a slide show is printed first, and a share may be slow. */
+export function createMaterialImportProgress(document: Document) {
+  const line = element(document, 'small', { hidden: true })
+  pageElement(document, '#imageAdd').append(line)
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function hide(): void {
+    clearTimeout(timer)
+    timer = undefined
+    line.hidden = true
+  }
+
+  return {
+    show(location: string | null): void {
+      if (location === null) return hide()
+      line.textContent = `Подготовка ${location.split(/[\\/]/).at(-1)}…`
+      timer ??= setTimeout(() => (line.hidden = false), SHOWN_AFTER)
+    },
+    dispose: hide,
+  }
+}
