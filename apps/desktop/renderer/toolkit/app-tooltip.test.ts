@@ -23,10 +23,12 @@ afterEach(() => {
 test('a title shows in the tooltip only, and is back when the pointer has left', async () => {
   point('pointerover', 'i')
   expect(shown()).toBe('Сохранить')
-  expect(document.querySelector('button')?.hasAttribute('title')).toBe(false)
+  const button = document.querySelector('button')
+  expect(button?.hasAttribute('title')).toBe(false)
+  if (button) button.title = 'Сохранить всё'
+  await vi.waitFor(() => expect(shown()).toBe('Сохранить всё'))
   point('pointerdown', 'i')
   expect(shown()).toBeNull()
-  const button = document.querySelector('button')
   if (button) button.title = 'Сохранить как'
   await vi.waitFor(() => expect(button?.hasAttribute('title')).toBe(false))
   point('pointerout', 'i')

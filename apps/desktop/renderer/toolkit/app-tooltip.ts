@@ -38,9 +38,12 @@ export function createAppTooltipController({ document, window }: AppTooltipOptio
 
   function takeTitle(): void {
     const title = target?.getAttribute('title') ?? null
-    if (title === null) return
+    if (!target || title === null) return
     ownTitle = title
-    target?.removeAttribute('title')
+    target.removeAttribute('title')
+    if (!tooltip.classList.contains('visible') || target.dataset.appTooltip !== undefined) return
+    tooltip.textContent = title
+    place()
   }
 
   /** Nothing shows until the pointer comes again. The title stays away, or the browser would show it now. */
