@@ -83,8 +83,22 @@ function keepFirst(process: number, names: readonly RegExp[], priority: number):
   look()
 }
 
+/**
+ * This process's own thread hands pictures and sound on, and a recording breaks off when it comes too late. What it starts, films
+ * and tools among them, must not go first with it.
+ */
+function keepOwnThreadFirst(): void {
+  execFile('chrt', ['--reset-on-fork', '--other', '--pid', '0', String(process.pid)], (error) => {
+    const own = threadsOf(process.pid).find(({ id }) => id === process.pid)
+    if (own && !error) raise(own, PROGRAM_PRIORITY)
+  })
+}
+
 /** Lets the program go on as smoothly as it can while the machine is busy with other things. */
-export const keepProgramFirst = () => keepFirst(process.pid, PAINTERS, PROGRAM_PRIORITY)
+export function keepProgramFirst(): void {
+  keepOwnThreadFirst()
+  keepFirst(process.pid, PAINTERS, PROGRAM_PRIORITY)
+}
 
 /**
  * Lets the sound of a page go first that has just started a worker for it: of all workers of these processes the youngest.

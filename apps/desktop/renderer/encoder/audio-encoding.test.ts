@@ -59,6 +59,17 @@ test('eight packets go ahead of their answers', async () => {
   expect(last()).toMatchObject({ sequence: 10, positionFrames: 9600, timestampUs: ANCHOR + 200_000 })
 })
 
+test('the slower the answers, the more packets go ahead of them, up to a limit', async () => {
+  const { answer, count } = setUp()
+  const ahead: number[] = []
+  for (let answered = 0; ahead.length < 6; answered = count('audio')) {
+    if (answered > 0) answer({ type: 'audio-ack', ok: true, sequence: answered - 1 })
+    await pass(500)
+    ahead.push(count('audio') - answered)
+  }
+  expect(ahead).toEqual([8, 8, 16, 32, 64, 64])
+})
+
 test('an output that never answers is given up, after it was asked once more', async () => {
   const cold = setUp()
   await pass(15_000)

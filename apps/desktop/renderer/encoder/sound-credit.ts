@@ -1,4 +1,6 @@
-const MOST_IN_FLIGHT = 8
+const FIRST_IN_FLIGHT = 8
+/** More than a second of sound. */
+const MOST_IN_FLIGHT = 64
 const PATIENCE_MS = 3_000
 const LAST_PATIENCE_MS = 2_000
 
@@ -9,10 +11,14 @@ export interface SoundCreditOptions {
   readonly query: () => void
 }
 
-/** Lets no more packets out than the output can take. A failure ends every wait. */
+/**
+ * Lets no more packets out than the output can take. On a busy machine an answer may be on its way for longer than the sound in
+ * those packets lasts: then more of them go ahead, or a recording would fall behind until it breaks off. A failure ends every wait.
+ */
 export function createSoundCredit({ preparationMs, query }: SoundCreditOptions) {
   let sent = 0
   let acknowledged = -1
+  let mostInFlight = FIRST_IN_FLIGHT
   let failure: Error | undefined
   let waiting: (() => void)[] = []
   const inFlight = () => sent - acknowledged - 1
@@ -50,7 +56,7 @@ export function createSoundCredit({ preparationMs, query }: SoundCreditOptions) 
   return {
     /** Resolves when one more packet may go out, or when `isOver` says that nobody wants to know any more. */
     async room(isOver = () => false): Promise<void> {
-      const hasRoom = () => isOver() || inFlight() < MOST_IN_FLIGHT
+      const hasRoom = () => isOver() || inFlight() < mostInFlight
       if (acknowledged >= 0 || preparationMs <= PATIENCE_MS) return insist(hasRoom, PATIENCE_MS)
       if (!(await cameTrue(hasRoom, preparationMs))) throw new Error('AUDIO_OUTPUT_PREPARATION_TIMEOUT')
     },
@@ -60,6 +66,8 @@ export function createSoundCredit({ preparationMs, query }: SoundCreditOptions) 
     take: () => sent++,
     acknowledge(sequence: number | undefined) {
       if (sequence === undefined || !Number.isSafeInteger(sequence) || sequence <= acknowledged || sequence >= sent) return
+      // The first answer comes when the output begins, and says nothing about the way.
+      if (acknowledged >= 0 && inFlight() >= mostInFlight) mostInFlight = Math.min(2 * mostInFlight, MOST_IN_FLIGHT)
       acknowledged = sequence
       wake()
     },
