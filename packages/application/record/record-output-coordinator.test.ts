@@ -33,7 +33,7 @@ function openRecorder() {
     segment: vi.fn<RecordOutputPort['segment']>(),
     cancelPending: vi.fn<RecordOutputPort['cancelPending']>(async () => {}),
     subscribeFailures: (listener: typeof failed) => ((failed = listener), () => {}),
-    diagnostics: () => ({}),
+    diagnostics: vi.fn<RecordOutputPort['diagnostics']>(() => ({})),
   }
   const coordinator = createRecordOutputCoordinator({ adapter: output })
   const events: string[] = []
@@ -63,6 +63,26 @@ test('two starts make one recording, and its result stays until the next', async
   expect([first.state, second.state, output.prepare.mock.calls.length]).toEqual(['recording', 'recording', 1])
   expect(await run('stop')).toMatchObject({ state: 'completed', lastResult: part(1), lastError: '' })
   expect(news()).toEqual(['configured', 'preparing', 'started', 'finalizing', 'completed'])
+})
+
+test('a recording that lacks frames says so while it runs, and no longer when they come again', async () => {
+  vi.useFakeTimers()
+  try {
+    const { coordinator, output, run } = openRecorder()
+    let videoPackets = 0
+    output.diagnostics.mockImplementation(() => ({ videoPackets }))
+    await run('start')
+    const errors: string[] = []
+    for (const frames of [300, 240, 300, 0]) {
+      videoPackets += frames
+      vi.advanceTimersByTime(10_000)
+      errors.push(coordinator.snapshot().lastError)
+    }
+    expect(errors).toEqual(['', 'RECORD_FRAMES_LOST', '', 'RECORD_FRAMES_LOST'])
+    expect(await run('stop')).toMatchObject({ state: 'completed', lastError: '' })
+  } finally {
+    vi.useRealTimers()
+  }
 })
 
 test('a stop ends what is still being prepared, without a word of failure', async () => {

@@ -22,6 +22,11 @@ export interface RecordOutputCoordinatorOptions {
   readonly now?: () => number
 }
 
+const LOOK_MS = 10_000
+/** Of the frames that are due. With fewer the recording stutters. */
+const LEAST_FRAMES = 0.9
+const FRAMES_LOST = 'RECORD_FRAMES_LOST'
+
 type CommandOf<Type extends RecordCommand['type']> = Extract<RecordCommand, { readonly type: Type }>
 type EventNews = RecordEvent extends infer Event ? (Event extends RecordEvent ? Omit<Event, 'snapshot'> : never) : never
 
@@ -36,12 +41,33 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
   let lastResult: CompletedRecording | null = null
   let lastError = ''
   let starts = 0
+  let looks: ReturnType<typeof setInterval> | undefined
 
   const snapshot = (): RecordOutputSnapshot =>
     Object.freeze(deepCopy({ state, configuration, lastResult, lastError, updatedAt: now(), diagnostics: adapter.diagnostics() }))
 
   function tell(news: EventNews): void {
     events.publish({ ...news, snapshot: snapshot() } as RecordEvent)
+  }
+
+  /** A recording goes on where the machine is too slow for it. The operator hears of it while there is still something to save. */
+  function watchFrames({ profile }: RecordConfiguration): void {
+    const look = () => ({ frames: Number(adapter.diagnostics()['videoPackets']), at: performance.now() })
+    let last = look()
+    looks = setInterval(() => {
+      const next = look()
+      const due = ((next.at - last.at) / 1000) * profile.fps
+      const error = next.frames - last.frames < due * LEAST_FRAMES ? FRAMES_LOST : ''
+      last = next
+      if (error === lastError || (lastError !== '' && lastError !== FRAMES_LOST)) return
+      lastError = error
+      tell({ type: 'record.snapshot.v1' })
+    }, LOOK_MS)
+  }
+
+  function endWatch(): void {
+    clearInterval(looks)
+    if (lastError === FRAMES_LOST) lastError = ''
   }
 
   /** What was finished of a failed recording stays its result. */
@@ -74,6 +100,7 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
       candidate = await adapter.prepare({ ...configuration, ...scene })
       await adapter.commit(candidate)
       state = 'recording'
+      watchFrames(configuration)
       tell({ type: 'record.started.v1' })
     } catch (error) {
       candidate = undefined
@@ -112,6 +139,7 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
     if (state === 'failed') return
     if (isRecording(state)) {
       state = 'finalizing'
+      endWatch()
       tell({ type: 'record.finalizing.v1' })
       const ended = candidate
       candidate = undefined
@@ -158,6 +186,7 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
     subscribe: events.subscribe,
     async dispose(): Promise<void> {
       ignoreFailures()
+      endWatch()
       await commands.whenEmpty()
       events.dispose()
     },

@@ -139,9 +139,13 @@ test('trouble stands in words in the bar until the stream is live', async () => 
   expect(line()).toMatch(/^Трансляция без записи/)
 })
 
-test('a recording that ended by itself is told of on the desk too, until another one runs', () => {
+test('a recording that lacks frames or ended by itself is told of on the desk too, as long as that is so', () => {
   const { tell } = openWorkspace()
   const notice = () => document.querySelector<HTMLElement>('.notice:not([hidden])')?.textContent
+  tell('record', 'recording')
+  expect(notice()).toBeUndefined()
+  tell('record', 'recording', 'RECORD_FRAMES_LOST')
+  expect(notice()).toContain('в записи пропадают кадры')
   tell('record', 'recording')
   expect(notice()).toBeUndefined()
   tell('record', 'failed', 'ENOSPC: no space left on device')

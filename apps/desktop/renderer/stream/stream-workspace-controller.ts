@@ -209,7 +209,8 @@ export function createStreamWorkspaceController({
 
   /** A recording may end while the operator works elsewhere: nobody would miss it before the show is over. */
   const recordingNotice = createTroubleNotice({ document, title: 'Запись остановлена' })
-  let before = { stream: 'idle', record: 'idle' }
+  const framesNotice = createTroubleNotice({ document, title: 'Запись' })
+  let before = { stream: 'idle', record: 'idle', trouble: '' }
   const controls = createStreamOutputControls({
     root,
     bridge,
@@ -218,7 +219,10 @@ export function createStreamWorkspaceController({
         (stream.state === 'live' && before.stream !== 'live') || (record.state === 'recording' && before.record !== 'recording')
       if (record.state !== 'failed') recordingNotice.hide()
       else if (before.record !== 'failed' && !isOpen) recordingNotice.show(userFacingError(record.lastError))
-      before = { stream: stream.state, record: record.state }
+      const trouble = record.state === 'recording' ? (record.lastError ?? '') : ''
+      if (trouble === '') framesNotice.hide()
+      else if (trouble !== before.trouble && !isOpen) framesNotice.show(userFacingError(trouble))
+      before = { stream: stream.state, record: record.state, trouble }
       if (hasBegun) errorText = ''
       paint()
     },
@@ -477,6 +481,7 @@ export function createStreamWorkspaceController({
       sources?.dispose()
       controls.dispose()
       recordingNotice.dispose()
+      framesNotice.dispose()
       transports.dispose()
       mixer.dispose()
       cards.dispose()
