@@ -5,7 +5,10 @@ test('decoders have shown a picture before they are lent, and come back for the 
   const { all, pool } = createPlayedDecoders()
   const workers = pool()
   await workers.start(2)
-  expect(all.map(({ orders }) => orders.map(({ type }) => type))).toEqual([['warm'], ['warm']])
+  expect(all.map(({ orders }) => orders.map(({ type }) => type))).toEqual([
+    ['warm', 'park'],
+    ['warm', 'park'],
+  ])
   const { worker, ready } = workers.acquire()
   expect(ready).toBe(true)
   await workers.start(2)

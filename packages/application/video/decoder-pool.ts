@@ -131,6 +131,8 @@ export function createNativeVideoWorkerPool({
       assertOpen()
       const answer = await calls.ask({ type: 'warm', location: warmFile, width: 1920, height: 1080 }, limit())
       if (!answer.ready || !answer.providerReady || !(answer.generation > 0)) throw fail('VIDEO_POOL_WARM_FRAME_MISSING')
+      // Its proof is no longer needed, and its pictures would take half of the memory that it waits with.
+      await calls.ask({ type: 'park' }, limit())
       assertOpen()
       if (!workers.has(worker)) throw fail('VIDEO_POOL_WORKER_EXIT')
       ready.push(worker)
