@@ -43,11 +43,11 @@ function measure(name: string) {
   return { frames: Number(streams[0].nb_read_frames), seconds: Math.max(...times) - Math.min(...times) }
 }
 
-/** The colour in the middle of a file's last picture. */
+/** The colour in the middle of a file's last picture. On a busy machine its sound may last longer. */
 function lastColour(name: string): readonly number[] {
-  const picture = ['-sseof', '-0.2', '-i', join(recordings, name), '-vf', 'scale=1:1', '-update', '1', '-frames:v', '1']
-  const pixel = execFileSync('ffmpeg', ['-v', 'error', ...picture, '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'])
-  return [...pixel].map((value) => Math.round(value / 255))
+  const end = ['-sseof', '-3', '-i', join(recordings, name), '-vf', 'scale=1:1']
+  const pixels = execFileSync('ffmpeg', ['-v', 'error', ...end, '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'])
+  return [...pixels.subarray(-3)].map((value) => Math.round(value / 255))
 }
 
 test('one button records what is on air, from its press to the next', async () => {
