@@ -32,7 +32,8 @@ onclick = async () => {
 
 beforeEach(async () => {
   folder = await temporaryFolder()
-  ;[screen, sound, site] = await Promise.all([startScreen(), openSoundServer(), openWebSite({ '/asking': ASKING })])
+  const outputs = ['hall', 'phones']
+  ;[screen, sound, site] = await Promise.all([startScreen(), openSoundServer({ outputs }), openWebSite({ '/asking': ASKING })])
   studio = await start()
 })
 afterEach(async () => {
@@ -58,19 +59,30 @@ async function showPage(address: string): Promise<void> {
   await expect.poll(() => colourOf('program')).toBe(RED)
 }
 
-const isHeard = async () => ((await sound.listen('hall', TONE))[0] ?? -180) > -30
+const isHeard = async (output = 'hall') => ((await sound.listen(output, TONE))[0] ?? -180) > -30
 
-test('a page of the web stands on Program, follows the mouse in its window, and is heard only there', async () => {
+test('a page of the web stands on Program, follows the mouse in its window, and is heard only there or alone', async () => {
   const { page } = studio
   await showPage(site.address)
-  await expect.poll(isHeard).toBe(true)
+  await expect.poll(() => isHeard()).toBe(true)
   const browser = await findBrowser(screen)
   await browser.click(600, 300)
   await expect.poll(() => colourOf('program')).toBe(BLUE)
   await browser.scroll(600, 300, 10)
   await expect.poll(() => colourOf('program')).toBe(GREEN)
   await page.locator('#sceneTake').click()
-  await expect.poll(isHeard).toBe(false)
+  await expect.poll(() => isHeard()).toBe(false)
+
+  await page.locator('#appSettingsBtn').click()
+  await page.locator('[data-app-settings-tab=audio]').first().click()
+  await page.locator('#studioMaterialSoloDevice').selectOption({ label: 'phones' })
+  await page.keyboard.press('Escape')
+  await page.locator("#captureMaterials [data-material-control='mixer']").last().click()
+  await page.locator('[data-level-solo]').click()
+  await expect.poll(() => isHeard('phones')).toBe(true)
+  expect(await isHeard()).toBe(false)
+  await page.locator('[data-level-solo]').click()
+  await expect.poll(() => isHeard('phones')).toBe(false)
 })
 
 test('a closed browser comes back with the login that was made in it, and nothing of it outlives the studio', async () => {
@@ -85,7 +97,7 @@ test('a closed browser comes back with the login that was made in it, and nothin
   await browser.close()
   await until(() => site.asked.length > visits, { what: 'The new start of the browser' })
   await expect.poll(() => colourOf('program')).toBe(BLUE)
-  await expect.poll(isHeard).toBe(true)
+  await expect.poll(() => isHeard()).toBe(true)
 
   studio.process.kill('SIGKILL')
   await until(async () => (await processesOf(folder)).length === 0, { what: 'The end of all processes' })

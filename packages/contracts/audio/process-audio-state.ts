@@ -49,3 +49,8 @@ export interface ProcessAudioState extends ProcessAudioRecord {
 
 export type ProcessAudioAcknowledgement =
   { readonly token: string; readonly ok: true } | { readonly token: string; readonly ok: false; readonly message: string }
+
+/** The operator listens to the program behind one capture, until he has heard enough. The page names each listening. */
+export type SoloObservationRequest =
+  | { readonly action: 'start'; readonly requestId: string; readonly materialId: string }
+  | { readonly action: 'stop'; readonly requestId: string }

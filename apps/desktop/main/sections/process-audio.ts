@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url'
 import { createProcessAudioManager, type ProcessAudioManager } from '#application/audio/process-audio/process-audio-manager.ts'
+import { createSoloObservations, type SoloObservations } from '#application/audio/solo-observations.ts'
 import type { PhysicalSoundOwner } from '#application/output/physical-audio-notices.ts'
 import { captureSourceOf } from '#contracts/capture/capture-source.ts'
 import { windowNumberOf } from '#contracts/capture/desktop-windows.ts'
@@ -95,6 +96,21 @@ function decoderSounds(root: Root, manager: ProcessAudioManager): DecoderSounds 
   }
 }
 
+function buildSoloObservations(root: Root, audio: ProcessAudioManager): SoloObservations {
+  const observations = createSoloObservations({
+    audio,
+    project: root.need('projectCoordinator'),
+    async findWindow({ captureId, browserSlot, windowIdentity }) {
+      if (browserSlot) return windowNumberOf(root.find('managedBrowsers')?.source(browserSlot)?.id ?? '')
+      const bound = await root.find('captureCatalog')?.resolveBinding({ captureId, windowIdentity })
+      return windowNumberOf(bound?.id ?? '')
+    },
+    windowOwner: async (windowId) => root.shell.sources?.windows.windowOwner(windowId),
+  })
+  root.atShutdown('subscriptions', 5, observations.dispose)
+  return observations
+}
+
 function installChannels(root: Root): void {
   const manager = root.need('processAudio')
   const channels = root.need('operatorChannels')
@@ -104,6 +120,7 @@ function installChannels(root: Root): void {
     channels.handle(CHANNEL.configure, denied, manager.configureManual),
     channels.handle(CHANNEL.snapshot, denied, manager.snapshot),
     channels.handle(CHANNEL.recover, denied, manager.recover),
+    channels.handle(CHANNEL.observation, 'MATERIAL_AUDIO_OBSERVATION_INVALID', buildSoloObservations(root, manager).handle),
   ]
   root.atShutdown('subscriptions', 5, () => {
     for (const end of registrations) end()

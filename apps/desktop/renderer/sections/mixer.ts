@@ -21,6 +21,7 @@ import {
 } from '../audio/independent/independent-media-audio-controller.ts'
 import { createMaterialAudioInputController } from '../audio/independent/material-audio-input-controller.ts'
 import { createSceneAudioActivationController } from '../audio/scene-audio-activation-controller.ts'
+import { observeApplication } from '../audio/solo/observe-application.ts'
 import { createMaterialSoloController, type MaterialSoloController } from '../audio/solo/material-solo-controller.ts'
 import { createMaterialAudioStripController } from '../audio/strips/material-audio-strip-controller.ts'
 import { deckLinkAudioNode } from '../capture/deck-link-input.ts'
@@ -233,14 +234,18 @@ function joinTakes(root: PageRoot): void {
 }
 
 function buildSolo(root: PageRoot): void {
-  const { document, bridge } = root
+  const { document, window, bridge } = root
+  const runtime = root.need('audioRuntime')
+  const { observeMaterial } = bridge.processAudio
   const solo = createMaterialSoloController({
     document,
-    runtime: root.need('audioRuntime'),
+    runtime,
     preferences: root.need('preferences'),
     prepareFile: bridge.processAudio.prepareMaterialFile<string>,
-    canObserve: (material) => material.kind === 'capture' && captureSourceOf(material).captureKind === 'device',
+    canObserve: (material) => material.kind === 'capture' && captureSourceOf(material).captureKind !== 'screen',
     async observeLiveAudio(material, options) {
+      if (captureSourceOf(material).captureKind !== 'device')
+        return observeApplication({ window, runtime, observeMaterial }, material.id, options.onUnavailable)
       const captures = root.find('captures')
       if (!captures) throw new Error('Звуковой вход материала недоступен.')
       return captures.acquireSoloAudio(material.id, options)
