@@ -2,27 +2,28 @@ import type { AudioDestination } from '#contracts/audio/audio-graph-state.ts'
 import { closeGraph, openDeviceGraph, runOn } from './device-context.ts'
 import type { Mix } from './mixes.ts'
 import { openMixLine, type MixLine } from './open-mix-line.ts'
+import { type DevicePlayer, type DeviceStore, openSteadyOutput, type SteadyOutput } from './steady-output.ts'
 
-export interface CustomOutput {
-  readonly context: AudioContext
-  readonly signature: string
+interface ChannelPlayer extends DevicePlayer {
   /** What goes to the device, channel by channel. */
   readonly merger: ChannelMergerNode
-  close(): void
+}
+
+export interface CustomOutput extends SteadyOutput<ChannelPlayer> {
+  readonly signature: string
 }
 
 const channelsOf = ({ channels = [1, 2] }: AudioDestination) => channels
 
 export const signatureOf = (route: AudioDestination): string => JSON.stringify([route.deviceId, channelsOf(route)])
 
-/** Plays a mix on one or two channels of a device; all its others stay silent. */
-export async function openCustomOutput(
+async function openPlayer(
   window: Window & typeof globalThis,
   route: AudioDestination,
   mix: Mix,
-): Promise<CustomOutput> {
-  if (!route.deviceId) throw new Error('Сначала выберите устройство пользовательского аудиовыхода.')
-  const context = await openDeviceGraph(window, route.deviceId)
+  store: DeviceStore,
+): Promise<ChannelPlayer> {
+  const context = await openDeviceGraph(window, route.deviceId, store)
   let line: MixLine | undefined
   const close = () => {
     line?.close()
@@ -50,9 +51,21 @@ export async function openCustomOutput(
     }
     merger.connect(destination)
     await runOn(context)
-    return { context, signature: signatureOf(route), merger, close }
+    return { context, line, merger, close }
   } catch (error) {
     close()
     throw error
   }
+}
+
+/** Plays a mix on one or two channels of a device; all its others stay silent. */
+export async function openCustomOutput(
+  window: Window & typeof globalThis,
+  route: AudioDestination,
+  mix: Mix,
+  inTurn: (step: () => Promise<void>) => Promise<void>,
+): Promise<CustomOutput> {
+  if (!route.deviceId) throw new Error('Сначала выберите устройство пользовательского аудиовыхода.')
+  const output = await openSteadyOutput((store) => openPlayer(window, route, mix, store), inTurn)
+  return { ...output, signature: signatureOf(route) }
 }

@@ -5,11 +5,11 @@ const QUANTUM = 128
 const RATE = 48_000
 const TONE = 9000
 
-/** A mixer that works in bursts, and a device whose clock is off by so many millionths. */
-function open(millionths: number) {
+/** A mixer that works in bursts, and a device whose clock is off by so many millionths and that takes so many quanta at once. */
+function open(millionths: number, burst = 1) {
   const memory = new SharedArrayBuffer(LINE_BYTES)
   const writer = createLineWriter(memory, RATE)
-  const player = createLinePlayer(memory, RATE)
+  const player = createLinePlayer(memory, RATE, burst === 1 ? undefined : (burst * QUANTUM * 1000) / RATE)
   const input = new Float32Array(QUANTUM)
   const output = [new Float32Array(QUANTUM), new Float32Array(QUANTUM)]
   const pace = 1 + millionths / 1e6
@@ -22,7 +22,16 @@ function open(millionths: number) {
     written += QUANTUM
   }
 
+  function take(listen: (samples: Float32Array) => void): void {
+    for (let quantum = 0; quantum < burst; ++quantum) {
+      player.render(output, played / RATE)
+      played += QUANTUM
+      if (output[1]) listen(output[1])
+    }
+  }
+
   return {
+    take,
     /** Milliseconds between the newest sound of the mixer and what the device plays. */
     delay: () => ((written - played) / RATE - readLineAhead(memory)) * 1000,
     /** Plays for so long, and gives each quantum of sound to whoever listens. */
@@ -30,11 +39,7 @@ function open(millionths: number) {
       for (const until = now + seconds; now < until; now += 4 * (QUANTUM / RATE)) {
         while (mixes && written < now * RATE) mix()
         if (!mixes) written = Math.max(written, Math.floor((now * RATE) / QUANTUM) * QUANTUM)
-        while (played < now * RATE * pace) {
-          player.render(output, played / RATE)
-          played += QUANTUM
-          if (output[1]) listen(output[1])
-        }
+        while (played < now * RATE * pace) take(listen)
       }
     },
   }
@@ -80,4 +85,15 @@ test('after a gap there is more in store, and what was missed is not made up for
   expect(ear.range()).toEqual([expect.closeTo(0.5, 2), expect.closeTo(0.5, 2)])
   expect(line.delay()).toBeGreaterThan(before + 5)
   expect(line.delay()).toBeLessThan(before + 60)
+})
+
+test('a device that takes much at once, and now and then twice in a row, is never without sound', () => {
+  const line = open(0, 16)
+  line.run(60)
+  const ear = createEar()
+  for (let time = 0; time < 5; ++time) {
+    line.take(ear.hear)
+    line.run(10, ear.hear)
+  }
+  expect(ear.range()).toEqual([expect.closeTo(0.5, 2), expect.closeTo(0.5, 2)])
 })

@@ -58,7 +58,10 @@ const GROWTH = 10
 const MOST_STORE = 120
 /** By which the store shrinks in a minute without need. */
 const SHRINKING = 4
-/** What a device takes at once, for which the first store is meant. One that takes more needs more in store from the beginning. */
+/**
+ * What a device takes at once, for which all this is meant. One that takes more needs as much more in store from the beginning,
+ * and as much more left in it: now and then it takes twice in a row.
+ */
 const USUAL_BURST = 11
 /** Further off than that, nobody waits for corrections. */
 const MOST_ERROR = 80
@@ -83,11 +86,12 @@ export function createLinePlayer(memory: SharedArrayBuffer, rate: number, burst 
   let step = 1
   /** What is known of the difference between the clocks. */
   let drift = 0
+  const more = Math.max(0, burst - USUAL_BURST)
   /** By how much the store falls below its usual size at times. */
-  let sway = frames(FIRST_STORE - RESERVE + Math.max(0, burst - USUAL_BURST))
+  let sway = frames(FIRST_STORE - RESERVE + more)
   let [seconds, sum, looks, least] = [0, 0, 0, Infinity]
 
-  const usualStore = () => frames(RESERVE) + sway
+  const usualStore = () => frames(RESERVE + more) + sway
 
   function lookAnew(): void {
     ;[seconds, sum, looks, least] = [0, 0, 0, Infinity]

@@ -134,9 +134,9 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     const last = statuses.get(id)
     if (!required && !again && last?.status === 'unavailable' && last.requestedDeviceId === deviceId) return
     try {
-      if (known?.signature === signature) await runOn(known.context)
+      if (known?.signature === signature) await runOn(known.player().context)
       else {
-        customs.set(id, await openCustomOutput(window, route, mixes[id]))
+        customs.set(id, await openCustomOutput(window, route, mixes[id], onChain))
         known?.close()
       }
       statuses.set(id, { status: 'ready', requestedDeviceId: deviceId, actualDeviceId: deviceId })
@@ -350,7 +350,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     /** Where a mix can be measured on its way to its device. */
     carrier(id: AudioDestinationId): { readonly context: AudioContext; readonly node: AudioNode } | undefined {
       if (id === 'air') return air.carrier()
-      const custom = isCustomAudioDestination(id) ? customs.get(id) : undefined
+      const custom = isCustomAudioDestination(id) ? customs.get(id)?.player() : undefined
       return custom && { context: custom.context, node: custom.merger }
     },
     /** When the hall hears the beginning of the mixer's time. */

@@ -51,8 +51,8 @@ function open() {
     })
   }
   /** The frame that belongs to the last sample rendered. */
-  const heard = () => expect.closeTo(state.position + (time * 1000 + 1000 - 60 - state.due / 1000) * 48 - 1, -1)
-  return { send, render, heard, gaps: () => report[REPORT.Gaps] }
+  const heard = (later = 0) => expect.closeTo(state.position + (time * 1000 + 1000 + later - 60 - state.due / 1000) * 48 - 1, -1)
+  return { memory, send, render, heard, gaps: () => report[REPORT.Gaps] }
 }
 
 test('a film is heard when its picture is seen, however late its sound came', () => {
@@ -62,6 +62,15 @@ test('a film is heard when its picture is seen, however late its sound came', ()
   const out = render(100)
   expect(out.slice(0, 55 * 48).every((sample) => sample === 0)).toBe(true)
   expect(out.at(-1)).toEqual(heard())
+})
+
+test('a film that has to catch up with its picture, as on a device with a longer way, does so without a hole', () => {
+  const { memory, send, render, heard, gaps } = open()
+  send(24_000, { pace: SOUND_PACE.Timed, due: 1_900_000 })
+  render(60)
+  clocksOf(memory)[CLOCK.Heard] = 1074
+  const out = render(60)
+  expect([out.includes(0), out.at(-1), gaps()]).toEqual([false, heard(74), 0])
 })
 
 test('it plays up to where the film stopped, and goes on from there in step', () => {

@@ -104,9 +104,25 @@ export function createLanePlayback(options: LanePlaybackOptions) {
     return gain === 0
   }
 
+  /** Goes on from a later place without a hole: one fades into the other. */
+  function moveTo(place: number, output: readonly Float32Array[], length: number): void {
+    play(output, length)
+    const before = output.map((samples) => samples.slice())
+    at = place
+    play(output, length)
+    unheard = at
+    for (const [channel, samples] of output.entries())
+      samples.forEach((sample, frame) => {
+        const old = before[channel]?.[frame] ?? 0
+        samples[frame] = old + ((sample - old) * frame) / length
+      })
+  }
+
+  const isWritten = (place: number, length: number) => state.written - place >= length * step + 2
+
   /** False when it is not there: then nothing is played. */
   function inStore(length: number): boolean {
-    if (state.written - at >= length * step + 2) return true
+    if (isWritten(at, length)) return true
     Atomics.add(report, REPORT.Missing, length)
     if (gain > 0) Atomics.add(report, REPORT.Gaps, 1)
     gain = 0
@@ -158,7 +174,8 @@ export function createLanePlayback(options: LanePlaybackOptions) {
       if (wanted < unheard - 1) return
       at = wanted
     } else if (Math.abs(wanted - at) > frames(MOST_ERROR)) {
-      silenced(output, length)
+      if (wanted > at && isWritten(wanted, length)) moveTo(wanted, output, length)
+      else silenced(output, length)
       return
     }
     step = trimmed(state.rate / contextRate, (wanted - at) / state.rate)

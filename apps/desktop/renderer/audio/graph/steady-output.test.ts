@@ -1,0 +1,50 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type DeviceStore, openSteadyOutput } from './steady-output.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+/** A device that loses as many milliseconds as it is told to. */
+async function open(inTurn = (step: () => Promise<void>) => step()) {
+  const stores: DeviceStore[] = []
+  const closed: DeviceStore[] = []
+  let missing = 0
+  const output = await openSteadyOutput(async (store) => {
+    stores.push(store)
+    const getOutputTimestamp = () => ({
+      performanceTime: performance.now(),
+      contextTime: (performance.now() + 99 - missing) / 1000,
+    })
+    const context = { state: 'running', outputLatency: 0.05, getOutputTimestamp } as AudioContext
+    return { context, line: { heardAt: () => 1 } as never, close: () => void closed.push(store) }
+  }, inTurn)
+  async function standStill(): Promise<void> {
+    await vi.advanceTimersByTimeAsync(6000)
+    missing += 30
+    await vi.advanceTimersByTimeAsync(6000)
+  }
+  return { output, stores, closed, standStill }
+}
+
+test('a device that runs dry twice in a minute is opened with a larger store, and the old player ends when that is heard', async () => {
+  const { output, stores, closed, standStill } = await open()
+  await standStill()
+  expect(stores).toEqual(['interactive'])
+  await standStill()
+  expect([stores, closed]).toEqual([['interactive', 0.021], ['interactive']])
+  output.close()
+  expect(closed).toEqual(['interactive', 0.021])
+})
+
+test('an output that was closed meanwhile stays closed', async () => {
+  const { output, stores, closed, standStill } = await open(async (step) => {
+    output.close()
+    await step()
+  })
+  await standStill()
+  await standStill()
+  expect([stores, closed]).toEqual([
+    ['interactive', 0.021],
+    ['interactive', 0.021],
+  ])
+})

@@ -1,0 +1,88 @@
+import { followStandstills } from './follow-standstills.ts'
+import type { MixLine } from './open-mix-line.ts'
+
+/** A mix on one device. */
+export interface DevicePlayer {
+  readonly context: AudioContext
+  readonly line: MixLine
+  close(): void
+}
+
+/** Seconds that the browser computes at once for a device; it keeps three times as much in store. */
+const STORES = ['interactive', 0.021, 0.042] as const
+export type DeviceStore = (typeof STORES)[number]
+/** Milliseconds. Two standstills within so long are no accident: the machine is now and then away for longer than the store. */
+const STANDSTILLS_WITHIN = 60_000
+const LOOK_MS = 10
+const MOST_LOOKS = 100
+
+const sleep = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
+
+/** Until the first sound of it has reached the ear. */
+async function untilHeard({ context, line }: DevicePlayer): Promise<void> {
+  for (let look = 0; look < MOST_LOOKS && line.heardAt() === undefined; ++look) await sleep(LOOK_MS)
+  await sleep(context.outputLatency * 1000)
+}
+
+/**
+ * Opens a device that gets a larger store when it runs dry now and then: it is opened once more, and the old player goes on
+ * until the new one is heard. `inTurn` lets it change over when nobody else is at work on the outputs.
+ */
+export async function openSteadyOutput<Player extends DevicePlayer>(
+  open: (store: DeviceStore) => Promise<Player>,
+  inTurn: (step: () => Promise<void>) => Promise<void>,
+) {
+  let isOpen = true
+  let isEnlarging = false
+  let lastStandstill = -Infinity
+
+  async function start(size: number) {
+    const player = await open(STORES[size] ?? 'interactive')
+    const endWatch = followStandstills(player.context, noteStandstill)
+    return {
+      player,
+      size,
+      end(): void {
+        endWatch()
+        player.close()
+      },
+    }
+  }
+  let current = await start(0)
+
+  function noteStandstill(): void {
+    const isAccident = performance.now() - lastStandstill > STANDSTILLS_WITHIN
+    lastStandstill = performance.now()
+    if (isAccident || isEnlarging || current.size === STORES.length - 1) return
+    isEnlarging = true
+    enlargeStore()
+      .catch(() => undefined)
+      .finally(() => (isEnlarging = false))
+  }
+
+  async function enlargeStore(): Promise<void> {
+    const next = await start(current.size + 1)
+    let isWanted = false
+    try {
+      await untilHeard(next.player)
+      await inTurn(async () => {
+        isWanted = isOpen
+        if (!isWanted) return
+        current.end()
+        current = next
+      })
+    } finally {
+      if (!isWanted) next.end()
+    }
+  }
+
+  return {
+    player: () => current.player,
+    close(): void {
+      if (isOpen) current.end()
+      isOpen = false
+    },
+  }
+}
+
+export type SteadyOutput<Player extends DevicePlayer> = Awaited<ReturnType<typeof openSteadyOutput<Player>>>
