@@ -89,8 +89,8 @@ export async function openSoundServer({ outputs = ['hall'] }: { readonly outputs
     return program
   }
 
-  /** What an output plays from now on, its left channel. */
-  async function record(output: string, seconds: number): Promise<Float32Array> {
+  /** What an output plays from now on, its left channel, and when that began, in milliseconds of the wall clock. */
+  async function recordInTime(output: string, seconds: number) {
     const format = ['--format=float32le', `--rate=${SAMPLE_RATE}`, '--channels=1', '--latency-msec=20']
     const recorder = spawn('parec', ['-d', `${output}.monitor`, ...format], {
       env: environment,
@@ -98,15 +98,21 @@ export async function openSoundServer({ outputs = ['hall'] }: { readonly outputs
     })
     const chunks: Buffer[] = []
     let bytes = 0
+    let start = Infinity
     for await (const chunk of recorder.stdout) {
       chunks.push(chunk as Buffer)
       bytes += (chunk as Buffer).length
+      // What arrived the quickest tells where the rest belongs, which had to wait.
+      start = Math.min(start, performance.timeOrigin + performance.now() - (bytes * 1000) / 4 / SAMPLE_RATE)
       if (bytes >= seconds * SAMPLE_RATE * 4) break
     }
     recorder.kill()
     const all = Buffer.concat(chunks)
-    return new Float32Array(all.buffer.slice(all.byteOffset, all.byteOffset + seconds * SAMPLE_RATE * 4))
+    const samples = new Float32Array(all.buffer.slice(all.byteOffset, all.byteOffset + seconds * SAMPLE_RATE * 4))
+    return { samples, start }
   }
+
+  const record = async (output: string, seconds: number) => (await recordInTime(output, seconds)).samples
 
   /**
    * How loud an output plays each frequency, in dB. The loudest moments count: a busy machine may tear holes into the rest.
@@ -130,6 +136,7 @@ export async function openSoundServer({ outputs = ['hall'] }: { readonly outputs
     control,
     play,
     record,
+    recordInTime,
     listen,
     close,
     /** What plays there is moved to another output. */

@@ -77,8 +77,8 @@ export async function rows() {
     for (const [index, kind] of Object.keys(KINDS).entries()) {
       await putOnAir(studio, names[index] ?? '')
       await sleep(SETTLING_SECONDS * 1000)
-      const start = performance.timeOrigin + performance.now()
-      const holes = holesOf(await server.record('hall', (60 * MINUTES) / names.length), start)
+      const { samples, start } = await server.recordInTime('hall', (60 * MINUTES) / names.length)
+      const holes = holesOf(samples, start)
       const own = holes.filter(
         (hole) => !machine.stalls.some((stall) => stall.from < hole.to && stall.to > hole.from - STORE && lengthOf(stall) > 20),
       )
