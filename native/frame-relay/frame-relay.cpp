@@ -17,24 +17,40 @@ namespace {
 constexpr double kThumbnailWidth = 640, kThumbnailHeight = 360;
 
 struct Relay {
+  /** Which picture, which part of it, and whether it stands upright. */
+  using Look = std::array<uint64_t, 6>;
+
   explicit Relay(bool small) : thumbnail(small), provider(small ? 3 : 8, small ? History{1, 1} : History{2, 1}) {}
 
   void copy(const Region& source, bool topDown) {
-    const std::array<uint64_t, 6> look = {source.frame.identity(), source.x, source.y, source.width, source.height, topDown};
-    const Publishing how{.opaque = source.frame.opaque(), .timestamp = source.frame.timestamp()};
+    const Look look = {source.frame.identity(), source.x, source.y, source.width, source.height, topDown};
+    Publishing how{.opaque = source.frame.opaque(), .timestamp = source.frame.timestamp()};
     if (look == lastLook && provider.repeat(how)) return;
     double shrink = 1;
     if (thumbnail) shrink = std::min({1.0, kThumbnailWidth / source.width, kThumbnailHeight / source.height});
     FrameDraft draft = provider.begin(std::max(1u, unsigned(source.width * shrink + 0.5)),
                                       std::max(1u, unsigned(source.height * shrink + 0.5)));
     if (!draft) throw CodedError("FRAME_RELAY_READERS_BUSY");
-    if (shrink == 1)
-      for (uint32_t y = 0; y < source.height; ++y)
-        std::memcpy(draft.row(y), source.row(topDown ? y : source.height - 1 - y), size_t{source.width} * 4);
-    else
+    if (shrink == 1) {
+      const FrameLease former = provider.newest(0);
+      how.base = former ? former.content() : 0;
+      how.changes = changesOf(source, look);
+      forRows(how.changes | draft.outdated(former), source.height, [&](uint32_t top, uint32_t bottom) {
+        for (uint32_t y = top; y < bottom; ++y)
+          std::memcpy(draft.row(y), source.row(topDown ? y : source.height - 1 - y), size_t{source.width} * 4);
+      });
+    } else {
       shrinkInto(draft, source, topDown);
+    }
     provider.publish(std::move(draft), how);
     lastLook = look;
+  }
+
+  /** Where the picture differs from the last one, as long as their rows lie in the same bands. */
+  Bands changesOf(const Region& source, const Look& look) const {
+    const bool isSamePart = std::equal(look.begin() + 1, look.end(), lastLook.begin() + 1);
+    const bool isSameBands = source.y == 0 && look.back() && bandHeight(source.height) == bandHeight(source.frame.height());
+    return isSamePart && isSameBands ? source.frame.changesSince(lastLook[0]) : kAllBands;
   }
 
   void shrinkInto(FrameDraft& draft, const Region& source, bool topDown) {
@@ -50,7 +66,7 @@ struct Relay {
   const bool thumbnail;
   FrameProvider provider;
   HalvedCopies copies;
-  std::array<uint64_t, 6> lastLook{};
+  Look lastLook{};
   std::atomic<bool> busy{false};
 };
 

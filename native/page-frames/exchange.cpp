@@ -18,6 +18,13 @@ off_t placeOf(uint32_t number, const Exchange::Header& header) {
 
 }  // namespace
 
+Bands Exchange::Header::changesSince(uint32_t picture) const {
+  if (picture == 0 || newest - picture > kKnownChanges - kSlots) return kAllBands;
+  Bands all = 0;
+  for (uint32_t number = picture + 1; number <= newest; ++number) all |= changes[number % kKnownChanges];
+  return all;
+}
+
 Exchange::Exchange(const std::string& path) : file_(open(path.c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW)) {
   if (file_ < 0) throw std::runtime_error(std::string("PAGE_FRAMES_UNREACHABLE: ") + std::strerror(errno));
 }
@@ -26,8 +33,9 @@ Exchange::~Exchange() { close(file_); }
 
 bool Exchange::read(Header& header) const { return pread(file_, &header, sizeof header, 0) == ssize_t(sizeof header); }
 
-bool Exchange::readPixels(uint32_t number, const Header& header, uint8_t* pixels, size_t bytes) const {
-  return bytes <= header.slotBytes && pread(file_, pixels, bytes, placeOf(number, header)) == ssize_t(bytes);
+bool Exchange::readPixels(uint32_t number, const Header& header, size_t offset, uint8_t* pixels, size_t bytes) const {
+  return offset + bytes <= header.slotBytes &&
+         pread(file_, pixels, bytes, placeOf(number, header) + off_t(offset)) == ssize_t(bytes);
 }
 
 bool Exchange::writePixels(uint32_t number, const Header& header, size_t offset, const void* pixels, size_t bytes) const {

@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <string>
 
+#include "pool/bands.h"
+
 namespace lyr {
 
 /**
@@ -17,6 +19,8 @@ namespace lyr {
 class Exchange {
  public:
   static constexpr uint32_t kSlots = 3;
+  /** Of so many pictures the page says what changed with them: of all that a reader can have missed before he is overtaken. */
+  static constexpr uint32_t kKnownChanges = 8;
 
   struct Header {
     /** Numbers of pictures, from 1: the one being written, the newest whole one, the last one that the reader took. */
@@ -30,6 +34,12 @@ class Exchange {
       uint32_t height = 0;
     };
     std::array<Size, kSlots> sizes;
+    /** By this the page's file was found. */
+    std::array<uint64_t, 11> mark{};
+    /** Where picture n differs from the one before it. */
+    std::array<Bands, kKnownChanges> changes{};
+
+    Bands changesSince(uint32_t picture) const;
   };
 
   explicit Exchange(const std::string& path);
@@ -40,7 +50,7 @@ class Exchange {
   int file() const { return file_; }
   /** False when the file is not as long as it says. */
   bool read(Header& header) const;
-  bool readPixels(uint32_t number, const Header& header, uint8_t* pixels, size_t bytes) const;
+  bool readPixels(uint32_t number, const Header& header, size_t offset, uint8_t* pixels, size_t bytes) const;
   bool writePixels(uint32_t number, const Header& header, size_t offset, const void* pixels, size_t bytes) const;
   void writeNumber(uint32_t Header::* field, uint32_t value) const;
   void writeSize(uint32_t number, Header::Size size) const;

@@ -3,6 +3,7 @@
 #include <pthread.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <cmath>
@@ -47,6 +48,7 @@ struct PageSurface::Work {
           }
           view = wantedView;
           shown = 0;
+          inSlots = {};
         }
       }
       if ((view.width == 0 && !view.ownSize) || provider.empty()) {
@@ -91,11 +93,17 @@ struct PageSurface::Work {
     const uint32_t number = header.newest + 1;
     if (width == 0 || height == 0) return false;
     exchange.writeNumber(&Exchange::Header::writing, number);
+    // What lies there was painted some pictures ago, and only what has changed since then needs painting.
+    Shown& inSlot = inSlots[number % Exchange::kSlots];
+    const Shown former = std::exchange(inSlot, {});
+    const bool isAlike = former.pictureWidth == picture.width() && former.pictureHeight == picture.height();
+    const Bands changes = isAlike ? picture.changesSince(former.identity) : kAllBands;
     const Image image{picture.pixels(), picture.stride(), picture.width(), picture.height(), picture.opaque()};
     const Painting painting(image, picture.identity(), copies, view.placement, true, width, height);
     band.resize(size_t{width} * kBand);
     for (uint32_t top = 0; top < height; top += kBand) {
       const uint32_t rows = std::min(kBand, height - top);
+      if (isAlike && !painting.shows(top, top + rows, changes)) continue;
       for (uint32_t row = 0; row < rows; ++row) {
         uint32_t* const line = band.data() + size_t{row} * width;
         const uint32_t* ready = painting.ready(top + row);
@@ -105,6 +113,7 @@ struct PageSurface::Work {
       if (!exchange.writePixels(number, header, size_t{top} * width * 4, band.data(), size_t{rows} * width * 4)) return false;
     }
     exchange.writeSize(number, {width, height});
+    inSlot = {picture.identity(), picture.width(), picture.height()};
     exchange.writeNumber(&Exchange::Header::newest, number);
     ++painted;
     const int64_t now = nowMicroseconds();
@@ -123,6 +132,12 @@ struct PageSurface::Work {
   SurfaceView wantedView;
   HalvedCopies copies;
   std::vector<uint32_t> band;
+  /** What was painted into each place of the file, all in the present view. */
+  struct Shown {
+    uint64_t identity = 0;
+    uint32_t pictureWidth = 0, pictureHeight = 0;
+  };
+  std::array<Shown, Exchange::kSlots> inSlots;
 };
 
 PageSurface::PageSurface(const std::string& path, std::function<void()> stirred)

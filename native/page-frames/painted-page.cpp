@@ -64,11 +64,18 @@ struct PaintedPage::Work {
     const auto [width, height] = header.sizes[number % Exchange::kSlots];
     // The page wrote them.
     if (!fitsSlot(width, height)) return false;
+    const FrameLease former = provider.newest(0);
     FrameDraft draft = provider.begin(width, height);
     // All slots are held: the next look finds a free one.
-    if (!draft || !exchange.readPixels(number, header, draft.pixels(), size_t{draft.stride()} * height)) return false;
-    if (!exchange.read(header) || header.writing - number >= Exchange::kSlots) return false;
-    provider.publish(std::move(draft), {.opaque = opaque});
+    if (!draft) return false;
+    const Bands changes = header.changesSince(last);
+    bool isWhole = true;
+    forRows(changes | draft.outdated(former), height, [&](uint32_t top, uint32_t bottom) {
+      const size_t stride = draft.stride();
+      isWhole = isWhole && exchange.readPixels(number, header, top * stride, draft.row(top), (bottom - top) * stride);
+    });
+    if (!isWhole || !exchange.read(header) || header.writing - number >= Exchange::kSlots) return false;
+    provider.publish(std::move(draft), {.opaque = opaque, .base = former ? former.content() : 0, .changes = changes});
     last = number;
     return true;
   }

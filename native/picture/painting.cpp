@@ -37,6 +37,7 @@ Painting::Painting(const Area& area, uint32_t colour) : opening_(area.opening())
 Painting::Painting(const Image& image, uint64_t content, HalvedCopies& copies, const Placement& placement, const Area& area,
                    double opacity)
     : image_(image),
+      height_(image.height),
       projection_(area.picture(placement, image.width, image.height)),
       opening_(area.opening()),
       background_(placement.background),
@@ -81,6 +82,17 @@ const uint32_t* Painting::ready(uint32_t y) const {
   const bool whole = v >= projection_.top && v < projection_.bottom && shiftX_ + opening_.left >= projection_.left &&
                      shiftX_ + opening_.right <= projection_.right;
   return whole ? reinterpret_cast<const uint32_t*>(image_.pixels + size_t(v) * image_.stride) + shiftX_ : nullptr;
+}
+
+bool Painting::shows(uint32_t top, uint32_t bottom, Bands bands) const {
+  const Projection& p = projection_;
+  if (!p.visible) return false;
+  if (bands == kAllBands || p.yx != 0) return true;
+  const double from = p.yy * top + p.y0, to = p.yy * bottom + p.y0;
+  // Two rows more on either side: each is mixed with its neighbour, and a halved picture may have lost its last row.
+  const double rows = double(height_) / image_.height;
+  const auto inside = [&](double row) { return uint32_t(std::clamp(row * rows, 0.0, height_ - 1.0)); };
+  return (bands & bandsBetween(inside(std::min(from, to) - 2), inside(std::max(from, to) + 2) + 1, height_)) != 0;
 }
 
 void Painting::paint(uint32_t y, uint32_t* row) const {

@@ -5,6 +5,7 @@
 #include "area.h"
 #include "halving.h"
 #include "image.h"
+#include "pool/bands.h"
 
 namespace lyr {
 
@@ -24,6 +25,8 @@ class Painting {
   const uint32_t* ready(uint32_t y) const;
   /** Whether nothing that lies below shows between two places of the row. */
   bool covers(uint32_t y, int64_t from, int64_t to) const;
+  /** Whether some rows show anything of these bands of the picture; rather too often than not. */
+  bool shows(uint32_t top, uint32_t bottom, Bands bands) const;
   /** Paints over what the row shows. */
   void paint(uint32_t y, uint32_t* row) const;
 
@@ -38,6 +41,8 @@ class Painting {
 
   /** Shows nothing while its projection is not visible. */
   Image image_;
+  /** Of the picture as it was given. */
+  uint32_t height_ = 0;
   HalvedRows rows_;
   Projection projection_;
   Opening opening_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
 #include <cstring>
 
@@ -109,14 +110,17 @@ double zoomAt(Transition transition, double progress) {
 
 void paintScene(const Scene& scene, uint8_t* target, size_t stride, uint32_t width, uint32_t height, bool together) {
   const Painter painter{scene, width, height};
-  // Bands of at least half a 1080p picture each: waking a thread for less costs more than it saves.
-  const unsigned bands = together ? std::clamp(width * height / 1'000'000, 1u, 4u) : 1;
-  Team::shared().split(bands, [&](unsigned band) {
+  // Parts of at least half a 1080p picture each: waking a thread for less costs more than it saves.
+  const unsigned pixels = width * height / 64 * unsigned(std::popcount(scene.wanted));
+  const unsigned parts = together ? std::clamp(pixels / 1'000'000, 1u, 4u) : 1;
+  Team::shared().split(parts, [&](unsigned part) {
     thread_local std::vector<uint32_t> scratch;
     scratch.resize(size_t{width} * 2);
-    const uint32_t end = uint64_t{height} * (band + 1) / bands;
-    for (uint32_t y = uint64_t{height} * band / bands; y < end; ++y)
-      painter.paint(y, reinterpret_cast<uint32_t*>(target + size_t{y} * stride), scratch.data());
+    const uint32_t first = uint64_t{height} * part / parts, end = uint64_t{height} * (part + 1) / parts;
+    forRows(scene.wanted, height, [&](uint32_t top, uint32_t bottom) {
+      for (uint32_t y = std::max(top, first); y < std::min(bottom, end); ++y)
+        painter.paint(y, reinterpret_cast<uint32_t*>(target + size_t{y} * stride), scratch.data());
+    });
   });
 }
 

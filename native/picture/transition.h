@@ -27,6 +27,8 @@ struct Scene {
   /** Laid over all of it: a moving picture or a still one. */
   const Painting* overlay = nullptr;
   const Plate* plate = nullptr;
+  /** What the target does not show already. */
+  Bands wanted = kAllBands;
 };
 
 /** Paints a frame, if asked on several threads. The target is opaque afterwards. */

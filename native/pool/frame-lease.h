@@ -73,6 +73,10 @@ class FrameLease {
   uint64_t content() const { return picture_.content; }
   /** The same for all providers together, for whoever keeps something made of the pixels. */
   uint64_t identity() const { return std::hash<std::string>{}(segment_->name()) + picture_.content; }
+  /** Where it may differ from the picture of that identity. */
+  Bands changesSince(uint64_t former) const {
+    return segment_->difference(picture_.content - (identity() - former), picture_.content);
+  }
   /** Rises with every publication, also when the same picture is shown again. */
   uint64_t generation() const { return generation_; }
   /** What the producer wrote on the publication. */

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <stdexcept>
+#include <utility>
 
 #include "clock.h"
 #include "run.h"
@@ -29,6 +30,7 @@ FrameDraft& FrameDraft::operator=(FrameDraft&& other) noexcept {
   height_ = other.height_;
   stride_ = other.stride_;
   halves_ = other.halves_;
+  former_ = other.former_;
   isMemoryFull_ = other.isMemoryFull_;
   return *this;
 }
@@ -36,6 +38,11 @@ FrameDraft& FrameDraft::operator=(FrameDraft&& other) noexcept {
 void FrameDraft::discard() {
   if (provider_) provider_->giveBack(slot_);
   provider_ = nullptr;
+}
+
+Bands FrameDraft::outdated(const FrameLease& picture) const {
+  const bool isAlike = picture && picture.width() == width_ && picture.height() == height_;
+  return isAlike ? provider_->segment_->difference(former_, picture.content()) : kAllBands;
 }
 
 FrameProvider::FrameProvider(unsigned slots, const History& history)
@@ -60,6 +67,8 @@ FrameDraft FrameProvider::begin(uint32_t width, uint32_t height, uint32_t halves
   draft.height_ = height;
   draft.stride_ = uint32_t(strideOf(width));
   draft.halves_ = halves;
+  // Given back unpublished, the slot would hold something that nobody knows.
+  draft.former_ = std::exchange(segment_->header().slots[slot].picture.content, 0);
   return draft;
 }
 
@@ -72,6 +81,7 @@ bool FrameProvider::grow(unsigned slot, size_t bytes) {
   if (reserved_[slot] >= bytes) return true;
   if (!segment_->reserve(slot, bytes)) return false;
   reserved_[slot] = bytes;
+  segment_->header().slots[slot].picture.content = 0;
   return true;
 }
 
@@ -197,9 +207,14 @@ uint64_t FrameProvider::publish(FrameDraft&& draft, const Publishing& how) {
   if (draft.provider_ != this) throw std::invalid_argument("FRAME_DRAFT_FOREIGN");
   std::lock_guard guard(lock_);
   const unsigned slot = draft.slot_;
+  const std::array<uint32_t, 2> size = {draft.width_, draft.height_};
+  const Bands changes = size == std::exchange(size_, size) ? how.changes | segment_->difference(how.base, content_) : kAllBands;
   segment_->header().slots[slot].picture = {draft.width_, draft.height_, draft.stride_,
                                                      how.opaque,   draft.halves_,  ++content_};
   lastContent_[slot] = content_;
+  // In this order, so that whoever reads changes finds out that they were overwritten.
+  segment_->header().contents = content_;
+  segment_->header().changes[content_ % kKnownChanges] = changes;
   draft.provider_ = nullptr;
   // Free for readers first: whoever hears of the picture must be able to hold it. No other draft can start meanwhile.
   giveBack(slot);

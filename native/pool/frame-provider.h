@@ -33,6 +33,8 @@ class FrameDraft {
   uint32_t stride() const { return stride_; }
   /** Smaller copies that its maker promised to write behind it. */
   uint32_t halves() const { return halves_; }
+  /** Where the memory shows something else than a picture of the same provider: the rest of that need not be written again. */
+  Bands outdated(const FrameLease& picture) const;
   void discard();
 
  private:
@@ -45,6 +47,8 @@ class FrameDraft {
   uint32_t height_ = 0;
   uint32_t stride_ = 0;
   uint32_t halves_ = 0;
+  /** What was written into the slot last, if that is still there. */
+  uint64_t former_ = 0;
   bool isMemoryFull_ = false;
 };
 
@@ -55,6 +59,9 @@ struct Publishing {
   uint64_t tag = 0;
   /** Microseconds; 0 is now. */
   int64_t timestamp = 0;
+  /** A draft may promise that it differs from an earlier content of its provider only in some bands. */
+  uint64_t base = 0;
+  Bands changes = kAllBands;
 };
 
 /** What a provider knows of one of its readers. */
@@ -128,6 +135,8 @@ class FrameProvider {
   std::mutex lock_;
   uint64_t generation_ = 0;
   uint64_t content_ = 0;
+  /** Size of the picture written last. */
+  std::array<uint32_t, 2> size_{};
   /** Memory that each slot has, and when it was last written: a slot that is still warm is the cheapest to fill. */
   std::array<std::atomic<size_t>, kMaxSlots> reserved_{};
   std::array<uint64_t, kMaxSlots> lastContent_{};

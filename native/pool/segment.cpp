@@ -181,6 +181,15 @@ void Segment::drop(unsigned slot) {
   fallocate(file_, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, kHeaderBytes + slot * kSlotBytes, kSlotBytes);
 }
 
+Bands Segment::difference(uint64_t one, uint64_t other) const {
+  const uint64_t older = std::min(one, other), newer = std::max(one, other);
+  if (older == 0 || newer - older >= kKnownChanges) return kAllBands;
+  Bands changes = 0;
+  for (uint64_t content = newer; content > older; --content) changes |= header_->changes[content % kKnownChanges];
+  // The owner may have gone on meanwhile, and written over the first of them.
+  return header_->contents - older < kKnownChanges ? changes : kAllBands;
+}
+
 bool Segment::pin(unsigned slot) {
   std::lock_guard guard(pinning_);
   if (pins_[slot] == 0) {

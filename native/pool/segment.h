@@ -8,6 +8,8 @@
 #include <mutex>
 #include <string>
 
+#include "bands.h"
+
 namespace lyr {
 
 constexpr unsigned kMaxSlots = 64;
@@ -15,6 +17,8 @@ constexpr unsigned kMaxHistory = 8;
 /** A provider may show two sequences of pictures out of one set of slots: a core's committed and its staged output. */
 constexpr unsigned kChannels = 2;
 using History = std::array<unsigned, kChannels>;
+/** Of so many contents it is known what changed with them. */
+constexpr unsigned kKnownChanges = 64;
 constexpr unsigned kMaxHalves = 8;
 constexpr size_t kMaxPictureBytes = size_t{8192} * 4608 * 4;
 /** Address space only: memory is taken when a picture first needs it. Enough for the largest picture and its smaller copies. */
@@ -102,6 +106,9 @@ struct Header {
   uint32_t owner;
   uint32_t slotCount;
   std::atomic<uint32_t> closed;
+  /** The newest content. Content n differs from the one before it only in the bands `changes[n % size]`. */
+  std::atomic<uint64_t> contents;
+  std::array<std::atomic<Bands>, kKnownChanges> changes;
   std::array<Channel, kChannels> channels;
   std::array<Slot, kMaxSlots> slots;
   std::array<Seat, kMaxSeats> seats;
@@ -134,6 +141,9 @@ class Segment {
   void makeReadable(unsigned slot, size_t bytes);
   /** Gives the memory of a slot back to the system. */
   void drop(unsigned slot);
+
+  /** Where the pictures of two contents may differ: everywhere when that is not known any more. */
+  Bands difference(uint64_t one, uint64_t other) const;
 
   /** Keeps the slot from being written. False while it is. Each success needs one `unpin`. */
   bool pin(unsigned slot);

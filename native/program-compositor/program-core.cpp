@@ -259,7 +259,7 @@ void ProgramCore::paintCommitted(int64_t time) {
   if (!onAir_ || time <= lastTime_) return;
   const std::shared_ptr<Stage> stage = onAir_;
   if (!own) own = std::unique_lock(stage->work, std::try_to_lock);
-  const Publishing how{.opaque = true, .channel = kCommitted, .tag = stage->configuration.token, .timestamp = time};
+  Publishing how{.opaque = true, .channel = kCommitted, .tag = stage->configuration.token, .timestamp = time};
   if (!own) {
     // Its last staged frame is still being painted.
     if (shownAt_) announce(output_.repeat(how), how);
@@ -269,6 +269,7 @@ void ProgramCore::paintCommitted(int64_t time) {
   const std::shared_ptr<Stage> before = std::exchange(before_, nullptr);
   const std::shared_ptr<Change> change = change_;
   const Look shown = isSettled_ ? committedLook_ : Look();
+  const FrameLease last = output_.newest(kCommitted);
   const int64_t lastTime = lastTime_;
   guard.unlock();
 
@@ -290,7 +291,11 @@ void ProgramCore::paintCommitted(int64_t time) {
   const bool unchanged = !changing && shown == look;
   FrameDraft draft;
   if (!unchanged) draft = beginFrame(*stage, kCommitted);
-  if (draft) paintFrame(*stage, changing ? change.get() : nullptr, progress, draft, true);
+  if (draft) {
+    how.base = last ? last.content() : 0;
+    how.changes = changing ? kAllBands : stage->changesSince(shown);
+    paintFrame(*stage, changing ? change.get() : nullptr, progress, draft, true, how.changes | draft.outdated(last));
+  }
 
   guard.lock();
   // Something newer was shown meanwhile: this frame would be a step back.
@@ -318,8 +323,10 @@ FrameDraft ProgramCore::beginFrame(const Stage& stage, unsigned channel) {
   return draft;
 }
 
-void ProgramCore::paintFrame(Stage& stage, const Change* change, double progress, FrameDraft& draft, bool together) {
+void ProgramCore::paintFrame(Stage& stage, const Change* change, double progress, FrameDraft& draft, bool together,
+                             Bands wanted) {
   Scene scene;
+  scene.wanted = wanted;
   std::optional<Painting> overlay;
   stage.addOverlay(scene, overlay, plates_);
   paint(stage, change, progress, scene, {draft.pixels(), draft.stride(), draft.width(), draft.height()}, together);

@@ -119,7 +119,7 @@ class ProgramCore {
   bool prepareStage(std::unique_lock<std::mutex>& guard, const std::shared_ptr<Stage>& stage);
   bool paintStaged(const std::shared_ptr<Stage>& stage, int64_t time);
   FrameDraft beginFrame(const Stage& stage, unsigned channel);
-  void paintFrame(Stage& stage, const Change* change, double progress, FrameDraft& draft, bool together);
+  void paintFrame(Stage& stage, const Change* change, double progress, FrameDraft& draft, bool together, Bands wanted = kAllBands);
   static void paint(Stage& stage, const Change* change, double progress, Scene& scene, const Target& target, bool together);
   static void keepStartPicture(Change& change, int64_t lastTime);
 

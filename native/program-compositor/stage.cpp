@@ -112,6 +112,14 @@ Look Stage::look() const {
   return look;
 }
 
+Bands Stage::changesSince(const Look& shown) const {
+  const Look now = look();
+  const bool onlyOverlay = now.size() == shown.size() && std::equal(now.begin(), now.end() - 1, shown.begin());
+  // One of another size is stretched, and its bands are not those of the frame.
+  if (!onlyOverlay || !overlayFrame_ || overlayFrame_.height() != configuration.height) return kAllBands;
+  return overlayFrame_.changesSince(shown.back());
+}
+
 Canvas Stage::canvas(uint32_t width, uint32_t height, double zoom) {
   Canvas canvas(width, height, zoom);
   // What lies in each layer that is a composition.

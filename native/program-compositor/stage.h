@@ -57,6 +57,8 @@ class Stage {
   /** Makes ready what takes long. */
   void prepare(SharedPlate& plates);
   Look look() const;
+  /** Where a frame differs from the last one, which looked like `shown`. */
+  Bands changesSince(const Look& shown) const;
   /** Everything but the overlay. */
   Canvas canvas(uint32_t width, uint32_t height, double zoom = 1);
   void addOverlay(Scene& scene, std::optional<Painting>& painting, SharedPlate& plates);

@@ -34,19 +34,26 @@ class PageFile {
 
   const std::string& path() const { return path_; }
 
-  void paint(uint32_t number, const std::vector<uint8_t>& pixels) {
+  void paint(uint32_t number, const std::vector<uint8_t>& pixels, Bands changed = kAllBands) {
     write(offsetof(Exchange::Header, writing), number);
     const uint32_t slot = number % Exchange::kSlots;
     CHECK(pwrite(file_, pixels.data(), pixels.size(), kPixels + off_t{slot} * kSlotBytes) == ssize_t(pixels.size()));
     write(offsetof(Exchange::Header, sizes) + slot * sizeof(Exchange::Header::Size), kWidth);
     write(offsetof(Exchange::Header, sizes) + slot * sizeof(Exchange::Header::Size) + 4, kHeight);
+    const size_t changes = offsetof(Exchange::Header, changes) + number % Exchange::kKnownChanges * sizeof(Bands);
+    write(changes, uint32_t(changed));
+    write(changes + 4, uint32_t(changed >> 32));
     write(offsetof(Exchange::Header, newest), number);
   }
 
-  void look() {
+  /** Answers the newest picture. */
+  std::vector<uint8_t> look() {
     uint32_t newest = 0;
     CHECK(pread(file_, &newest, 4, offsetof(Exchange::Header, newest)) == 4);
     write(offsetof(Exchange::Header, seen), newest);
+    std::vector<uint8_t> pixels(newest == 0 ? 0 : kSlotBytes);
+    CHECK(pread(file_, pixels.data(), pixels.size(), kPixels + off_t{newest % Exchange::kSlots} * kSlotBytes) >= 0);
+    return pixels;
   }
 
  private:
@@ -94,9 +101,76 @@ void pagesComeAndGo() {
   }
 }
 
+template <class Condition>
+void await(const Condition& isTrue) {
+  for (int i = 0; !isTrue(); ++i) {
+    CHECK(i < 10'000);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+}
+
+/** A title that wanders over a still picture: whoever has followed it shows the same as who has just come. */
+void wanderingTitlesLeaveNothingBehind() {
+  FrameProvider still;
+  FrameDraft draft = still.begin(kWidth, kHeight);
+  for (uint32_t y = 0; y < kHeight; ++y) std::fill_n(reinterpret_cast<uint32_t*>(draft.row(y)), kWidth, 0xff000000 + y);
+  still.publish(std::move(draft), {.opaque = true});
+
+  PageFile painted;
+  PaintedPage page(painted.path(), 240, false, false);
+  Configuration configuration{.layers = {{.provider = still.handle()}}, .overlay = page.handle(), .width = kWidth,
+                              .height = kHeight, .rate = 240, .token = 1, .transaction = 1, .liveOverlay = true};
+  std::vector<uint8_t> pixels(kSlotBytes);
+  painted.paint(1, pixels);
+  ProgramCore core;
+  core.start(configuration);
+  core.accept(1, 0);
+
+  const std::vector<SurfaceView> views = {
+      {.width = kWidth, .height = kHeight, .placement = {}, .framesPerSecond = 240},
+      {.width = 130, .height = 70, .placement = {}, .framesPerSecond = 240},
+      {.width = 60, .height = 31, .placement = {.scale = 140, .offsetY = 20}, .framesPerSecond = 240},
+      {.width = 200, .height = 150, .placement = {.cropTop = 10, .rotate = 30}, .framesPerSecond = 240},
+  };
+  std::vector<PageFile> followers(views.size());
+  std::vector<std::unique_ptr<PageSurface>> surfaces;
+  for (size_t i = 0; i < views.size(); ++i) {
+    surfaces.push_back(std::make_unique<PageSurface>(followers[i].path()));
+    surfaces[i]->show(core.committedHandle(), views[i]);
+  }
+
+  uint32_t top = 0;
+  for (uint32_t number = 2; number < 300; ++number) {
+    const uint32_t next = number * 37 % (kHeight - 20);
+    const auto fill = [&](uint32_t from, uint8_t value) {
+      std::fill_n(pixels.begin() + from * kWidth * 4, 20 * kWidth * 4, value);
+      return bandsBetween(from, from + 20, kHeight);
+    };
+    const Bands left = fill(std::exchange(top, next), 0);
+    painted.paint(number, pixels, left | fill(next, uint8_t(number)));
+    for (PageFile& follower : followers) follower.look();
+    std::this_thread::sleep_for(std::chrono::milliseconds(number % 7));
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+
+  ProgramCore fresh;
+  fresh.start(configuration);
+  fresh.accept(1, 0);
+  for (size_t i = 0; i < views.size(); ++i) {
+    PageFile newcomer;
+    PageSurface surface(newcomer.path());
+    surface.show(fresh.committedHandle(), views[i]);
+    await([&] {
+      const std::vector<uint8_t> shown = newcomer.look();
+      return !shown.empty() && shown == followers[i].look();
+    });
+  }
+}
+
 }  // namespace
 
 int main() {
+  wanderingTitlesLeaveNothingBehind();
   pagesComeAndGo();
   std::puts("pages: all promises kept");
 }

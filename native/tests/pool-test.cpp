@@ -9,6 +9,7 @@
 #include <atomic>
 #include <cstring>
 #include <filesystem>
+#include <random>
 #include <thread>
 #include <vector>
 
@@ -150,6 +151,47 @@ void restingProvidersKeepOnlyWhatTheyShow() {
   CHECK(readNumber(held) == 5 && readNumber(reader.acquire(0, 8)) == 6);
   show(provider, 7);
   CHECK(readNumber(reader.acquire(0, 8)) == 6);
+}
+
+/** Whoever writes and reads only what has changed has whole pictures all the same. */
+void changesTellWhatToWrite() {
+  FrameProvider provider(6, {2, 1});
+  FrameReader reader(provider.handle());
+  std::mt19937 random(1);
+  const auto below = [&](uint32_t end) { return uint32_t(random() % end); };
+  std::vector<uint32_t> wanted, copy;
+  uint64_t copied = 0;
+  for (uint32_t number = 1; number <= 5000; ++number) {
+    const uint32_t height = number / 100 % 3 == 0 ? kHeight / 2 : kHeight;
+    const FrameLease former = provider.newest(0);
+    FrameDraft draft = provider.begin(kWidth, height);
+    if (below(10) == 0) {
+      paint(draft, ~0u);
+      continue;
+    }
+    const bool isAlike = former && former.height() == height;
+    const uint32_t top = isAlike ? below(height) : 0, bottom = isAlike ? top + below(height - top) : height;
+    wanted.resize(height);
+    std::fill(wanted.begin() + top, wanted.begin() + bottom, number);
+    const Bands changes = bandsBetween(top, bottom, height);
+    forRows(changes | draft.outdated(former), height, [&](uint32_t from, uint32_t to) {
+      for (uint32_t y = from; y < to; ++y) std::fill_n(reinterpret_cast<uint32_t*>(draft.row(y)), kWidth, wanted[y]);
+    });
+    provider.publish(std::move(draft), {.base = former ? former.content() : 0, .changes = changes});
+    if (below(10) == 0) show(provider, number, {.channel = 1});
+    if (below(100) == 0) provider.rest();
+    if (below(5) != 0) continue;
+
+    const FrameLease picture = reader.newest();
+    const auto shownAt = [&](uint32_t y) { return reinterpret_cast<const uint32_t*>(picture.row(y))[kWidth - 1]; };
+    copy.resize(height);
+    forRows(picture.changesSince(copied), height, [&](uint32_t from, uint32_t to) {
+      for (uint32_t y = from; y < to; ++y) copy[y] = shownAt(y);
+    });
+    copied = picture.identity();
+    CHECK(copy == wanted);
+    for (uint32_t y = 0; y < height; ++y) CHECK(shownAt(y) == wanted[y]);
+  }
 }
 
 void threadsNeverSeeTornPictures() {
@@ -316,6 +358,7 @@ int main(int count, char** arguments) {
   everyPictureInOrder();
   repetitionsAreNoNews();
   restingProvidersKeepOnlyWhatTheyShow();
+  changesTellWhatToWrite();
   threadsNeverSeeTornPictures();
   killedReadersGiveTheirSlotsBack();
   killedProvidersNeverBlockTheirReaders();

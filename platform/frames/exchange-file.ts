@@ -19,12 +19,25 @@ const SEEN = 2
 const SLOT_BYTES = 3
 const SIZES = 4
 
-/** What changes in a picture is written in bands of this size. */
-const BAND_BYTES = 128 * 1024
+/** Where picture n differs from the one before it stands at n % 8, as 64 bits: one for each band of its rows. */
+const CHANGES = 32
+const KNOWN_CHANGES = 8
+const BANDS = 64
+const EVERYWHERE = 2n ** BigInt(BANDS) - 1n
 
-export interface ByteRange {
-  readonly start: number
-  readonly end: number
+export interface Rows {
+  readonly top: number
+  readonly bottom: number
+}
+
+const bandHeight = (height: number) => Math.ceil(height / BANDS)
+
+function bandsOf(changes: readonly Rows[], height: number): bigint {
+  const rows = bandHeight(height)
+  let bands = 0n
+  for (const { top, bottom } of changes)
+    for (let band = Math.floor(top / rows); band * rows < bottom; band++) bands |= 1n << BigInt(band)
+  return bands
 }
 
 /** Rows of a picture begin every 64 bytes, as in all shared frames. */
@@ -39,42 +52,31 @@ export async function createExchangeFile(mark: string, slotBytes: number) {
   set(SLOT_BYTES, slotBytes)
   let written = 0
   /** For each place, the bands of its old picture that are not those of the newest. */
-  const stale = Array.from({ length: SLOTS }, () => new Set<number>())
-  let isWhole = 0
+  const stale = new BigUint64Array(SLOTS).fill(EVERYWHERE)
 
   /** Writes bands that lie side by side in one go. */
-  function writeBands(pixels: Uint8Array<ArrayBuffer>, at: number, bands: readonly number[]): void {
-    for (let first = 0, next = 1; first < bands.length; first = next++) {
-      while (bands[next] === (bands[next - 1] ?? 0) + 1) next++
-      const start = (bands[first] ?? 0) * BAND_BYTES
-      const end = ((bands[next - 1] ?? 0) + 1) * BAND_BYTES
-      file.write(pixels.subarray(start, end), { at: at + start })
+  function writeBands(pixels: Uint8Array<ArrayBuffer>, at: number, bands: bigint, bytes: number): void {
+    const isIn = (band: number) => (bands >> BigInt(band)) % 2n === 1n
+    for (let first = 0, next = 1; first < BANDS; first = next++) {
+      if (!isIn(first)) continue
+      while (next < BANDS && isIn(next)) next++
+      file.write(pixels.subarray(first * bytes, next * bytes), { at: at + first * bytes })
     }
   }
 
   return {
-    /**
-     * Makes these pixels the newest picture. Where only some of them have changed since the last one, `changes` says from
-     * which byte to which.
-     */
-    write(pixels: Uint8Array<ArrayBuffer>, { width, height }: PictureSize, changes?: readonly ByteRange[]): void {
+    /** Makes these pixels the newest picture. `changes`: where they may differ from the last one, if not everywhere. */
+    write(pixels: Uint8Array<ArrayBuffer>, { width, height }: PictureSize, changes?: readonly Rows[]): void {
       const number = ++written
+      const slot = number % SLOTS
       set(WRITING, number)
-      const old = stale[number % SLOTS]
-      if (!changes) isWhole = number
-      for (const { start, end } of changes ?? [])
-        for (let band = Math.floor(start / BAND_BYTES); band * BAND_BYTES < end; band++)
-          for (const bands of stale) bands.add(band)
-      // A place that was written before the last whole picture holds nothing that could stay.
-      if (number - isWhole < SLOTS || !old) file.write(pixels, { at: place(number) })
-      else
-        writeBands(
-          pixels,
-          place(number),
-          [...old].toSorted((a, b) => a - b),
-        )
-      old?.clear()
-      set(SIZES + (number % SLOTS) * 2, width, height)
+      const bands = changes ? bandsOf(changes, height) : EVERYWHERE
+      for (const place of stale.keys()) stale[place] = (stale[place] ?? 0n) | bands
+      if (stale[slot] === EVERYWHERE) file.write(pixels, { at: place(number) })
+      else writeBands(pixels, place(number), stale[slot] ?? 0n, bandHeight(height) * strideOf(width))
+      stale[slot] = 0n
+      set(SIZES + slot * 2, width, height)
+      file.write(new BigUint64Array([bands]), { at: (CHANGES + (number % KNOWN_CHANGES) * 2) * 4 })
       set(NEWEST, number)
     },
 

@@ -18,7 +18,7 @@ interface Painting {
 
 const offsetOf = ({ x, y }: PaintedPiece) => y * stride + x * 4
 
-const bytesOf = ({ y, height }: PaintedPiece) => ({ start: y * stride, end: (y + height) * stride })
+const rowsOf = ({ y, height }: PaintedPiece) => ({ top: y, bottom: y + height })
 
 function clear(piece: PaintedPiece): void {
   for (let row = 0; row < piece.height; row++) {
@@ -49,7 +49,7 @@ self.onmessage = async ({ data }: MessageEvent<Painting | ({ readonly mark: stri
     }
     frame.close()
     // The first picture has none before it, whose rest it could keep.
-    file.write(picture, size, isFirst ? undefined : changed.map(bytesOf))
+    file.write(picture, size, isFirst ? undefined : changed.map(rowsOf))
     isFirst = false
   }
   // Ready for the next one.
