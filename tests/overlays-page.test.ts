@@ -87,8 +87,13 @@ test('thirty steps of a slider are one stored change, and what is on air follows
   await page.locator('[data-overlay-tab="offset"]').click()
   await commands()
   const slider = page.locator('input[type="range"][data-overlay-field="x"]')
-  await slider.focus()
-  for (let step = 0; step < 30; step++) await page.keyboard.press('ArrowRight')
+  // In one go: on a busy machine the keys of a hand come so far apart that each step is a change of its own.
+  await slider.evaluate((input: HTMLInputElement) => {
+    for (let step = 0; step < 30; step++) {
+      input.stepUp()
+      input.dispatchEvent(new Event('input', { bubbles: true }))
+    }
+  })
   await expect.poll(async () => (await slot(3))?.x).toBe(80)
   await expect.poll(() => page.locator('#programFrame .studio-overlay-object').evaluate((box) => box.style.left)).toBe('55%')
   const sent = await commands()

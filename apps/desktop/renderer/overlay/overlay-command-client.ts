@@ -33,6 +33,7 @@ interface Entry {
 
 const PUT = 'overlay.slot.put.v1'
 const PREVIEW = 'overlay.slot.preview.v1'
+const HIDE = 'overlay.slot.hide.v1'
 const CANCELLED: OverlayAnswer = Object.freeze({ ok: false, cancelled: true })
 const SUPERSEDED: OverlayAnswer = Object.freeze({ ok: false, cancelled: true, superseded: true })
 
@@ -73,10 +74,10 @@ export function createOverlayCommandClient({
     }
   }
 
-  function cancelWaiting(): void {
+  function cancelWaiting(isLost: (entry: Entry) => boolean = () => true): void {
     epoch += 1
-    const cancelled = queue
-    queue = []
+    const cancelled = queue.filter(isLost)
+    queue = queue.filter((entry) => !isLost(entry))
     for (const { waiters } of cancelled) answer(waiters, CANCELLED)
   }
 
@@ -108,7 +109,8 @@ export function createOverlayCommandClient({
       answer(waiters, isWanted ? (event as OverlayAnswer) : CANCELLED)
     } catch (error) {
       if (isCurrent()) {
-        cancelWaiting()
+        // Whatever failed here: what shall leave the program leaves it, and other overlays have nothing to do with this one.
+        cancelWaiting((entry) => entry.type !== HIDE && 'slot' in data && entry.data['slot'] === data['slot'])
         report(error)
       }
       answer(waiters, {

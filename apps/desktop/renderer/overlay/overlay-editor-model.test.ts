@@ -62,6 +62,28 @@ test('what the operator did shows at once, and goes again when it was refused, w
   expect([sent.length, onError.mock.calls]).toEqual([1, [[new Error('refused')]]])
 })
 
+test('whatever fails, overlays are hidden and others are changed', async () => {
+  const { store, sent, answerAll } = setUp([{ visible: true }, { visible: true }])
+  store.restartEffect(1)
+  store.update(1, { x: 1 })
+  store.hide(1)
+  store.update(2, { x: 1 })
+  store.hideAll()
+  sent[0]?.fail(new Error('refused'))
+  await answerAll()
+  expect(sent.slice(1).map(({ command: { type, slot } }) => [type, slot])).toEqual([
+    ['overlay.slot.hide.v1', 1],
+    ['overlay.slot.put.v1', 2],
+    ['overlay.hide-all.v1', undefined],
+  ])
+})
+
+test('another film is shown from its beginning to its end', () => {
+  const { store, sent } = setUp([{ kind: 'video', source: '/long.mp4', duration: 60, trimStart: 20, trimEnd: 40 }])
+  store.update(1, { path: '/short.mp4' })
+  expect(sent[0]?.command['overlay']).toMatchObject({ path: '/short.mp4', duration: 0, trimStart: 0, trimEnd: null })
+})
+
 test('an older state and one of a project that is gone change nothing, another project changes all', async () => {
   const { model, store, sent, state, shown } = setUp([{ text: 'a' }])
   state(5, [{ text: 'b' }])

@@ -203,7 +203,9 @@ export function createOverlayEditorModel({
       const known = slotAt(slot)
       if (!known) return false
       const path = ownField(changes, 'path')
-      put(setSlot(slot, { ...known, ...changes, ...(path !== undefined && { source: path, sourceUrl: '' }) }))
+      // The length of the last file, and what was used of it, say nothing about another one.
+      const file = path !== undefined && { source: path, sourceUrl: '', duration: 0, trimStart: 0, trimEnd: null }
+      put(setSlot(slot, { ...known, ...changes, ...file }))
       return true
     },
 
