@@ -92,6 +92,25 @@ test('the stream leaves the hall for a scene of its own and comes back between t
   expect(longestStep).toBeLessThan(0.2)
 })
 
+test('the stream has overlays of its own, and says when it can not show one', async () => {
+  const { page } = studio
+  const put = (slot: number, overlay: object) =>
+    page.evaluate(
+      (command) =>
+        window.lyrStudio2!.streamOverlayCommands.handle({ ...command, commandId: crypto.randomUUID(), createdAt: 'now' }),
+      { type: 'overlay.slot.put.v1', slot, overlay },
+    )
+  await put(1, { kind: 'text', text: ' ', background: '#008000', backgroundOpacity: 100 })
+  await put(2, { kind: 'image', source: join(folder, 'none.png') })
+  await order('overlay-1')
+  await streamShows(GREEN)
+  await order('overlay-2')
+  await page.locator('.notice:visible', { hasText: 'Оверлей 2 недоступен' }).waitFor()
+  await order('overlay-1')
+  await streamShows(BLUE)
+  await order('overlay-2')
+})
+
 test('the own scene is back after the studio was killed, and the hall shows its own', async () => {
   await studio.page.locator('#streamMaterialGrid .media-preview').click()
   await order('take')

@@ -1,4 +1,18 @@
+import { failureOf, type Failure } from '../core/coded-error.ts'
+import { ownField } from '../core/shape.ts'
 import type { OverlayState } from './overlay-state.ts'
+
+const WORK_FAILED = 'overlay.work.failed.v1'
+
+/** Tells the operator what failed long after his command was answered. Comes among the events, and carries no state. */
+export const overlayFailureEvent = (error: unknown) => ({
+  type: WORK_FAILED,
+  error: failureOf(error, 'OVERLAY_COMMAND_FAILED'),
+})
+
+/** Nothing for every other event. */
+export const failureOfOverlayEvent = (event: unknown): Failure | undefined =>
+  ownField(event, 'type') === WORK_FAILED ? (ownField(event, 'error') as Failure) : undefined
 
 /** Every event of a set of overlay slots carries the whole set: nobody has to put changes together. */
 export interface OverlayEvent {

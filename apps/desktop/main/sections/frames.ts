@@ -33,6 +33,8 @@ export interface PageCompositorWish extends AssetCompositorWish, Pick<GpuProgram
   readonly reports: string
   /** Whether its overlays may show captures. */
   readonly hasLiveOverlays: boolean
+  /** Hears of each overlay whose file the page can't show. */
+  readonly onOverlayFailed?: (error: unknown) => void
   /** Adds sources to the usual ones. */
   readonly routeSources?: (others: CompositionSourceRouter) => PageSourceRouter
 }
@@ -108,8 +110,11 @@ function buildPageCompositors(root: Root): void {
 
   const createPageCompositor = root.provide(
     'createPageCompositor',
-    ({ consumerId, reports, hasLiveOverlays, routeSources = (sources) => sources, ...size }) => {
-      const onError = (error: unknown, context: unknown) => console.error(`[LYR2 ${reports} FAILED]`, consumerId, context, error)
+    ({ consumerId, reports, hasLiveOverlays, onOverlayFailed, routeSources = (sources) => sources, ...size }) => {
+      const onError = (error: unknown, context: unknown) => {
+        console.error(`[LYR2 ${reports} FAILED]`, consumerId, context, error)
+        if (errorCode(error) === 'OVERLAY_ASSET_UNAVAILABLE') onOverlayFailed?.(error)
+      }
       const router: PageSourceRouter = routeSources(
         createCompositionSourceRouter({
           nativeFrames: root.need('nativeSourceFrames'),

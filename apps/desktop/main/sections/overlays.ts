@@ -6,8 +6,9 @@ import { createOverlayCommandHandler } from '#application/overlay/overlay-comman
 import { createOverlayCoordinator, type OverlayCoordinator } from '#application/overlay/overlay-coordinator.ts'
 import { createOverlayPreparation, type OverlayPreparation } from '#application/overlay/overlay-preparation.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
-import { codedError, failureOf } from '#contracts/core/coded-error.ts'
+import { codedError } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
+import { overlayFailureEvent } from '#contracts/overlay/overlay-event.ts'
 import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
 import { overlayFilePath } from '#contracts/overlay/overlay-file-path.ts'
 import { definedOverlays } from '#domain/overlay/overlay-layers.ts'
@@ -27,6 +28,9 @@ declare module '../root.ts' {
   }
 }
 
+const tellFailure = (root: Root, error: unknown) =>
+  root.find('operatorChannels')?.send(CHANNEL.overlayEvent, overlayFailureEvent(error))
+
 /** The studio's overlays belong to whoever works here, not to a project. Saving goes on behind the command. */
 async function openDefinitions(root: Root) {
   const preferences = root.need('preferences')
@@ -40,7 +44,10 @@ async function openDefinitions(root: Root) {
     get: () => slots,
     set(list: readonly object[]): void {
       slots = structuredClone(list)
-      preferences.write('overlays', { slots: list }).catch((error: unknown) => console.error('[LYR2 OVERLAY SAVE FAILED]', error))
+      preferences.write('overlays', { slots: list }).catch((error: unknown) => {
+        console.error('[LYR2 OVERLAY SAVE FAILED]', error)
+        tellFailure(root, error)
+      })
     },
   }
 }
@@ -105,12 +112,7 @@ function buildStudioOverlays(
     snapshot: overlays.snapshot,
     put: (slot, overlay) =>
       handle({ type: 'overlay.slot.put.v1', commandId: root.idFactory(), createdAt: root.now(), slot, overlay }),
-    onConversionFailed: (slot, error) =>
-      root.find('operatorChannels')?.send(CHANNEL.overlayEvent, {
-        type: 'overlay.asset.failed.v1',
-        slot,
-        error: failureOf(error, 'OVERLAY_ASSET_UNAVAILABLE'),
-      }),
+    onConversionFailed: (_slot, error) => tellFailure(root, error),
   })
   root.provide('overlayPreparation', preparation)
   const { handle } = createOverlayCommandHandler({ coordinator: overlays, prepareAsset: preparation.prepareAsset })

@@ -6,6 +6,7 @@ import { settleOwners } from '#application/core/settle-owners.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import { MAIN_DIRECTION_ID, type DirectionId } from '#contracts/output/directions.ts'
+import { overlayFailureEvent } from '#contracts/overlay/overlay-event.ts'
 import type { StreamStageRecord, StreamSurface, StreamViewsChange } from '#contracts/stream/stream-views.ts'
 import { shownProgram } from '#domain/scene/shown-program.ts'
 import { createFinalCompositionReferenceRouter } from '../../adapters/stream/final-composition-reference-router.ts'
@@ -98,6 +99,8 @@ function createComposition(
         fps: 30,
         steady: isLive,
         hasLiveOverlays: isLive,
+        // Nobody has looked at their files before.
+        onOverlayFailed: (error) => root.find('operatorChannels')?.send(CHANNEL.streamOverlayEvent, overlayFailureEvent(error)),
         routeSources: (otherSources) =>
           createFinalCompositionReferenceRouter({ getProgram, otherSources, consumerId: `${sourceId}-mirror` }),
       }),

@@ -1,5 +1,6 @@
 import type { PlainRecord } from '#contracts/core/shape.ts'
 import { normalizeOverlayDefinition } from '#contracts/overlay/overlay-definition.ts'
+import { failureOfOverlayEvent } from '#contracts/overlay/overlay-event.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
@@ -113,9 +114,9 @@ export function createOverlayController({
   sizes.observe(programFrame)
   expandButton.addEventListener('click', workspace.closeGallery)
   const unsubscribe = bridge.overlayEvents.subscribe((event) => {
-    // A file that failed long after it was chosen.
-    if ((event as { type?: unknown }).type === 'overlay.asset.failed.v1')
-      notice.show(userFacingError((event as { error?: unknown }).error))
+    // A file that could not be converted, or a change that could not be kept.
+    const failure = failureOfOverlayEvent(event)
+    if (failure) notice.show(userFacingError(failure))
   })
 
   return Object.freeze({

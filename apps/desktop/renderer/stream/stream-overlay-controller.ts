@@ -1,7 +1,9 @@
+import { failureOfOverlayEvent } from '#contracts/overlay/overlay-event.ts'
 import { element, setControlActive, setControlTitle } from '../toolkit/element.ts'
 import { createOverlayEditorModel, type OverlayEditorModelOptions } from '../overlay/overlay-editor-model.ts'
 import { createOverlayWorkspaceController, type OverlayAsset } from '../overlay/overlay-workspace-controller.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
+import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
 import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
 import type { StreamWorkspacePanel } from './stream-workspace-panel.ts'
 
@@ -21,9 +23,12 @@ const SLOTS = 4
 
 /** The stream's own overlays: the buttons between its stages, and their editor. */
 export function createStreamOverlayController({ document, panel, bridge, idFactory, now }: StreamOverlayOptions) {
+  const notice = createTroubleNotice({ document, title: 'Оверлей', shownForMs: 12_000 })
+
   function report(error: unknown): void {
-    const code = failureCode(error) ?? 'OVERLAY_COMMAND_FAILED'
-    reportRuntimeError(document, { source: 'streamOverlay', code, message: userFacingError(error) })
+    const message = userFacingError(error)
+    notice.show(message)
+    reportRuntimeError(document, { source: 'streamOverlay', code: failureCode(error) ?? 'OVERLAY_COMMAND_FAILED', message })
   }
 
   const model = createOverlayEditorModel({
@@ -72,6 +77,10 @@ export function createStreamOverlayController({ document, panel, bridge, idFacto
   // The cards are drawn only while somebody sees them.
   const showCards = () => workspace.selectSlot(workspace.getSelectedSlot())
   panel.galleryButton.addEventListener('click', showCards, { signal: clicks.signal })
+  const unsubscribeFailures = bridge.streamOverlayEvents.subscribe((event) => {
+    const failure = failureOfOverlayEvent(event)
+    if (failure) report(failure)
+  })
   const unsubscribe = store.subscribe(({ slots }) => {
     for (const [index, button] of panel.slots.entries()) {
       const slot = index + 1
@@ -92,9 +101,11 @@ export function createStreamOverlayController({ document, panel, bridge, idFacto
     },
     async dispose(): Promise<void> {
       clicks.abort()
+      unsubscribeFailures()
       workspace.dispose()
       await model.dispose()
       unsubscribe()
+      notice.dispose()
       hiddenStrip.remove()
     },
   })
