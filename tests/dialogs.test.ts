@@ -30,7 +30,8 @@ test('a project is saved with its ending, replaces a file only when told to, and
   await writeFile(join(folder, 'Занято.lyrstudio2'), 'Это чужой файл.')
 
   const saving = await openDialog('Сохранить проект как')
-  await visit(saving, folder)
+  // Nobody presses Enter there: what stands in the field counts.
+  await saving.getByLabel('Папка', { exact: true }).fill(folder)
   await saving.getByLabel('Имя файла').fill('Занято')
   await saving.keyboard.press('Enter')
   await saving.getByText('Заменить файл?').waitFor()

@@ -24,6 +24,8 @@ export function showFiles(task: FileTask): void {
   const problem = find('problem', HTMLElement)
   let listing: FolderListing = { path: task.folder, parent: null, entries: [] }
   let visit = 0
+  /** The folder that is being read; gives whether one got there. */
+  let arrival: Promise<boolean> | undefined
 
   const entries = createEntryList({
     element: find('entries', HTMLElement),
@@ -41,14 +43,20 @@ export function showFiles(task: FileTask): void {
   }
 
   /** Runs what may fail and says why it did. */
-  async function attempt(action: () => Promise<void>): Promise<void> {
+  async function attempt(action: () => Promise<unknown>): Promise<boolean> {
     say('')
-    await action().catch((error: unknown) => say(errorMessage(error)))
+    return action().then(
+      () => true,
+      (error: unknown) => {
+        say(errorMessage(error))
+        return false
+      },
+    )
   }
 
-  function enter(path: string): Promise<void> {
+  function enter(path: string): Promise<boolean> {
     const ownVisit = ++visit
-    return attempt(async () => {
+    const own = attempt(async () => {
       const next = await main.list(path)
       // Somebody was faster and is elsewhere already.
       if (ownVisit !== visit) return
@@ -58,7 +66,18 @@ export function showFiles(task: FileTask): void {
       folderField.value = next.path
       up.disabled = next.parent === null
       showEntries(cameFrom)
+    }).finally(() => {
+      if (arrival === own) arrival = undefined
     })
+    arrival = own
+    return own
+  }
+
+  /** A slow share may still be read, or nobody has pressed Enter: no file may land where one was before. */
+  async function isArrived(): Promise<boolean> {
+    while (arrival) if (!(await arrival)) return false
+    const typed = folderField.value.trim()
+    return !saving || typed === '' || typed === listing.path || enter(typed)
   }
 
   function wanted({ name, folder }: FolderEntry): boolean {
@@ -93,7 +112,7 @@ export function showFiles(task: FileTask): void {
     return complete ? name : `${name}.${ending}`
   }
 
-  async function finishSaving(): Promise<void> {
+  async function finishSaving(): Promise<unknown> {
     const typed = nameField.value.trim()
     if (typed === '') return nameField.focus()
     const folderChosen = (await main.nameState(listing.path, typed)) === 'folder'
@@ -111,7 +130,7 @@ export function showFiles(task: FileTask): void {
     main.finish([joinPath(listing.path, name)])
   }
 
-  async function finishOpening(): Promise<void> {
+  async function finishOpening(): Promise<unknown> {
     const selected = entries.selected()
     const chosen = selected.filter(({ folder }) => task.folders || !folder)
     const [only] = selected
@@ -120,7 +139,9 @@ export function showFiles(task: FileTask): void {
     main.finish(chosen.length === 0 ? [listing.path] : chosen.map(({ name }) => joinPath(listing.path, name)))
   }
 
-  const finish = () => attempt(saving ? finishSaving : finishOpening)
+  async function finish(): Promise<void> {
+    if (await isArrived()) await attempt(saving ? finishSaving : finishOpening)
+  }
 
   async function makeFolder(): Promise<void> {
     const name = await askInPlace({ title: texts.newFolder, name: texts.newFolder, accept: texts.create, cancel: texts.cancel })
