@@ -35,7 +35,8 @@ export interface PagedLibraryPorts {
   readonly commandPort: { handle(command: object): Promise<unknown> }
   readonly events: { subscribe(listener: (event: PagedEvent) => void): () => void }
   readonly sceneEvents: { subscribe(listener: (event: SceneEvent) => void): () => void }
-  readonly report: (failure: RuntimeErrorDetail) => void
+  /** Tells of a page that did not come to a stage. */
+  readonly report: (failure: RuntimeErrorDetail, stage: DirectionStage) => void
   readonly idFactory: () => string
   readonly now: () => string
 }
@@ -157,7 +158,7 @@ export function createPagedLibraryController({
     } catch (error) {
       const code = failureCode(error) ?? ''
       if (purpose === 'scrub-preview' || code.endsWith('_SUPERSEDED')) return
-      report({ source: 'scene', code, message: userFacingError(error), isReadable: true })
+      report({ source: 'scene', code, message: userFacingError(error), isReadable: true }, stage)
     }
   }
 

@@ -116,7 +116,8 @@ test('the operator hears of a slide that does not come, but not of one that he p
     failures.push(new Error(message))
     await actions.transport('program', 'next')
   }
-  expect(report.mock.calls).toMatchObject([[{ code: 'ENOSPC', message: expect.stringContaining('закончилось место') }]])
+  const failure = { code: 'ENOSPC', message: expect.stringContaining('закончилось место') as string }
+  expect(report.mock.calls).toMatchObject([[failure, 'program']])
   expect(cards()).toEqual(['still: ready'])
 })
 

@@ -1,6 +1,6 @@
 import { createPdfLibraryController } from '../document/pdf-library-controller.ts'
+import { reportMissingPage } from '../material/report-missing-page.ts'
 import type { PageSection } from '../page-root.ts'
-import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 
 export const documentsSection: PageSection = {
   name: 'documents',
@@ -13,7 +13,7 @@ export const documentsSection: PageSection = {
         commandPort: bridge.pdfCommands,
         events: bridge.pdfEvents,
         sceneEvents: bridge.sceneEvents,
-        report: (failure) => reportRuntimeError(root.document, failure),
+        report: reportMissingPage(root),
         idFactory,
         now,
       })

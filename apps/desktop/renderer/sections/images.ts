@@ -1,7 +1,7 @@
 import { createImageFolderLibraryController } from '../image/image-folder-library-controller.ts'
 import { createImageLibraryController } from '../image/image-library-controller.ts'
+import { reportMissingPage } from '../material/report-missing-page.ts'
 import type { PageSection } from '../page-root.ts'
-import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 
 export const imagesSection: PageSection = {
   name: 'images',
@@ -25,7 +25,7 @@ export const imagesSection: PageSection = {
         commandPort: bridge.imageFolderCommands,
         events: bridge.imageFolderEvents,
         sceneEvents: bridge.sceneEvents,
-        report: (failure) => reportRuntimeError(root.document, failure),
+        report: reportMissingPage(root),
         idFactory,
         now,
       })

@@ -1,6 +1,6 @@
+import { reportMissingPage } from '../material/report-missing-page.ts'
 import type { PageSection } from '../page-root.ts'
 import { createPresentationLibraryController } from '../presentation/presentation-library-controller.ts'
-import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 
 export const presentationsSection: PageSection = {
   name: 'presentations',
@@ -14,7 +14,7 @@ export const presentationsSection: PageSection = {
         commandPort: bridge.presentationCommands,
         events: bridge.presentationEvents,
         sceneEvents: bridge.sceneEvents,
-        report: (failure) => reportRuntimeError(document, failure),
+        report: reportMissingPage(root),
         sceneCommands: bridge.sceneCommands,
         exportPdf: bridge.presentationFiles.exportPdf,
         idFactory,
