@@ -36,7 +36,8 @@ async function record(destination, seconds) {
 }
 /** How strong each tone is in a mix, in decibels below full scale; what is below 60 counts as silence. */
 async function measure(destination, tones) {
-  const samples = await record(destination, 0.5)
+  // A tap may be at work a moment before the mix reaches it.
+  const samples = (await record(destination, 0.6)).slice(4800)
   return tones.map((tone) => {
     let [re, im] = [0, 0]
     samples.forEach((sample, index) => {

@@ -1,7 +1,6 @@
 import type { SoloObservationRequest } from '#contracts/audio/process-audio-state.ts'
 import { isRecord } from '#contracts/core/shape.ts'
 import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
-import type { LiveSound } from './solo-mix.ts'
 
 export interface ObserveApplicationOptions {
   readonly window: Window
@@ -14,7 +13,7 @@ export async function observeApplication(
   { window, runtime, observeMaterial }: ObserveApplicationOptions,
   materialId: string,
   onUnavailable: () => void,
-): Promise<LiveSound> {
+) {
   const requestId = crypto.randomUUID()
   const watching = new AbortController()
   async function release(): Promise<void> {
