@@ -13,6 +13,8 @@ export interface PlayedCamera {
   readonly flexible?: boolean
   /** Its pictures say their time, in sixteen squares of 40 pixels for the last bits of the milliseconds. */
   readonly clock?: boolean
+  /** It gives one picture again and again: painting a new one while somebody holds the last one costs much. */
+  readonly still?: boolean
   /** Asked for exactly a size that it hasn't, it says yes and gives pictures of this colour in another one. */
   readonly lies?: string
   readonly modes?: readonly (readonly [width: number, height: number, fps: number])[]
@@ -76,39 +78,37 @@ function installCameras(): void {
     const canvas = new OffscreenCanvas(1, 1)
     let timer = 0
     let next = performance.now()
-    let shown: { readonly look: string; readonly frame: VideoFrame } | undefined
+    let last: VideoFrame | undefined
 
-    /** Whoever holds a picture of a canvas makes the next stroke on it copy the whole: what stays the same is painted once. */
-    function picture(): VideoFrame | undefined {
+    function picture(timestamp: number): VideoFrame | undefined {
+      if (last && entry.camera.still) return new VideoFrame(last, { timestamp })
       const [width, height] = mode
-      const time = entry.camera.clock ? Date.now() : 0
-      const look = JSON.stringify([mode, entry.colour, time])
-      if (shown?.look === look) return shown.frame
       if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height })
       const context = canvas.getContext('2d')
       if (!context) return undefined
       context.fillStyle = mode === FALSE_MODE ? (camera.lies ?? '') : entry.colour
       context.fillRect(0, 0, width, height)
-      for (let bit = 0; entry.camera.clock && bit < 16; bit++) {
+      const time = Date.now()
+      for (let bit = 0; camera.clock && bit < 16; bit++) {
         context.fillStyle = (time >> bit) & 1 ? '#fff' : '#000'
         context.fillRect(bit * 40, 0, 40, 40)
       }
-      shown?.frame.close()
-      shown = { look, frame: new VideoFrame(canvas, { timestamp: 0 }) }
-      return shown.frame
+      last?.close()
+      last = entry.camera.still ? new VideoFrame(canvas, { timestamp }) : undefined
+      return new VideoFrame(canvas, { timestamp })
     }
 
     function draw(): void {
-      const frame = picture()
-      if (frame) writer.write(new VideoFrame(frame, { timestamp: Math.round(next * 1000) })).catch(() => undefined)
+      const frame = picture(Math.round(next * 1000))
+      if (frame) writer.write(frame).catch(() => undefined)
       next = Math.max(next + 1000 / mode[2], performance.now() - 100)
       timer = window.setTimeout(draw, next - performance.now())
     }
     draw()
     const end = () => {
       clearTimeout(timer)
-      shown?.frame.close()
-      shown = undefined
+      last?.close()
+      last = undefined
       open.delete(unplug)
     }
     const unplug = () => {

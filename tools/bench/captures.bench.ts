@@ -85,8 +85,8 @@ export const rows = async () => {
     const busy = await coresOf(studio, SECONDS)
     const seen = await watchClock(display, monitors.places[1] ?? { x: 0, y: 0 }, SECONDS)
 
-    // Painting new pictures while somebody holds the last one costs the played camera much, and a real one nothing.
-    await play('plug', camera)
+    // What the played camera itself costs belongs to nobody.
+    await play('plug', { ...camera, still: true })
     await page.locator('#sourcesModeBtn').click()
     await sleep(3000)
     const before = await coresOf(studio, SECONDS)
