@@ -113,8 +113,6 @@ export const STUDIO_PAGE_SWITCHES = [
   '--force-dark-mode',
   // Whoever holds one end of a port must hear that the other one closed. The other feature lets hidden pages be painted.
   '--enable-blink-features=MessagePortCloseEvent,CanvasDrawElement',
-  // They load from this machine alone: a process of its own for that would only cost memory.
-  '--enable-features=NetworkServiceInProcess2',
 ]
 
 /** A file of settings; one that can't be read is as good as none. */
