@@ -219,10 +219,13 @@ describe('on a screen', () => {
 
   test('the close button of a frozen window brings the question to the operator', async () => {
     const { page } = studio
+    const hasBegun = page.waitForEvent('console')
     // Until it gets a cookie.
     const frozen = page.evaluate(() => {
+      console.log('Frozen')
       while (!document.cookie.includes('thaw'));
     })
+    await hasBegun
     await screen.tool('key', 'alt+F4')
     const dialog = await studio.dialog()
     await dialog.getByText('Окно Студии не отвечает.').waitFor()
