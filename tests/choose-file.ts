@@ -1,5 +1,5 @@
 import { basename, dirname } from 'node:path'
-import { type Studio, until } from './studio.ts'
+import { type Studio, untilClosed } from './studio.ts'
 
 /** Answers the studio's file dialog by mouse and keyboard: with a file that is there, or with the place of a new one. */
 export async function chooseFile(studio: Studio, path: string): Promise<void> {
@@ -9,8 +9,7 @@ export async function chooseFile(studio: Studio, path: string): Promise<void> {
   const name = dialog.getByLabel('Имя файла')
   if (await name.isVisible()) await name.fill(basename(path))
   else await dialog.getByRole('option', { name: basename(path) }).click()
-  await dialog.locator('#accept').click()
-  await until(() => dialog.isClosed(), { what: 'The end of the file dialog' })
+  await untilClosed(dialog, () => dialog.locator('#accept').click())
 }
 
 /** Adds everything in a folder to the materials, as the operator does. */
@@ -21,5 +20,5 @@ export async function addAllOf(studio: Studio, folder: string): Promise<void> {
   await dialog.locator('#folder').press('Enter')
   await dialog.locator('#entries .row').first().click()
   await dialog.locator('#entries').press('Shift+End')
-  await dialog.locator('#accept').click()
+  await untilClosed(dialog, () => dialog.locator('#accept').click())
 }

@@ -2,7 +2,7 @@ import { mkdir, readFile, readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startStudio, type Studio, until } from './studio.ts'
+import { startStudio, type Studio, until, untilClosed } from './studio.ts'
 
 let studio: Studio
 beforeAll(async () => void (studio = await startStudio()))
@@ -13,11 +13,7 @@ async function openDialog(button: string): Promise<Page> {
   return studio.dialog()
 }
 
-/** Presses a key that ends the dialog: it is gone before the key comes up again. */
-async function leave(dialog: Page, key: string): Promise<void> {
-  await dialog.keyboard.down(key)
-  await until(() => dialog.isClosed())
-}
+const leave = (dialog: Page, key: string) => untilClosed(dialog, () => dialog.keyboard.press(key))
 
 async function visit(dialog: Page, folder: string): Promise<void> {
   await dialog.getByLabel('Папка', { exact: true }).fill(folder)

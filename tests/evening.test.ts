@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { dropFiles } from './drop-files.ts'
+import { chooseFile } from './choose-file.ts'
 import { startStudio, type Studio, temporaryFolder, until } from './studio.ts'
 
 let folder = ''
@@ -33,11 +34,7 @@ const shows = (page: Page, names: readonly string[]) =>
 
 async function saveAs(name: string): Promise<string> {
   await studio.page.getByRole('button', { name: 'Сохранить проект как' }).click()
-  const dialog = await studio.dialog()
-  await dialog.getByLabel('Папка', { exact: true }).fill(folder)
-  await dialog.keyboard.press('Enter')
-  await dialog.getByLabel('Имя файла').fill(name)
-  await dialog.locator('#accept').click()
+  await chooseFile(studio, join(folder, name))
   await studio.page.getByRole('heading', { name }).waitFor()
   return join(folder, `${name}.lyrstudio2`)
 }

@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { addAllOf } from './choose-file.ts'
-import { startStudio, temporaryFolder, until, type Studio } from './studio.ts'
+import { startStudio, temporaryFolder, until, untilClosed, type Studio } from './studio.ts'
 
 let folder: string
 let studio: Studio
@@ -60,9 +60,7 @@ test('the language that was chosen is there at the next start, in the dialogs of
   await page.getByRole('button', { name: 'Open project' }).first().click()
   const dialog = await studio.dialog()
   expect(await dialog.locator('body').textContent()).not.toMatch(/[А-Яа-яЁё]/)
-  // It may be gone before the key has come up.
-  void dialog.keyboard.press('Escape').catch(() => undefined)
-  await until(() => dialog.isClosed(), { what: 'The end of the dialog' })
+  await untilClosed(dialog, () => dialog.keyboard.press('Escape'))
 })
 
 /** Every "Экран" of the studio's own is a "Display". */

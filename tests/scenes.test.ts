@@ -4,7 +4,7 @@ import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createImageFolderSettingsCommand } from '#contracts/material/image-folder-command.ts'
-import { addAllOf } from './choose-file.ts'
+import { addAllOf, chooseFile } from './choose-file.ts'
 import { BLUE, coloursOf, RED } from './colours.ts'
 import { startStudio, type Studio, until } from './studio.ts'
 
@@ -102,11 +102,7 @@ test('a page whose process ended shows again what is on Program', async () => {
 test('a saved show stands where it stood when the studio was killed', async () => {
   const { page, folder } = studio
   await page.getByRole('button', { name: 'Сохранить проект как' }).click()
-  const dialog = await studio.dialog()
-  await dialog.getByLabel('Папка', { exact: true }).fill(folder)
-  await dialog.keyboard.press('Enter')
-  await dialog.getByLabel('Имя файла').fill('Показ')
-  await dialog.locator('#accept').click()
+  await chooseFile(studio, join(folder, 'Показ'))
   await page.getByRole('heading', { name: 'Показ' }).waitFor()
   studio.process.kill('SIGKILL')
   await studio.exited

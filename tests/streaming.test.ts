@@ -8,7 +8,7 @@ import { readFrames } from './encoded-file.ts'
 import { openKeyring } from './keyring.ts'
 import { startRtmpServer, type RtmpServer } from './rtmp-server.ts'
 import { levelOf, openSoundServer } from './sound-server.ts'
-import { processesOf, startStudio, temporaryFolder, type Studio } from './studio.ts'
+import { processesOf, startStudio, temporaryFolder, untilClosed, type Studio } from './studio.ts'
 
 // Four programs of the studio's own and four of the tests' encode, send and receive side by side.
 const PATIENCE_MS = 600_000
@@ -128,7 +128,7 @@ test('a studio that is closed while it streams asks first, and ends the stream a
   const question = await studio.dialog(PATIENCE_MS)
   question.setDefaultTimeout(PATIENCE_MS)
   await question.getByText('Трансляция').waitFor()
-  await question.getByRole('button', { name: 'Остановить и выйти' }).click()
+  await untilClosed(question, () => question.getByRole('button', { name: 'Остановить и выйти' }).click())
   expect(await studio.exited).toBe(0)
   await Promise.all(received)
   expect(studio.output()).not.toContain('SHUTDOWN FAILED')

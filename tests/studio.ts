@@ -62,6 +62,17 @@ export async function until<Value>(
   }
 }
 
+/** Does what ends a page. The page may be gone before the key or the button has its answer. */
+export async function untilClosed(page: Page, act: () => Promise<unknown>): Promise<void> {
+  const refusal = await act().then(
+    () => undefined,
+    (error: unknown) => error,
+  )
+  await until(() => page.isClosed(), { what: 'The end of the page' }).catch((late: unknown) => {
+    throw refusal ?? late
+  })
+}
+
 export async function temporaryFolder(): Promise<string> {
   return mkdtemp(join(tmpdir(), 'studio-test-'))
 }

@@ -6,7 +6,16 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { listeningAddresses } from './listening-addresses.ts'
 import { startScreen, type Screen } from './screen.ts'
-import { type FoundProcess, processesOf, runStudio, startStudio, type Studio, temporaryFolder, until } from './studio.ts'
+import {
+  type FoundProcess,
+  processesOf,
+  runStudio,
+  startStudio,
+  type Studio,
+  temporaryFolder,
+  until,
+  untilClosed,
+} from './studio.ts'
 
 /** The operator's. Not what a browser started: that repeats its switches. */
 const BROWSER = /^(?!sh |.* --type=).*pages.operator .*--remote-debugging-pipe /
@@ -229,8 +238,7 @@ describe('on a screen', () => {
     await screen.tool('key', 'alt+F4')
     const dialog = await studio.dialog()
     await dialog.getByText('Окно Студии не отвечает.').waitFor()
-    await dialog.getByRole('button', { name: 'Отмена' }).click()
-    await until(() => dialog.isClosed())
+    await untilClosed(dialog, () => dialog.getByRole('button', { name: 'Отмена' }).click())
     await page.context().addCookies([{ name: 'thaw', value: '1', url: page.url() }])
     await frozen
     await page.getByText('Закрыть ЛИР Студию?').waitFor()
