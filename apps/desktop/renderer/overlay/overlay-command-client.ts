@@ -29,11 +29,15 @@ interface Entry {
   readonly type: string
   data: PlainRecord
   waiters: Waiter[]
+  /** The operator has hidden meanwhile what this was to show: that it failed is no news. */
+  isTakenBack?: boolean
 }
 
 const PUT = 'overlay.slot.put.v1'
 const PREVIEW = 'overlay.slot.preview.v1'
 const HIDE = 'overlay.slot.hide.v1'
+const HIDE_ALL = 'overlay.hide-all.v1'
+const SHOWING = /^overlay\.(?:slots?\.show|slot\.restart|restart-visible)\.v1$/
 const CANCELLED: OverlayAnswer = Object.freeze({ ok: false, cancelled: true })
 const SUPERSEDED: OverlayAnswer = Object.freeze({ ok: false, cancelled: true, superseded: true })
 
@@ -45,7 +49,8 @@ const answer = (waiters: readonly Waiter[], value: OverlayAnswer): void => {
 
 /**
  * Sends the commands of one set of overlays one after another, and brings the page's picture of the set in line with what
- * the main process publishes. A burst of edits comes down to the command under way and one that waits.
+ * the main process publishes. A burst of edits comes down to the command under way and one that waits. Only hiding waits for
+ * nothing.
  */
 export function createOverlayCommandClient({
   port,
@@ -56,7 +61,7 @@ export function createOverlayCommandClient({
   maxQueued = 64,
 }: OverlayCommandClientOptions) {
   let queue: Entry[] = []
-  let isDraining = false
+  let running: Entry | undefined
   let flushes: (() => void)[] = []
   let disposed = false
   let state = EMPTY
@@ -95,20 +100,25 @@ export function createOverlayCommandClient({
     lastRevision = revision
     state = deepCopy(published)
     flags = nextFlags
-    if (isOtherProject || !isDraining) onState(state, flags)
+    if (isOtherProject || !running) onState(state, flags)
   }
 
-  async function run({ type, data, waiters }: Entry): Promise<void> {
+  function handOver(type: string, data: PlainRecord): Promise<unknown> {
+    const envelope = { type, commandId: idFactory(), createdAt: now() }
+    return port.handle({ ...envelope, ...(session !== undefined && { sessionGeneration: session }), ...data })
+  }
+
+  async function run(entry: Entry): Promise<void> {
+    const { type, data, waiters } = entry
     const own = epoch
     const isCurrent = () => epoch === own && !disposed
     try {
-      const envelope = { type, commandId: idFactory(), createdAt: now() }
-      const event = await port.handle({ ...envelope, ...(session !== undefined && { sessionGeneration: session }), ...data })
+      const event = await handOver(type, data)
       const isWanted = isCurrent()
       if (isWanted) receive(ownField(event, 'state'), { transient: ownField(event, 'type') === 'overlay.preview.changed.v1' })
       answer(waiters, isWanted ? (event as OverlayAnswer) : CANCELLED)
     } catch (error) {
-      if (isCurrent()) {
+      if (isCurrent() && !entry.isTakenBack) {
         // Whatever failed here: what shall leave the program leaves it, and other overlays have nothing to do with this one.
         cancelWaiting((entry) => entry.type !== HIDE && 'slot' in data && entry.data['slot'] === data['slot'])
         report(error)
@@ -121,11 +131,21 @@ export function createOverlayCommandClient({
   }
 
   async function drain(): Promise<void> {
-    if (isDraining) return
-    isDraining = true
-    for (let entry = queue.shift(); entry && !disposed; entry = queue.shift()) await run(entry)
-    isDraining = false
+    if (running) return
+    for (running = queue.shift(); running && !disposed; running = queue.shift()) await run(running)
+    running = undefined
     settle()
+  }
+
+  /**
+   * A command that shows something may wait for a slow disk, and the program must not. What is hidden here has its turn all the
+   * same: something before it may still show it again.
+   */
+  function hideAtOnce(type: string, data: PlainRecord): void {
+    if (!running) return
+    const concernsRunning = type === HIDE_ALL || data['slot'] === running.data['slot']
+    if (concernsRunning && SHOWING.test(running.type)) running.isTakenBack = true
+    handOver(type, data).catch(() => undefined)
   }
 
   function settle(): void {
@@ -158,13 +178,14 @@ export function createOverlayCommandClient({
           report(error)
           return
         }
+        if (type === HIDE || type === HIDE_ALL) hideAtOnce(type, data)
         queue.push({ type, data: deepCopy(data), waiters: [resolve] })
         void drain()
       })
     },
     receive,
-    flush: (): Promise<void> => (isDraining ? new Promise((resolve) => flushes.push(resolve)) : Promise.resolve()),
-    diagnostics: () => ({ pending: queue.length + (isDraining ? 1 : 0), sessionGeneration: session }),
+    flush: (): Promise<void> => (running ? new Promise((resolve) => flushes.push(resolve)) : Promise.resolve()),
+    diagnostics: () => ({ pending: queue.length + (running ? 1 : 0), sessionGeneration: session }),
     dispose(): void {
       disposed = true
       cancelWaiting()

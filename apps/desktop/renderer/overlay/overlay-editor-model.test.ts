@@ -64,18 +64,38 @@ test('what the operator did shows at once, and goes again when it was refused, w
 
 test('whatever fails, overlays are hidden and others are changed', async () => {
   const { store, sent, answerAll } = setUp([{ visible: true }, { visible: true }])
-  store.restartEffect(1)
   store.update(1, { x: 1 })
+  store.restartEffect(1)
   store.hide(1)
   store.update(2, { x: 1 })
   store.hideAll()
   sent[0]?.fail(new Error('refused'))
   await answerAll()
   expect(sent.slice(1).map(({ command: { type, slot } }) => [type, slot])).toEqual([
+    // At once, and in their turn.
+    ['overlay.slot.hide.v1', 1],
+    ['overlay.hide-all.v1', undefined],
     ['overlay.slot.hide.v1', 1],
     ['overlay.slot.put.v1', 2],
     ['overlay.hide-all.v1', undefined],
   ])
+})
+
+test('hiding does not wait for an overlay whose file is slow, and one that was hidden meanwhile fails without a word', async () => {
+  const { store, sent, onError } = setUp([{}, { visible: true }])
+  const commands = () => sent.map(({ command: { type, slot } }) => [type, slot])
+  store.show(1)
+  store.hide(2)
+  expect(commands().at(-1)).toEqual(['overlay.slot.hide.v1', 2])
+  store.hide(1)
+  store.show(1)
+  sent[0]?.fail(new Error('changed'))
+  for (let next = 3; next < 6; next++) {
+    await vi.waitFor(() => expect(sent).toHaveLength(next + 1))
+    sent[next]?.answer()
+  }
+  expect(commands().at(-1)).toEqual(['overlay.slot.show.v1', 1])
+  expect(onError).not.toHaveBeenCalled()
 })
 
 test('another film is shown from its beginning to its end', () => {
