@@ -20,7 +20,11 @@ export interface PageCopiesOptions {
 /** Program pictures for pages: copies, since a page that keeps a picture must not keep one of the program's few. */
 export function createPageCopies({ view, createRelay, distribution, onDemand, report }: PageCopiesOptions) {
   const distributor = createSharedGpuFrameDistributor<FinalFrameMetadata>(distribution)
-  const watchers = createConsumerBindings(distributor, () => onDemand(watchers.size() > 0))
+  const watchers = createConsumerBindings(distributor, () => {
+    // Whoever looks next must not get the last picture of this time first.
+    if (watchers.size() === 0) distributor.reset()
+    onDemand(watchers.size() > 0)
+  })
   let current: { readonly relay: FrameRelay; readonly size: string } | undefined
   let copying: Promise<void> = Promise.resolve()
   let dropped = 0

@@ -5,7 +5,7 @@ import type { ProgramRequest } from '#contracts/scene/program-compositor.ts'
 import type { StreamStageRecord } from '#contracts/stream/stream-views.ts'
 import type { Page } from '#platform/shell.ts'
 import type { PageCompositor } from '../compositor/page-compositor.ts'
-import type { ConsumeFrame, NativeFrame } from '../frame/frame-distribution.ts'
+import type { ConsumeFrame, NativeFrame, PageConsumerOptions } from '../frame/frame-distribution.ts'
 import { createStreamComposition } from './stream-composition.ts'
 import { createStreamViewBindings } from './stream-view-bindings.ts'
 
@@ -15,7 +15,15 @@ afterEach(() => void vi.useRealTimers())
 /** Somebody whose frames are encoded: the test lets them come. */
 function createSource(name: string) {
   const consumers = new Set<ConsumeFrame<FinalFrameMetadata>>()
+  const views = new Set<PageConsumerOptions<FinalFrameMetadata>>()
   return {
+    attach(_id: string, _target: Page, options: PageConsumerOptions<FinalFrameMetadata> = {}) {
+      views.add(options)
+      return () => void views.delete(options)
+    },
+    /** What a frame says of itself where it is looked at. */
+    seenAs: (metadata: Partial<FinalFrameMetadata>) =>
+      [...views].map(({ projectMetadata }) => projectMetadata?.(metadata as FinalFrameMetadata)),
     attachNative(_id: string, consume: ConsumeFrame<FinalFrameMetadata>) {
       consumers.add(consume)
       return () => void consumers.delete(consume)
@@ -32,11 +40,12 @@ function createPage(name: string) {
   let lose = () => {}
   const source = createSource(name)
   const page = {
+    start: async () => {},
     lost: new Promise<void>((resolve) => (lose = resolve)),
-    async prepare({ materialId }: ProgramRequest) {
+    prepare: vi.fn(async ({ materialId }: ProgramRequest) => {
       if (materialId === 'broken') throw new Error('no picture')
       return { token: name, materialId }
-    },
+    }),
     commit: async () => ({ token: name, result: undefined }),
     stageCommit: async () => ({
       done: Promise.resolve(),
@@ -49,7 +58,7 @@ function createPage(name: string) {
     setFrameRate() {},
     dispose: vi.fn(async () => {}),
   }
-  return { ...source, lose, page: { ...page, attachNative: source.attachNative } as unknown as PageCompositor }
+  return { ...source, lose, page: { ...page, ...source } as unknown as PageCompositor }
 }
 
 const MIRROR: StreamStageRecord = {
@@ -124,6 +133,23 @@ test('a mirror is encoded from the program itself; an overlay of the stream come
   )
 })
 
+test('a program that is repeated is seen as its own frames, and a resting page is drawn anew before it is seen again', async () => {
+  const { live, program, pages, overlay } = await openLive()
+  live.attach('operator', {} as Page, { projectMetadata: (metadata) => ({ ...metadata, consumerView: 'live' }) })
+  const frame = { sceneRevision: 40, materialId: 'film', generation: 900 }
+  const named = { sceneRevision: 1, materialId: 'stream-mirror', consumerView: 'live' }
+  expect(program.seenAs(frame)).toEqual([{ ...named, generation: 1 }])
+
+  for (const drawings of [1, 2]) {
+    await overlay(true)
+    expect([program.seenAs(frame), pages[0]?.seenAs({})]).toMatchObject([[], [named]])
+    expect(pages[0]?.page.prepare).toHaveBeenCalledTimes(drawings)
+    await overlay(false)
+    await vi.advanceTimersByTimeAsync(500)
+    expect([program.seenAs(frame), pages[0]?.seenAs({})]).toMatchObject([[named], []])
+  }
+})
+
 test('the stage is painted as often as its quickest encoder wants', async () => {
   const { live, rates, encode } = await openLive()
   const ends = [30, 60].map((fps) => live.attachNative(`${fps}`, encode, { fps }))
@@ -176,7 +202,7 @@ test('a stage that a busy machine could not draw in time is drawn again for whoe
   const views = createStreamViewBindings({ preview: stage, live: stage })
   await views.connect({} as Page)
   await vi.advanceTimersByTimeAsync(1000)
-  expect(attached).toEqual([1, 1, 2, 2])
+  expect(attached).toEqual([2, 2])
 })
 
 test('what is staged when the studio closes is taken back, and nothing can be staged any more', async () => {

@@ -13,8 +13,9 @@ import { createSignal } from '../compositor/signal.ts'
 import type { EncodedFrameWish } from '../encoder/video-encoder-host.ts'
 import type { ConsumeFrame, Detach, PageConsumerOptions } from '../frame/frame-distribution.ts'
 import type { DirectionProgram } from '../program-compositor/direction-program.ts'
-import { createEncoderRoute, type EncodedPicture, type EncoderRoute } from './encoder-route.ts'
+import { createEncoderRoute, type EncoderRoute } from './encoder-route.ts'
 import { finalProgramReference } from './final-program-reference.ts'
+import { createViewerRoute, type ViewedPicture, type ViewerRoute } from './viewer-route.ts'
 
 export interface StreamCompositionOptions {
   /** Makes the hidden page that draws this stage. */
@@ -24,20 +25,15 @@ export interface StreamCompositionOptions {
   readonly sourceId?: StreamSurface
   /** Hears how often the encoders want a picture. */
   readonly onEncodingRate?: (rate: CompositorFrameRate) => void
-  /** A direction's program, whose frames can be encoded as they are. */
-  readonly getProgram?: (directionId: DirectionId) => Pick<DirectionProgram, 'attachNative'> | undefined
+  /** A direction's program, whose frames can be shown and encoded as they are. */
+  readonly getProgram?: (directionId: DirectionId) => Pick<DirectionProgram, 'attach' | 'attachNative'> | undefined
   readonly onError?: (error: unknown) => void
 }
 
 interface ShownView {
   readonly record: StreamStageRecord
-  /** Under this id its frames name what they show. */
-  readonly materialId: string | null
-}
-
-interface Viewer {
-  readonly attach: (page: PageCompositor) => Detach
-  detach: Detach
+  /** How its frames name what they show. */
+  readonly name: ViewedPicture['name']
 }
 
 const MIRROR: StreamStageRecord = Object.freeze({
@@ -52,8 +48,8 @@ const RENEWAL_PAUSE_MS = 1000
 
 /**
  * The picture of one stage of the stream, for its viewers and for the encoders. A stage that only repeats a program needs no
- * drawing: encoders then get that program's own frames, and the hidden page is opened when there is something to draw or
- * somebody to look at it.
+ * drawing: everybody then gets that program's own frames. The hidden page is opened when there is something to draw, and as soon
+ * as somebody looks: his next take must not wait for it.
  */
 export function createStreamComposition({
   createCompositor,
@@ -65,12 +61,15 @@ export function createStreamComposition({
 }: StreamCompositionOptions) {
   const changes = createSerialQueue()
   const staged = new Set<StagedFrameCommit>()
-  const viewers = new Map<string, Viewer>()
+  const viewers = new Map<string, ViewerRoute>()
   const routes = new Map<string, { readonly route: EncoderRoute; readonly fps: number }>()
   let shown: ShownView | undefined
   let page: PageCompositor | undefined
   /** What the page shows; behind `shown` while it opens. */
   let drawn: ShownView | undefined
+  /** The page while somebody gets its pictures. One that rests shows an old program: it is drawn anew before it is seen. */
+  let awake: PageCompositor | undefined
+  let waking: Promise<unknown> | undefined
   /** Frames without these overlays must not be encoded any more. */
   let neededOverlays: number | undefined
   /** How long the overlays shown last take to leave. */
@@ -96,10 +95,33 @@ export function createStreamComposition({
     const made = createCompositor()
     page = made
     if (rate !== 30) made.setFrameRate(rate)
-    for (const viewer of viewers.values()) viewer.detach = viewer.attach(made)
     void made.lost.then(() => renew(made))
-    changes.run(() => drawShown(made)).catch((error: unknown) => void renew(made, error))
+    made.start().catch((error: unknown) => renew(made, error))
     return made
+  }
+
+  async function wake(): Promise<void> {
+    const on = openPage()
+    await changes.run(() => drawShown(on)).catch((error: unknown) => renew(on, error))
+    waking = undefined
+    if (on === page) awake = on
+    followPicture()
+    if (on === page) await layOverlays(on)
+  }
+
+  function rest(): void {
+    awake = undefined
+    drawn = undefined
+  }
+
+  /** What a stage of its own shows stands as it is; a program goes on. */
+  function restUnseen(): void {
+    if (routes.size + viewers.size === 0 && shown?.record.mode !== 'custom') rest()
+  }
+
+  async function layOverlays(on: PageCompositor): Promise<void> {
+    const overlays = getOverlays()
+    if (overlays) await on.paintOverlays(visibleOverlays(overlays), { revision: overlays.revision })
   }
 
   function dropPage(dropped: PageCompositor): void {
@@ -123,10 +145,8 @@ export function createStreamComposition({
     followPicture()
   }
 
-  async function prepare(on: PageCompositor, { record, materialId }: ShownView): Promise<PreparedProgram> {
-    const overlays = getOverlays()
-    if (overlays) await on.paintOverlays(visibleOverlays(overlays), { revision: overlays.revision })
-    const { mode, presentation, revision: sceneRevision } = record
+  function prepare(on: PageCompositor, { record, name: { materialId, sceneRevision } }: ShownView): Promise<PreparedProgram> {
+    const { mode, presentation } = record
     return on.prepare({
       materialId,
       presentation: mode === 'mirror' ? finalProgramReference() : presentation,
@@ -134,7 +154,7 @@ export function createStreamComposition({
     })
   }
 
-  /** Brings a page that has just been opened to what the stage shows. */
+  /** Brings a page that nobody sees yet to what the stage shows. */
   async function drawShown(on: PageCompositor): Promise<void> {
     const view = shown
     if (on !== page || !view || view === drawn) return
@@ -145,6 +165,7 @@ export function createStreamComposition({
   async function stageFrame(on: PageCompositor, next: ShownView): Promise<StagedFrameCommit> {
     let prepared: PreparedProgram | undefined
     try {
+      await layOverlays(on)
       prepared = await prepare(on, next)
       return await on.stageCommit(prepared, { transition: next.record.transition ?? CUT })
     } catch (error) {
@@ -160,15 +181,19 @@ export function createStreamComposition({
 
   async function begin(record: StreamStageRecord): Promise<StagedFrameCommit> {
     assertOpen()
-    const next: ShownView = { record, materialId: streamFrameMaterialId(record) }
+    const next: ShownView = { record, name: { sceneRevision: record.revision, materialId: streamFrameMaterialId(record) } }
     const on = page || hasOwnPicture(record) ? openPage() : undefined
     const frame = on && (await stageFrame(on, next))
     if (disposing) await frame?.rollback()
     assertOpen()
-    return createStagedView(next, frame)
+    return createStagedView(next, on, frame)
   }
 
-  function createStagedView(next: ShownView, frame: StagedFrameCommit | undefined): StagedFrameCommit {
+  function createStagedView(
+    next: ShownView,
+    on: PageCompositor | undefined,
+    frame: StagedFrameCommit | undefined,
+  ): StagedFrameCommit {
     const done = createSignal()
     let isCommitted = false
     let ending: Promise<unknown> | undefined
@@ -192,7 +217,10 @@ export function createStreamComposition({
         const committed = frame ? frame.commit(commitState) : { token: '0', result: commitState?.() as Result }
         isCommitted = true
         shown = next
-        if (frame) drawn = next
+        if (frame) {
+          drawn = next
+          awake = on
+        }
         followPicture()
         return committed
       },
@@ -240,7 +268,7 @@ export function createStreamComposition({
   /* ------------------------------------------------------------ encoders */
 
   /** The program that this stage shows unchanged. */
-  function repeatedProgram(): EncodedPicture['compositor'] | undefined {
+  function repeatedProgram(): ReturnType<typeof getProgram> {
     const { mode, mixId, transition } = shown?.record ?? MIRROR
     const isUnchanged = neededOverlays === undefined && visibleLayers().length === 0 && (transition ?? CUT).type === CUT.type
     if (!isUnchanged) return undefined
@@ -249,12 +277,17 @@ export function createStreamComposition({
   }
 
   function followPicture(): void {
-    if (routes.size === 0 || disposing) return
+    if (!shown || routes.size + viewers.size === 0 || disposing) return
     const program = repeatedProgram()
-    const picture = program
-      ? { compositor: program, overlayRevision: undefined }
-      : { compositor: openPage(), overlayRevision: neededOverlays }
-    for (const { route } of routes.values()) route.follow(picture)
+    if (program) rest()
+    else if (!awake || awake !== page) {
+      waking ??= wake().catch(onError)
+      return
+    }
+    const compositor = program ?? awake
+    if (!compositor) return
+    for (const { route } of routes.values()) route.follow({ compositor, overlayRevision: program ? undefined : neededOverlays })
+    for (const viewer of viewers.values()) viewer.follow({ compositor, name: shown.name })
   }
 
   function updateRate(): void {
@@ -275,6 +308,7 @@ export function createStreamComposition({
       if (routes.get(encoderId) !== own) return
       own.route.end()
       routes.delete(encoderId)
+      restUnseen()
       if (!disposing) updateRate()
     }
     routes.get(encoderId)?.route.end()
@@ -307,6 +341,7 @@ export function createStreamComposition({
     if (layers.length > 0) neededOverlays = revision
     try {
       followPicture()
+      await waking
       await page?.paintOverlays(layers, { revision })
       if (layers.length > 0) fadeMs = 1000 * Math.max(...layers.map(({ transitionDuration }) => transitionDuration))
       else if (neededOverlays !== undefined) setTimeout(() => isNewest() && forgetOverlays(), fadeMs).unref()
@@ -339,18 +374,18 @@ export function createStreamComposition({
       readonly sourceId: StreamSurface
       readonly revision: number
       readonly materialId: string | null
-    } | null => (shown ? Object.freeze({ sourceId, revision: shown.record.revision, materialId: shown.materialId }) : null),
+    } | null => (shown ? Object.freeze({ sourceId, revision: shown.record.revision, materialId: shown.name.materialId }) : null),
     attach(id: string, target: Page, options?: PageConsumerOptions<FinalFrameMetadata>): Detach {
       if (!shown || disposing) throw new Error('STREAM_COMPOSITION_NOT_READY')
-      viewers.get(id)?.detach()
-      const viewer: Viewer = { attach: (on) => on.attach(id, target, options), detach: () => {} }
-      const isOpen = page !== undefined
+      viewers.get(id)?.end()
+      const viewer = createViewerRoute(id, target, options)
       viewers.set(id, viewer)
-      const on = openPage()
-      if (isOpen) viewer.detach = viewer.attach(on)
+      openPage()
+      followPicture()
       return () => {
-        viewer.detach()
+        viewer.end()
         if (viewers.get(id) === viewer) viewers.delete(id)
+        restUnseen()
       }
     },
     attachNative,

@@ -104,7 +104,8 @@ function createComposition(
         routeSources: (otherSources) =>
           createFinalCompositionReferenceRouter({ getProgram, otherSources, consumerId: `${sourceId}-mirror` }),
       }),
-    ...(isLive && { getOverlays: root.need('streamOverlays').snapshot, getProgram, onEncodingRate }),
+    getProgram,
+    ...(isLive && { getOverlays: root.need('streamOverlays').snapshot, onEncodingRate }),
     onError: (error) => console.error('[LYR2 STREAM COMPOSITION FAILED]', sourceId, error),
   })
 }
