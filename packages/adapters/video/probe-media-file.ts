@@ -1,4 +1,5 @@
 import { codedError } from '#contracts/core/coded-error.ts'
+import { videoFrameRate } from '#domain/video/video-frame-rate.ts'
 import type { RunMediaTool } from '../media/bounded-video-process-runner.ts'
 
 export interface ProbedStream {
@@ -12,6 +13,7 @@ export interface ProbedStream {
   readonly nb_frames?: string
   /** Seconds. */
   readonly start_time?: string
+  readonly duration?: string
   readonly tags?: {
     /** Where its last picture ends: "00:01:30.023000000". */
     readonly DURATION?: string
@@ -23,16 +25,16 @@ export interface ProbedStream {
 /** What ffprobe tells of a file, in its own words. */
 export interface ProbedFile {
   readonly streams?: readonly ProbedStream[]
-  readonly format?: { readonly duration?: string }
+  readonly format?: { readonly start_time?: string; readonly duration?: string }
 }
 
 export type ProbeMediaFile = (path: string, options?: { readonly signal?: AbortSignal }) => Promise<ProbedFile>
 
 const ENTRIES = [
-  'stream=codec_type,width,height,sample_aspect_ratio,avg_frame_rate,r_frame_rate,nb_frames,start_time',
+  'stream=codec_type,width,height,sample_aspect_ratio,avg_frame_rate,r_frame_rate,nb_frames,start_time,duration',
   'stream_tags=DURATION,NUMBER_OF_FRAMES',
   'stream_side_data=rotation',
-  'format=duration',
+  'format=start_time,duration',
 ].join(':')
 
 export function createProbeMediaFile(run: RunMediaTool): ProbeMediaFile {
@@ -44,6 +46,25 @@ export function createProbeMediaFile(run: RunMediaTool): ProbeMediaFile {
     } catch (cause) {
       throw codedError('VIDEO_PROBE_FAILED', 'Не удалось прочитать сведения о видео.', { cause })
     }
+  }
+}
+
+/**
+ * How many pictures lie in a file that does not tell it, by the times of its first and its last one. `end` is in seconds of the
+ * file's own clock; 0 when there is no picture near it, or none that is soon found.
+ */
+export function createCountPictures(run: RunMediaTool) {
+  return async (
+    path: string,
+    { end, frameRate, signal }: { readonly end: number; readonly frameRate: string; readonly signal: AbortSignal },
+  ): Promise<number> => {
+    const places = `%+#1,${Math.max(0, end - 1)}%`
+    const args = ['-v', 'error', '-select_streams', 'v:0', '-read_intervals', places, '-show_entries', 'packet=dts_time']
+    const limits = { signal, capture: true, timeoutMs: 5_000, maxBytes: 1024 * 1024 }
+    const { stdout } = await run('ffprobe', [...args, '-of', 'csv=p=0', path], limits).catch(() => ({ stdout: '' }))
+    const [first = 0, ...others] = stdout.split('\n').map(Number.parseFloat).filter(Number.isFinite)
+    const { numerator, denominator } = videoFrameRate(frameRate)
+    return others.length > 0 ? Math.round(((Math.max(...others) - first) * numerator) / denominator) + 1 : 0
   }
 }
 

@@ -51,7 +51,11 @@ test('a phone video is probed as it is displayed', async () => {
   await promisify(execFile)('ffmpeg', ['-v', 'error', '-i', clip, ...sound, matroska])
   const probed = await adapter.probe(matroska)
   // The encoder of its sound needs a while to begin.
-  expect(probed).toMatchObject({ frameCount: 50, firstPicture: expect.closeTo(0.02, 2) })
+  expect(probed).toMatchObject({ frameCount: 50, firstPicture: expect.closeTo(0.02, 2), soundEnd: expect.closeTo(1.72, 1) })
+  // Begins at half a second and does not tell how many pictures it has.
+  const program = join(folder, 'program.mpg')
+  await promisify(execFile)('ffmpeg', ['-v', 'error', '-i', clip, program])
+  expect(await adapter.probe(program)).toMatchObject({ frameCount: 50, clockStart: expect.closeTo(0.5, 1), firstPicture: 0 })
   started.length = 0
   await adapter.prepare(upright)
   expect(started).toEqual([])

@@ -9,7 +9,7 @@ import { whileHeard } from '../files/within-reach.ts'
 import { createBoundedVideoProcessRunner, type SpawnMediaTool } from '../media/bounded-video-process-runner.ts'
 import { createFootageProxyBuilder, footageSuperseded, untilAborted, type FootageProxy } from './footage-proxy-builder.ts'
 import { missingPart } from './missing-part.ts'
-import { createProbeMediaFile, videoStream, type ProbedFile, type ProbedStream } from './probe-media-file.ts'
+import { createCountPictures, createProbeMediaFile, videoStream, type ProbedFile, type ProbedStream } from './probe-media-file.ts'
 import { createTransportStreamRemuxer, hasFrameIndex, isTransportStream } from './transport-stream-remuxer.ts'
 import { createMotionThumbnails, renderPoster, type ThumbnailOptions } from './video-thumbnails.ts'
 import { createWorkEpoch } from './work-epoch.ts'
@@ -45,6 +45,7 @@ export function createVideoSourceAdapter({
   // Card thumbnails have a place of their own: they must not hold up what goes on air.
   const motionTools = createBoundedVideoProcessRunner({ spawnProcess: spawnTool, concurrency: 1, maxQueued: 24 })
   const probeMediaFile = createProbeMediaFile(tools.run)
+  const countPictures = createCountPictures(tools.run)
   const footage = createFootageProxyBuilder({ run: tools.run, probe: probeMediaFile, directory: cacheDirectory })
   const epoch = createWorkEpoch()
   const remuxer = createTransportStreamRemuxer({ run: tools.run, epoch })
@@ -56,8 +57,14 @@ export function createVideoSourceAdapter({
     if (!EXTENSIONS.has(fileExtension(location)) || !(await lookAt(location)).isFile())
       throw codedError('VIDEO_UNSUPPORTED', 'Формат VIDEO не поддерживается.')
     await assertReadable(location)
-    const probed = await whileHeard(location, (signal) => probeMediaFile(location, { signal }))
-    const video = readProbe(location, probed)
+    const video = await whileHeard(location, async (signal) => {
+      const probed = readProbe(location, await probeMediaFile(location, { signal }))
+      const { frameCount, clockStart, duration } = probed
+      // Of a transport stream the copy plays.
+      if (frameCount !== null || duration === 0 || isTransportStream(location)) return probed
+      const counted = await countPictures(location, { end: clockStart + duration, frameRate: probed.frameRate, signal })
+      return Object.freeze({ ...probed, frameCount: counted || null })
+    })
     if (video.width === 0 || video.height === 0) throw codedError('VIDEO_STREAM_MISSING', 'VIDEO не содержит видеопотока.')
     if ((await missingPart(location)) > TOLERATED_LOSS) throw codedError('VIDEO_FILE_INCOMPLETE', 'Файл скопирован не полностью.')
     probes.set(location, video)
@@ -125,12 +132,22 @@ function shownSize({ width = 0, height = 0, sample_aspect_ratio: pixels = '' }: 
   return shape >= 1 ? [Math.round(width * shape), height] : [width, Math.round(height / shape)]
 }
 
-/** Matroska has no number of frames of its own, but most programs that write it note one, or the time at which they end. */
-function countNotedFrames({ tags, start_time: first = '0' }: ProbedStream, framesPerSecond: number): number {
-  const [hours = 0, minutes = 0, seconds = 0] = (tags?.DURATION ?? '').split(':').map(Number)
-  const end = (60 * hours + minutes) * 60 + seconds
-  return Number(tags?.NUMBER_OF_FRAMES) || Math.max(0, Math.round((end - Number(first)) * framesPerSecond))
+const seconds = (text: string | undefined) => Number(text) || 0
+
+function notedEnd({ tags }: ProbedStream): number {
+  const [hours = 0, minutes = 0, rest = 0] = (tags?.DURATION ?? '').split(':').map(Number)
+  return (60 * hours + minutes) * 60 + rest
 }
+
+/** Matroska has no number of frames of its own, but most programs that write it note one, or the time at which they end. */
+function countNotedFrames(stream: ProbedStream, framesPerSecond: number): number {
+  const noted = Math.round((notedEnd(stream) - seconds(stream.start_time)) * framesPerSecond)
+  return Number(stream.tags?.NUMBER_OF_FRAMES) || Math.max(0, noted)
+}
+
+/** Where a stream ends; 0 unless the file itself tells it: what is worked out from its size may be wrong. */
+const endOf = (stream: ProbedStream) =>
+  stream.nb_frames && stream.duration ? seconds(stream.start_time) + seconds(stream.duration) : notedEnd(stream)
 
 function readProbe(location: string, probed: ProbedFile): VideoProbe {
   const stream = videoStream(probed)
@@ -141,6 +158,10 @@ function readProbe(location: string, probed: ProbedFile): VideoProbe {
   const average = stream.avg_frame_rate ?? '0/0'
   const { numerator, denominator } = videoFrameRate(average === '0/0' ? stream.r_frame_rate : average)
   const noted = countNotedFrames(stream, numerator / denominator)
+  const sound = probed.streams?.find(({ codec_type: type }) => type === 'audio')
+  // Matroska tells all times from its beginning on.
+  const clockStart = noted > 0 ? 0 : Math.max(0, seconds(probed.format?.start_time))
+  const soundEnd = sound && endOf(sound)
   return Object.freeze({
     location,
     codedWidth: stream.width ?? 0,
@@ -149,9 +170,11 @@ function readProbe(location: string, probed: ProbedFile): VideoProbe {
     height: isUpright ? height : width,
     rotation,
     frameCount: Number(stream.nb_frames) || noted || null,
-    firstPicture: noted > 0 ? Math.max(0, Number(stream.start_time) || 0) : 0,
+    clockStart,
+    firstPicture: Math.max(0, seconds(stream.start_time) - clockStart),
+    soundEnd: soundEnd ? soundEnd - clockStart : null,
     frameRate: `${numerator}/${denominator}`,
     duration: Number(probed.format?.duration) || 0,
-    hasAudio: probed.streams?.some(({ codec_type: type }) => type === 'audio') ?? false,
+    hasAudio: sound !== undefined,
   })
 }

@@ -37,10 +37,10 @@ const picturesOf = (range: PlayedRange): number =>
     : Number.NaN
 
 function timelineOf(
-  { location, duration, loopProperties }: PlayedRange,
+  { location, duration, clockStart = 0, loopProperties }: PlayedRange,
   { start = 0, end = duration, cycle, isExact = false }: Partial<ContinuousTimeline> & Pick<ContinuousTimeline, 'cycle'>,
 ): ContinuousTimeline {
-  const input = `edl://!lyr_repeat;%${new TextEncoder().encode(location).length}%${location},${start},${cycle}`
+  const input = `edl://!lyr_repeat;%${new TextEncoder().encode(location).length}%${location},${clockStart + start},${cycle}`
   const looping = loopProperties?.['loop-file'] === 'inf' || isPartRepeated(loopProperties)
   return { input, start, end, cycle, duration, isExact, looping, stopCycle: looping ? null : 0 }
 }

@@ -128,6 +128,15 @@ test.each([
   worker.receive({ type: 'shutdown' })
 })
 
+test('a part without sound repeats without looking for it, at the place that the clock of its file gives it', async () => {
+  const { ask, decoder, worker } = openWorker()
+  await ask({ type: 'start', ...clip, trimStart: 2, trimEnd: 4, clockStart: 0.5, soundEnd: 2, loopProperties: PART })
+  const [input, , , options] = decoder.load.mock.lastCall as unknown[]
+  expect(input).toMatch(/,2.49,2$/)
+  expect(options).toMatchObject({ silent: true })
+  worker.receive({ type: 'shutdown' })
+})
+
 test('a film that does not tell its length plays to its end, once it is told to play', async () => {
   const { ask, decoder, worker } = openWorker()
   await ask({ type: 'start', ...clip, location: '/shows/a.mkv', duration: 0, trimEnd: 0, frameCount: null })

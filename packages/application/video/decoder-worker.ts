@@ -25,6 +25,8 @@ const CLOCK_INTERVAL = 33
 const RESTING_INTERVAL = 250
 const STEP_LIMIT = 10_000
 const TIMELINE_LIMIT = 4_000
+/** Seconds. With so little of it a player would look for more sound in every round to come, before it shows a picture. */
+const LEAST_SOUND = 0.05
 /** For videos that don't tell their own. */
 const USUAL_FRAME_RATE = 30
 
@@ -152,8 +154,9 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
   async function loadTimeline(request: DecoderStart, wanted: ContinuousTimeline): Promise<boolean> {
     const { input, start, cycle, looping } = wanted
     const played = Math.min(request.position - start, cycle - 1 / USUAL_FRAME_RATE)
+    const silent = request.silent || start > (request.soundEnd ?? Infinity) - LEAST_SOUND
     try {
-      loadFile({ ...request, location: input }, { start: played, end: looping ? 'none' : cycle })
+      loadFile({ ...request, location: input, silent }, { start: played, end: looping ? 'none' : cycle })
       await until(({ ready }) => ready, 'Поток кадров для цикла не готов.', TIMELINE_LIMIT)
       return true
     } catch (error) {

@@ -138,7 +138,7 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
     const token = scope.begin(signal && { signal })
     const path = footage?.location ?? (await files.preparePlayback(location))
     // A copy made for playing has times of its own.
-    const { frameCount, firstPicture } = footage || path === location ? probe : await files.prepare(path)
+    const { frameCount, clockStart, firstPicture, soundEnd } = footage || path === location ? probe : await files.prepare(path)
     scope.assertCurrent(token)
     if (find(materialId)?.resource !== resource) throw new Error('VIDEO_SOURCE_REPLACED')
 
@@ -149,7 +149,9 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
       width: probe.width,
       height: probe.height,
       frameCount,
+      clockStart,
       firstPicture,
+      soundEnd,
       frameRate: probe.frameRate,
       rotation: footage ? 0 : probe.rotation,
       duration: end,

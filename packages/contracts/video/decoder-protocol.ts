@@ -43,8 +43,12 @@ export interface DecoderStart {
   readonly trimEnd: number
   readonly duration: number
   readonly frameCount: number | null
+  /** What the file's own clock shows at its beginning. */
+  readonly clockStart?: number
   /** When its first picture comes. */
   readonly firstPicture?: number
+  /** When its sound is over, where that is known. */
+  readonly soundEnd?: number | null
   /** "30000/1001" */
   readonly frameRate: string
   /** Degrees, as the file tells it. */

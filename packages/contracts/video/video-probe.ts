@@ -9,8 +9,12 @@ export interface VideoProbe {
   /** Degrees from 0 to below 360. */
   readonly rotation: number
   readonly frameCount: number | null
-  /** Seconds into the file at which its first picture comes, where its sound begins sooner. */
+  /** What the file's own clock shows at its beginning, in seconds. All other times count from there. */
+  readonly clockStart: number
+  /** When its first picture comes, where its sound begins sooner. */
   readonly firstPicture: number
+  /** When its sound is over; null when the file does not tell. */
+  readonly soundEnd: number | null
   /** Numerator, slash, denominator. */
   readonly frameRate: string
   /** Seconds, 0 when the container does not tell. */

@@ -49,7 +49,9 @@ export interface VideoSourceRequest {
   readonly width: number
   readonly height: number
   readonly frameCount: number | null
+  readonly clockStart: number
   readonly firstPicture: number
+  readonly soundEnd: number | null
   readonly frameRate: string
   /** Degrees by which the file's own pictures have to be turned. */
   readonly rotation: number
