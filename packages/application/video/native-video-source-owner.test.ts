@@ -125,3 +125,24 @@ test('a seek in a film whose share has fallen silent holds up no scene, and fail
   await expect(seeking).rejects.toMatchObject({ code: FILE_SILENCE })
   expect(decoders[0]?.orders.map(({ type }) => type)).not.toContain('seek')
 })
+
+test('a take leaves a film behind whose share falls silent in the middle of a seek', async () => {
+  const set = vi.fn(async () => {})
+  const { owner, decoders } = desk({
+    audio: { prepare: async () => {}, set, release: async () => {} },
+    ignores: ({ type }) => type === 'seek',
+  })
+  const film = await owner.prepare(playedRequest({ surface: 'program', hasAudio: true }))
+  const other = await owner.prepare(playedRequest({ materialId: 'other', location: '/other.mp4' }))
+  await owner.activate([{ sourceId: film.sourceId, surface: 'program', playing: true }])
+  const seeking = owner.control(film.sourceId, { position: 3 })
+  const pausing = owner.control(film.sourceId, { playing: false })
+  await vi.waitFor(() => expect(decoders[0]?.orders.at(-1)?.type).toBe('seek'))
+  await owner.activate([
+    { sourceId: other.sourceId, surface: 'program', playing: true },
+    { sourceId: film.sourceId, surface: 'preview', playing: false },
+  ])
+  expect(set).toHaveBeenLastCalledWith(expect.objectContaining({ sourceId: film.sourceId, enabled: false }))
+  decoders[0]?.end(null)
+  await Promise.allSettled([seeking, pausing])
+})

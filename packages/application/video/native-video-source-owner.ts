@@ -78,6 +78,8 @@ interface Entry extends SoundingDecoder {
   visualReferences: number
   state: ClipStatus | undefined
   provider: FrameProviderHandle | undefined
+  /** Under way or in line. */
+  seeks: number
   activation: Activation | undefined
   active: boolean
   usedInScene: boolean
@@ -89,6 +91,7 @@ interface Entry extends SoundingDecoder {
   stopping: Promise<void> | undefined
 }
 
+const isOnAir = ({ active, surface }: Activation) => active && isLiveMaterialSurface(surface)
 const isOnProgram = ({ active, surface, playing }: Activation) => active && surface === 'program' && playing
 
 /** What a scene makes of one video. */
@@ -242,6 +245,7 @@ export function createNativeVideoSourceOwner({
       visualReferences: 0,
       state: undefined,
       provider: undefined,
+      seeks: 0,
       activation: undefined,
       active: false,
       usedInScene: false,
@@ -588,12 +592,15 @@ export function createNativeVideoSourceOwner({
     const entry = entries.get(sourceId)
     if (!entry) throw codedError(MISSING, 'Источник видео отсутствует.')
     // Where its file does not answer, nobody waits for that but who asked: no scene does.
-    if (position !== undefined)
+    if (position !== undefined) {
+      entry.seeks++
       await on(entry, async () => {
         await assertHeard(entry)
         await ask(entry, { type: 'seek', position })
-      })
+      }).finally(() => entry.seeks--)
+    }
     if (playing === undefined && !settings) return entry.state
+    await entry.work.whenIdle()
     return inTurn(() =>
       on(entry, async () => {
         if (settings) await configureLoop(entry, settings)
@@ -620,10 +627,14 @@ export function createNativeVideoSourceOwner({
 
   async function switchTo(entry: Entry, before: Activation, next: Activation, { force = false } = {}): Promise<void> {
     if (!force && deepEqual(before, next)) return
-    await on(entry, async () => {
+    const switched = on(entry, async () => {
       await configureLoop(entry, next.settings, force)
       await sounding.apply(entry, next, { updatePlayback: true })
     })
+    if (entry.seeks === 0 || isOnAir(next)) return switched
+    // Its file may have fallen silent, and the show does not wait for a film that it leaves: that one stops when it can.
+    switched.catch((error: unknown) => report(error, { sourceId: entry.id }))
+    await sounding.silence(entry)
   }
 
   async function activateNow(destinations: readonly VideoDestination[], surfaces?: readonly string[]): Promise<void> {

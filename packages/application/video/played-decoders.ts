@@ -10,8 +10,15 @@ export interface PlayedDecoder extends DecoderProcess {
   end(code: number | null): void
 }
 
-/** Decoder processes that do at once what they are asked; `refuses` names what they fail. */
-export function createPlayedDecoders({ refuses = () => false }: { readonly refuses?: (order: DecoderOrder) => boolean } = {}) {
+export interface PlayedDecodersOptions {
+  /** What they fail. */
+  readonly refuses?: (order: DecoderOrder) => boolean
+  /** What they never answer. */
+  readonly ignores?: (order: DecoderOrder) => boolean
+}
+
+/** Decoder processes that do at once what they are asked. */
+export function createPlayedDecoders({ refuses = () => false, ignores = () => false }: PlayedDecodersOptions = {}) {
   const all: PlayedDecoder[] = []
 
   function spawnWorker(): PlayedDecoder {
@@ -42,7 +49,7 @@ export function createPlayedDecoders({ refuses = () => false }: { readonly refus
 
     function answer(order: DecoderOrder): void {
       if (order.type === 'shutdown') return end(0)
-      if (!('id' in order)) return
+      if (!('id' in order) || ignores(order)) return
       const { id } = order
       if (refuses(order)) return tell({ id, error: { code: 'REFUSED', message: 'REFUSED' } })
       follow(order)
