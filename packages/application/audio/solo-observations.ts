@@ -65,7 +65,8 @@ export function createSoloObservations({ audio, project, findWindow, windowOwner
       stop(requestId)
       return { ok: true }
     },
-    dispose: (): void => [...observations.keys()].forEach(stop),
+    /** The page that listened is gone, and can't say so any more. */
+    letAllGo: (): void => [...observations.keys()].forEach(stop),
   })
 }
 

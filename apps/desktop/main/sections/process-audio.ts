@@ -107,7 +107,8 @@ function buildSoloObservations(root: Root, audio: ProcessAudioManager): SoloObse
     },
     windowOwner: async (windowId) => root.shell.sources?.windows.windowOwner(windowId),
   })
-  root.atShutdown('subscriptions', 5, observations.dispose)
+  root.contribute('pageReturns', 0, observations.letAllGo)
+  root.atShutdown('subscriptions', 5, observations.letAllGo)
   return observations
 }
 
