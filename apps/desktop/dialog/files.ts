@@ -42,31 +42,29 @@ export function showFiles(task: FileTask): void {
     problem.hidden = text === ''
   }
 
-  /** Runs what may fail and says why it did. */
-  async function attempt(action: () => Promise<unknown>): Promise<boolean> {
+  /** Runs what may fail and says why it did, as long as anybody wants to know. */
+  async function attempt(action: () => Promise<unknown>, isWanted = () => true): Promise<boolean> {
     say('')
-    return action().then(
-      () => true,
-      (error: unknown) => {
-        say(errorMessage(error))
-        return false
-      },
-    )
+    return action().then(isWanted, (error: unknown) => {
+      if (isWanted()) say(errorMessage(error))
+      return false
+    })
   }
 
   function enter(path: string): Promise<boolean> {
     const ownVisit = ++visit
+    // Else somebody was faster and is elsewhere already.
+    const isWanted = () => ownVisit === visit
     const own = attempt(async () => {
       const next = await main.list(path)
-      // Somebody was faster and is elsewhere already.
-      if (ownVisit !== visit) return
+      if (!isWanted()) return
       // On the way up the folder one comes from is where one goes on.
       const cameFrom = next.path === listing.parent ? listing.path.slice(listing.path.lastIndexOf('/') + 1) : undefined
       listing = next
       folderField.value = next.path
       up.disabled = next.parent === null
       showEntries(cameFrom)
-    }).finally(() => {
+    }, isWanted).finally(() => {
       if (arrival === own) arrival = undefined
     })
     arrival = own
