@@ -187,6 +187,7 @@ void FrameProvider::dropFree(unsigned slot) {
   uint64_t free = 0;
   if (!segment_->header().slots[slot].state.compare_exchange_strong(free, Slot::kWriting)) return;
   reserved_[slot] = 0;
+  segment_->header().slots[slot].picture.content = 0;
   Team::patient().post([segment = segment_, slot] {
     segment->drop(slot);
     segment->header().slots[slot].state.fetch_and(~Slot::kWriting);

@@ -147,7 +147,10 @@ void restingProvidersKeepOnlyWhatTheyShow() {
   FrameReader reader(provider.handle());
   for (uint32_t number = 1; number <= 6; ++number) show(provider, number);
   const FrameLease held = reader.acquire(0, 1);
+  const Surface unheld = reader.acquire(0, 2).surface();
   provider.rest();
+  while (held.segment()->header().slots[unheld.slot].state != 0) std::this_thread::yield();
+  CHECK(!FrameLease::of(unheld));
   CHECK(readNumber(held) == 5 && readNumber(reader.acquire(0, 8)) == 6);
   show(provider, 7);
   CHECK(readNumber(reader.acquire(0, 8)) == 6);
