@@ -2,11 +2,15 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 import type { AudioGraphRuntime } from '../apps/desktop/renderer/audio/graph/audio-graph-runtime.ts'
 import type { PhysicalFileAudioLoop } from '../apps/desktop/renderer/audio/loops/physical-file-audio-loop.ts'
+import type { SeamlessRepeat } from '../apps/desktop/renderer/audio/loops/seamless-repeat.ts'
 import { openOperatorPage } from './operator-page.ts'
+import { sine } from './sound-server.ts'
+import { waveFile } from './wave-file.ts'
 
 const SCRIPT = `
 import { createAudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 import { createPhysicalFileAudioLoop } from './apps/desktop/renderer/audio/loops/physical-file-audio-loop.ts'
+import { createSeamlessRepeat } from './apps/desktop/renderer/audio/loops/seamless-repeat.ts'
 import { createAudioGraphRuntime } from './apps/desktop/renderer/audio/graph/audio-graph-runtime.ts'
 
 // The page's files are played to it, and the audio thread doesn't see that.
@@ -62,7 +66,14 @@ function loop(frequency, seconds) {
     onError: console.error,
   })
 }
-globalThis.probe = { runtime, graph, send, record, measure, loop, tone(frequency) {
+/** A player that repeats such a file. */
+function player(address, frequency, seconds) {
+  const element = new Audio(address)
+  runtime.bindMediaElement('player', element)
+  const openLoop = async () => ({ ...loop(frequency, seconds), length: seconds })
+  return { element, ...createSeamlessRepeat({ element, runtime, openLoop }) }
+}
+globalThis.probe = { runtime, graph, send, record, measure, loop, player, tone(frequency) {
   const node = new OscillatorNode(mixer, { frequency })
   node.start()
   return node
@@ -78,6 +89,7 @@ interface Probe {
   measure(destination: string, tones: readonly number[]): Promise<readonly (number | null)[]>
   tone(frequency: number): AudioNode
   loop(frequency: number, seconds: number): PhysicalFileAudioLoop
+  player(address: string, frequency: number, seconds: number): SeamlessRepeat & { readonly element: HTMLAudioElement }
 }
 declare const probe: Probe
 
@@ -162,10 +174,22 @@ test('a fade is a straight line, and an output that can not be opened changes no
   expect([refusal, state.status, state.routes['custom-1'].enabled]).toEqual(['refused', 'running', false])
 })
 
-test.each([0.25, 1.5])('a loop of %d seconds has no seam, also when the page is held up as it begins', async (seconds) => {
-  const steady = await desk.page.evaluate(async (length) => {
+const muteTones = () =>
+  desk.page.evaluate(async () => {
     for (const bus of ['player', 'material', 'microphone'])
       await probe.send('audio.mute.set.v1', { sourceId: `source-${bus}`, muted: true })
+  })
+
+/** How far a steady tone is off where it is the furthest: two samples of it tell the third. */
+function seamOf(samples: readonly number[], frequency: number): number {
+  const turn = 2 * Math.cos((2 * Math.PI * frequency) / 48_000)
+  const off = samples.slice(2).map((sample, index) => Math.abs(sample + samples[index]! - turn * samples[index + 1]!))
+  return off.reduce((most, one) => Math.max(most, one), 0)
+}
+
+test.each([0.25, 1.5])('a loop of %d seconds has no seam, also when the page is held up as it begins', async (seconds) => {
+  await muteTones()
+  const steady = await desk.page.evaluate(async (length) => {
     const loop = probe.loop(400, length)
     await probe.send('audio.source.attach.v1', { sourceId: 'loop', sourceKind: 'video', bus: 'auxiliary' })
     probe.runtime.bindAudioNode('loop', loop.output)
@@ -185,8 +209,36 @@ test.each([0.25, 1.5])('a loop of %d seconds has no seam, also when the page is 
     await probe.send('audio.source.detach.v1', { sourceId: 'loop' })
     return samples
   }, seconds)
-  // Of a steady tone, two samples tell the third.
-  const turn = 2 * Math.cos((2 * Math.PI * 400) / 48_000)
-  const off = steady.slice(2).map((sample, index) => Math.abs(sample + steady[index]! - turn * steady[index + 1]!))
-  expect(off.reduce((most, one) => Math.max(most, one), 0)).toBeLessThan(0.001)
+  expect(seamOf(steady, 400)).toBeLessThan(0.001)
+})
+
+test('a player repeats its file without a seam, jumps and rests where it is told to, and ends once it repeats no more', async () => {
+  await muteTones()
+  // Nothing plays on a page that nobody has touched.
+  await desk.page.mouse.click(1, 1)
+  const address = `data:audio/wav;base64,${waveFile(sine(400, 0.5)).toString('base64')}`
+  const heard = await desk.page.evaluate(async (file) => {
+    const sleep = (milliseconds: number) => new Promise((done) => setTimeout(done, milliseconds))
+    await probe.send('audio.source.attach.v1', { sourceId: 'player', sourceKind: 'audio-material', bus: 'auxiliary' })
+    const player = probe.player(file, 400, 0.5)
+    const { element } = player
+    player.set(true)
+    await element.play()
+    await sleep(500)
+    const samples = (await probe.record('record', 3)).slice(4800)
+    element.pause()
+    player.moveTo(0.3)
+    await sleep(300)
+    const rest = { place: player.position(), samples: (await probe.record('record', 0.5)).slice(4800) }
+    await element.play()
+    await sleep(700)
+    player.set(false)
+    await new Promise((done) => element.addEventListener('ended', done))
+    await probe.send('audio.source.detach.v1', { sourceId: 'player' })
+    return { samples, rest }
+  }, address)
+  expect(Math.max(...heard.samples.slice(0, 4800))).toBeGreaterThan(0.2)
+  expect(seamOf(heard.samples, 400)).toBeLessThan(0.001)
+  expect(heard.rest.place).toBe(0.3)
+  expect(heard.rest.samples.every((sample) => sample === 0)).toBe(true)
 })

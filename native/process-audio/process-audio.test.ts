@@ -85,21 +85,37 @@ test('a program moves out of the hall into the mix, alone, and back', async () =
   )
 })
 
-test('a film that repeats sounds without a seam, stops with its picture, and says when its decoder has gone', async () => {
+/** A decoder that repeats one second of a tone. */
+async function repeatTone(name: string, coding: string) {
   const folder = mkdtempSync(join(tmpdir(), 'lyr-film-'))
   const { processes, dispose } = createProcesses()
   onTestFinished(() => {
     dispose()
     rmSync(folder, { recursive: true })
   })
-  const film = join(folder, 'film.mp4')
+  const film = join(folder, name)
   const inputs = ['-f', 'lavfi', '-i', 'testsrc2=s=320x180:r=25', '-f', 'lavfi', '-i', `sine=440:r=${SAMPLE_RATE}`]
-  execFileSync('ffmpeg', ['-v', 'error', ...inputs, '-t', '1', '-preset', 'ultrafast', '-c:a', 'aac', film])
+  execFileSync('ffmpeg', ['-v', 'error', ...inputs, '-t', '1', '-preset', 'ultrafast', '-c:a', coding, film])
   const transport = loadFrameTransport()
   const receiver = transport.createReceiver()
   const decoder = await openDecoder({ processes }, transport, receiver)
-  const pid = decoder.worker.pid ?? 0
   await decoder.play(film, { width: 320, height: 180, duration: 1, trimEnd: 1, frameCount: 25, frameRate: '25/1' })
+  return { decoder, pid: decoder.worker.pid ?? 0 }
+}
+
+test('every round of a film sounds like the one before, to the sample', async () => {
+  const { decoder, pid } = await repeatTone('film.mov', 'pcm_s16le')
+  audio.start('film', [{ pid }], pid, false, false)
+  await listen('film', 0.1)
+  const { samples, whole } = await listen('film', 3.5)
+  const isSame = samples.subarray(SAMPLE_RATE).every((sample, index) => sample === samples[index])
+  expect([whole, isSame, levelOf(samples, 440)]).toEqual([true, true, expect.closeTo(-18, 0)])
+  decoder.worker.kill()
+  audio.stop('film')
+})
+
+test('a film that repeats sounds without a seam, stops with its picture, and says when its decoder has gone', async () => {
+  const { decoder, pid } = await repeatTone('film.mp4', 'aac')
   expect(audio.list().map((row) => row.pid)).toContain(pid)
 
   audio.start('film', [{ pid }], pid, false, false)

@@ -13,6 +13,7 @@ beforeAll(async () => {
     execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', `sine=d=${seconds}:r=44100`, join(folder, name)])
   make('short.wav', 0.5)
   make('long.flac', 600)
+  make('padded.mp3', 0.5)
 })
 beforeEach(async () => {
   await cache?.dispose()
@@ -33,7 +34,8 @@ test('a loop is exactly as long as its picture, and is decoded once for all who 
   const [first, second] = await Promise.all([cache.open(path, 0.75), cache.open(path, 0.75)])
   expect([first.frames, second.frames, await files()]).toEqual([36_000, 36_000, [expect.any(String)]])
   const end = new Float32Array((await cache.read(first.id, 0, 36_000)).buffer)
-  expect(Math.max(...end.subarray(0, 40_000))).toBeGreaterThan(0.05)
+  // As loud as in the file, which has one channel.
+  expect(Math.max(...end.subarray(0, 40_000))).toBeCloseTo(0.125, 2)
   // The file is shorter: the rest is silence.
   expect(end.subarray(50_000).every((sample) => sample === 0)).toBe(true)
 
@@ -49,6 +51,11 @@ test('a loop is exactly as long as its picture, and is decoded once for all who 
     await expect(cache.read(second.id, start, frames)).rejects.toThrow('PCM_RANGE_INVALID')
   await cache.close(second.id)
   expect(await files()).toEqual([])
+})
+
+test('without a picture a loop ends with its sound, even if the file says that it is longer', async () => {
+  const { frames } = await cache.open(join(folder, 'padded.mp3'))
+  expect(frames).toBe(24_000)
 })
 
 test('closing what is still being opened ends the work and leaves nothing behind', async () => {

@@ -16,7 +16,11 @@ export interface PhysicalLoopPcmCacheOptions {
 /** One version of a file, decoded once for all who play it. */
 interface Entry {
   readonly key: string
-  readonly frames: number
+  /** As long as it is being decoded, the most that there may be. */
+  frames: number
+  readonly reservedBytes: number
+  /** A picture repeats with it. */
+  readonly hasLength: boolean
   readonly ending: AbortController
   references: number
   file: string | undefined
@@ -27,6 +31,8 @@ const RUN = 'loop-'
 const FRAME_BYTES = LOOP_PCM_CHANNELS * 4
 const SPARE_BYTES = 64 * 1024 * 1024
 const DECODE_MS = 30 * 60 * 1000
+/** One channel goes to both sides as loud as it is: by itself, the decoder would make it quieter. */
+const BOTH_SIDES = 'aformat=channel_layouts=mono|stereo,pan=stereo|FL=FL+FC|FR=FR+FC'
 
 /** Decodes the sound of loops into samples that can be played without a seam, as long as somebody plays them. */
 export function createPhysicalLoopPcmCache({ directory, resolveBinary }: PhysicalLoopPcmCacheOptions) {
@@ -53,17 +59,21 @@ export function createPhysicalLoopPcmCache({ directory, resolveBinary }: Physica
   }
 
   async function decode(entry: Entry, path: string): Promise<void> {
-    const { frames, ending } = entry
+    const { frames, hasLength, ending } = entry
     const run = await (folder ??= makeFolder())
     assertOpen()
     if ((await freeBytes(run)) < SPARE_BYTES + reserved) throw new Error('Недостаточно места для непрерывного повтора аудио.')
     entry.file = join(run, `${randomUUID()}.pcm`)
     // What is missing at the end is silence; what is too much is cut.
-    const filter = `aresample=${LOOP_PCM_RATE}:async=1:first_pts=0,apad=whole_len=${frames},atrim=end_sample=${frames}`
+    const padding = hasLength ? `,apad=whole_len=${frames}` : ''
+    const filter = `aresample=${LOOP_PCM_RATE}:async=1:first_pts=0,${BOTH_SIDES}${padding},atrim=end_sample=${frames}`
     const input = ['-hide_banner', '-loglevel', 'error', '-nostdin', '-threads', '1', '-i', path, '-map', '0:a:0', '-vn']
     const output = ['-af', filter, '-ac', String(LOOP_PCM_CHANNELS), '-c:a', 'pcm_f32le', '-f', 'f32le', entry.file]
     await runner.run('ffmpeg', [...input, ...output], { signal: ending.signal, timeoutMs: DECODE_MS })
-    if ((await stat(entry.file)).size !== frames * FRAME_BYTES) throw new Error('PCM_FILE_TRUNCATED')
+    const { size } = await stat(entry.file)
+    // Some files say that they are longer than their sound.
+    if (!hasLength) entry.frames = Math.floor(size / FRAME_BYTES)
+    if (size !== entry.frames * FRAME_BYTES || size === 0) throw new Error('PCM_FILE_TRUNCATED')
   }
 
   async function probeDuration(path: string, signal: AbortSignal): Promise<number> {
@@ -72,13 +82,16 @@ export function createPhysicalLoopPcmCache({ directory, resolveBinary }: Physica
     return Number(ownField(ownField(JSON.parse(stdout) as unknown, 'format'), 'duration'))
   }
 
-  function entryFor(key: string, frames: number, path: string): Entry {
+  function entryFor(path: string, version: readonly number[], frames: number, hasLength: boolean): Entry {
+    const key = JSON.stringify([path, ...version, frames, hasLength])
     const known = entries.get(key)
     if (known) return known
     const ending = new AbortController()
-    const entry: Entry = { key, frames, ending, references: 0, file: undefined, ready: Promise.resolve() }
+    const reservedBytes = frames * FRAME_BYTES
+    const ready = Promise.resolve()
+    const entry: Entry = { key, frames, reservedBytes, hasLength, ending, references: 0, file: undefined, ready }
     entries.set(key, entry)
-    reserved += frames * FRAME_BYTES
+    reserved += reservedBytes
     entry.ready = decode(entry, path)
     entry.ready.catch(() => undefined)
     return entry
@@ -92,7 +105,7 @@ export function createPhysicalLoopPcmCache({ directory, resolveBinary }: Physica
       await entry.ready.catch(() => undefined)
       if (entry.file) await rm(entry.file, { force: true })
     } finally {
-      reserved -= entry.frames * FRAME_BYTES
+      reserved -= entry.reservedBytes
     }
   }
 
@@ -111,7 +124,7 @@ export function createPhysicalLoopPcmCache({ directory, resolveBinary }: Physica
     const frames = Math.round(seconds * LOOP_PCM_RATE)
     if (!(frames >= 1) || !Number.isSafeInteger(frames * FRAME_BYTES)) throw new Error('PCM_DURATION_INVALID')
 
-    const entry = entryFor(JSON.stringify([path, status.size, status.mtimeMs, frames]), frames, path)
+    const entry = entryFor(path, [status.size, status.mtimeMs], frames, isKnown)
     entry.references++
     try {
       await orCancelled(entry.ready)
@@ -131,7 +144,7 @@ export function createPhysicalLoopPcmCache({ directory, resolveBinary }: Physica
   }
 
   return Object.freeze({
-    /** The duration in seconds is asked of the file where nobody knows it. */
+    /** `duration`: that of the picture, in seconds. Without one, the loop is as long as its sound. */
     async open(path: string, duration?: number, id: string = randomUUID()): Promise<LoopPcm> {
       assertOpen()
       if (leases.has(id) || openings.has(id)) throw new Error('PCM_LEASE_EXISTS')

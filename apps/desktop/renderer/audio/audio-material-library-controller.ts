@@ -15,10 +15,11 @@ import type { MaterialCardEntry } from '../project/material-card.ts'
 import type { AudioMaterialActions } from '../project/project-shell-view.ts'
 import type { StageTransports, TimeTransport } from '../scene/stage-transport-state.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
-import { createAudioPlayer, type AudioPlayer } from './audio-player.ts'
+import { createAudioPlayer, type AudioPlayer, type AudioPlayerOptions } from './audio-player.ts'
 import { createAudioPreparations, type AudioPreparations, type AudioPreparationsOptions } from './audio-preparations.ts'
 import { createAudioSurfaces } from './audio-surfaces.ts'
 import type { AudioGraphRuntime } from './graph/audio-graph-runtime.ts'
+import { type FileLoopOptions, openFileLoop } from './loops/open-file-loop.ts'
 
 export interface AudioMaterialLibraryOptions {
   readonly document: Document
@@ -30,7 +31,9 @@ export interface AudioMaterialLibraryOptions {
   readonly commandPort: { handle(command: object): Promise<unknown> }
   readonly events: { subscribe(listener: (event: AudioMaterialEvent) => void): () => void }
   readonly sceneEvents: { subscribe(listener: () => void): () => void }
-  readonly runtime: Pick<AudioGraphRuntime, 'pauseMediaElement'>
+  readonly window: Window
+  readonly runtime: Pick<AudioGraphRuntime, 'pauseMediaElement' | 'replaceMediaSound' | 'getProcessingContext'>
+  readonly requestLoop: FileLoopOptions['request']
   readonly preparation: AudioPreparationsOptions['bridge']
   readonly getDirection: () => DirectionId
   readonly idFactory: () => string
@@ -45,7 +48,8 @@ const OBSERVED = ['loadedmetadata', 'timeupdate', 'play', 'pause', 'ended'] as c
 
 /** Plays the project's sound files on every surface, and keeps their cards and bars. */
 export function createAudioMaterialLibraryController(options: AudioMaterialLibraryOptions) {
-  const { document, view, commandPort, events, sceneEvents, runtime, preparation, getDirection, idFactory, now } = options
+  const { document, window, view, commandPort, events, sceneEvents, runtime, requestLoop, preparation } = options
+  const { getDirection, idFactory, now } = options
   const entries = new Map<string, MaterialCardEntry>()
   let disposed = false
 
@@ -78,8 +82,9 @@ export function createAudioMaterialLibraryController(options: AudioMaterialLibra
   })
 
   function createPlayer(surface: MaterialSurface, materialId: string, location: string): AudioPlayer {
-    const pause = (element: HTMLMediaElement) => runtime.pauseMediaElement(element)
-    const player = createAudioPlayer({ document, surface, materialId, location, pause })
+    const openLoop: AudioPlayerOptions['openLoop'] = (signal, onError) =>
+      openFileLoop({ context: runtime.getProcessingContext(), window, request: requestLoop, materialId, signal, onError })
+    const player = createAudioPlayer({ document, surface, materialId, location, runtime, openLoop })
     for (const name of OBSERVED) player.element.addEventListener(name, () => observe(surface, player))
     return player
   }
@@ -88,7 +93,7 @@ export function createAudioMaterialLibraryController(options: AudioMaterialLibra
     const isInstalled = () => !disposed && surfaces.places[surface].player === player
     if (!isInstalled() || surfaces.isHolding()) return
     const { element, materialId } = player
-    const state = { position: element.currentTime || 0, duration: player.duration(), playing: !element.paused }
+    const state = { position: player.position() || 0, duration: player.duration(), playing: !element.paused }
     surfaces.setTransport(surface, { materialId, ...state })
     drawTransport()
     send(createAudioMaterialClockCommand({ ...stamp(), materialId, surface, ...state, ended: element.ended })).catch(

@@ -1,7 +1,9 @@
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import { createOperationBoundary } from '#application/core/operation-boundary.ts'
+import type { AudioGraphRuntime } from './graph/audio-graph-runtime.ts'
 import type { SoundSettings } from './graph-sources.ts'
+import { createSeamlessRepeat, type SeamlessRepeatOptions } from './loops/seamless-repeat.ts'
 import { playableAddress } from './playable-address.ts'
 
 const METADATA_LIMIT = { timeoutMs: 30_000, code: 'AUDIO_MATERIAL_TIMEOUT', message: 'Аудиофайл не подготовлен за 30 секунд.' }
@@ -19,18 +21,20 @@ export interface AudioPlayerOptions {
   readonly surface: MaterialSurface
   readonly materialId: string
   readonly location: string
-  /** Pauses without a click. */
-  readonly pause: (element: HTMLMediaElement) => Promise<void>
+  readonly runtime: SeamlessRepeatOptions['runtime'] & Pick<AudioGraphRuntime, 'pauseMediaElement'>
+  /** The file as samples, for when it repeats. */
+  readonly openLoop: SeamlessRepeatOptions['openLoop']
 }
 
 /** A player for one sound file. It is heard through the mixer alone. */
-export function createAudioPlayer({ document, surface, materialId, location, pause }: AudioPlayerOptions) {
+export function createAudioPlayer({ document, surface, materialId, location, runtime, openLoop }: AudioPlayerOptions) {
   const element = document.createElement('audio')
   element.preload = 'auto'
   element.crossOrigin = 'anonymous'
   element.muted = true
   element.hidden = true
   element.dataset['materialId'] = materialId
+  const repeat = createSeamlessRepeat({ element, runtime, openLoop })
   const loads = createOperationBoundary(METADATA_LIMIT)
   const released = new AbortController()
   let isHeard = false
@@ -67,8 +71,10 @@ export function createAudioPlayer({ document, surface, materialId, location, pau
     moveTo(position: number): void {
       const end = Number.isFinite(element.duration) ? element.duration : position
       const wanted = Math.min(Math.max(0, position), end)
-      if (Math.abs(element.currentTime - wanted) > NEAR) element.currentTime = wanted
+      if (Math.abs(repeat.position() - wanted) > NEAR) repeat.moveTo(wanted)
     },
+    position: repeat.position,
+    setLoop: repeat.set,
     /** Makes it a source of the mixer, or gives the source it is new settings. What sounded there before is kept. */
     async bind(settings: SoundSettings, { sourceId, staged = false }: GraphBindingOptions = {}): Promise<void> {
       isHeard = !staged
@@ -87,7 +93,7 @@ export function createAudioPlayer({ document, surface, materialId, location, pau
     },
     /** Still there, but not heard any more. */
     async silence(settings: SoundSettings): Promise<void> {
-      await Promise.all([pause(element), this.bind({ ...settings, muted: true }, { staged: true })])
+      await Promise.all([runtime.pauseMediaElement(element), this.bind({ ...settings, muted: true }, { staged: true })])
     },
     release(): void {
       if (signal.aborted) return
@@ -96,6 +102,7 @@ export function createAudioPlayer({ document, surface, materialId, location, pau
       element.muted = true
       const detail = { surface, materialId, element, sourceId: element.dataset['audioSourceId'] }
       document.dispatchEvent(new CustomEvent('lyr-audio-material-release', { detail }))
+      repeat.dispose()
       element.removeAttribute('src')
       element.load()
       element.remove()

@@ -56,6 +56,7 @@ export function createAudioPreparations({ bridge, createPlayer, installed }: Aud
       const sound = { surface, materialId, player }
       prepared.set(token, sound)
       const isWanted = () => prepared.get(token) === sound
+      if (!isReused) player.setLoop(presentation.settings['loop'] === true)
       const binding = isReused
         ? undefined
         : player.bind(

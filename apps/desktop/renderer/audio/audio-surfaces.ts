@@ -87,7 +87,7 @@ export function createAudioSurfaces({ createPlayer, preparations, loudnessOf, ch
     const { position, playing } = presentation
     const settings = soundOf(player, presentation)
 
-    element.loop = settings['loop'] === true
+    player.setLoop(settings['loop'] === true)
     places[surface] = { player, presentation: deepCopy(presentation), transport: transportOf(materialId, presentation) }
     changed()
     await Promise.all([
@@ -115,7 +115,7 @@ export function createAudioSurfaces({ createPlayer, preparations, loudnessOf, ch
     const { player } = before
     if (player) {
       const settings = soundOf(player, before.presentation)
-      player.element.loop = settings['loop'] === true
+      player.setLoop(settings['loop'] === true)
       await player.bind(settings)
       if (wasPlaying) await player.element.play()
       else player.element.pause()
@@ -146,7 +146,7 @@ export function createAudioSurfaces({ createPlayer, preparations, loudnessOf, ch
       if (from.has(token)) continue
       const { player } = sound
       if (player.isReleased()) throw new Error(MISSING)
-      player.element.loop = presentation.settings['loop'] === true
+      player.setLoop(presentation.settings['loop'] === true)
       if (!playedBefore) player.moveTo(presentation.position)
       await player.bind(soundOf(player, presentation))
       if (playedBefore ? playedBefore.has(token) : presentation.playing) await player.element.play()

@@ -111,14 +111,16 @@ function buildGraph(root: PageRoot): void {
 }
 
 function buildAudioMaterials(root: PageRoot): void {
-  const { document, bridge, idFactory, now } = root
+  const { document, window, bridge, idFactory, now } = root
   const library = createAudioMaterialLibraryController({
     document,
+    window,
     view: root.need('projectView'),
     commandPort: bridge.audioMaterialCommands,
     events: bridge.audioMaterialEvents,
     sceneEvents: bridge.sceneEvents,
     runtime: root.need('audioRuntime'),
+    requestLoop: bridge.processAudio.physicalFileLoop,
     preparation: bridge.audioPreparation,
     getDirection: () => 'main',
     idFactory,

@@ -151,6 +151,7 @@ export function createAudioGraphRuntime({
     pauseMediaElement: sources.pauseMediaElement,
     seekMediaElement: sources.seekMediaElement,
     setMediaPlaybackEnd: sources.setMediaPlaybackEnd,
+    replaceMediaSound: sources.replaceMediaSound,
     registerProcessAudioNode: sources.registerProcessAudioNode,
     readProcessAudioNode: sources.readProcessAudioNode,
     getProcessingContext: () => mixer,

@@ -19,6 +19,9 @@ export function createFilePlaybackEnvelope(mixer: AudioContext, element: HTMLMed
   const stage = mixer.createGain()
   const { gain } = stage
   gain.value = 0
+  const output = mixer.createGain()
+  stage.connect(output)
+  let isReplaced = false
   let explicitEnd: number | undefined
   let fadeIn: Span = { start: 0, end: 0 }
   let fadeOut: Span | undefined
@@ -39,6 +42,7 @@ export function createFilePlaybackEnvelope(mixer: AudioContext, element: HTMLMed
   }
 
   function open(): void {
+    if (isReplaced) return
     const now = mixer.currentTime
     gain.cancelScheduledValues(now)
     gain.setValueAtTime(0, now)
@@ -106,7 +110,7 @@ export function createFilePlaybackEnvelope(mixer: AudioContext, element: HTMLMed
   }
 
   return {
-    output: stage,
+    output,
     connect(source: AudioNode): void {
       source.connect(stage)
       listening = new AbortController()
@@ -121,6 +125,14 @@ export function createFilePlaybackEnvelope(mixer: AudioContext, element: HTMLMed
       listening = undefined
       source.disconnect(stage)
       close()
+    },
+    /** From now on something else is heard in its place; without a node, the file again. */
+    replace(node: AudioNode | undefined): void {
+      node?.connect(output)
+      if (isReplaced === (node !== undefined)) return
+      isReplaced = node !== undefined
+      if (isReplaced) void release()
+      else if (isPlaying() && !element.seeking) open()
     },
     setEnd(end: number | null | undefined): void {
       explicitEnd = typeof end === 'number' && Number.isFinite(end) ? end : undefined

@@ -206,6 +206,8 @@ export function createMixerSources({ mixer, mixes, stages, state, isUnavailable 
       const envelope = elements.get(element)?.envelope
       await (envelope ? envelope.seek(seek) : seek())
     },
+    /** Lets a node be heard in place of an element that only keeps the time; without a node, the element itself again. */
+    replaceMediaSound: (element: HTMLMediaElement, node?: AudioNode): void => entryOf(element).envelope?.replace(node),
     setMediaPlaybackEnd: (element: HTMLMediaElement, end?: number | null): void => elements.get(element)?.envelope?.setEnd(end),
 
     registerProcessAudioNode(id: string, node: AudioNode): () => void {

@@ -1,5 +1,4 @@
 import { AUDIO_COMMAND_TYPES as TYPES } from '#contracts/audio/audio-command.ts'
-import type { LoopPcm, LoopPcmRequest } from '#contracts/audio/loop-pcm.ts'
 import { materialAudioRoutes } from '#contracts/audio/material-audio-routes.ts'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import { isFilledText, ownField } from '#contracts/core/shape.ts'
@@ -16,7 +15,7 @@ import type { StudioBridge } from '../../../preload/studio-bridge.ts'
 import { reportRuntimeError } from '../../toolkit/runtime-error.ts'
 import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
 import { levelOf } from '../graph-sources.ts'
-import { createPhysicalFileAudioLoop, type PhysicalFileAudioLoop } from '../loops/physical-file-audio-loop.ts'
+import { type FileLoop, openFileLoop } from '../loops/open-file-loop.ts'
 import { createFileSound, type FileSound } from './file-sound.ts'
 
 export interface IndependentMediaAudioOptions {
@@ -50,9 +49,9 @@ interface FileEntry {
 }
 
 interface LoopEntry {
-  readonly loop: PhysicalFileAudioLoop
+  readonly loop: FileLoop
   readonly sound?: undefined
-  readonly descriptor: LoopPcm
+  readonly ending: AbortController
   readonly materialId: string
   startedAt?: number | undefined
 }
@@ -81,7 +80,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
   const queues = new Map<string, SerialQueue>()
   /** The newest order for each key. */
   const orders = new Map<string, number>()
-  const openings = new Map<string, { readonly materialId: string; readonly requestId: string }>()
+  const openings = new Map<string, { readonly materialId: string; readonly ending: AbortController }>()
   const captures = new Set<string>()
   let materials: ReadonlyMap<string, Material> = new Map()
   let overlayRevision = -1
@@ -89,7 +88,6 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
 
   const send = audioCommandSender(graph)
   const mute = (key: string, muted: boolean) => send(TYPES.mute, key, { muted })
-  const loopPcm = <Answer>(request: LoopPcmRequest) => physicalFileLoop<Answer>(request)
 
   function report(error: unknown): void {
     if (disposed) return
@@ -156,7 +154,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
       try {
         await send(TYPES.detach, key)
       } finally {
-        await loopPcm({ action: 'close', id: entry.descriptor.id })
+        entry.ending.abort()
       }
       return
     }
@@ -238,11 +236,19 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
   /* ------------------------------------------------------------ loops of further outputs */
 
   async function openLoop(key: string, material: Material, isCurrent: () => boolean): Promise<LoopEntry | undefined> {
-    const opening = { materialId: material.id, requestId: crypto.randomUUID() }
+    const ending = new AbortController()
+    const opening = { materialId: material.id, ending }
     openings.set(key, opening)
-    let descriptor: LoopPcm
+    let loop: FileLoop
     try {
-      descriptor = await loopPcm<LoopPcm>({ action: 'open', ...opening })
+      loop = await openFileLoop({
+        context: runtime.getProcessingContext(),
+        window,
+        request: physicalFileLoop,
+        materialId: material.id,
+        signal: ending.signal,
+        onError: report,
+      })
     } catch (error) {
       if (isCurrent()) throw error
       return undefined
@@ -250,17 +256,10 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
       if (openings.get(key) === opening) openings.delete(key)
     }
     if (!isCurrent()) {
-      await loopPcm({ action: 'close', id: descriptor.id })
+      ending.abort()
       return undefined
     }
-    const loop = createPhysicalFileAudioLoop({
-      context: runtime.getProcessingContext(),
-      window,
-      descriptor,
-      read: (id, start, frames) => loopPcm<Uint8Array>({ action: 'read', id, start, frames }),
-      onError: report,
-    })
-    const entry: LoopEntry = { loop, descriptor, materialId: material.id }
+    const entry: LoopEntry = { loop, ending, materialId: material.id }
     entries.set(key, entry)
     try {
       await attach(key, { ...material })
@@ -286,7 +285,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     if (!entry) return
     await route(key, { ...material })
     if (!isCurrent()) return
-    const { loop, descriptor } = entry
+    const { loop } = entry
     if (!playing) {
       loop.pause()
       entry.startedAt = undefined
@@ -295,9 +294,8 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     }
     await mute(key, material.settings['muted'] === true)
     if (entry.startedAt === startedAt && loop.isPlaying()) return
-    const length = descriptor.frames / descriptor.sampleRate
     const start = secondsOf(material.settings, 'trimStart')
-    const end = Math.min(length, secondsOf(material.settings, 'trimEnd') || length)
+    const end = Math.min(loop.length, secondsOf(material.settings, 'trimEnd') || loop.length)
     await runtime.activateProcessing()
     if (!isCurrent()) return
     const elapsed = Math.max(0, position - start + (Date.now() - startedAt) / 1000)
@@ -332,7 +330,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
   function cancelOpening(key: string, { material, playing }: PhysicalAudioNotice): void {
     const opening = openings.get(key)
     if (!opening || (playing && material?.id === opening.materialId)) return
-    loopPcm({ action: 'close', id: opening.requestId }).catch(report)
+    opening.ending.abort()
   }
 
   function followPhysical(notice: PhysicalAudioNotice): void {
@@ -423,7 +421,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
       disposed = true
       for (const end of unsubscribe) end()
       for (const key of entries.keys()) hush(key)
-      for (const { requestId } of openings.values()) loopPcm({ action: 'close', id: requestId }).catch(() => undefined)
+      for (const { ending } of openings.values()) ending.abort()
       for (const queue of queues.values()) await queue.whenIdle()
       for (const key of [...entries.keys()]) await remove(key)
     },

@@ -35,6 +35,8 @@ interface Cursor {
 
 interface Run {
   readonly cursor: Cursor
+  /** Of its first frame in the file. */
+  readonly from: number
   readonly stage: GainNode
   readonly players: Set<AudioBufferSourceNode>
   /** In the time of the graph. */
@@ -166,7 +168,8 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
     pause()
     const stage = new GainNode(context, { gain: 0 })
     stage.connect(output)
-    const run: Run = { cursor: cursorOf(range), stage, players: new Set(), scheduled: 0, filling: false }
+    const cursor = cursorOf(range)
+    const run: Run = { cursor, from: cursor.at, stage, players: new Set(), scheduled: 0, filling: false }
     current = run
     try {
       const blocks = [await nextBlock(run.cursor), await nextBlock(run.cursor)]
@@ -185,6 +188,13 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
     play,
     pause,
     isPlaying: (): boolean => current !== undefined,
+    /** Seconds of the file at which it is. */
+    position(): number {
+      if (!current) return 0
+      const { cursor, from, epoch = Infinity } = current
+      const played = Math.max(0, context.currentTime - epoch) * sampleRate
+      return (cursor.first + ((from - cursor.first + played) % (cursor.end - cursor.first))) / sampleRate
+    },
     /** Settles when nothing of it is heard any more: only then its output may be cut off. */
     async dispose(): Promise<void> {
       const wasPlaying = current !== undefined && context.state === 'running'
