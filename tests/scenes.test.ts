@@ -97,6 +97,14 @@ test('a page whose process ended shows again what is on Program', async () => {
   studio = { ...studio, page }
   await programShows(BLUE)
   await page.locator('.lyr-program-panel').getByText('2 / 2').waitFor()
+  for (const [colour, meta] of [
+    [RED, 'IMAGE'],
+    [BLUE, 'IMAGE-FOLDER'],
+  ] as const) {
+    await page.locator('#sceneTake').click()
+    await programShows(colour)
+    expect(await page.locator('#programMeta').innerText()).toMatch(new RegExp(`^${meta} `))
+  }
 })
 
 test('a saved show stands where it stood when the studio was killed', async () => {

@@ -72,9 +72,8 @@ function buildProgramView(root: Root): void {
         log('[LYR2 NATIVE PROGRAM LAYOUT FAILED]')(error)
       }
     }),
-    // A page that came back waits for the present picture.
-    root.need('operatorWindow').page.on('did-finish-load', presenter.repeatNotice),
   ]
+  root.contribute('pageReturns', 2, presenter.repeatNotice)
   root.atShutdown('native-program-presentation', 1, async () => {
     for (const end of [...endings, stop, stopSettings]) end()
     await Promise.all([presenter.dispose(), settings?.dispose()])

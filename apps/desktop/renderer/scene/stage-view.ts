@@ -119,12 +119,12 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
   }
 
   /** The old picture stays, so the desk has to say that it is not the one that the scene means. */
-  async function reportMissingPicture(surface: DirectionStage, name: string): Promise<void> {
-    const { frame } = stages[surface]
-    const { visualGeneration } = frame.dataset
-    const isShown = await sceneFrameHooks(frame).frameReady
-    if (isShown !== false || frame.dataset['visualGeneration'] !== visualGeneration) return
-    const message = `Не удалось показать материал «${name}». Проверьте его файл.`
+  async function reportMissingPicture(surface: DirectionStage, materialId: string): Promise<void> {
+    const hooks = sceneFrameHooks(stages[surface].frame)
+    const { frameReady } = hooks
+    // One that was replaced before it came is not missing.
+    if ((await frameReady) !== false || hooks.frameReady !== frameReady) return
+    const message = `Не удалось показать материал «${cardName(materialId)}». Проверьте его файл.`
     say(surface, message, { isFailure: true })
     reportRuntimeError(document, { source: 'scene', code: 'SCENE_PICTURE_FAILED', message, isReadable: true })
   }
@@ -137,7 +137,7 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     const options = { materialId, alt, emptyText, transitionAdapter, addressOf: stageAddress, synchronizeClock }
     const isFilled = renderPresentation(document, frame, presentation, options)
     if (!isRead) say(surface, isFilled && presentation ? metaText(presentation, materialId) : emptyMeta)
-    if (isFilled && materialId !== null) void reportMissingPicture(surface, cardName(materialId))
+    if (isFilled && materialId !== null) void reportMissingPicture(surface, materialId)
   }
 
   function rememberScene(scene: SceneSnapshot): void {
