@@ -68,3 +68,10 @@ test('all sound comes back after the sound server itself was restarted', async (
   await server.restart()
   await heard({ room: SILENT, hall: TONE, phones: TONE })
 })
+
+test("what stands on Program is heard again when the operator's page comes back", async () => {
+  const session = await studio.page.context().newCDPSession(studio.page)
+  session.send('Page.crash').catch(() => undefined)
+  studio = { ...studio, page: await studio.reconnect() }
+  await heard({ room: SILENT, hall: TONE, phones: TONE })
+})

@@ -1,5 +1,6 @@
-import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import { compositionsUsing } from '#domain/composition/compositions-using.ts'
+import { shownMaterials } from '#domain/scene/shown-materials.ts'
 
 export interface MaterialRefreshOptions {
   readonly getProject: () => ProjectDocument | null
@@ -17,13 +18,23 @@ export function createMaterialRefresh({ getProject, scenes }: MaterialRefreshOpt
     for (const id of compositionsUsing(getProject(), [materialId])) await refreshOneMaterial(id)
   }
 
+  /** With all compositions that it is a part of. */
+  async function refreshMaterial(materialId: string): Promise<void> {
+    await refreshOneMaterial(materialId)
+    await refreshCompositionsOf(materialId)
+  }
+
   return Object.freeze({
     refreshOneMaterial,
     refreshCompositionsOf,
-    /** With all compositions that it is a part of. */
-    async refreshMaterial(materialId: string): Promise<void> {
-      await refreshOneMaterial(materialId)
-      await refreshCompositionsOf(materialId)
+    refreshMaterial,
+    /** What the operator's page itself plays or captures went with it: once it is back, that comes anew. */
+    reviveShown(kind: Material['kind']): void {
+      const project = getProject()
+      const shown = project ? shownMaterials(project) : new Set()
+      for (const material of project?.workspace.materials ?? [])
+        if (material.kind === kind && shown.has(material.id))
+          refreshMaterial(material.id).catch((error: unknown) => console.error('[LYR2 MATERIAL RESTORE]', material.id, error))
     },
   })
 }

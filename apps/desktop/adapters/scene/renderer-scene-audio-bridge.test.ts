@@ -64,6 +64,16 @@ test('only the right answer of the right page counts, and only within 10 s', asy
   await late
 })
 
+test('nobody waits for the answer of a page that is gone', async () => {
+  const { bridge, phase } = create()
+  const plan = bridge.prepareSceneActivation({}, {})
+  const lost = expect(plan.activate()).rejects.toThrow('Окно звуковой сцены недоступно.')
+  bridge.forgetPage()
+  await lost
+  await phase(plan.rollback())
+  expect(bridge.diagnostics()).toMatchObject({ requests: 0, plans: 0 })
+})
+
 test('closing tells the page how each open plan stood', async () => {
   const { bridge, sent, phase, notify } = create()
   const plans = [bridge.prepareSceneActivation({}, {}), bridge.prepareSceneActivation({}, {})]

@@ -14,6 +14,7 @@ export interface RendererSceneAudioBridgeOptions {
 }
 
 const DISPOSED = 'SCENE_AUDIO_BRIDGE_DISPOSED'
+const NO_PAGE = 'Окно звуковой сцены недоступно.'
 
 /** Lets the operator page's mixer take part in scene changes: each phase goes there and is acknowledged. */
 export function createRendererSceneAudioBridge({ channels, getWindow, timeoutMs = 10_000 }: RendererSceneAudioBridgeOptions) {
@@ -31,7 +32,7 @@ export function createRendererSceneAudioBridge({ channels, getWindow, timeoutMs 
     return new Promise<void>((resolve, reject) => {
       if (closed) throw new Error(DISPOSED)
       const window = getWindow()
-      if (!window || window.isDestroyed()) throw new Error('Окно звуковой сцены недоступно.')
+      if (!window || window.isDestroyed()) throw new Error(NO_PAGE)
       const requestId = crypto.randomUUID()
       const settle = (failure?: Error) => {
         clearTimeout(timer)
@@ -112,6 +113,10 @@ export function createRendererSceneAudioBridge({ channels, getWindow, timeoutMs 
     })
   }
 
+  function endRequests(reason: string): void {
+    for (const { settle } of [...requests.values()]) settle(new Error(reason))
+  }
+
   async function close(): Promise<void> {
     try {
       await settleOwners(
@@ -125,13 +130,15 @@ export function createRendererSceneAudioBridge({ channels, getWindow, timeoutMs 
     } finally {
       closed = true
       stopListening()
-      for (const { settle } of [...requests.values()]) settle(new Error(DISPOSED))
+      endRequests(DISPOSED)
       plans.clear()
     }
   }
 
   return Object.freeze({
     prepareSceneActivation,
+    /** The page that was asked is gone: nobody waits for its answers, as every other scene change would with him. */
+    forgetPage: () => endRequests(NO_PAGE),
     dispose: () => (closing ??= close()),
     diagnostics: () => ({ requests: requests.size, plans: plans.size, closed }),
   })

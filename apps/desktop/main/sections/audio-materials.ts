@@ -126,6 +126,7 @@ function buildAudioMaterials(root: Root): void {
   root.contribute('shellRequests', 9, { channel: CHANNEL.audioMaterialCommand, run })
   root.contribute('shellEvents', 9, { channel: CHANNEL.audioMaterialEvent, source: service })
   root.contribute('missedEvents', 6, { channel: CHANNEL.audioMaterialEvent, list: service.currentEvents })
+  root.contribute('pageReturns', 6, () => root.need('materialRefresh').reviveShown('audio'))
 }
 
 export const audioMaterialsSection: MainSection = {

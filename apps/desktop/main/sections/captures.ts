@@ -13,7 +13,6 @@ import { captureSourceOf } from '#contracts/capture/capture-source.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { isFilledText } from '#contracts/core/shape.ts'
-import { shownMaterials } from '#domain/scene/shown-materials.ts'
 import { captureDisplay, createCapturePictures } from '../../adapters/capture/capture-pictures.ts'
 import {
   createCapturePreparationBridge,
@@ -54,14 +53,7 @@ function reviveCaptures(root: Root, captures: CaptureSourceService): void {
   root.contribute('missedEvents', 7, { channel: CHANNEL.captureEvent, list: captures.currentEvents })
   root.contribute('pageReturns', 7, () => {
     root.need('capturePreparation').forgetPage()
-    const project = root.need('projectCoordinator').snapshot()
-    const shown = project ? shownMaterials(project) : new Set()
-    for (const { id, kind } of project?.workspace.materials ?? [])
-      if (kind === 'capture' && shown.has(id))
-        root
-          .need('materialRefresh')
-          .refreshMaterial(id)
-          .catch((error: unknown) => console.error('[LYR2 CAPTURE RESTORE]', id, error))
+    root.need('materialRefresh').reviveShown('capture')
   })
 }
 

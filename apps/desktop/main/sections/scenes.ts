@@ -155,6 +155,7 @@ function buildSceneAudioBridge(root: Root): void {
     getWindow: () => root.find('operatorWindow'),
   })
   root.provide('rendererSceneAudio', bridge)
+  root.contribute('pageReturns', 0, bridge.forgetPage)
   root.atShutdown('renderer-scene-audio', 1, bridge.dispose)
 }
 
