@@ -225,7 +225,8 @@ function buildMainScene(root: Root): void {
     }),
   )
   root.contribute('shellEvents', 3, { channel: CHANNEL.sceneEvent, source: toPage })
-  root.contribute('missedEvents', 3, { channel: CHANNEL.sceneEvent, list: scene.currentEvents })
+  // After the materials, whose cards the stages take their names from.
+  root.contribute('missedEvents', 8, { channel: CHANNEL.sceneEvent, list: scene.currentEvents })
   root.contribute('restoreScenes', 1, {
     name: 'Основная сцена',
     restore: (_project, { signal }) => scene.restoreProject({ signal }),
