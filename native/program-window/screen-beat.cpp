@@ -17,6 +17,8 @@ constexpr double kTolerance = 0.25;
 constexpr double kTrust = 500'000;
 /** How fast the expected delay follows: it settles where one frame in twenty is later. */
 constexpr double kLater = 190, kSooner = 10;
+/** No frame has to wait for more beats. Who seems to wait for longer was given the count of another monitor. */
+constexpr uint64_t kMostAhead = 16;
 
 }  // namespace
 
@@ -35,6 +37,14 @@ void ScreenBeat::stood(uint64_t beat, int64_t time) {
 }
 
 uint64_t ScreenBeat::beatFor(int64_t timestamp, int64_t now) {
+  const uint64_t beat = dueBeat(timestamp, now);
+  // Where the rhythm was lost the frame before may still wait for its beat: it would come after this one, and stay.
+  if (beat < given_ && given_ > beat_ && given_ - beat_ <= kMostAhead) return given_;
+  if (beat != 0) given_ = beat;
+  return beat;
+}
+
+uint64_t ScreenBeat::dueBeat(int64_t timestamp, int64_t now) {
   delay_ = std::clamp(delay_ + (double(now - timestamp) > delay_ ? kLater : -kSooner), 0.0, kLongestDelay);
   if (period_ <= 0 || double(now) - time_ > kTrust) return 0;
   const double due = double(beat_) + (double(timestamp) + delay_ + kWay - time_) / period_;

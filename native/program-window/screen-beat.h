@@ -19,7 +19,11 @@ class ScreenBeat {
   double perSecond() const { return period_ > 0 ? 1e6 / period_ : 0; }
 
  private:
+  uint64_t dueBeat(int64_t timestamp, int64_t now);
+
   double period_ = 0;
+  /** The beat that the last frame got, if it got one. */
+  uint64_t given_ = 0;
   /** A beat and its time, evened out. */
   uint64_t beat_ = 0;
   double time_ = 0;

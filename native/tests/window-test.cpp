@@ -14,15 +14,20 @@ namespace {
 
 constexpr double kProgram = 60, kMinutes = 10;
 
-/** A screen of that many beats a second for ten minutes. Answers the frames that were never seen. */
-int framesLost(double perSecond) {
+/**
+ * A screen of that many beats a second for ten minutes, which may lose its pace as when its mode is set. Answers the frames that
+ * were never seen.
+ */
+int framesLost(double perSecond, bool stumbles = false) {
   ScreenBeat screen;
   std::minstd_rand random(5);
-  const auto timeOf = [&](uint64_t beat) { return 5e9 + double(beat) * 1e6 / perSecond; };
+  double start = 5e9;
+  const auto timeOf = [&](uint64_t beat) { return start + double(beat) * 1e6 / perSecond; };
   // A later frame for the same beat takes the place of the one before.
   std::map<uint64_t, int> given;
   int seen = 0, last = -1;
   double ready = 0;
+  uint64_t next = 0;
   for (int frame = 0; frame < kProgram * 60 * kMinutes; ++frame) {
     const double stamp = 5.001e9 + frame * 1e6 / kProgram;
     // Painting takes its time, and once in a while much more.
@@ -36,7 +41,8 @@ int framesLost(double perSecond) {
       screen.stood(beat, int64_t(timeOf(beat)) + int64_t(random() % 100));
       given.erase(given.begin());
     }
-    const auto next = uint64_t(std::ceil((ready - 5e9) * perSecond / 1e6));
+    if (stumbles && random() % 100 == 0) start += double(random() % 16'000);
+    next = std::max(next, uint64_t(std::ceil((ready - start) * perSecond / 1e6)));
     given[std::max(next, screen.beatFor(int64_t(stamp), int64_t(ready)))] = frame;
   }
   return int(kProgram * 60 * kMinutes) - seen - int(given.size());
@@ -70,5 +76,6 @@ int main() {
     // Twelve hiccups of the program cost some frames each.
     CHECK(lost <= unavoidable + 12 * 5);
   }
+  framesLost(60, /*stumbles=*/true);
   std::puts("window: all promises kept");
 }
