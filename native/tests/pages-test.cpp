@@ -139,6 +139,13 @@ void wanderingTitlesLeaveNothingBehind() {
     surfaces[i]->show(core.committedHandle(), views[i]);
   }
 
+  FrameReader program(core.committedHandle());
+  /** Rows that don't show the still picture: those of one title, as long as it can be seen. */
+  const auto isWhole = [](const FrameLease& picture) {
+    uint32_t covered = 0;
+    for (uint32_t y = 0; y < kHeight; ++y) covered += *reinterpret_cast<const uint32_t*>(picture.row(y)) != 0xff000000 + y;
+    return covered == 20 || covered == 0;
+  };
   uint32_t top = 0;
   for (uint32_t number = 2; number < 300; ++number) {
     const uint32_t next = number * 37 % (kHeight - 20);
@@ -150,6 +157,7 @@ void wanderingTitlesLeaveNothingBehind() {
     painted.paint(number, pixels, left | fill(next, uint8_t(number)));
     for (PageFile& follower : followers) follower.look();
     std::this_thread::sleep_for(std::chrono::milliseconds(number % 7));
+    if (const FrameLease picture = program.newest()) CHECK(isWhole(picture));
   }
   std::this_thread::sleep_for(std::chrono::milliseconds(300));
 
