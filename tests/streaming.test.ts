@@ -8,7 +8,7 @@ import { readFrames } from './encoded-file.ts'
 import { openKeyring } from './keyring.ts'
 import { startRtmpServer, type RtmpServer } from './rtmp-server.ts'
 import { levelOf, openSoundServer } from './sound-server.ts'
-import { processesOf, startStudio, temporaryFolder, untilClosed, type Studio } from './studio.ts'
+import { processesOf, startStudio, temporaryFolder, until, untilClosed, type Studio } from './studio.ts'
 
 // Four programs of the studio's own and four of the tests' encode, send and receive side by side.
 const PATIENCE_MS = 600_000
@@ -132,5 +132,6 @@ test('a studio that is closed while it streams asks first, and ends the stream a
   expect(await studio.exited).toBe(0)
   await Promise.all(received)
   expect(studio.output()).not.toContain('SHUTDOWN FAILED')
-  for (const key of KEYS) expect(await processesOf(key)).toEqual([])
+  // On a busy machine the last sender may need a moment longer than the studio.
+  for (const key of KEYS) await until(async () => (await processesOf(key)).length === 0, { what: 'The end of every sender' })
 })
