@@ -36,15 +36,13 @@ test('a device that runs dry twice in a minute is opened with a larger store, an
   expect(closed).toEqual(['interactive', 0.021])
 })
 
-test('an output that was closed meanwhile stays closed', async () => {
-  const { output, stores, closed, standStill } = await open(async (step) => {
-    output.close()
-    await step()
-  })
+test('while others are at work on the outputs no second player is heard, and one that they closed stays closed', async () => {
+  const waiting: (() => Promise<void>)[] = []
+  const { output, stores, closed, standStill } = await open(async (step) => void waiting.push(step))
   await standStill()
   await standStill()
-  expect([stores, closed]).toEqual([
-    ['interactive', 0.021],
-    ['interactive', 0.021],
-  ])
+  expect([waiting.length, stores]).toEqual([1, ['interactive']])
+  output.close()
+  await waiting[0]?.()
+  expect([stores, closed]).toEqual([['interactive'], ['interactive']])
 })

@@ -26,7 +26,8 @@ async function untilHeard({ context, line }: DevicePlayer): Promise<void> {
 
 /**
  * Opens a device that gets a larger store when it runs dry now and then: it is opened once more, and the old player goes on
- * until the new one is heard. `inTurn` lets it change over when nobody else is at work on the outputs.
+ * until the new one is heard. `inTurn` lets that happen while nobody else is at work on the outputs: they would both be heard for
+ * as long, also on a device that was given up meanwhile.
  */
 export async function openSteadyOutput<Player extends DevicePlayer>(
   open: (store: DeviceStore) => Promise<Player>,
@@ -55,25 +56,17 @@ export async function openSteadyOutput<Player extends DevicePlayer>(
     lastStandstill = performance.now()
     if (isAccident || isEnlarging || current.size === STORES.length - 1) return
     isEnlarging = true
-    enlargeStore()
+    inTurn(enlargeStore)
       .catch(() => undefined)
       .finally(() => (isEnlarging = false))
   }
 
   async function enlargeStore(): Promise<void> {
+    if (!isOpen) return
     const next = await start(current.size + 1)
-    let isWanted = false
-    try {
-      await untilHeard(next.player)
-      await inTurn(async () => {
-        isWanted = isOpen
-        if (!isWanted) return
-        current.end()
-        current = next
-      })
-    } finally {
-      if (!isWanted) next.end()
-    }
+    await untilHeard(next.player)
+    current.end()
+    current = next
   }
 
   return {

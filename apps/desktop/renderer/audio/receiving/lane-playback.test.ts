@@ -52,7 +52,7 @@ function open() {
   }
   /** The frame that belongs to the last sample rendered. */
   const heard = (later = 0) => expect.closeTo(state.position + (time * 1000 + 1000 + later - 60 - state.due / 1000) * 48 - 1, -1)
-  return { memory, send, render, heard, gaps: () => report[REPORT.Gaps] }
+  return { memory, send, render, heard, now: () => time * 1000 + 1000, gaps: () => report[REPORT.Gaps] }
 }
 
 test('a film is heard when its picture is seen, however late its sound came', () => {
@@ -134,6 +134,20 @@ test('a film whose pieces come a little too late again and again is soon heard w
   const before = gaps()
   expect(before).toBeGreaterThan(1)
   expect([play(20).includes(0), gaps()]).toEqual([false, before])
+})
+
+test('a short film that is played again and again stays in step with its picture', () => {
+  const { send, render, heard, now } = open()
+  for (let take = 0; take < 6; ++take) {
+    const position = take * 19_200
+    // It has come to its end a little before the player says so, since sound is on its way for longer than pictures.
+    send(19_200, { take, pace: SOUND_PACE.Timed, position, due: (now() - 30) * 1000 })
+    const out = render(200)
+    expect(out.at(-1)).toEqual(heard())
+    render(250)
+    send(0, { pace: SOUND_PACE.Standing, position: position + 19_200 })
+    render(50)
+  }
 })
 
 test('after a seek nothing of the old place is heard', () => {

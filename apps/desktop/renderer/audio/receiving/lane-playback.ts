@@ -163,6 +163,8 @@ export function createLanePlayback(options: LanePlaybackOptions) {
       // Behind the newest frame lies what was there a round ago.
       if (gain > 0) play(output, length, Math.min(state.position, state.written - frames(FADE)))
       unheard = Math.max(unheard, Math.min(at, state.position))
+      // What was missing at its end was no hole.
+      missed = lack = 0
       return
     }
     const heard = clocks[CLOCK.Heard] ?? 0
@@ -222,6 +224,7 @@ export function createLanePlayback(options: LanePlaybackOptions) {
         if (!silenced(output, length)) return true
         take = state.take
         at = begin = unheard = state.position
+        missed = lack = 0
         primed = false
       }
       if (state.pace === SOUND_PACE.AsItComes) playAsItComes(output, length)
