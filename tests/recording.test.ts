@@ -94,6 +94,21 @@ test('stopping, starting and stopping again at any moment ends in one state and 
   expect(measure(lastResult?.path.split('/').at(-1) ?? '').frames).toBeGreaterThan(0)
 })
 
+test("a recording that ended with the operator's page goes on in another file when it is back", async () => {
+  const before = await filesOf('.mkv')
+  await command('record.start.v1')
+  await studio.page.waitForTimeout(2000)
+  const session = await studio.page.context().newCDPSession(studio.page)
+  session.send('Page.crash').catch(() => undefined)
+  studio = { ...studio, page: await studio.reconnect() }
+  const stateNow = () => studio.page.evaluate(() => document.querySelector('#streamWorkspaceRecordBtn')?.textContent)
+  await until(async () => (await stateNow()) === 'Остановить запись', { what: 'The second file' })
+  await studio.page.waitForTimeout(2000)
+  expect((await command('record.stop.v1')).state).toBe('completed')
+  const added = (await filesOf('.mkv')).filter((name) => !before.includes(name))
+  expect(added.map((name) => measure(name).seconds > 1)).toEqual([true, true])
+})
+
 test('a recording that died with the studio is offered by the next one and plays to its end', async () => {
   await command('record.start.v1')
   await studio.page.waitForTimeout(6000)

@@ -101,7 +101,25 @@ function buildCommands(root: Root): void {
     beforeStart: () => root.find('prepareAirVideoReserve')?.('record'),
   })
   root.contribute('shellRequests', 14, { channel: CHANNEL.recordCommand, run })
+  goOnWithPage(root, () => run({ type: 'record.start.v1' }))
   root.atShutdown('outputs', 2, () => run({ type: 'record.stop.v1' }), { together: true, always: true })
+}
+
+/** The operator's page makes the sound, and a recording ends with it: what comes after its return goes into another file. */
+function goOnWithPage(root: Root, start: () => Promise<unknown>): void {
+  let isCutOff = false
+  const endings = [
+    root.need('recordAdapter').subscribeFailures(({ error }) => (isCutOff = error.message === 'AUDIO_SOURCE_ENDED')),
+    root.need('recordOutput').subscribe(({ type }) => {
+      if (type === 'record.started.v1') isCutOff = false
+    }),
+  ]
+  root.contribute('pageReturns', 9, () => {
+    if (isCutOff) start().catch((error: unknown) => console.error('[LYR2 RECORD RESUME FAILED]', error))
+  })
+  root.atShutdown('subscriptions', 6, () => {
+    for (const end of endings) end()
+  })
 }
 
 export const recordingsSection: MainSection = {
