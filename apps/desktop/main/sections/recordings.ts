@@ -108,18 +108,14 @@ function buildCommands(root: Root): void {
 /** The operator's page makes the sound, and a recording ends with it: what comes after its return goes into another file. */
 function goOnWithPage(root: Root, start: () => Promise<unknown>): void {
   let isCutOff = false
-  const endings = [
-    root.need('recordAdapter').subscribeFailures(({ error }) => (isCutOff = error.message === 'AUDIO_SOURCE_ENDED')),
-    root.need('recordOutput').subscribe(({ type }) => {
-      if (type === 'record.started.v1') isCutOff = false
-    }),
-  ]
+  const stopListening = root
+    .need('recordAdapter')
+    .subscribeFailures(({ error }) => (isCutOff = error.message === 'AUDIO_SOURCE_ENDED'))
   root.contribute('pageReturns', 9, () => {
     if (isCutOff) start().catch((error: unknown) => console.error('[LYR2 RECORD RESUME FAILED]', error))
+    isCutOff = false
   })
-  root.atShutdown('subscriptions', 6, () => {
-    for (const end of endings) end()
-  })
+  root.atShutdown('subscriptions', 6, stopListening)
 }
 
 export const recordingsSection: MainSection = {
