@@ -1,6 +1,6 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { mkdir, rm } from 'node:fs/promises'
+import { cp, mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createImageFolderSettingsCommand } from '#contracts/material/image-folder-command.ts'
@@ -121,4 +121,35 @@ test('a saved show stands where it stood when the studio was killed', async () =
   await programShows(BLUE)
   await studio.page.locator('.lyr-program-panel').getByText('2 / 2').waitFor()
   await studio.page.locator('#previewMeta').getByText('still.png').waitFor()
+})
+
+test('a picture that is still being read holds up none that is ready', async () => {
+  const { page } = studio
+  const show = join(studio.folder, 'more', 'show')
+  await mkdir(show, { recursive: true })
+  for (const number of [1, 2, 3, 4])
+    await cp(join(studio.folder, 'pictures', number === 1 ? 'still.png' : 'trip/2.png'), join(show, `${number}.png`))
+  await addAllOf(studio, join(show, '..'))
+  await page.locator('.media-item.ready:visible', { hasText: 'show' }).locator('.media-preview').click()
+  await page.locator('#previewMeta').getByText('show').waitFor()
+  await page.locator('#sceneTake').click()
+  const program = page.locator('.lyr-program-panel')
+  await program.getByText('1 / 4').waitFor()
+  await program.getByTitle('Следующая страница').click()
+  await program.getByText('2 / 4').waitFor()
+
+  const children = ['-P', String(studio.process.pid), '-f', 'thumbnail-worker']
+  const readers = spawnSync('pgrep', children, { encoding: 'utf8' }).stdout.split('\n').filter(Boolean).map(Number)
+  for (const id of readers) process.kill(id, 'SIGSTOP')
+  try {
+    await page.locator('#programProgress').press('End')
+    await program.getByTitle('С начала').click()
+    await program.getByText('1 / 4').waitFor()
+    await programShows(RED)
+  } finally {
+    for (const id of readers) process.kill(id, 'SIGCONT')
+  }
+  await page.locator('#programProgress').press('End')
+  await program.getByText('4 / 4').waitFor()
+  await programShows(BLUE)
 })
