@@ -72,6 +72,9 @@ export interface VideoEndedEvent extends DomainEvent<'video.playback.ended.v1'> 
 
 export interface VideoRuntimeFailure extends DomainEvent<'video.runtime.failed.v1'> {
   readonly error: Failure
+  /** Where a film has lost its decoder. */
+  readonly materialId?: string
+  readonly surface?: MaterialSurface
 }
 
 export type VideoEvent =

@@ -2,6 +2,7 @@ import { createNativeFrameConsumer } from '../frame/native-frame-consumer.ts'
 import { createNativeSceneController } from '../frame/native-scene-controller.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
 import { getCompositionLayer } from '../scene/composition-visual.ts'
+import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
 import { createVideoLibraryController } from '../video/video-library-controller.ts'
 
 const stageOf = ({ document }: PageRoot, id: string) =>
@@ -34,15 +35,20 @@ export const videosSection: PageSection = {
     25(root) {
       const { idFactory, now } = root
       const { bridge } = root.need('directionScope')
+      const notice = createTroubleNotice({ document: root.document, title: 'Видео', shownForMs: 12_000 })
       const controller = createVideoLibraryController({
         view: root.need('projectView'),
         commandPort: bridge.videoCommands,
         events: bridge.videoEvents,
         sceneEvents: bridge.sceneEvents,
+        warn: notice.show,
         idFactory,
         now,
       })
-      root.atShutdown('interface', 42, controller.dispose)
+      root.atShutdown('interface', 42, () => {
+        controller.dispose()
+        notice.dispose()
+      })
     },
   },
 }

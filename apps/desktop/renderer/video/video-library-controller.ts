@@ -11,7 +11,7 @@ import {
   createVideoSettingsCommand,
 } from '#contracts/video/create-video-command.ts'
 import type { FootageDescriptor } from '#contracts/video/footage-descriptor.ts'
-import type { VideoEvent, VideoPlaybackEvent, VideoPositionEvent } from '#contracts/video/video-event.ts'
+import type { VideoEvent, VideoPlaybackEvent, VideoPositionEvent, VideoRuntimeFailure } from '#contracts/video/video-event.ts'
 import { isUnknownMaterial } from '../material/is-unknown-material.ts'
 import type { MaterialCardEntry } from '../project/material-card.ts'
 import type { VideoMaterialActions } from '../project/project-shell-view.ts'
@@ -30,6 +30,8 @@ export interface VideoLibraryOptions {
   readonly commandPort: { handle(command: object): Promise<unknown> }
   readonly events: { subscribe(listener: (event: VideoEvent) => void): () => void }
   readonly sceneEvents: { subscribe(listener: (event: SceneEvent) => void): () => void }
+  /** Tells the operator of a film that has stopped by itself. */
+  readonly warn: (message: string) => void
   readonly idFactory: () => string
   readonly now: () => string
 }
@@ -39,6 +41,7 @@ type SeekPurpose = NonNullable<Parameters<typeof createVideoSeekCommand>[0]['pur
 
 const PREPARING = 'Подготовка VIDEO…'
 const FAILED = 'VIDEO недоступно'
+const STOPPED = 'Видео остановилось из-за сбоя. Нажмите «Воспроизвести», чтобы продолжить.'
 
 function runtimeOf(presentation: MaterialPresentation | null | undefined): VideoRuntime | null {
   if (presentation?.kind !== 'video') return null
@@ -54,7 +57,15 @@ function runtimeOf(presentation: MaterialPresentation | null | undefined): Video
 }
 
 /** Keeps the cards of the project's films and the bars of those on Preview and Program. */
-export function createVideoLibraryController({ view, commandPort, events, sceneEvents, idFactory, now }: VideoLibraryOptions) {
+export function createVideoLibraryController({
+  view,
+  commandPort,
+  events,
+  sceneEvents,
+  warn,
+  idFactory,
+  now,
+}: VideoLibraryOptions) {
   const entries = new Map<string, MaterialCardEntry>()
   const runtimes: Record<DirectionStage, VideoRuntime | null> = { preview: null, program: null }
   let shown: Readonly<Record<DirectionStage, string | null>> = { preview: null, program: null }
@@ -102,6 +113,12 @@ export function createVideoLibraryController({ view, commandPort, events, sceneE
     else view.applyVideoPlayback(surface, runtime, transports())
   }
 
+  /** It would look as if somebody had paused it. */
+  function tellStop({ surface, materialId }: VideoRuntimeFailure): void {
+    const runtime = isDirectionStage(surface) && runtimes[surface]
+    if (runtime && runtime.playing && runtime.materialId === materialId) warn(STOPPED)
+  }
+
   function follow(event: VideoEvent): void {
     switch (event.type) {
       case 'video.library.reset.v1':
@@ -139,6 +156,9 @@ export function createVideoLibraryController({ view, commandPort, events, sceneE
       case 'video.playback.changed.v1':
       case 'video.position.changed.v1':
         followPlayback(event)
+        return
+      case 'video.runtime.failed.v1':
+        tellStop(event)
         return
       default:
         return
