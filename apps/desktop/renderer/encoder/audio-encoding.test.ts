@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AudioSinkMessage, AudioSourceMessage } from '#contracts/media/audio-source-protocol.ts'
+import type { EncodedDestination } from '#contracts/media/encoded-destination.ts'
 import type { PcmPacket } from '#domain/media/pcm-packets.ts'
 import { createAudioEncoding } from './audio-encoding.ts'
 import type { SoundPackets } from './sound-packets.ts'
@@ -7,7 +8,7 @@ import type { SoundPackets } from './sound-packets.ts'
 const ANCHOR = 7_000_000
 
 /** Sound without end, or as many packets as given, and the port on which it goes out. */
-function setUp(packets = Infinity) {
+function setUp(packets = Infinity, destination: EncodedDestination = 'stream') {
   let given = 0
   let [isOver, isCancelled] = [false, false]
   let silence = () => {}
@@ -33,7 +34,7 @@ function setUp(packets = Infinity) {
   const sent: AudioSourceMessage[] = []
   const port = { postMessage: (message: AudioSourceMessage) => sent.push(message), close: vi.fn() } as unknown as MessagePort
   const onStopped = vi.fn()
-  const encoding = createAudioEncoding({ destination: 'stream', port, preparationTimeoutMs: 15_000, sound, onStopped })
+  const encoding = createAudioEncoding({ destination, port, preparationTimeoutMs: 15_000, sound, onStopped })
   return {
     encoding,
     onStopped,
@@ -62,12 +63,12 @@ test('eight packets go ahead of their answers', async () => {
 test('the slower the answers, the more packets go ahead of them, up to a limit', async () => {
   const { answer, count } = setUp()
   const ahead: number[] = []
-  for (let answered = 0; ahead.length < 6; answered = count('audio')) {
+  for (let answered = 0; ahead.length < 9; answered = count('audio')) {
     if (answered > 0) answer({ type: 'audio-ack', ok: true, sequence: answered - 1 })
     await pass(500)
     ahead.push(count('audio') - answered)
   }
-  expect(ahead).toEqual([8, 8, 16, 32, 64, 64])
+  expect(ahead).toEqual([8, 8, 16, 32, 64, 128, 256, 512, 512])
 })
 
 test('an output that never answers is given up, after it was asked once more', async () => {
@@ -87,6 +88,21 @@ test('an output that never answers is given up, after it was asked once more', a
   await pass(5_999)
   expect(count('stopped')).toBe(0)
   await pass(1)
+  expect(last()).toMatchObject({ type: 'stopped', ok: false, message: 'AUDIO_OUTPUT_BACKPRESSURE_TIMEOUT' })
+})
+
+test('a recording waits for an output that stands still, and goes on with it', async () => {
+  const { encoding, answer, count, last } = setUp(Infinity, 'record')
+  await pass(0)
+  answer({ type: 'audio-ack', ok: true, sequence: 0 })
+  await pass(60_000)
+  expect([count('audio'), count('audio-error'), count('stopped')]).toEqual([9, 0, 0])
+  answer({ type: 'audio-ack', ok: true, sequence: 8 })
+  await pass(0)
+  expect(count('audio')).toBeGreaterThan(9)
+  // Whoever wants it to end is not kept waiting.
+  void encoding.stop()
+  await pass(9_000)
   expect(last()).toMatchObject({ type: 'stopped', ok: false, message: 'AUDIO_OUTPUT_BACKPRESSURE_TIMEOUT' })
 })
 

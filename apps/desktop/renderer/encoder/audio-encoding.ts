@@ -22,7 +22,13 @@ export interface AudioEncodingOptions {
 /** Sends the packets of one mix, stamped by the media clock, as fast as the output takes them. */
 export function createAudioEncoding({ destination, port, preparationTimeoutMs, sound, onStopped }: AudioEncodingOptions) {
   const post = (message: AudioSourceMessage) => port.postMessage(message)
-  const credit = createSoundCredit({ preparationMs: preparationTimeoutMs, query: () => post({ type: 'audio-credit-query' }) })
+  const isOver = () => stopping !== undefined
+  const credit = createSoundCredit({
+    preparationMs: preparationTimeoutMs,
+    query: () => post({ type: 'audio-credit-query' }),
+    // A stream can begin anew. What a recording would miss until then is lost, and its output only has to catch up.
+    mayGiveUp: () => destination === 'stream' || isOver(),
+  })
   let failure: Error | undefined
   let cancelled = false
   let stopping: Promise<void> | undefined
@@ -52,7 +58,6 @@ export function createAudioEncoding({ destination, port, preparationTimeoutMs, s
   }
 
   async function readAll(): Promise<void> {
-    const isOver = () => stopping !== undefined
     try {
       for (;;) {
         await credit.room(isOver)

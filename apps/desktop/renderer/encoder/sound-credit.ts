@@ -1,6 +1,6 @@
 const FIRST_IN_FLIGHT = 8
-/** More than a second of sound. */
-const MOST_IN_FLIGHT = 64
+/** Ten seconds of sound: four megabytes. */
+const MOST_IN_FLIGHT = 512
 const PATIENCE_MS = 3_000
 const LAST_PATIENCE_MS = 2_000
 
@@ -9,13 +9,15 @@ export interface SoundCreditOptions {
   readonly preparationMs: number
   /** Asks for the last answer again: it may have got lost. */
   readonly query: () => void
+  /** Whether an output that stands still is given up. It is asked again and again as long as it is not. */
+  readonly mayGiveUp: () => boolean
 }
 
 /**
  * Lets no more packets out than the output can take. On a busy machine an answer may be on its way for longer than the sound in
  * those packets lasts: then more of them go ahead, or a recording would fall behind until it breaks off. A failure ends every wait.
  */
-export function createSoundCredit({ preparationMs, query }: SoundCreditOptions) {
+export function createSoundCredit({ preparationMs, query, mayGiveUp }: SoundCreditOptions) {
   let sent = 0
   let acknowledged = -1
   let mostInFlight = FIRST_IN_FLIGHT
@@ -48,9 +50,11 @@ export function createSoundCredit({ preparationMs, query }: SoundCreditOptions) 
   }
 
   async function insist(isTrue: () => boolean, lastMs: number): Promise<void> {
-    if (await cameTrue(isTrue, PATIENCE_MS)) return
-    query()
-    if (!(await cameTrue(isTrue, lastMs))) throw new Error('AUDIO_OUTPUT_BACKPRESSURE_TIMEOUT')
+    while (!(await cameTrue(isTrue, PATIENCE_MS))) {
+      query()
+      if (await cameTrue(isTrue, lastMs)) return
+      if (mayGiveUp()) throw new Error('AUDIO_OUTPUT_BACKPRESSURE_TIMEOUT')
+    }
   }
 
   return {
