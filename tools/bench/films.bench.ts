@@ -14,6 +14,7 @@ loadOutputView()
 /** More than wait ready: most of them have to be opened when they are called for. */
 const FILMS = 8
 const TURNS = 100
+const FILM_SECONDS = 10
 
 const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? NaN
 
@@ -79,15 +80,26 @@ async function hurry({ page }: Studio): Promise<void> {
 }
 
 async function playInTurn({ page }: Studio, turns: number): Promise<void> {
-  const cards = page.locator('.media-item.ready:visible .media-preview')
-  for (let turn = 0; turn < turns; turn++) {
-    await cards.nth(turn % FILMS).click()
-    await sleep(300)
-    await page.locator('#sceneTake').click()
-    await sleep(200)
-  }
-  // What has ended is given back in the background.
-  await sleep(5000)
+  await page.evaluate(async (count) => {
+    const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+    const cards = [...document.querySelectorAll<HTMLElement>('.media-item.ready .media-preview')]
+    for (let turn = 0; turn < count; turn++) {
+      cards[turn % cards.length]?.click()
+      await pause(300)
+      document.querySelector<HTMLElement>('#sceneTake')?.click()
+      await pause(200)
+    }
+  }, turns)
+}
+
+/** What is left once the last film has ended, all decoders rest, and the page has tidied up, which it does when it likes. */
+async function useAfter(studio: Studio, turns: number) {
+  await playInTurn(studio, turns)
+  await sleep(FILM_SECONDS * 1000 + 5000)
+  const page = await studio.page.context().newCDPSession(studio.page)
+  await page.send('HeapProfiler.collectGarbage')
+  await page.detach()
+  return useOf(studio)
 }
 
 /** How soon films follow the operator, and what many of them leave behind. */
@@ -96,7 +108,7 @@ export const rows = async () => {
   try {
     const films = join(studio.folder, 'films')
     mkdirSync(films)
-    makeNumberedVideo(join(films, '0.mp4'), { width: 1920, height: 1080 })
+    makeNumberedVideo(join(films, '0.mp4'), { width: 1920, height: 1080, seconds: FILM_SECONDS })
     for (let film = 1; film < FILMS; film++) copyFileSync(join(films, '0.mp4'), join(films, `${film}.mp4`))
     await addAllOf(studio, films)
     await until(async () => (await studio.page.locator('.media-item.ready:visible').count()) === FILMS, { what: 'The import' })
@@ -104,15 +116,14 @@ export const rows = async () => {
     await watchStages(studio.page)
     const { preview, take } = await stageTimes(studio)
     await hurry(studio)
-    await playInTurn(studio, 2 * FILMS)
-    const before = useOf(studio)
-    await playInTurn(studio, TURNS)
-    const after = useOf(studio)
+    // The first ones open what all others use.
+    const before = await useAfter(studio, TURNS)
+    const after = await useAfter(studio, TURNS)
     const grown = (what: keyof typeof after) => after[what] - before[what]
     return [
       { name: 'press on the card of a 1080p60 film until it moves on Preview', value: preview, unit: 'ms', goal: '< 400' },
       { name: 'press on TAKE until it is on Program, cut', value: take, unit: 'ms', goal: '< 100' },
-      { name: `${TURNS} films played and ended: processes more`, value: grown('processes'), unit: '', goal: '<= 0' },
+      { name: `the next ${TURNS} films played and ended: processes more`, value: grown('processes'), unit: '', goal: '<= 0' },
       { name: '  file handles', value: grown('handles'), unit: '', goal: '<= 10' },
       { name: '  memory of all processes', value: grown('megabytes'), unit: 'MB', goal: '<= 100' },
       { name: '  shared pictures', value: grown('pictures'), unit: 'MB', goal: '<= 50' },
