@@ -129,10 +129,13 @@ export function createProcessAudioClaiming({ entries, link, report }: ProcessAud
     const owner = await findOwner(wish, rows)
     let processes = processFamily(rows, pid, { treeOnly: owner.rootPid !== 0, coalitionId: owner.coalitionId })
     let prearmPowerPoint = false
-    if (processes.length === 0 && wish.prearmPowerPoint) {
+    // A page that pauses has no sound for a while: its browser is listened to all the time, and not only what plays now. The
+    // decoders of films never pause theirs.
+    const mayPause = owner.rootPid !== 0 && (wish.prearmPowerPoint || wish.bus !== 'material')
+    if (processes.length === 0 ? wish.prearmPowerPoint : mayPause) {
       const row = await describe(pid)
       prearmPowerPoint = row.prearmPowerPoint === true && row.pid === pid
-      if (prearmPowerPoint) processes = [row]
+      if (prearmPowerPoint) processes = [row, ...processes.filter((one) => one.pid !== pid)]
     }
     if (processes.length === 0) throw codedError('AUDIO_PROCESS_NOT_READY', 'Приложение ещё не создало звуковой выход.')
     if (expectedStart !== undefined && !processes.some((row) => row.pid === pid && row.startedAt === expectedStart))

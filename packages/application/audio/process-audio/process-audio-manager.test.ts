@@ -207,6 +207,21 @@ test('an application that quits is told, and one that grows is followed without 
   expect(state()).toMatchObject({ enabled: false, error: 'Приложение завершилось или перезапущено.' })
 })
 
+test('a page of a browser that pauses is heard again when it goes on', async () => {
+  const { manager, log, answers, setRows, state } = openManager()
+  const sound = (pid: number) => row(pid, { parentPid: 10, ancestors: [10, 1] })
+  answers.set('describe-process', () => ({ ...row(10), prearmPowerPoint: true }))
+  setRows([sound(11)])
+  await manager.acquireObservation({ materialId: 'm', pid: 10, ownerRootPid: 10, originSurface: 'preview' })
+  setRows([])
+  await manager.list()
+  expect(state().error).toBeNull()
+  setRows([sound(12)])
+  await manager.list()
+  expect(log.at(-1)).toBe('update')
+  expect(manager.snapshot()[0]?.processes.map(({ pid }) => pid)).toEqual([10, 12])
+})
+
 test('nothing begins once it ends', async () => {
   const { manager, log } = openManager()
   await manager.setMediaSource({ ...film, enabled: true })
