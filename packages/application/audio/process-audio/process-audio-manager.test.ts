@@ -207,19 +207,29 @@ test('an application that quits is told, and one that grows is followed without 
   expect(state()).toMatchObject({ enabled: false, error: 'Приложение завершилось или перезапущено.' })
 })
 
-test('a page of a browser that pauses is heard again when it goes on', async () => {
+test('a page of a browser that is silent for a while is heard as soon as it plays', async () => {
   const { manager, log, answers, setRows, state } = openManager()
   const sound = (pid: number) => row(pid, { parentPid: 10, ancestors: [10, 1] })
+  const isFollowed = async (pid: number) => {
+    setRows([])
+    await manager.list()
+    expect(state().error).toBeNull()
+    setRows([sound(pid)])
+    await manager.list()
+    expect(log.at(-1)).toBe('update')
+    expect(manager.snapshot()[0]?.processes.map((one) => one.pid)).toEqual([10, pid])
+  }
+  const browser = { materialId: 'm', pid: 10, ownerRootPid: 10 }
   answers.set('describe-process', () => ({ ...row(10), prearmPowerPoint: true }))
-  setRows([sound(11)])
-  await manager.acquireObservation({ materialId: 'm', pid: 10, ownerRootPid: 10, originSurface: 'preview' })
   setRows([])
-  await manager.list()
-  expect(state().error).toBeNull()
-  setRows([sound(12)])
-  await manager.list()
-  expect(log.at(-1)).toBe('update')
-  expect(manager.snapshot()[0]?.processes.map(({ pid }) => pid)).toEqual([10, 12])
+  const onFurtherOutput = { ...browser, ownerId: 'physical-1:1' }
+  await manager.setIndependentCapture({ ...onFurtherOutput, enabled: true })
+  await isFollowed(11)
+  await manager.setIndependentCapture({ ...onFurtherOutput, enabled: false })
+
+  const { resourceLease } = await manager.acquireObservation({ ...browser, originSurface: 'preview' })
+  await isFollowed(12)
+  resourceLease.release()
 })
 
 test('nothing begins once it ends', async () => {

@@ -187,7 +187,8 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
       const id = `independent-capture:${materialId}${ownerId && `:${ownerId}`}`
       if (!enabled) return removeClaim(id)
       const { pid = 0, ...owner } = target
-      const kind = { independent: true, takesOutput: true, bus: 'capture' } as const
+      // A page may be silent when it is put there, and play later.
+      const kind = { independent: true, takesOutput: true, bus: 'capture', prearmPowerPoint: true } as const
       const originSurface = ownerId ? `physical-audio:${ownerId}` : 'shared'
       return setClaim(id, {
         pid,
