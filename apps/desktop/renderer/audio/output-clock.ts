@@ -14,7 +14,9 @@ export interface OutputClockOptions {
 
 const BEAT = 100
 /** A graph that has just begun tells nonsense of its delay for a while; single values are always a little off. */
-const VALUES = 20
+const FIRST_VALUES = 20
+/** So does a device that ran dry, for more than a second. Sound that followed it would jump there and back. */
+const MOST_VALUES = 40
 /** Milliseconds a beat by which sound follows another way of the pictures: nobody hears that it runs a little faster. */
 const FOLLOWING = 0.25
 
@@ -35,9 +37,9 @@ export function followOutputClock({ context, memory, heardAt, pictureDelay }: Ou
     const heard = heardAt()
     if (heard !== undefined) behind = heard - own
     values.push(own + behind)
-    if (values.length > VALUES) values.shift()
+    if (values.length > MOST_VALUES) values.shift()
     const middle = values.toSorted((a, b) => a - b)[values.length >> 1]
-    if (values.length === VALUES && middle !== undefined) clocks[CLOCK.Heard] = middle
+    if (values.length >= FIRST_VALUES && middle !== undefined) clocks[CLOCK.Heard] = middle
   }
 
   const timer = setInterval(look, BEAT)

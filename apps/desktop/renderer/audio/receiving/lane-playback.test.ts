@@ -73,6 +73,22 @@ test('a film that has to catch up with its picture, as on a device with a longer
   expect([out.includes(0), out.at(-1), gaps()]).toEqual([false, heard(74), 0])
 })
 
+test('a film follows a clock that was a little wrong without a change of its pitch that could be heard', () => {
+  const { memory, send, render, heard } = open()
+  const play = (milliseconds: number) =>
+    Array.from({ length: milliseconds / 100 }).flatMap(() => {
+      send(4800)
+      return render(100)
+    })
+  send(24_000, { pace: SOUND_PACE.Timed, due: 1_900_000 })
+  play(200)
+  clocksOf(memory)[CLOCK.Heard] = 1003
+  const out = play(15_000)
+  const fastest = Math.max(...[0, 50, 100].map((time) => (out[(time + 50) * 48] ?? 0) - (out[time * 48] ?? 0)))
+  expect(fastest).toBeLessThan(50 * 48 + 3)
+  expect(out.at(-1)).toEqual(heard(3))
+})
+
 test('it plays up to where the film stopped, and goes on from there in step', () => {
   const { send, render, heard, gaps } = open()
   send(9600, { pace: SOUND_PACE.Timed, due: 1_900_000 })

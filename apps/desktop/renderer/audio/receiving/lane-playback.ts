@@ -14,6 +14,8 @@ import { type PlaybackOptions, trimmed } from './packet-playback.ts'
 
 /** Milliseconds. Timed sound that is further off jumps to its place. */
 const MOST_ERROR = 25
+/** Seconds in which a smaller error is mostly gone: made up for at once, it would be heard as a change of pitch. */
+const PATIENCE = 3
 /** When nothing comes in time for so long, the way to the ear is longer than the film's store: better late than silent. */
 const MOST_SILENCE = 300
 /** Two holes within so long are no accident: that way is now and then longer than the store. */
@@ -180,7 +182,7 @@ export function createLanePlayback(options: LanePlaybackOptions) {
       else silenced(output, length)
       return
     }
-    step = trimmed(state.rate / contextRate, (wanted - at) / state.rate)
+    step = trimmed(state.rate / contextRate, (wanted - at) / state.rate / PATIENCE)
     if (inStore(length)) {
       if (missed > 0 && endHole()) return
       whole += length

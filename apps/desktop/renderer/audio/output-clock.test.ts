@@ -1,0 +1,26 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { CLOCK, clocksOf, SOUND_BYTES } from '#contracts/audio/sound-lanes.ts'
+import { followOutputClock } from './output-clock.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+test('sound does not follow a device that is wrong about itself for a moment, but one that has changed', () => {
+  const memory = new SharedArrayBuffer(SOUND_BYTES)
+  const getOutputTimestamp = () => ({ contextTime: 1, performanceTime: 0 })
+  const context = { state: 'running', getOutputTimestamp } as AudioContext
+  let heard = 1000
+  const end = followOutputClock({ context, memory, heardAt: () => heard, pictureDelay: () => 45 })
+  const after = (milliseconds: number) => {
+    vi.advanceTimersByTime(milliseconds)
+    return Math.round(clocksOf(memory)[CLOCK.Heard] ?? 0)
+  }
+  expect([after(1500), after(1000)]).toEqual([0, 1000])
+  after(2000)
+  heard = 1070
+  expect(after(1500)).toBe(1000)
+  heard = 1030
+  const values = Array.from({ length: 40 }, () => after(100))
+  expect([Math.max(...values), values.at(-1)]).toEqual([1030, 1030])
+  end()
+})
