@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { pictureOf, pngOf } from '../tests/pictures.ts'
 import { loadOutputView, type StillPixels } from './index.ts'
 
@@ -21,7 +21,8 @@ test.each<[string, StillPixels]>([
   expect(isThere(still.handle)).toBe(true)
   still.release()
   still.release()
-  expect(isThere(still.handle)).toBe(false)
+  // The thread that made it may hold it for a moment longer.
+  await vi.waitFor(() => expect(isThere(still.handle)).toBe(false))
 })
 
 test('refuses pixels that are fewer than they should be', async () => {

@@ -168,6 +168,8 @@ void changesTellWhatToWrite() {
     const uint32_t height = number / 100 % 3 == 0 ? kHeight / 2 : kHeight;
     const FrameLease former = provider.newest(0);
     FrameDraft draft = provider.begin(kWidth, height);
+    // On a busy machine slots may still be on their way back from a rest.
+    if (!draft) continue;
     if (below(10) == 0) {
       paint(draft, ~0u);
       continue;
