@@ -64,7 +64,10 @@ export function raiseFilms(): void {
 const HELPERS = [/^Media$/, /^Chrome_ChildIO/, /^ThreadPool/]
 /** They mix the program and put it on the displays. */
 const PAINTERS = [/^program-core$/, /^program window$/, /^pictures$/]
-const LOOK_MS = 10_000
+/** HEVC's encoder puts its own threads behind all work in the background, and a recording is none. */
+const ENCODERS = [/^encoder tasks$/]
+const ORDINARY_PRIORITY = 0
+const LOOK_MS = 2_000
 
 /** Threads come and go as they are needed. */
 function keepFirst(process: number, names: readonly RegExp[], priority: number): void {
@@ -98,6 +101,7 @@ function keepOwnThreadFirst(): void {
 export function keepProgramFirst(): void {
   keepOwnThreadFirst()
   keepFirst(process.pid, PAINTERS, PROGRAM_PRIORITY)
+  keepFirst(process.pid, ENCODERS, ORDINARY_PRIORITY)
 }
 
 /**
