@@ -142,8 +142,22 @@ export interface ProgramCore {
   stopAsync(): Promise<void>
 }
 
+export interface ProgramChange {
+  readonly core: ProgramCore
+  readonly token: number
+  readonly pixels?: PixelReservation | null
+  /** Through the configured transition, as `acceptTransition`. */
+  readonly transition: boolean
+}
+
 export interface ProgramCompositorComponent {
   createInstance(): ProgramCore
+  /**
+   * Several programs change on one beat, all or none: the next one, or the first at or after `atTime` (microseconds of the
+   * media clock). Answers the time of that beat, which their first new frames are stamped with. Throws
+   * "PROGRAM_COMMIT_REFUSED" when one of them has nothing ready to show.
+   */
+  commitTogether(changes: readonly ProgramChange[], atTime?: number): number
 }
 
 /** Throws when the component is not there. */

@@ -101,9 +101,14 @@ class ProgramInstance : public Napi::ObjectWrap<ProgramInstance> {
     Team::patient().post([core = std::move(core_)] { core->stop(); });
   }
 
- private:
+  static ProgramCore* coreOf(const Napi::Value& value, const Napi::Function& constructor) {
+    if (!value.IsObject() || !value.As<Napi::Object>().InstanceOf(constructor))
+      throw Napi::TypeError::New(value.Env(), "This is no program core");
+    return Unwrap(value.As<Napi::Object>())->core_.get();
+  }
   static uint64_t idOf(const Napi::Value& value) { return uint64_t(wholeNumber(value, 0, kLargestNumber, "number")); }
 
+ private:
   static Napi::Object result(Napi::Env env, bool ok, const std::string& message = "") {
     Napi::Object result = Napi::Object::New(env);
     result.Set("ok", ok);
@@ -232,10 +237,29 @@ class ProgramInstance : public Napi::ObjectWrap<ProgramInstance> {
   std::shared_ptr<ProgramCore> core_;
 };
 
+Napi::Value commitTogether(const Napi::CallbackInfo& info, const Napi::Function& constructor) {
+  const Napi::Env env = info.Env();
+  if (!info[0].IsArray()) throw Napi::TypeError::New(env, "There are no programs to change");
+  const Napi::Array changes = info[0].As<Napi::Array>();
+  std::vector<ProgramCore::Commit> commits;
+  for (uint32_t i = 0; i < changes.Length(); ++i) {
+    const Napi::Object change = Napi::Value(changes[i]).ToObject();
+    const Napi::Value pixels = change.Get("pixels");
+    commits.push_back({ProgramInstance::coreOf(change.Get("core"), constructor), ProgramInstance::idOf(change.Get("token")),
+                       pixels.IsNumber() ? ProgramInstance::idOf(pixels) : 0, change.Get("transition").ToBoolean()});
+  }
+  const auto time = ProgramCore::commitTogether(commits, int64_t(numberOf(info[1], 0)));
+  if (!time) throw errorOf(env, CodedError("PROGRAM_COMMIT_REFUSED"));
+  return Napi::Number::New(env, double(*time));
+}
+
 Napi::Object init(Napi::Env env, Napi::Object exports) {
   auto* constructor = new Napi::FunctionReference(Napi::Persistent(ProgramInstance::define(env)));
   exports.Set("createInstance",
               Napi::Function::New(env, [constructor](const Napi::CallbackInfo&) { return constructor->New({}); }));
+  exports.Set("commitTogether", Napi::Function::New(env, [constructor](const Napi::CallbackInfo& info) {
+                return commitTogether(info, constructor->Value());
+              }));
   return exports;
 }
 

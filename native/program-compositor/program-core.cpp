@@ -73,6 +73,34 @@ bool ProgramCore::acceptTransition(uint64_t token) {
   return stage != nullptr;
 }
 
+std::optional<int64_t> ProgramCore::commitTogether(const std::vector<Commit>& commits, int64_t atTime) {
+  // Always in the same order, so that two callers can't wait for each other.
+  std::vector<ProgramCore*> cores;
+  for (const Commit& commit : commits) cores.push_back(commit.core);
+  std::ranges::sort(cores);
+  if (cores.empty() || std::ranges::adjacent_find(cores) != cores.end()) return std::nullopt;
+  std::vector<std::unique_lock<std::mutex>> guards;
+  for (ProgramCore* core : cores) guards.emplace_back(core->lock_);
+
+  const int64_t now = nowMicroseconds();
+  int64_t after = std::max(now, atTime - 1), rate = INT64_MAX;
+  for (const auto& [core, token, reservation, transition] : commits) {
+    const std::shared_ptr<Stage>& stage = core->staged_;
+    if (!stage || stage->configuration.token != token || !stage->shown) return std::nullopt;
+    rate = std::min<int64_t>(rate, stage->configuration.rate);
+    after = std::max({after, core->begunTime_, core->lastTime_});
+    // Its next staged frame is being painted: the beat after the next is early enough.
+    if (!std::unique_lock(stage->work, std::try_to_lock)) after = std::max(after, nextBeat(now, rate));
+  }
+  const int64_t time = nextBeat(after, rate);
+  for (const auto& [core, token, reservation, transition] : commits) {
+    const std::shared_ptr<Stage> stage = core->takeStaged(token);
+    const bool changes = transition && stage->configuration.isTimed();
+    core->due_ = Due{time, stage, changes, changes ? FrameLease() : core->firstFrame(*stage, reservation)};
+  }
+  return time;
+}
+
 std::shared_ptr<Stage> ProgramCore::takeStaged(uint64_t token) {
   if (!staged_ || staged_->configuration.token != token) return nullptr;
   staged_->order = ++lastOrder_;
@@ -104,6 +132,7 @@ void ProgramCore::putOnAir(const std::shared_ptr<Stage>& stage, bool transition)
   // Whatever was accepted earlier comes too late now.
   if (ready_ && ready_->order <= stage->order) ready_.reset();
   if (next_ && next_->order <= stage->order) next_.reset();
+  if (due_ && due_->stage->order <= stage->order) due_.reset();
 }
 
 uint64_t ProgramCore::showFirst(const FrameLease& first, int64_t time) {
@@ -181,6 +210,7 @@ void ProgramCore::stop() {
     preparer_.join();
     std::lock_guard guard(lock_);
     latest_ = staged_ = next_ = ready_ = onAir_ = before_ = nullptr;
+    due_.reset();
     change_.reset();
     stages_.clear();
     reservations_.clear();
@@ -211,6 +241,16 @@ void ProgramCore::run() {
 
 void ProgramCore::paintCommitted(int64_t time) {
   std::unique_lock guard(lock_);
+  begunTime_ = time;
+  if (due_ && due_->time <= time) {
+    const Due due = std::move(*due_);
+    due_.reset();
+    putOnAir(due.stage, due.transition);
+    if (due.first) {
+      showFirst(due.first, time);
+      return;
+    }
+  }
   std::unique_lock<std::mutex> own;
   if (const std::shared_ptr<Stage> ready = ready_) {
     own = std::unique_lock(ready->work, std::try_to_lock);

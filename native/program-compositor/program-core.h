@@ -41,6 +41,18 @@ class ProgramCore {
   /** Puts it on air through its own transition. False when it has none or nothing to show yet. */
   bool acceptTransition(uint64_t token);
 
+  struct Commit {
+    ProgramCore* core;
+    uint64_t token;
+    uint64_t reservation = 0;
+    bool transition = false;
+  };
+  /**
+   * Puts several on air with one beat, the next one or the first from `atTime` on, and answers its time. Nothing, and nobody
+   * changes, when one of them has no painted frame of its token.
+   */
+  static std::optional<int64_t> commitTogether(const std::vector<Commit>& commits, int64_t atTime = 0);
+
   std::string committedHandle() const { return output_.handle(kCommitted); }
   std::string stagedHandle() const { return output_.handle(kStaged); }
   /** The token that a generation of either output carries. */
@@ -86,6 +98,14 @@ class ProgramCore {
 
     double progressAt(int64_t time) const { return started ? double(time - started) / double(duration) : 0; }
   };
+  /** Goes on air with a beat of its own. */
+  struct Due {
+    int64_t time;
+    std::shared_ptr<Stage> stage;
+    bool transition;
+    /** Empty: it is painted with that beat. */
+    FrameLease first;
+  };
   struct Target {
     uint8_t* pixels;
     size_t stride;
@@ -121,6 +141,7 @@ class ProgramCore {
   std::shared_ptr<Stage> next_;
   /** Accepted and ready: on air with the next beat. */
   std::shared_ptr<Stage> ready_;
+  std::optional<Due> due_;
   std::shared_ptr<Stage> onAir_;
   /** What was on air when it was last painted, until `onAir_` has taken over the sources that they share. */
   std::shared_ptr<Stage> before_;
@@ -131,8 +152,8 @@ class ProgramCore {
   /** What the newest committed frame shows, and whether it is the whole picture of `onAir_`. */
   Look committedLook_;
   bool isSettled_ = false;
-  /** The beat of the newest committed frame. */
-  int64_t lastTime_ = 0;
+  /** The beat of the newest committed frame, and of the one being painted. */
+  int64_t lastTime_ = 0, begunTime_ = 0;
   std::map<uint64_t, FrameLease> reservations_;
   uint64_t lastReservation_ = 0;
   std::array<std::pair<uint64_t, uint64_t>, 1024> tokens_{};
