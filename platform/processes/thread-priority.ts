@@ -70,16 +70,17 @@ const ORDINARY_PRIORITY = 0
 const LOOK_MS = 2_000
 
 /** Threads come and go as they are needed. */
-function keepFirst(process: number, names: readonly RegExp[], priority: number): void {
+function keepFirst(process: number, wishes: readonly (readonly [names: readonly RegExp[], priority: number])[]): void {
   const raised = new Set<number>()
   const look = () => {
     const threads = threadsOf(process)
     if (threads.length === 0) clearInterval(timer)
-    for (const thread of names.flatMap((wanted) => threads.filter(({ name }) => wanted.test(name)))) {
-      if (raised.has(thread.id)) continue
-      raised.add(thread.id)
-      raise(thread, priority)
-    }
+    for (const [names, priority] of wishes)
+      for (const thread of names.flatMap((wanted) => threads.filter(({ name }) => wanted.test(name)))) {
+        if (raised.has(thread.id)) continue
+        raised.add(thread.id)
+        raise(thread, priority)
+      }
   }
   const timer = setInterval(look, LOOK_MS)
   timer.unref()
@@ -100,8 +101,10 @@ function keepOwnThreadFirst(): void {
 /** Lets the program go on as smoothly as it can while the machine is busy with other things. */
 export function keepProgramFirst(): void {
   keepOwnThreadFirst()
-  keepFirst(process.pid, PAINTERS, PROGRAM_PRIORITY)
-  keepFirst(process.pid, ENCODERS, ORDINARY_PRIORITY)
+  keepFirst(process.pid, [
+    [PAINTERS, PROGRAM_PRIORITY],
+    [ENCODERS, ORDINARY_PRIORITY],
+  ])
 }
 
 /**
@@ -112,5 +115,5 @@ export function raisePageSound(processes: readonly number[]): void {
   const newest = workers.toSorted((a, b) => b.startedAt - a.startedAt)[0]
   if (!newest) return
   raise(newest, SOUND_PRIORITY)
-  keepFirst(newest.process, HELPERS, SOUND_PRIORITY)
+  keepFirst(newest.process, [[HELPERS, SOUND_PRIORITY]])
 }
