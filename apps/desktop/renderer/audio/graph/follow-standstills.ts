@@ -6,8 +6,11 @@ const FIRST_VALUES = 3
 /** Milliseconds. Nothing else sets a device back so far, unless it was gone altogether. */
 const [LEAST, MOST] = [12, 500]
 
-/** Tells whenever the device of a graph had nothing to play: its time stands still then. Answers how to end it. */
-export function followStandstills(context: AudioContext, tell: () => void): () => void {
+/**
+ * Tells whenever the device of a graph had nothing to play, and for how many milliseconds: its time stands still then. Answers how
+ * to end it.
+ */
+export function followStandstills(context: AudioContext, tell: (milliseconds: number) => void): () => void {
   const looks: number[] = []
   let values = 0
   let before = Infinity
@@ -19,7 +22,7 @@ export function followStandstills(context: AudioContext, tell: () => void): () =
     if (looks.length < LOOKS) return
     const behind = looks.splice(0).toSorted((a, b) => a - b)[LOOKS >> 1] ?? 0
     const later = behind - before
-    if (++values > FIRST_VALUES && later > LEAST && later < MOST) tell()
+    if (++values > FIRST_VALUES && later > LEAST && later < MOST) tell(later)
     before = behind
   }
 

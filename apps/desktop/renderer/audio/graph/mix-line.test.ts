@@ -87,6 +87,19 @@ test('after a gap there is more in store, and what was missed is not made up for
   expect(line.delay()).toBeLessThan(before + 60)
 })
 
+test('a mixer that stands still now and then is heard with one gap, and never again without sound', () => {
+  const line = open(0)
+  line.run(30)
+  line.run(0.1, undefined, { mixes: false })
+  line.run(20)
+  const ear = createEar()
+  for (let time = 0; time < 3; ++time) {
+    line.run(0.1, ear.hear, { mixes: false })
+    line.run(50, ear.hear)
+  }
+  expect(ear.range()).toEqual([expect.closeTo(0.5, 2), expect.closeTo(0.5, 2)])
+})
+
 test('a device that takes much at once, and now and then twice in a row, is never without sound', () => {
   const line = open(0, 16)
   line.run(60)

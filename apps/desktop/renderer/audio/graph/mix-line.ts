@@ -51,11 +51,14 @@ const PATIENCE = 15
 /** No ear notices such a change of pitch, nor one that comes in steps so small. */
 const MOST_CORRECTION = 0.002
 const MOST_STEP = 0.00005
-/** Milliseconds: in store when it begins; left in store at the worst moment; by which it grows after a gap; its limit. */
+/**
+ * Milliseconds: in store when it begins; left in store at the worst moment; by which it grows after a gap beside what was missing;
+ * its limit. A machine whose host is busy stands still for 100 now and then.
+ */
 const FIRST_STORE = 30
 const RESERVE = 5
 const GROWTH = 10
-const MOST_STORE = 120
+const MOST_STORE = 200
 /** By which the store shrinks in a minute without need. */
 const SHRINKING = 4
 /**
@@ -63,7 +66,7 @@ const SHRINKING = 4
  * and as much more left in it: now and then it takes twice in a row.
  */
 const USUAL_BURST = 11
-/** Further off than that, nobody waits for corrections. */
+/** With so much too much in store, nobody waits for corrections. */
 const MOST_ERROR = 80
 const FADE = 3
 
@@ -87,9 +90,11 @@ export function createLinePlayer(memory: SharedArrayBuffer, rate: number, burst 
   /** What is known of the difference between the clocks. */
   let drift = 0
   const more = Math.max(0, burst - USUAL_BURST)
-  /** By how much the store falls below its usual size at times. */
-  let sway = frames(FIRST_STORE - RESERVE + more)
+  /** By how much the store falls below its usual size at times. A device takes more where the machine stands still: the mixer too. */
+  let sway = frames(FIRST_STORE - RESERVE + 2 * more)
   let [seconds, sum, looks, least] = [0, 0, 0, Infinity]
+  /** Frames that are missing in a gap, until the mixer goes on. */
+  let lack: number | undefined
 
   const usualStore = () => frames(RESERVE + more) + sway
 
@@ -108,6 +113,21 @@ export function createLinePlayer(memory: SharedArrayBuffer, rate: number, burst 
     gain = 0
   }
 
+  function growBy(missing: number): void {
+    sway = Math.min(frames(MOST_STORE), sway + missing)
+  }
+
+  /** What no store would have held is an accident, and a delay would not make up for it. */
+  function learnFromGap(length: number, goesOn: boolean): void {
+    if (lack === undefined) return
+    if (!goesOn) lack += length
+    else {
+      // The next standstill may come before this one is made up for.
+      if (lack < frames(MOST_STORE)) growBy(1.5 * lack)
+      lack = undefined
+    }
+  }
+
   function steer(store: number, length: number): void {
     sum += store
     looks += 1
@@ -117,7 +137,7 @@ export function createLinePlayer(memory: SharedArrayBuffer, rate: number, burst 
     const mean = sum / looks
     sway = Math.min(frames(MOST_STORE), Math.max(mean - least, sway - (frames(SHRINKING) * seconds) / 60))
     const error = mean - usualStore()
-    if (Math.abs(error) > frames(MOST_ERROR)) isPlaying = false
+    if (error > frames(MOST_ERROR)) isPlaying = false
     const wanted = drift + error / rate / PATIENCE
     // An error that has to be waited for anyway says nothing of the clocks.
     if (Math.abs(wanted) < MOST_CORRECTION) drift += ((error / rate) * seconds) / PATIENCE ** 2 / 2
@@ -147,8 +167,10 @@ export function createLinePlayer(memory: SharedArrayBuffer, rate: number, burst 
     /** `now`: the time of the device's graph, in seconds. */
     render(output: readonly Float32Array[], now: number): void {
       const [{ length } = { length: 0 }] = output
-      end += (Atomics.load(written, 0) - end) | 0
+      const news = (Atomics.load(written, 0) - end) | 0
+      end += news
       if (!isPlaying) {
+        learnFromGap(length, news > 0)
         if (gain > 0 || end - at < usualStore()) return fadeAway(output, length)
         at = Math.max(at, end - usualStore())
         isPlaying = true
@@ -157,7 +179,8 @@ export function createLinePlayer(memory: SharedArrayBuffer, rate: number, burst 
       const store = end - at
       if (store < length * step + REACH + 1) {
         isPlaying = false
-        sway = Math.min(frames(MOST_STORE), sway + frames(GROWTH))
+        growBy(frames(GROWTH))
+        lack = length
         return fadeAway(output, length)
       }
       times[AHEAD] = (times[FIRST] ?? 0) + at / rate - now

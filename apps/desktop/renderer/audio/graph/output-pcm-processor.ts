@@ -11,6 +11,12 @@ interface Packet {
   readonly packet: Uint8Array<ArrayBuffer>
 }
 
+interface TapOrder {
+  readonly type: string
+  readonly packets?: number
+  readonly used?: readonly ArrayBuffer[]
+}
+
 const scope = processorScope()
 
 /** Cuts a mix into packets and gives as many as each pull asks for, so that a slow listener is never flooded. */
@@ -20,6 +26,8 @@ class OutputPcm extends scope.AudioWorkletProcessor {
   #filled = 0
   #firstFrame = 0
   #queue: Packet[] = []
+  /** Of packets that the listener has used up. */
+  #spare: ArrayBuffer[] = []
   /** Packets that the listener still waits for. */
   #wanted = 0
   #output: MessagePort | undefined
@@ -37,11 +45,12 @@ class OutputPcm extends scope.AudioWorkletProcessor {
 
   #connect(port: MessagePort): void {
     this.#output = port
-    port.onmessage = ({ data }: MessageEvent<{ readonly type: string; readonly packets?: number }>) => {
+    port.onmessage = ({ data }: MessageEvent<TapOrder>) => {
       if (data.type === 'cancel') this.#close()
       else if (data.type === 'finish') this.#end()
       else if (data.type === 'pull') {
         this.#wanted = Math.max(this.#wanted, data.packets ?? 1)
+        this.#spare.push(...(data.used ?? []))
         this.#flush()
       }
     }
@@ -82,7 +91,7 @@ class OutputPcm extends scope.AudioWorkletProcessor {
     }
     const packet = new Uint8Array(this.#samples.buffer)
     this.#queue.push({ type: 'pcm', frame: this.#firstFrame, frames: FRAMES, packet })
-    this.#samples = new Float32Array(FRAMES * 2)
+    this.#samples = new Float32Array(this.#spare.pop() ?? new ArrayBuffer(FRAMES * 8))
     this.#filled = 0
     this.#flush()
     return true

@@ -15,18 +15,18 @@ async function open(inTurn = (step: () => Promise<void>) => step()) {
       performanceTime: performance.now(),
       contextTime: (performance.now() + 99 - missing) / 1000,
     })
-    const context = { state: 'running', outputLatency: 0.05, getOutputTimestamp } as AudioContext
+    const context = { state: 'running', baseLatency: 0.0107, outputLatency: 0.05, getOutputTimestamp } as AudioContext
     return { context, line: { heardAt: () => 1 } as never, close: () => void closed.push(store) }
   }, inTurn)
-  async function standStill(): Promise<void> {
+  async function standStill(milliseconds = 20): Promise<void> {
     await vi.advanceTimersByTimeAsync(6000)
-    missing += 30
+    missing += milliseconds
     await vi.advanceTimersByTimeAsync(6000)
   }
   return { output, stores, closed, standStill }
 }
 
-test('a device that runs dry twice in a minute is opened with a larger store, and the old player ends when that is heard', async () => {
+test('a device that runs dry twice in ten minutes is opened with a larger store, and the old player ends when that is heard', async () => {
   const { output, stores, closed, standStill } = await open()
   await standStill()
   expect(stores).toEqual(['interactive'])
@@ -34,6 +34,13 @@ test('a device that runs dry twice in a minute is opened with a larger store, an
   expect([stores, closed]).toEqual([['interactive', 0.021], ['interactive']])
   output.close()
   expect(closed).toEqual(['interactive', 0.021])
+})
+
+test('a device that stands still for long gets at once a store that lasts', async () => {
+  const { stores, standStill } = await open()
+  await standStill(70)
+  await standStill(70)
+  expect(stores).toEqual(['interactive', 0.064])
 })
 
 test('while others are at work on the outputs no second player is heard, and one that they closed stays closed', async () => {

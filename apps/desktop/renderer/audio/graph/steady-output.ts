@@ -9,10 +9,13 @@ export interface DevicePlayer {
 }
 
 /** Seconds that the browser computes at once for a device; it keeps three times as much in store. */
-const STORES = ['interactive', 0.021, 0.042] as const
+const STORES = ['interactive', 0.021, 0.042, 0.064] as const
+const TIMES_IN_STORE = 3
+/** A standstill shows how long the next one will be, but only about. */
+const MARGIN = 1.5
 export type DeviceStore = (typeof STORES)[number]
 /** Milliseconds. Two standstills within so long are no accident: the machine is now and then away for longer than the store. */
-const STANDSTILLS_WITHIN = 60_000
+const STANDSTILLS_WITHIN = 600_000
 const LOOK_MS = 10
 const MOST_LOOKS = 100
 
@@ -51,19 +54,27 @@ export async function openSteadyOutput<Player extends DevicePlayer>(
   }
   let current = await start(0)
 
-  function noteStandstill(): void {
+  /** The next larger one, or the first that would have lasted. */
+  function sizeFor(missing: number): number {
+    const wanted = current.player.context.baseLatency * TIMES_IN_STORE + (MARGIN * missing) / 1000
+    const lasts = (store: DeviceStore, size: number) => size > current.size && Number(store) * TIMES_IN_STORE >= wanted
+    const size = STORES.findIndex(lasts)
+    return size < 0 ? STORES.length - 1 : size
+  }
+
+  function noteStandstill(missing: number): void {
     const isAccident = performance.now() - lastStandstill > STANDSTILLS_WITHIN
     lastStandstill = performance.now()
     if (isAccident || isEnlarging || current.size === STORES.length - 1) return
     isEnlarging = true
-    inTurn(enlargeStore)
+    inTurn(() => enlargeStore(sizeFor(missing)))
       .catch(() => undefined)
       .finally(() => (isEnlarging = false))
   }
 
-  async function enlargeStore(): Promise<void> {
+  async function enlargeStore(size: number): Promise<void> {
     if (!isOpen) return
-    const next = await start(current.size + 1)
+    const next = await start(size)
     await untilHeard(next.player)
     current.end()
     current = next
