@@ -206,20 +206,32 @@ export function createSystemHealthController(options: SystemHealthControllerOpti
   /* ------------------------------------------------------------ sound */
 
   let isListing = false
+  let devices: readonly unknown[] = []
+  /** Only then they are asked for: each time the browser starts a process that looks for cameras too. */
+  let haveChanged = true
   async function refreshAudio(): Promise<void> {
     if (signal.aborted || isListing) return
     isListing = true
     try {
-      const devices = await audioGraph.listOutputDevices({ labelDisplays: false })
+      while (haveChanged) {
+        haveChanged = false
+        devices = await audioGraph.listOutputDevices({ labelDisplays: false })
+      }
       if (signal.aborted) return
       if (audioGraph.snapshot().status === 'error') showItem(audio, 'error', 'Звук: ошибка')
       else if (devices.length > 0) showItem(audio, 'ok', 'Звук: готов')
       else showItem(audio, 'error', 'Звук: нет выхода')
     } catch {
+      haveChanged = true
       if (!signal.aborted) showItem(audio, 'warning', 'Звук: данные недоступны')
     } finally {
       isListing = false
     }
+  }
+
+  function devicesChanged(): void {
+    haveChanged = true
+    void refreshAudio()
   }
 
   /* ------------------------------------------------------------ outputs */
@@ -263,7 +275,8 @@ export function createSystemHealthController(options: SystemHealthControllerOpti
 
   const ends = [audioGraph.subscribe(() => void refreshAudio()), output.subscribe(followOutputs)]
   for (const news of ['online', 'offline']) window.addEventListener(news, () => void refresh(), { signal })
-  window.navigator.mediaDevices?.addEventListener('devicechange', () => void refreshAudio(), { signal })
+  window.navigator.mediaDevices?.addEventListener('devicechange', devicesChanged, { signal })
+  document.addEventListener('lyr-audio-output-state', devicesChanged, { signal })
 
   function look(): void {
     void refresh()
