@@ -1,4 +1,5 @@
 import type { PageLink } from '../page/page-link.ts'
+import { tidyUp } from '../page/tidy-up.ts'
 import { type FileNotice, FrameChannel, PAINTING, type PaintingWish } from './frame-messages.ts'
 import { findPaintedPieces, type PaintedPiece } from './painted-pieces.ts'
 
@@ -26,7 +27,6 @@ const PAINTED = 'layoutsubtree'
  * never make urgent: gigabytes would gather. So many pictures may wait.
  */
 const MOST_KEPT = 16
-const tidyUp = (globalThis as { gc?: (options: object) => Promise<void> }).gc
 
 /**
  * Paints all that stands in the page's body whenever it has changed, with its transparency, and hands it to native code.
@@ -119,7 +119,7 @@ export function paintPage(link: PageLink, { width, height, transparent, frameRat
     worker.postMessage({ frame, pieces }, [frame])
     if (!root.querySelector('canvas') || ++kept < MOST_KEPT) return
     kept = 0
-    void tidyUp?.({ type: 'major', execution: 'async' })
+    tidyUp()
   }
   canvas.requestPaint()
 }

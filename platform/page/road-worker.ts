@@ -1,8 +1,13 @@
 import { ROAD_ADDRESS } from '../link/frames.ts'
 import { decodeValue, encodeValue } from '../link/structured-value.ts'
+import { tidyUp } from './tidy-up.ts'
+
+/** So many bytes may have gone out before what held them is cleared away. */
+const MOST_KEPT = 4_000_000
 
 let open = 0
 let isRelieved = false
+let kept = 0
 
 /**
  * Carries ports between this page and the studio's processes, each on a socket of its own: sound and pictures never wait for
@@ -13,7 +18,14 @@ function openRoad(token: string, port: MessagePort): void {
   const socket = new WebSocket(ROAD_ADDRESS + token)
   socket.binaryType = 'arraybuffer'
   socket.onopen = () => {
-    port.onmessage = ({ data }) => socket.send(encodeValue(data))
+    port.onmessage = ({ data }) => {
+      const bytes = encodeValue(data)
+      socket.send(bytes)
+      kept += bytes.byteLength
+      if (kept < MOST_KEPT) return
+      kept = 0
+      tidyUp()
+    }
   }
   socket.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => {
     const buffers: ArrayBuffer[] = []

@@ -21,7 +21,7 @@ export interface AudioEncodingOptions {
 
 /** Sends the packets of one mix, stamped by the media clock, as fast as the output takes them. */
 export function createAudioEncoding({ destination, port, preparationTimeoutMs, sound, onStopped }: AudioEncodingOptions) {
-  const post = (message: AudioSourceMessage) => port.postMessage(message)
+  const post = (message: AudioSourceMessage, moved: Transferable[] = []) => port.postMessage(message, moved)
   const isOver = () => stopping !== undefined
   const credit = createSoundCredit({
     preparationMs: preparationTimeoutMs,
@@ -78,7 +78,8 @@ export function createAudioEncoding({ destination, port, preparationTimeoutMs, s
       await credit.room()
       const timestampUs = (sound.anchorUs() ?? 0) + microsecondsOf(positionFrames)
       const sequence = credit.take()
-      post({ type: 'audio', destination, packet, frames, positionFrames, timestampUs, sequence, sampleRate: 48_000, channels: 2 })
+      const format = { sampleRate: 48_000, channels: 2 } as const
+      post({ type: 'audio', destination, packet, frames, positionFrames, timestampUs, sequence, ...format }, [packet.buffer])
     }
   }
 
