@@ -14,8 +14,6 @@ import { openXWindowRegistry } from './x11/x-window-registry.ts'
 export interface Screen {
   readonly displays: DisplaySource
   frame(window: HostedWindow): Promise<WindowFrame>
-  /** For windows that nobody is meant to see, whatever screen there is. */
-  unseenFrame(window: HostedWindow): Promise<WindowFrame>
   /** The windows of all programs. Absent without a screen. */
   readonly windows?: WindowRegistry
   dispose(): void
@@ -29,9 +27,10 @@ async function readScaleFactor(x: XConnection): Promise<number> {
 }
 
 export async function openScreen(headless: boolean): Promise<Screen> {
-  const desk: { focused?: number } = {}
-  const unseenFrame = async (window: HostedWindow) => createUnseenFrame(window, desk)
-  if (headless) return { displays: headlessDisplays, frame: unseenFrame, unseenFrame, dispose: () => {} }
+  if (headless) {
+    const desk: { focused?: number } = {}
+    return { displays: headlessDisplays, frame: async (window) => createUnseenFrame(window, desk), dispose: () => {} }
+  }
 
   const display = process.env['DISPLAY'] ?? ''
   const x = await connectX(display).catch((cause: unknown) => {
@@ -53,7 +52,6 @@ export async function openScreen(headless: boolean): Promise<Screen> {
       void window.gone.then(() => desktop.forget(frame.id))
       return frame
     },
-    unseenFrame,
     windows,
     dispose: () => x.close(),
   }

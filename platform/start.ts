@@ -38,7 +38,8 @@ import { PICTURE_DELAY_CHANNEL } from './sound/sound-messages.ts'
 import { createSoundDevices } from './sound/sound-devices.ts'
 import { followSoundOutputs } from './sound/sound-outputs.ts'
 import type { PageKind, Shell, StudioWindow, WindowOptions } from './shell.ts'
-import { createHostedWindow, type StudioHostedWindow } from './windows/hosted-window.ts'
+import { createHostedWindow, type StudioHostedWindow, type WindowHome } from './windows/hosted-window.ts'
+import { createInnerFrame } from './windows/window-frame.ts'
 
 export interface ShellOptions {
   /** Runs the same studio without a screen. */
@@ -61,7 +62,7 @@ const LONGEST_TEMPORARY_PATH = 30
 
 type HostName = 'operator' | 'outputs' | 'hidden'
 
-/** The operator, the audience and the studio's silent workers never share a browser: one may end without the others. */
+/** The operator, what the audience sees of pages, and the studio's silent workers never share a browser: one may end alone. */
 const HOST_OF_PAGE: Record<PageKind, HostName> = {
   operator: 'operator',
   output: 'outputs',
@@ -122,7 +123,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   const temporaryFolder = tmpdir().length > LONGEST_TEMPORARY_PATH ? '/tmp' : tmpdir()
   const profileOf = (name: HostName) => join(userData, 'pages', name)
 
-  function createHost(name: HostName, unseen: boolean, more: Pick<Partial<BrowserHostOptions>, 'switches' | 'grants'> = {}) {
+  function createHost(name: HostName, unseen: boolean, more: Partial<BrowserHostOptions> = {}) {
     return createBrowserHost({
       name: `${ownName}-${name}`,
       executable,
@@ -146,8 +147,18 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       grants: { origin: PAGE_ORIGIN, permissions: OPERATOR_PERMISSIONS },
     }),
     outputs: createHost('outputs', headless),
-    // Painted pages have to say when it is time to tidy up.
-    hidden: createHost('hidden', true, { switches: ['--js-flags=--expose-gc'] }),
+    hidden: createHost('hidden', true, { keepsSparePage: false }),
+  }
+
+  const homeIn = (name: HostName, frameOf: WindowHome['frameOf']): WindowHome => ({
+    host: hosts[name],
+    frameOf,
+    storageFolder: join(profileOf(name), 'Default'),
+  })
+  const homes: Record<HostName, WindowHome> = {
+    operator: homeIn('operator', screen.frame),
+    outputs: homeIn('outputs', screen.frame),
+    hidden: homeIn('hidden', async (window) => createInnerFrame(window)),
   }
 
   const utilities = createProcesses()
@@ -215,7 +226,6 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     const id = nextWindowId++
     const { page: kind, pageArguments = [], partition = '', width = 1400, height = 900, offscreen } = wanted
     const painting = shortages.canPaint() && offscreen && { width, height, steady: false, ...offscreen }
-    const hostName = HOST_OF_PAGE[kind]
     const area = displays.primary().workArea
     const [left, top] = [area.width - width, area.height - height].map((rest) => Math.max(0, Math.round(rest / 2)))
     const hosted = createHostedWindow({
@@ -223,9 +233,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       // A packaged studio shows nobody its insides.
       options: packaged ? { ...wanted, developerTools: false } : wanted,
       bounds: wanted.bounds ?? { x: area.x + (left ?? 0), y: area.y + (top ?? 0), width, height },
-      host: hosts[hostName],
-      frameOf: hostName === 'hidden' ? screen.unseenFrame : screen.frame,
-      storageFolder: join(profileOf(hostName), 'Default'),
+      // A browser for nothing but the pages under the audience's windows would take as much memory as five films.
+      home: () => homes[audience?.holds(id) ? 'hidden' : HOST_OF_PAGE[kind]],
       admit: (page, unlinked) =>
         server.admitPage({
           page,
@@ -243,7 +252,6 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       ...(audience &&
         wanted.kiosk && {
           placed: (bounds) => audience.place(id, bounds),
-          // Until then the display stays black: a browser that closes its window shows what lies behind the page.
           vanished: () => audience.close(id),
         }),
       closed() {

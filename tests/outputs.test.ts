@@ -88,7 +88,7 @@ test('the program stands on a display of its own, whatever happens to the page u
   await take('blue.png')
   await shows(HALL, BLUE)
 
-  const [browser] = (await processesOf(studio.folder)).filter(({ command }) => /pages\/outputs(?!.*--type=)/.test(command))
+  const [browser] = (await processesOf(studio.folder)).filter(({ command }) => /pages\/hidden(?!.*--type=)/.test(command))
   process.kill(browser!.id, 'SIGKILL')
   for (let look = 0; look < 10; look++)
     expect(

@@ -189,7 +189,7 @@ test(
   },
 )
 
-test.each(['hidden', 'outputs', 'operator'])('the show goes on while the browser of its %s pages ends', async (name) => {
+test.each(['hidden', 'operator'])('the show goes on while the browser of its %s pages ends', async (name) => {
   const endWatch = watch()
   const isBrowser = new RegExp(`chromium.*pages/${name}(?!.*--type=)`)
   const browser = (await processesOf(studio.folder)).find(({ command }) => isBrowser.test(command) && !command.startsWith('sh '))

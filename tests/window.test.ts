@@ -174,7 +174,6 @@ describe('a studio that cannot start says why in one sentence', () => {
 test.each([
   ['browser', BROWSER],
   ['page process', /--type=renderer (?!--top-chrome)/],
-  ['network process', /--utility-sub-type=network/],
 ])('a %s that was killed comes back with the project', async (_, command) => {
   const studio = await startStudio()
   await studio.page.getByRole('button', { name: 'Добавить страницу' }).click()

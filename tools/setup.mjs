@@ -54,7 +54,6 @@ const BUILD_PACKAGES = {
   'libx265-dev': ['/usr/include/x265.h'],
   'libxcb-shm0-dev': ['/usr/include/xcb/shm.h'],
   'libxcb-present-dev': ['/usr/include/xcb/present.h'],
-  'libxcb-shape0-dev': ['/usr/include/xcb/shape.h'],
   'libxcb-composite0-dev': ['/usr/include/xcb/composite.h'],
   'libxcb-damage0-dev': ['/usr/include/xcb/damage.h'],
   'libxcb-xfixes0-dev': ['/usr/include/xcb/xfixes.h'],

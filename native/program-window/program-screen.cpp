@@ -3,7 +3,6 @@
 #include <poll.h>
 #include <sys/mman.h>
 #include <unistd.h>
-#include <xcb/shape.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -38,6 +37,22 @@ struct Free {
 template <typename Reply>
 using Answer = std::unique_ptr<Reply, Free>;
 
+/** A pointer that nobody sees. */
+xcb_cursor_t makeEmptyCursor(xcb_connection_t* connection, xcb_window_t root) {
+  const xcb_pixmap_t nothing = xcb_generate_id(connection);
+  xcb_create_pixmap(connection, 1, nothing, root, 1, 1);
+  const xcb_gcontext_t eraser = xcb_generate_id(connection);
+  const uint32_t unset = 0;
+  xcb_create_gc(connection, eraser, nothing, XCB_GC_FOREGROUND, &unset);
+  const xcb_rectangle_t all{0, 0, 1, 1};
+  xcb_poly_fill_rectangle(connection, nothing, eraser, 1, &all);
+  const xcb_cursor_t cursor = xcb_generate_id(connection);
+  xcb_create_cursor(connection, cursor, nothing, nothing, 0, 0, 0, 0, 0, 0, 0, 0);
+  xcb_free_gc(connection, eraser);
+  xcb_free_pixmap(connection, nothing);
+  return cursor;
+}
+
 [[noreturn]] void fail(xcb_connection_t* connection, const char* why) {
   xcb_disconnect(connection);
   throw std::runtime_error(why);
@@ -53,21 +68,22 @@ ProgramScreen::ProgramScreen(const std::string& display) {
   for (; number > 0 && roots.rem > 1; --number) xcb_screen_next(&roots);
   root_ = roots.data;
   const auto* shm = xcb_get_extension_data(connection_, &xcb_shm_id);
-  const auto* shape = xcb_get_extension_data(connection_, &xcb_shape_id);
   const auto* present = xcb_get_extension_data(connection_, &xcb_present_id);
   const Answer<xcb_shm_query_version_reply_t> version(
       shm->present ? xcb_shm_query_version_reply(connection_, xcb_shm_query_version(connection_), nullptr) : nullptr);
   const bool takesFiles = version && (version->major_version > 1 || version->minor_version >= 2);
-  if (!takesFiles || !shape->present || root_->root_depth < 24)
+  if (!takesFiles || root_->root_depth < 24)
     fail(connection_, "The screen takes no pictures from shared memory.");
   completion_ = uint8_t(shm->first_event + XCB_SHM_COMPLETION);
 
   window_ = xcb_generate_id(connection_);
-  const uint32_t values[] = {0, 1, XCB_EVENT_MASK_VISIBILITY_CHANGE | XCB_EVENT_MASK_EXPOSURE};
+  const xcb_cursor_t pointer = makeEmptyCursor(connection_, root_->root);
+  // A click is for nobody: it ends here, and never reaches what lies below.
+  const uint32_t values[] = {0, 1, XCB_EVENT_MASK_VISIBILITY_CHANGE | XCB_EVENT_MASK_EXPOSURE | XCB_EVENT_MASK_BUTTON_PRESS,
+                             pointer};
   xcb_create_window(connection_, XCB_COPY_FROM_PARENT, window_, root_->root, 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT,
-                    root_->root_visual, XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT | XCB_CW_EVENT_MASK, values);
-  // Every click belongs to whatever lies below.
-  xcb_shape_rectangles(connection_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, XCB_CLIP_ORDERING_UNSORTED, window_, 0, 0, 0, nullptr);
+                    root_->root_visual, XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT | XCB_CW_EVENT_MASK | XCB_CW_CURSOR, values);
+  xcb_free_cursor(connection_, pointer);
   context_ = xcb_generate_id(connection_);
   xcb_create_gc(connection_, context_, window_, 0, nullptr);
   if (present->present) {

@@ -258,6 +258,7 @@ void VideoSource::work() {
     const bool hasNews = waitForNews(redraw ? kRedrawPause : rested ? kForever : kRestAfter);
     rested = !hasNews && !redraw;
     if (rested) {
+      if (status().parked) forgetPicture();
       provider_.rest();
       malloc_trim(0);
       continue;
@@ -320,6 +321,14 @@ void VideoSource::render(bool fresh) {
   redraw_ = wanted_.width != size.width || wanted_.height != size.height;
   refusedSince_ = 0;
   settle();
+}
+
+/** Nobody looks any more: a picture of one point takes the place of the film's last one, and its memory. */
+void VideoSource::forgetPicture() {
+  FrameDraft draft = provider_.begin(1, 1);
+  if (!draft) return;
+  std::memset(draft.pixels(), 0, draft.stride());
+  provider_.publish(std::move(draft));
 }
 
 /** There was no room for a picture. It is drawn as soon as there is, unless it would never fit. */

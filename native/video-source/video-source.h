@@ -82,6 +82,7 @@ class VideoSource {
   void render(bool fresh);
   void refuse(const Size& size, bool forGood);
   void readNews();
+  void forgetPicture();
   // From here on with `lock_` held.
   void begin(uint64_t generation);
   void arrive(const mpv_event& event);

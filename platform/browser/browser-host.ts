@@ -37,6 +37,8 @@ export interface BrowserHostOptions {
   readonly environment?: Readonly<Record<string, string>>
   /** Whether pages may have other programs opened. */
   readonly opensPrograms?: boolean
+  /** Whether a process waits for the next page. */
+  readonly keepsSparePage?: boolean
   /** Hears the address of a window that a page or a key wanted, and which is not opened. */
   readonly onWindowRefused?: (address: string) => void
   /** What the pages of these addresses may do without asking. Everything else is refused. */
@@ -90,7 +92,8 @@ const QUIET_SWITCHES = [
   '--disable-default-apps',
   '--disable-breakpad',
   '--disable-search-engine-choice-screen',
-  '--disable-features=Translate,MediaRouter,GlobalMediaControls,WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup',
+  // A process of its own for it takes memory and can be lost.
+  '--enable-features=NetworkServiceInProcess2',
   '--hide-crash-restore-bubble',
   '--noerrdialogs',
   '--no-pings',
@@ -101,6 +104,17 @@ const QUIET_SWITCHES = [
   '--test-type',
 ]
 
+const UNWANTED_FEATURES = [
+  'Translate',
+  'MediaRouter',
+  'GlobalMediaControls',
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxFullPopup',
+]
+/** A page process in store: a dialog opens sooner with it. */
+const SPARE_PAGE = 'SpareRendererForSitePerProcess'
+
 const FULL_RATE_SWITCHES = [
   '--disable-renderer-backgrounding',
   '--disable-background-timer-throttling',
@@ -110,6 +124,8 @@ const FULL_RATE_SWITCHES = [
 
 /** What only the studio's own pages need. */
 export const STUDIO_PAGE_SWITCHES = [
+  // Pages say by themselves when it is time to tidy up.
+  '--js-flags=--expose-gc --max-semi-space-size=2',
   '--force-dark-mode',
   // Whoever holds one end of a port must hear that the other one closed. The other feature lets hidden pages be painted.
   '--enable-blink-features=MessagePortCloseEvent,CanvasDrawElement',
@@ -133,6 +149,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
     frameFolder,
     headless,
     opensPrograms = true,
+    keepsSparePage = true,
     onWindowRefused = () => {},
   } = options
   const runFolders = [temporaryFolder, ...(frameFolder === undefined ? [] : [frameFolder])]
@@ -145,6 +162,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
   const switches = [
     `--user-data-dir=${profileFolder}`,
     ...QUIET_SWITCHES,
+    `--disable-features=${[...UNWANTED_FEATURES, ...(keepsSparePage ? [] : [SPARE_PAGE])].join()}`,
     ...FULL_RATE_SWITCHES,
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     // Only there can a window be placed to the pixel; a Wayland desk offers it through XWayland.

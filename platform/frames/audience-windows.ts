@@ -35,8 +35,8 @@ const DONE: SurfaceResult = Object.freeze({ ok: true })
 const sameBounds = (a: Rectangle, b: Rectangle) => a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height
 
 /**
- * What the audience sees stands in windows of this process, over those of the browser: no page that opens, hangs or dies
- * shows on the displays.
+ * What the audience sees stands in windows of this process, not in the browser's: no page that opens, hangs or dies shows on the
+ * displays.
  */
 export function createAudienceWindows(options: AudienceWindowsOptions) {
   const { openScreenWindow, display, scaleFactor, isOperators, windows, surfaces } = options
@@ -138,5 +138,5 @@ export function createAudienceWindows(options: AudienceWindowsOptions) {
     return delay === undefined ? undefined : delay / 1000 + HALF_BEAT
   }
 
-  return { place, close, surfaces: routed, pictureDelay }
+  return { place, close, holds: (windowId: number) => open.has(windowId), surfaces: routed, pictureDelay }
 }

@@ -17,6 +17,11 @@ export interface PageSound {
   openLane(): OpenLane | undefined
 }
 
+/** As long as no more are needed, only these get memory. */
+const USUAL_LANES = 8
+
+const inTurn = (first: number, lanes: number) => Array.from({ length: lanes }, (_, step) => (first + step) % lanes)
+
 /** Makes the page's shared memory for sound, once for its life. Rejects where the browser has none. */
 export async function openPageSound(link: PageLink): Promise<PageSound> {
   const memory = new SharedArrayBuffer(SOUND_BYTES)
@@ -34,7 +39,7 @@ export async function openPageSound(link: PageLink): Promise<PageSound> {
   function openLane(): OpenLane | undefined {
     const bits = Atomics.load(open, 0)
     // The one that has been free the longest: an earlier sender may not know yet that nobody listens.
-    const free = Array.from({ length: LANES }, (_, step) => (next + step) % LANES).find((lane) => (bits & (1 << lane)) === 0)
+    const free = [...inTurn(next, USUAL_LANES), ...inTurn(next, LANES)].find((lane) => (bits & (1 << lane)) === 0)
     if (free === undefined) return undefined
     next = free + 1
     const [claim = 1] = crypto.getRandomValues(new Int32Array(1)).map((word) => (word & 0x7fff_ffff) | 1)

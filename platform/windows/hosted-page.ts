@@ -15,7 +15,7 @@ export interface HostedPageOptions {
   readonly id: number
   readonly backgroundColor: string
   readonly developerTools: boolean
-  readonly storageFolder: string
+  readonly storageFolder: () => string
   /** Opens the window on the first call. */
   readonly window: () => Promise<HostedWindow>
   /** Lets the page in, for one load. */
@@ -199,7 +199,7 @@ export function createHostedPage(options: HostedPageOptions) {
     zoomFactor: () => zoom,
     isDestroyed: () => destroyed,
     isCrashed: () => crashed,
-    storageFolder: () => options.storageFolder,
+    storageFolder: options.storageFolder,
     on: notices.on,
   })
   // What is sent before the first load waits for it.

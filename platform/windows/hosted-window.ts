@@ -6,13 +6,19 @@ import type { Page, PagePainting, Rectangle, StudioImage, StudioWindow, WindowNo
 import { createHostedPage, type HostedPageOptions } from './hosted-page.ts'
 import type { WindowFrame, WindowPlace } from './window-frame.ts'
 
+/** A browser, and how its windows stand on the screen. */
+export interface WindowHome {
+  readonly host: BrowserHost
+  readonly frameOf: (window: HostedWindow) => Promise<WindowFrame>
+  readonly storageFolder: string
+}
+
 export interface HostedWindowOptions {
   readonly id: number
   readonly options: WindowOptions
   readonly bounds: Rectangle
-  readonly host: BrowserHost
-  readonly frameOf: (window: HostedWindow) => Promise<WindowFrame>
-  readonly storageFolder: string
+  /** Where the window lives. When the answer changes with its place it moves, and its page has to be loaded again. */
+  readonly home: () => WindowHome
   readonly admit: HostedPageOptions['admit']
   /** For a window whose pictures are painted into shared memory. */
   readonly paint?: (page: Page) => PagePainting
@@ -51,7 +57,10 @@ export function createHostedWindow(setup: HostedWindowOptions) {
   let visible = options.show ?? true
   let withdrawn = false
   let destroyed = false
+  let home = setup.home()
   let hosting: Promise<HostedWindow> | undefined
+  /** Absent while it opens. */
+  let hosted: HostedWindow | undefined
   let framing: Promise<WindowFrame> | undefined
   let frame: WindowFrame | undefined
   let orders: Promise<unknown> = Promise.resolve()
@@ -67,11 +76,17 @@ export function createHostedWindow(setup: HostedWindowOptions) {
   }
 
   async function openInBrowser(): Promise<HostedWindow> {
-    const hosted = await setup.host.openWindow({ title: options.title ?? '', bounds: place.bounds })
-    void hosted.gone.then(({ browserEnded }) => (browserEnded ? lostBrowser() : destroy()))
-    if (destroyed) closeInBrowser(hosted)
+    home = setup.home()
+    const opened = await home.host.openWindow({ title: options.title ?? '', bounds: place.bounds })
+    hosted = opened
+    void opened.gone.then(({ browserEnded }) => {
+      if (hosted !== opened) return
+      if (browserEnded) leaveBrowser()
+      else destroy()
+    })
+    if (destroyed) closeInBrowser(opened)
     else order(findFrame)
-    return hosted
+    return opened
   }
 
   /** The window's place on the screen; found and put right while its page loads. */
@@ -83,7 +98,7 @@ export function createHostedWindow(setup: HostedWindowOptions) {
   async function putInPlace(): Promise<WindowFrame> {
     const { minWidth, minHeight, kiosk = false } = options
     const { bounds, fullScreen } = place
-    const found = await setup.frameOf(await host())
+    const found = await home.frameOf(await host())
     frame = found
     if (minWidth !== undefined && minHeight !== undefined) await found.setMinimumSize(minWidth, minHeight)
     await found.place(bounds)
@@ -104,8 +119,9 @@ export function createHostedWindow(setup: HostedWindowOptions) {
   }
 
   /** Whoever reloads the page on that notice gets the window back; otherwise it is closed. */
-  function lostBrowser(): void {
+  function leaveBrowser(): void {
     hosting = undefined
+    hosted = undefined
     framing = undefined
     frame = undefined
     page.gone('killed')
@@ -114,6 +130,13 @@ export function createHostedWindow(setup: HostedWindowOptions) {
 
   function closeInBrowser({ browser, targetId }: HostedWindow): void {
     browser.send('Target.closeTarget', { targetId }).catch(() => undefined)
+  }
+
+  async function move(): Promise<void> {
+    const former = await hosting?.catch(() => undefined)
+    if (destroyed || !former || former !== hosted || home === setup.home()) return
+    leaveBrowser()
+    closeInBrowser(former)
   }
 
   function order(carryOut: (frame: WindowFrame) => Promise<unknown>): void {
@@ -156,7 +179,7 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     backgroundColor: options.backgroundColor ?? DESK_COLOR,
     // Over a program picture a stray key must open nothing.
     developerTools: options.developerTools ?? options.page === 'operator',
-    storageFolder: setup.storageFolder,
+    storageFolder: () => home.storageFolder,
     window: host,
     admit: setup.admit,
     mayLeave: () => unopposed((notice) => notices.emit('close', notice)),
@@ -173,11 +196,11 @@ export function createHostedWindow(setup: HostedWindowOptions) {
   }
 
   async function vanish(): Promise<void> {
-    const hosted = await hosting?.catch(() => undefined)
-    if (hosted) {
-      closeInBrowser(hosted)
+    const opened = await hosting?.catch(() => undefined)
+    if (opened) {
+      closeInBrowser(opened)
       // A page that hangs may keep its window for good.
-      await Promise.race([hosted.gone, setTimeout(CLOSING_LIMIT, undefined, { ref: false })])
+      await Promise.race([opened.gone, setTimeout(CLOSING_LIMIT, undefined, { ref: false })])
       // The page goes a moment before its window.
       await setTimeout(CLOSING_REST, undefined, { ref: false })
     }
@@ -202,6 +225,7 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     contentBounds: () => place.contentBounds,
     setBounds(bounds: Rectangle) {
       setup.placed?.(bounds)
+      if (home !== setup.home()) void move()
       order((current) => current.place(bounds))
     },
     show: () => setVisible(true),

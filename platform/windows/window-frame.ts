@@ -48,13 +48,25 @@ async function persist(order: () => Promise<unknown>): Promise<void> {
   }
 }
 
+/** What has no meaning for a window that nobody sees. */
+const UNSEEN = {
+  id: 0,
+  async onCloseWish() {},
+  async setVisible() {},
+  async setAlwaysInFront() {},
+  async yieldFocus() {},
+  async setMinimumSize() {},
+  async setIcon() {},
+  async setModalTo() {},
+} as const satisfies Partial<WindowFrame>
+
 /** A window that nobody sees: the browser keeps its size, and the window used last counts as focused. */
 export function createUnseenFrame({ browser, windowId }: HostedWindow, desk: { focused?: number }): WindowFrame {
   let changed = () => {}
   let size: { readonly width: number; readonly height: number } | undefined
 
   return {
-    id: 0,
+    ...UNSEEN,
     async read() {
       const { bounds } = await browser.send('Browser.getWindowBounds', { windowId })
       const { left = 0, top = 0, width = 0, height = 0, windowState } = bounds
@@ -71,7 +83,6 @@ export function createUnseenFrame({ browser, windowId }: HostedWindow, desk: { f
     watch(listener) {
       changed = listener
     },
-    async onCloseWish() {},
     async place({ x, y, width, height }) {
       await browser.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y, width, height } })
       // The page gets all of it: tabs and address bar, which nobody sees, come on top.
@@ -83,15 +94,38 @@ export function createUnseenFrame({ browser, windowId }: HostedWindow, desk: { f
       await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: on ? 'fullscreen' : 'normal' } })
       changed()
     },
-    async setVisible() {},
-    async setAlwaysInFront() {},
     async activate() {
       desk.focused = windowId
       changed()
     },
-    async yieldFocus() {},
-    async setMinimumSize() {},
-    async setIcon() {},
-    async setModalTo() {},
+  }
+}
+
+/** Below its tabs and address bar there must be something left of the page, or it stands still. */
+const SMALL_WINDOW = { width: 320, height: 240 }
+
+/**
+ * For a page that only paints for others, or lies under a window of the studio's own. It believes in a window of its size: the real
+ * one is small, since the browser keeps a picture of every window, seen or not.
+ */
+export function createInnerFrame({ browser, windowId, session }: HostedWindow): WindowFrame {
+  let changed = () => {}
+  let bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
+
+  return {
+    ...UNSEEN,
+    read: async () => ({ bounds, contentBounds: bounds, focused: false, minimized: false, fullScreen: false }),
+    watch(listener) {
+      changed = listener
+    },
+    async place(wanted) {
+      const { width, height } = wanted
+      await session.send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false })
+      await browser.send('Browser.setWindowBounds', { windowId, bounds: SMALL_WINDOW })
+      bounds = wanted
+      changed()
+    },
+    async setFullScreen() {},
+    async activate() {},
   }
 }

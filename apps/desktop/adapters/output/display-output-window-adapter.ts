@@ -222,7 +222,8 @@ export function createDisplayOutputWindowAdapter({
         entry.displayId = display.id
         entry.bounds = { ...display.bounds }
         if (moved || !isPinned(entry)) pin(entry)
-        if (moved) entry.presenter.setOutputDisplayId(Number(display.id))
+        // Also where it stayed: on what is now the operator's display another window shows it.
+        entry.presenter.setOutputDisplayId(Number(display.id))
         return true
       },
       protectDuringExternalPrepare(milliseconds = FULL_PROTECTION_MS): boolean {
