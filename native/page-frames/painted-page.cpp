@@ -13,6 +13,8 @@ namespace {
 
 /** Whoever begins to listen while nothing changes hears of the last picture after this time at the latest. */
 constexpr int64_t kReminder = 250'000;
+/** A page that has changed nothing for so long needs no more than its last picture. */
+constexpr int64_t kRestAfter = 2'000'000;
 
 }  // namespace
 
@@ -30,7 +32,7 @@ struct PaintedPage::Work {
   }
 
   void run() {
-    int64_t due = INT64_MAX;
+    int64_t due = INT64_MAX, restAt = INT64_MAX;
     while (!closed) {
       const int64_t period = 1'000'000 / framesPerSecond;
       const int64_t pause = steady ? period : kReminder;
@@ -46,8 +48,15 @@ struct PaintedPage::Work {
       }
       unread = unread || !watched;
       // A page that paints at this very rate is sometimes a little late, and must not find its place taken.
-      if (unread && takePicture()) due = nowMicroseconds() + pause + period / 2;
+      if (unread && takePicture()) {
+        due = nowMicroseconds() + pause + period / 2;
+        restAt = nowMicroseconds() + kRestAfter;
+      }
       const int64_t now = nowMicroseconds();
+      if (now > restAt) {
+        provider.rest();
+        restAt = INT64_MAX;
+      }
       if (now < due) continue;
       provider.repeat();
       // What was missed, say while the machine slept, stays missed.

@@ -2,6 +2,7 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <malloc.h>
 #include <sys/random.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -88,6 +89,8 @@ Run& Run::current() {
 }
 
 Run::Run() {
+  // Memory of pictures goes back to the system at once. The allocator would learn to keep it, and never have enough in one piece.
+  mallopt(M_MMAP_THRESHOLD, 1 << 20);
   forEachName(kSharedMemory, [](const std::string& name) {
     if (isRunName(name)) removeIfDead(std::string(kSharedMemory) + '/' + name);
   });

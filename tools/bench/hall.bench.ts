@@ -12,8 +12,9 @@ import { type Stall, watchMachine } from './machine-stalls.ts'
 /** MINUTES=10 npm run bench -- hall */
 const MINUTES = Number(process.env['MINUTES'] ?? 1)
 const BUSY_THREADS = Number(process.env['BUSY'] ?? 2 * availableParallelism())
-/** The first busy moments let the outputs find out how much they need in store. */
-const SETTLING_SECONDS = 20
+/** The first two standstills of a machine let the outputs find out how much they need in store. */
+const SETTLING_SECONDS = Number(process.env['SETTLING'] ?? 120)
+const HEARD_AFTER_MS = 5_000
 /** A steady tone is never so quiet for so long, in samples. */
 const QUIET = 0.0005
 const QUIET_FOR = 48
@@ -68,6 +69,7 @@ export async function rows() {
   studio.page.setDefaultTimeout(120_000)
   const machine = watchMachine()
   const busy = Array.from({ length: BUSY_THREADS }, () => new Worker('for (;;) {}', { eval: true }))
+  await sleep(SETTLING_SECONDS * 1000)
   try {
     await dropFiles(
       studio.page,
@@ -76,7 +78,7 @@ export async function rows() {
     const found = []
     for (const [index, kind] of Object.keys(KINDS).entries()) {
       await putOnAir(studio, names[index] ?? '')
-      await sleep(SETTLING_SECONDS * 1000)
+      await sleep(HEARD_AFTER_MS)
       const { samples, start } = await server.recordInTime('hall', (60 * MINUTES) / names.length)
       const holes = holesOf(samples, start)
       const own = holes.filter(
