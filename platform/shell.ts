@@ -328,6 +328,8 @@ export interface Display {
   readonly label: string
   readonly size: { readonly width: number; readonly height: number }
   readonly bounds: Rectangle
+  /** The same in the screen's own pixels, which a scaled desktop had to round. */
+  readonly pixels?: Rectangle
   readonly workArea: Rectangle
   readonly primary: boolean
   readonly scaleFactor: number

@@ -199,8 +199,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       ? createAudienceWindows({
           openScreenWindow: loadProgramWindow().openScreenWindow,
           display: process.env['DISPLAY'] ?? '',
-          scaleFactor: () => displays.primary().scaleFactor,
-          isOperators: (bounds) => displays.matching(bounds).primary,
+          displayAt: displays.matching,
           windows: application.windows,
           surfaces: roads.surfaces,
         })

@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { addAllOf } from './choose-file.ts'
@@ -105,6 +106,20 @@ test('the program stands on a display of its own, whatever happens to the page u
   await monitors.unplug(HALL)
   await until(async () => (await studio.page.locator('.efir-btn').innerText()) === 'ЭФИР: НЕТ ЭКРАНА')
   await monitors.plug(HALL)
+  await shows(HALL, RED)
+})
+
+test('the hall keeps its picture while the monitor of the operator goes and comes back', async () => {
+  for (const away of [300, 1000]) {
+    await monitors.unplug(0)
+    await sleep(away)
+    // The others had moved up.
+    for (const monitor of [0, HALL, FOYER]) await monitors.plug(monitor)
+    await shows(HALL, RED)
+  }
+  await take('blue.png')
+  await shows(HALL, BLUE)
+  await take('red.png')
   await shows(HALL, RED)
 })
 

@@ -1,13 +1,12 @@
+import { setTimeout } from 'node:timers/promises'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import type { ProgramWindowComponent, ScreenWindow } from '#native/program-window/index.ts'
-import type { Rectangle, StudioWindow, SurfaceResult, WindowSurfaces } from '../shell.ts'
+import type { Display, Rectangle, StudioWindow, SurfaceResult, WindowSurfaces } from '../shell.ts'
 
 export interface AudienceWindowsOptions {
   readonly openScreenWindow: ProgramWindowComponent['openScreenWindow']
   readonly display: string
-  readonly scaleFactor: () => number
-  /** Where the operator works: there his own windows must be able to come to the front. */
-  readonly isOperators: (bounds: Rectangle) => boolean
+  readonly displayAt: (bounds: Rectangle) => Display
   readonly windows: () => readonly StudioWindow[]
   /** Shows everything that has no window here. */
   readonly surfaces: WindowSurfaces
@@ -29,6 +28,10 @@ interface Surface {
 /** Milliseconds that a film's picture waits on average until the program takes it up: half a beat. */
 const HALF_BEAT = 8
 
+/** How long a window waits at most until a page shows the program in its place. */
+const LONGEST_FAREWELL = 8_000
+const LOOK_MS = 50
+
 const NOWHERE = { x: 0, y: 0, width: 0, height: 0 }
 const DONE: SurfaceResult = Object.freeze({ ok: true })
 
@@ -39,22 +42,29 @@ const sameBounds = (a: Rectangle, b: Rectangle) => a.x === b.x && a.y === b.y &&
  * displays.
  */
 export function createAudienceWindows(options: AudienceWindowsOptions) {
-  const { openScreenWindow, display, scaleFactor, isOperators, windows, surfaces } = options
+  const { openScreenWindow, display, displayAt, windows, surfaces } = options
   const open = new Map<number, AudienceWindow>()
   const owners = new Map<string, AudienceWindow>()
+  const leaving = new Map<number, AudienceWindow>()
+
+  function pixelsOf(bounds: Rectangle): Rectangle {
+    const { bounds: whole, pixels, scaleFactor } = displayAt(bounds)
+    if (pixels && sameBounds(whole, bounds)) return pixels
+    const scaled = (length: number) => Math.round(length * scaleFactor)
+    return { x: scaled(bounds.x), y: scaled(bounds.y), width: scaled(bounds.width), height: scaled(bounds.height) }
+  }
 
   function stand(one: AudienceWindow): void {
     // Whoever shows the program here goes on until the newcomer has a picture.
     const isTaken = [...open.values()].some((other) => other !== one && sameBounds(other.bounds, one.bounds))
     if (isTaken && !one.surface) return
-    const { x, y, width, height } = one.bounds
-    const pixels = (length: number) => Math.round(length * scaleFactor())
-    one.native.place({ x: pixels(x), y: pixels(y), width: pixels(width), height: pixels(height) })
+    one.native.place(pixelsOf(one.bounds))
   }
 
   function place(windowId: number, bounds: Rectangle): void {
-    if (isOperators(bounds)) {
-      close(windowId)
+    // Where the operator works his own windows must be able to come to the front.
+    if (displayAt(bounds).primary) {
+      void giveWay(windowId, bounds)
       return
     }
     let known = open.get(windowId)
@@ -70,11 +80,33 @@ export function createAudienceWindows(options: AudienceWindowsOptions) {
     stand(known)
   }
 
-  function close(windowId: number): void {
+  /** The audience sees the program until the window's page shows it by itself. */
+  async function giveWay(windowId: number, bounds: Rectangle): Promise<void> {
     const one = open.get(windowId)
+    if (!one) return
+    const shown = [...owners].flatMap(([id, owner]) => (owner === one ? [id] : []))
+    forget(windowId, one)
+    leaving.set(windowId, one)
+    one.bounds = bounds
+    one.native.place(pixelsOf(bounds))
+    const isPainted = (id: string) => Number(surfaces.getNativeSurfaceDiagnostics(id)['painted'] ?? 0) > 1
+    for (const end = Date.now() + LONGEST_FAREWELL; shown.length > 0 && Date.now() < end; await setTimeout(LOOK_MS))
+      if (leaving.get(windowId) !== one || shown.some(isPainted)) break
+    if (leaving.get(windowId) === one) leaving.delete(windowId)
+    one.native.close()
+  }
+
+  function forget(windowId: number, one: AudienceWindow): void {
     open.delete(windowId)
-    one?.native.close()
     for (const [id, owner] of owners) if (owner === one) owners.delete(id)
+  }
+
+  function close(windowId: number): void {
+    leaving.delete(windowId)
+    const one = open.get(windowId)
+    if (!one) return
+    forget(windowId, one)
+    one.native.close()
   }
 
   function show({ native, surface }: AudienceWindow): void {

@@ -17,8 +17,9 @@ export interface PageSound {
   openLane(): OpenLane | undefined
 }
 
-/** As long as no more are needed, only these get memory. */
+/** As long as some of them are free, only these get memory. */
 const USUAL_LANES = 8
+const LEAST_FREE = 3
 
 const inTurn = (first: number, lanes: number) => Array.from({ length: lanes }, (_, step) => (first + step) % lanes)
 
@@ -38,8 +39,10 @@ export async function openPageSound(link: PageLink): Promise<PageSound> {
 
   function openLane(): OpenLane | undefined {
     const bits = Atomics.load(open, 0)
+    const freeOf = (lanes: number) => inTurn(next, lanes).filter((lane) => (bits & (1 << lane)) === 0)
+    const usual = freeOf(USUAL_LANES)
     // The one that has been free the longest: an earlier sender may not know yet that nobody listens.
-    const free = [...inTurn(next, USUAL_LANES), ...inTurn(next, LANES)].find((lane) => (bits & (1 << lane)) === 0)
+    const [free] = usual.length >= LEAST_FREE ? usual : freeOf(LANES)
     if (free === undefined) return undefined
     next = free + 1
     const [claim = 1] = crypto.getRandomValues(new Int32Array(1)).map((word) => (word & 0x7fff_ffff) | 1)

@@ -162,7 +162,7 @@ export function createHostedPage(options: HostedPageOptions) {
   }
 
   function gone(reason: string): void {
-    if (crashed || destroyed) return
+    if (destroyed || (crashed && reason !== 'killed')) return
     crashed = true
     if (reason === 'killed') session = undefined
     notices.emit('render-process-gone', { reason })

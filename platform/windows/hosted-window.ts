@@ -225,8 +225,10 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     contentBounds: () => place.contentBounds,
     setBounds(bounds: Rectangle) {
       setup.placed?.(bounds)
-      if (home !== setup.home()) void move()
-      order((current) => current.place(bounds))
+      if (hosting && home !== setup.home()) {
+        place = { ...place, bounds, contentBounds: bounds }
+        void move()
+      } else order((current) => current.place(bounds))
     },
     show: () => setVisible(true),
     hide: () => setVisible(false),

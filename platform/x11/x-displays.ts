@@ -97,11 +97,17 @@ export async function openXDisplays(x: XConnection, scaleFactor: number) {
     const plug = await atomName(monitor.readUInt32LE(0))
     const isWhole = monitor[5] === 1
     const output = monitor.readUInt16LE(6) > 0 ? await describeOutput(monitor.readUInt32LE(24), at) : undefined
+    const pixels: Rectangle = {
+      x: monitor.readInt16LE(8),
+      y: monitor.readInt16LE(10),
+      width: monitor.readUInt16LE(12),
+      height: monitor.readUInt16LE(14),
+    }
     const bounds: Rectangle = {
-      x: scaled(monitor.readInt16LE(8)),
-      y: scaled(monitor.readInt16LE(10)),
-      width: scaled(monitor.readUInt16LE(12)),
-      height: scaled(monitor.readUInt16LE(14)),
+      x: scaled(pixels.x),
+      y: scaled(pixels.y),
+      width: scaled(pixels.width),
+      height: scaled(pixels.height),
     }
     const display: Display = {
       // The connector, or whatever somebody called his part of a wall: the same number after every restart.
@@ -109,6 +115,7 @@ export async function openXDisplays(x: XConnection, scaleFactor: number) {
       label: (isWhole && output?.name) || plug,
       size: { width: bounds.width, height: bounds.height },
       bounds,
+      pixels,
       workArea: workArea ? overlap(bounds, workArea) : bounds,
       primary: monitor[4] === 1,
       scaleFactor,

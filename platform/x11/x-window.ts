@@ -125,7 +125,10 @@ export function createXWindow(id: number, { x, display, properties, scaleFactor,
       // The window manager hands the keyboard over a moment after the window has opened.
       for (const deadline = Date.now() + FOCUS_LIMIT; Date.now() < deadline; await setTimeout(20)) {
         const [latest, before] = lastActive()
-        if (latest === id && before !== undefined) return activate(before)
+        if (latest !== id || before === undefined) continue
+        const [state] = await readNumbers(before, 'WM_STATE')
+        // What lies in the task bar stays there.
+        return state === ICONIC ? undefined : activate(before)
       }
     },
     async setMinimumSize(width, height) {

@@ -218,11 +218,11 @@ export function createDisplayOutputWindowAdapter({
       async retarget(display: DisplayRecord): Promise<boolean> {
         const entry = live(active)
         if (!entry) return false
-        const moved = entry.displayId !== display.id
         entry.displayId = display.id
         entry.bounds = { ...display.bounds }
-        if (moved || !isPinned(entry)) pin(entry)
-        // Also where it stayed: on what is now the operator's display another window shows it.
+        // Also where it stands already: the display may be the operator's now.
+        entry.window.setBounds(entry.bounds)
+        pin(entry)
         entry.presenter.setOutputDisplayId(Number(display.id))
         return true
       },

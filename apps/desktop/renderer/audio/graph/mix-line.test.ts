@@ -87,11 +87,11 @@ test('after a gap there is more in store, and what was missed is not made up for
   expect(line.delay()).toBeLessThan(before + 60)
 })
 
-test('a mixer that stands still now and then is heard with one gap, and never again without sound', () => {
+test('a mixer that stands still now and then is heard with one gap, and a minute later never again without sound', () => {
   const line = open(0)
   line.run(30)
   line.run(0.1, undefined, { mixes: false })
-  line.run(20)
+  line.run(90)
   const ear = createEar()
   for (let time = 0; time < 3; ++time) {
     line.run(0.1, ear.hear, { mixes: false })

@@ -9,19 +9,27 @@ import { createWeights, REACH } from './between-samples.ts'
 /** 0.7 seconds. */
 const FRAMES = 1 << 15
 const CHANNELS = 2
+/** What the mixer may be writing at this moment is not to be read. */
+const BEING_WRITTEN = 2048
 const SAMPLES_AT = 64
 export const LINE_BYTES = SAMPLES_AT + CHANNELS * FRAMES * 4
 
 /** How many frames were written, in 32 bits. */
 const writtenOf = (memory: SharedArrayBuffer) => new Int32Array(memory, 0, 1)
-/** In seconds: the mixer's time at the first frame, and by how much the mixer's time of a sample is ahead of the device's. */
-const timesOf = (memory: SharedArrayBuffer) => new Float64Array(memory, 8, 2)
-const [FIRST, AHEAD] = [0, 1]
+/**
+ * In seconds: the mixer's time at the first frame, by how much the mixer's time of a sample is ahead of the device's, and the
+ * device's time when something was heard last.
+ */
+const timesOf = (memory: SharedArrayBuffer) => new Float64Array(memory, 8, 3)
+const [FIRST, AHEAD, HEARD] = [0, 1, 2]
 const channelsOf = (memory: SharedArrayBuffer) =>
   Array.from({ length: CHANNELS }, (_, channel) => new Float32Array(memory, SAMPLES_AT + channel * FRAMES * 4, FRAMES))
 
 /** What is to be added to the time of the device to have the mixer's time of the same sample, in seconds. 0: it is silent yet. */
 export const readLineAhead = (memory: SharedArrayBuffer): number => timesOf(memory)[AHEAD] ?? 0
+
+/** Since when a device plays silence, in seconds of its own time. */
+export const readLineHeard = (memory: SharedArrayBuffer): number => timesOf(memory)[HEARD] ?? 0
 
 /** The end at the mixer. `rate`: that of both graphs. */
 export function createLineWriter(memory: SharedArrayBuffer, rate: number) {
@@ -69,6 +77,8 @@ const USUAL_BURST = 11
 /** With so much too much in store, nobody waits for corrections. */
 const MOST_ERROR = 80
 const FADE = 3
+/** So quiet that nobody hears it. */
+const SILENT = 1e-4
 
 const within = (value: number, most: number) => Math.min(most, Math.max(-most, value))
 
@@ -93,13 +103,18 @@ export function createLinePlayer(memory: SharedArrayBuffer, rate: number, burst 
   /** By how much the store falls below its usual size at times. A device takes more where the machine stands still: the mixer too. */
   let sway = frames(FIRST_STORE - RESERVE + 2 * more)
   let [seconds, sum, looks, least] = [0, 0, 0, Infinity]
+  /** The most in store since then, and how far it fell from there: a device that stands still only makes it rise. */
+  let [most, fall] = [0, 0]
   /** Frames that are missing in a gap, until the mixer goes on. */
   let lack: number | undefined
+  /** In store when it goes on after a gap: the rest gathers while it plays. */
+  let first = 0
 
   const usualStore = () => frames(RESERVE + more) + sway
 
   function lookAnew(): void {
     ;[seconds, sum, looks, least] = [0, 0, 0, Infinity]
+    ;[most, fall] = [0, 0]
   }
 
   /** Silence does not begin with a click. */
@@ -132,10 +147,12 @@ export function createLinePlayer(memory: SharedArrayBuffer, rate: number, burst 
     sum += store
     looks += 1
     least = Math.min(least, store - length - REACH)
+    most = Math.max(most, store)
+    fall = Math.max(fall, most - store + length + REACH)
     seconds += length / rate
     if (seconds < LOOK) return
     const mean = sum / looks
-    sway = Math.min(frames(MOST_STORE), Math.max(mean - least, sway - (frames(SHRINKING) * seconds) / 60))
+    sway = Math.min(frames(MOST_STORE), Math.max(Math.min(mean - least, fall), sway - (frames(SHRINKING) * seconds) / 60))
     const error = mean - usualStore()
     if (error > frames(MOST_ERROR)) isPlaying = false
     const wanted = drift + error / rate / PATIENCE
@@ -171,21 +188,29 @@ export function createLinePlayer(memory: SharedArrayBuffer, rate: number, burst 
       end += news
       if (!isPlaying) {
         learnFromGap(length, news > 0)
-        if (gain > 0 || end - at < usualStore()) return fadeAway(output, length)
+        if (gain > 0 || end - at < (first || usualStore())) return fadeAway(output, length)
         at = Math.max(at, end - usualStore())
         isPlaying = true
+        first = 0
         lookAnew()
       }
       const store = end - at
+      // What lay there is overwritten.
+      if (store > FRAMES - BEING_WRITTEN) {
+        isPlaying = false
+        return fadeAway(output, length)
+      }
       if (store < length * step + REACH + 1) {
         isPlaying = false
         growBy(frames(GROWTH))
+        first = usualStore()
         lack = length
         return fadeAway(output, length)
       }
       times[AHEAD] = (times[FIRST] ?? 0) + at / rate - now
       steer(store, length)
       play(output, length)
+      if (last.some((sample) => Math.abs(sample) > SILENT)) times[HEARD] = now
     },
   }
 }

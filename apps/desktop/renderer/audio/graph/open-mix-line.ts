@@ -1,4 +1,4 @@
-import { LINE_BYTES, readLineAhead } from './mix-line.ts'
+import { LINE_BYTES, readLineAhead, readLineHeard } from './mix-line.ts'
 
 /** What a device plays of a mix. */
 export interface MixLine {
@@ -6,6 +6,8 @@ export interface MixLine {
   readonly node: AudioNode
   /** When the beginning of the mixer's time is heard, in milliseconds of the page's clock. Nothing as long as that is unknown. */
   heardAt(): number | undefined
+  /** For how many seconds nothing has been heard. */
+  silence(): number
   close(): void
 }
 
@@ -41,6 +43,7 @@ export async function openMixLine(mix: AudioNode, context: AudioContext): Promis
       if (ahead === 0 || contextTime === 0 || context.state !== 'running') return undefined
       return performance.timeOrigin + performanceTime - (contextTime + ahead) * 1000
     },
+    silence: () => context.currentTime - readLineHeard(memory),
     close() {
       if (!isOpen) return
       isOpen = false

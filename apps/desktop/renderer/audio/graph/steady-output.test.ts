@@ -9,6 +9,7 @@ async function open(inTurn = (step: () => Promise<void>) => step()) {
   const stores: DeviceStore[] = []
   const closed: DeviceStore[] = []
   let missing = 0
+  let quiet = 0
   const output = await openSteadyOutput(async (store) => {
     stores.push(store)
     const getOutputTimestamp = () => ({
@@ -16,14 +17,15 @@ async function open(inTurn = (step: () => Promise<void>) => step()) {
       contextTime: (performance.now() + 99 - missing) / 1000,
     })
     const context = { state: 'running', baseLatency: 0.0107, outputLatency: 0.05, getOutputTimestamp } as AudioContext
-    return { context, line: { heardAt: () => 1 } as never, close: () => void closed.push(store) }
+    return { context, line: { heardAt: () => 1, silence: () => quiet } as never, close: () => void closed.push(store) }
   }, inTurn)
   async function standStill(milliseconds = 20): Promise<void> {
     await vi.advanceTimersByTimeAsync(6000)
     missing += milliseconds
     await vi.advanceTimersByTimeAsync(6000)
   }
-  return { output, stores, closed, standStill }
+  const becomeQuiet = () => void (quiet = 10)
+  return { output, stores, closed, standStill, becomeQuiet }
 }
 
 test('a device that runs dry twice in ten minutes is opened with a larger store, and the old player ends when that is heard', async () => {
@@ -41,6 +43,20 @@ test('a device that stands still for long gets at once a store that lasts', asyn
   await standStill(70)
   await standStill(70)
   expect(stores).toEqual(['interactive', 0.064])
+})
+
+test('after a calm while the store becomes smaller again, while nobody hears it', async () => {
+  const { output, stores, standStill, becomeQuiet } = await open()
+  await standStill(70)
+  await standStill(70)
+  await vi.advanceTimersByTimeAsync(2_400_000)
+  expect(stores).toEqual(['interactive', 0.064])
+  becomeQuiet()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(stores).toEqual(['interactive', 0.064, 0.042])
+  await vi.advanceTimersByTimeAsync(4_000_000)
+  expect(stores.at(-1)).toBe('interactive')
+  output.close()
 })
 
 test('while others are at work on the outputs no second player is heard, and one that they closed stays closed', async () => {

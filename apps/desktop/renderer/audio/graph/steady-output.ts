@@ -16,6 +16,13 @@ const MARGIN = 1.5
 export type DeviceStore = (typeof STORES)[number]
 /** Milliseconds. Two standstills within so long are no accident: the machine is now and then away for longer than the store. */
 const STANDSTILLS_WITHIN = 600_000
+/**
+ * Milliseconds. After so long without a standstill a smaller store is tried again, since everything live is late by it: while
+ * nothing has been heard for some seconds.
+ */
+const CALM_AFTER = 1_800_000
+const CALM_LOOK = 5_000
+const QUIET_SECONDS = 3
 const LOOK_MS = 10
 const MOST_LOOKS = 100
 
@@ -37,8 +44,9 @@ export async function openSteadyOutput<Player extends DevicePlayer>(
   inTurn: (step: () => Promise<void>) => Promise<void>,
 ) {
   let isOpen = true
-  let isEnlarging = false
+  let isChanging = false
   let lastStandstill = -Infinity
+  let lastChange = 0
 
   async function start(size: number) {
     const player = await open(STORES[size] ?? 'interactive')
@@ -65,14 +73,25 @@ export async function openSteadyOutput<Player extends DevicePlayer>(
   function noteStandstill(missing: number): void {
     const isAccident = performance.now() - lastStandstill > STANDSTILLS_WITHIN
     lastStandstill = performance.now()
-    if (isAccident || isEnlarging || current.size === STORES.length - 1) return
-    isEnlarging = true
-    inTurn(() => enlargeStore(sizeFor(missing)))
-      .catch(() => undefined)
-      .finally(() => (isEnlarging = false))
+    if (!isAccident && current.size < STORES.length - 1) change(sizeFor(missing))
   }
 
-  async function enlargeStore(size: number): Promise<void> {
+  function noteCalm(): void {
+    const isCalm = performance.now() - Math.max(lastStandstill, lastChange) > CALM_AFTER
+    if (isCalm && current.size > 0 && current.player.line.silence() > QUIET_SECONDS) change(current.size - 1)
+  }
+  const timer = setInterval(noteCalm, CALM_LOOK)
+
+  function change(size: number): void {
+    if (isChanging) return
+    isChanging = true
+    lastChange = performance.now()
+    inTurn(() => openAgain(size))
+      .catch(() => undefined)
+      .finally(() => (isChanging = false))
+  }
+
+  async function openAgain(size: number): Promise<void> {
     if (!isOpen) return
     const next = await start(size)
     await untilHeard(next.player)
@@ -83,6 +102,7 @@ export async function openSteadyOutput<Player extends DevicePlayer>(
   return {
     player: () => current.player,
     close(): void {
+      clearInterval(timer)
       if (isOpen) current.end()
       isOpen = false
     },
