@@ -17,7 +17,11 @@ function makeFilm(folder: string): string {
   mkdirSync(materials)
   const inputs = ['-f', 'lavfi', '-i', 'testsrc2=s=1920x1080:r=60', '-f', 'lavfi', '-i', 'sine=440:r=48000']
   const codecs = ['-c:v', 'libx264', '-preset', 'veryfast', '-pix_fmt', 'yuv420p', '-c:a', 'aac']
-  execFileSync('ffmpeg', ['-v', 'error', ...inputs, '-t', String(60 * MINUTES + 60), ...codecs, join(materials, 'film.mp4')])
+  const minute = join(folder, 'minute.mp4')
+  execFileSync('ffmpeg', ['-v', 'error', ...inputs, '-t', '60', ...codecs, minute])
+  // It must not end before the recording.
+  const again = ['-stream_loop', String(Math.ceil(MINUTES) + 1), '-i', minute, '-c', 'copy']
+  execFileSync('ffmpeg', ['-v', 'error', ...again, join(materials, 'film.mp4')])
   return materials
 }
 
