@@ -92,8 +92,6 @@ const QUIET_SWITCHES = [
   '--disable-default-apps',
   '--disable-breakpad',
   '--disable-search-engine-choice-screen',
-  // A process of its own for it takes memory and can be lost.
-  '--enable-features=NetworkServiceInProcess2',
   '--hide-crash-restore-bubble',
   '--noerrdialogs',
   '--no-pings',
@@ -124,6 +122,8 @@ const FULL_RATE_SWITCHES = [
 
 /** What only the studio's own pages need. */
 export const STUDIO_PAGE_SWITCHES = [
+  // They know nothing but this machine: a process of its own for the network takes memory and can be lost.
+  '--enable-features=NetworkServiceInProcess2',
   // Pages say by themselves when it is time to tidy up.
   '--js-flags=--expose-gc --max-semi-space-size=2',
   '--force-dark-mode',

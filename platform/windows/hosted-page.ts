@@ -168,7 +168,7 @@ export function createHostedPage(options: HostedPageOptions) {
     notices.emit('render-process-gone', { reason })
   }
 
-  /** A page that lives on without its link, say after the browser's network process ended, is as lost as a dead one. */
+  /** A page that lives on without its link is as lost as a dead one. */
   function unlinked(): void {
     if (leaving) return
     const answer = session?.send('Runtime.evaluate', { expression: '0' })

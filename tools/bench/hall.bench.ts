@@ -84,7 +84,7 @@ export async function rows() {
       const own = holes.filter(
         (hole) => !machine.stalls.some((stall) => stall.from < hole.to && stall.to > hole.from - STORE && lengthOf(stall) > 20),
       )
-      const name = `Sound of ${kind} in the hall, all cores busy for ${MINUTES / names.length} min`
+      const name = `Sound of ${kind} in the hall, all cores busy for ${MINUTES / names.length} min, after ${SETTLING_SECONDS} s of it`
       found.push(
         { name: `${name}: gaps`, value: holes.length, unit: '' },
         {
