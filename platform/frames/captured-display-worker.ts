@@ -1,3 +1,4 @@
+import { keepTidy } from '../page/tidy-up.ts'
 import { createExchangeFile } from './exchange-file.ts'
 
 interface Opening {
@@ -62,3 +63,5 @@ self.onmessage = ({ data }: MessageEvent<Opening | null>) => {
   writer = undefined
   void ended?.close().finally(() => self.close())
 }
+
+keepTidy()

@@ -1,3 +1,4 @@
+import { keepTidy } from '../page/tidy-up.ts'
 import { createExchangeFile, strideOf, type ExchangeFile, type PictureSize } from './exchange-file.ts'
 
 interface Opening {
@@ -47,3 +48,5 @@ self.onmessage = ({ data }: MessageEvent<Opening | Input>) => {
     void file.then(() => self.postMessage(null))
   } else void follow(data).catch((error: unknown) => console.error('[LYR2 FRAMES] A video has ended', error))
 }
+
+keepTidy()

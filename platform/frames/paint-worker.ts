@@ -1,3 +1,4 @@
+import { keepTidy } from '../page/tidy-up.ts'
 import { type ExchangeFile, createExchangeFile, strideOf, type PictureSize } from './exchange-file.ts'
 import type { PaintedPiece } from './painted-pieces.ts'
 
@@ -69,3 +70,5 @@ self.onmessage = async ({ data }: MessageEvent<Painting | ({ readonly mark: stri
   // Ready for the next one.
   self.postMessage(null)
 }
+
+keepTidy()

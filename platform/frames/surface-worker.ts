@@ -1,3 +1,4 @@
+import { keepTidy } from '../page/tidy-up.ts'
 import { createExchangeFile } from './exchange-file.ts'
 import { createSteadyPace } from './steady-pace.ts'
 
@@ -61,3 +62,5 @@ self.onmessage = ({ data }: MessageEvent<Opening | null>) => {
   if (data) void begin(data)
   else wake()
 }
+
+keepTidy()

@@ -1,3 +1,4 @@
+import { keepTidy } from '../page/tidy-up.ts'
 import { createExchangeFile, type ExchangeFile } from './exchange-file.ts'
 import type { TextureNotice } from './frame-messages.ts'
 
@@ -23,3 +24,5 @@ self.onmessage = async ({ data }: MessageEvent<TextureNotice | { readonly mark: 
   } as VideoFrameBufferInit)
   self.postMessage({ number, frame }, { transfer: [frame] })
 }
+
+keepTidy()

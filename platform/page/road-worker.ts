@@ -1,13 +1,9 @@
 import { ROAD_ADDRESS } from '../link/frames.ts'
 import { decodeValue, encodeValue } from '../link/structured-value.ts'
-import { tidyUp } from './tidy-up.ts'
-
-/** So many bytes may have gone out before what held them is cleared away. */
-const MOST_KEPT = 4_000_000
+import { keepTidy } from './tidy-up.ts'
 
 let open = 0
 let isRelieved = false
-let kept = 0
 
 /**
  * Carries ports between this page and the studio's processes, each on a socket of its own: sound and pictures never wait for
@@ -18,14 +14,7 @@ function openRoad(token: string, port: MessagePort): void {
   const socket = new WebSocket(ROAD_ADDRESS + token)
   socket.binaryType = 'arraybuffer'
   socket.onopen = () => {
-    port.onmessage = ({ data }) => {
-      const bytes = encodeValue(data)
-      socket.send(bytes)
-      kept += bytes.byteLength
-      if (kept < MOST_KEPT) return
-      kept = 0
-      tidyUp()
-    }
+    port.onmessage = ({ data }) => socket.send(encodeValue(data))
   }
   socket.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => {
     const buffers: ArrayBuffer[] = []
@@ -50,3 +39,5 @@ self.onmessage = ({ data }: MessageEvent<{ readonly token: string; readonly port
   isRelieved = true
   endIfDone()
 }
+
+keepTidy()

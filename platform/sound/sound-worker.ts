@@ -16,6 +16,7 @@ import {
   reportOf,
   SOUND_BYTES,
 } from '#contracts/audio/sound-lanes.ts'
+import { keepTidy } from '../page/tidy-up.ts'
 import { openSharedFile, type SharedFile } from '../frames/shared-file.ts'
 
 /** Milliseconds between two looks at the file, and between two reports to the senders. */
@@ -135,3 +136,5 @@ self.onmessage = async ({ data }: MessageEvent<{ readonly mark: string; readonly
     }
   }
 }
+
+keepTidy()

@@ -88,6 +88,15 @@ test('a display that goes away is told and taken again when it returns', async (
   ])
 })
 
+test('a window that somebody closed is opened again', async () => {
+  const { output, adapter, log } = setUp()
+  await output.attach('2')
+  log.length = 0
+  adapter.retarget = async () => false
+  expect(await output.reconcileDisplays('window-closed')).toMatchObject({ state: 'ready', displayId: '2' })
+  expect(log).toEqual(['close window', 'open 2', 'show 2'])
+})
+
 test('a window that can not be opened is a lost output, not a failure', async () => {
   const { output, adapter } = setUp()
   adapter.commit = () => Promise.reject(new Error('no window'))

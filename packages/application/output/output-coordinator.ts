@@ -208,8 +208,8 @@ export function createOutputCoordinator<Candidate>({
       if (own !== generation) return snapshot()
       const current = displays.find((display) => String(display.id) === displayId)
       if (current && isPhysicalOutputDisplay(current, { allowPrimary: true }) && isShowing()) {
-        await adapter.retarget?.(current)
-        return tell('output.display.metrics.v1', { reason })
+        const hasWindow = (await adapter.retarget?.(current)) !== false
+        if (hasWindow) return tell('output.display.metrics.v1', { reason })
       }
       if (displayId !== '') {
         await adapter.dispose()

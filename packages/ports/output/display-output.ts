@@ -45,7 +45,7 @@ export interface DisplayOutputPort<Candidate = unknown> {
   updateOverlays?(state: OverlayState): Promise<unknown>
   setCover(mode: OutputCover): Promise<unknown>
   updateTransform(transform: OutputTransform): Promise<unknown>
-  /** The display stayed, maybe with another geometry. */
+  /** The display stayed, maybe with another geometry. Answers false when the window did not. */
   retarget?(display: DisplayRecord): Promise<unknown>
   /** Ends every waiting `present` at once. */
   cancelPendingPresentations?(): void

@@ -23,6 +23,8 @@ export interface DisplayOutputWindowOptions {
   readonly createPresenter: (window: StudioWindow, displayId: number) => NativeProgramPresenter
   /** The name of this output where its frames come from. */
   readonly consumerId?: string
+  /** The window that shows the program has been closed by somebody else. */
+  readonly onLost?: () => void
   readonly onError?: (error: unknown) => void
 }
 
@@ -54,6 +56,7 @@ export function createDisplayOutputWindowAdapter({
   attachNative,
   createPresenter,
   consumerId = 'physical-output',
+  onLost = () => {},
   onError = () => {},
 }: DisplayOutputWindowOptions) {
   let active: OutputWindow | undefined
@@ -90,6 +93,10 @@ export function createDisplayOutputWindowAdapter({
     entry.window.page.send('lyr2:output:cover', 'none')
   }
 
+  function cancelWaiting({ waiting }: OutputWindow): void {
+    for (const settle of [...waiting.values()]) settle(false)
+  }
+
   function listen(entry: OutputWindow): void {
     const { window, presenter, waiting, endings } = entry
     endings.push(
@@ -105,6 +112,10 @@ export function createDisplayOutputWindowAdapter({
         if (isPageMainFrame(sender, window)) waiting.get(Number(revision) || 0)?.(true)
       }),
       window.page.on('render-process-gone', () => void bringPageBack(entry).catch(onError)),
+      window.on('closed', () => {
+        cancelWaiting(entry)
+        if (entry === active) onLost()
+      }),
     )
   }
 
@@ -116,7 +127,7 @@ export function createDisplayOutputWindowAdapter({
     }
     if (entry === prepared) prepared = undefined
     for (const end of entry.endings.splice(0)) end()
-    for (const settle of [...entry.waiting.values()]) settle(false)
+    cancelWaiting(entry)
     await entry.presenter.dispose()
     if (!entry.window.isDestroyed()) entry.window.destroy()
     return true
@@ -234,7 +245,7 @@ export function createDisplayOutputWindowAdapter({
         return true
       },
       cancelPendingPresentations(): void {
-        for (const entry of [prepared, active]) for (const settle of [...(entry?.waiting.values() ?? [])]) settle(false)
+        for (const entry of [prepared, active]) if (entry) cancelWaiting(entry)
       },
       dispose: (entry?: OutputWindow) => dispose(entry),
       diagnostics: () => ({

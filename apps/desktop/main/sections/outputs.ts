@@ -151,6 +151,7 @@ async function buildOutputs(root: Root): Promise<void> {
             outputDisplayId: displayId,
             onError: (error) => console.error('[LYR2 NATIVE PHYSICAL FAILED]', error),
           }),
+        onLost: () => void outputs.reconcile('window-closed'),
         onError: (error) => console.error('[LYR2 NATIVE PHYSICAL FAILED]', error),
       })
     },

@@ -1,6 +1,7 @@
 import type { AudioSourceEnd } from '#contracts/media/audio-source-protocol.ts'
 import type { EncodedDestination } from '#contracts/media/encoded-destination.ts'
 import type { MixerClockSample } from '#domain/media/mixer-clock-pcm.ts'
+import { keepTidy } from '#platform/page/tidy-up.ts'
 import { createAudioEncoding, type AudioEncoding } from './audio-encoding.ts'
 import { soundPacketsOf, type SoundPackets, type TapSound, type TrackSound } from './sound-packets.ts'
 
@@ -35,3 +36,5 @@ self.addEventListener('message', ({ data }: MessageEvent<AudioWorkerMessage>) =>
   else if (data.type === 'stop') void encoding?.stop()
   else sound?.updateClock?.(data)
 })
+
+keepTidy()

@@ -1,8 +1,11 @@
+import { tidyUp } from '#platform/page/tidy-up.ts'
 import { processorScope } from './audio-worklet-scope.ts'
 
 const FRAMES = 960
 /** 16 seconds. Whoever is that late will not come back. */
 const MOST_PACKETS = 800
+/** Ten seconds. Each leaves a little behind, and clearing much of it away at once would hold up the sound. */
+const PULLS_TO_TIDY = 500
 
 interface Packet {
   readonly type: 'pcm'
@@ -30,6 +33,7 @@ class OutputPcm extends scope.AudioWorkletProcessor {
   #spare: ArrayBuffer[] = []
   /** Packets that the listener still waits for. */
   #wanted = 0
+  #pulls = 0
   #output: MessagePort | undefined
   #done = false
   /** What has sounded is all there is. */
@@ -52,6 +56,7 @@ class OutputPcm extends scope.AudioWorkletProcessor {
         this.#wanted = Math.max(this.#wanted, data.packets ?? 1)
         this.#spare.push(...(data.used ?? []))
         this.#flush()
+        if (++this.#pulls % PULLS_TO_TIDY === 0) tidyUp()
       }
     }
   }
