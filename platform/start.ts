@@ -175,6 +175,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     windows: () => Array.from(windows.values(), ({ window }) => window),
     unansweredQuestions,
     async dispose() {
+      clearInterval(lossBeat)
       clearInterval(delayBeat)
       shortages.dispose()
       utilities.dispose()
@@ -204,6 +205,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
           surfaces: roads.surfaces,
         })
       : undefined
+  const lossBeat = audience && setInterval(audience.bringBack, 100)
   // The sound of films goes by it.
   const delayBeat = setInterval(() => {
     const delay = audience?.pictureDelay()

@@ -123,6 +123,26 @@ test('the hall keeps its picture while the monitor of the operator goes and come
   await shows(HALL, RED)
 })
 
+/** Closes what lies on top of a monitor, as whoever has the mouse there can. */
+async function closeWindowOn(monitor: number, how: 'windowclose' | 'windowkill') {
+  const { x, y, width, height } = monitors.places[monitor]!
+  const env = { ...process.env, DISPLAY: monitors.display }
+  const middle = [x + width / 2, y + height / 2].map(String)
+  const { stdout } = await run('xdotool', ['mousemove', ...middle, 'getmouselocation', '--shell'], { env })
+  await run('xdotool', [how, /WINDOW=(\d+)/.exec(stdout)?.[1] ?? ''], { env })
+}
+
+test('a window of the program that somebody closes comes back', async () => {
+  for (const how of ['windowclose', 'windowkill'] as const) {
+    await closeWindowOn(HALL, how)
+    await shows(HALL, RED)
+  }
+  await take('blue.png')
+  await shows(HALL, BLUE)
+  await take('red.png')
+  await shows(HALL, RED)
+})
+
 test('a further display follows the program, or shows a program of its own', async () => {
   await command({ type: 'physical-configure', outputId: 'physical-1', configuration: { sourceMode: 'main' } })
   await command({ type: 'physical-follow-program', outputId: 'physical-1', displayId: await displayOf(FOYER) })

@@ -3,6 +3,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <malloc.h>
+#include <sys/prctl.h>
 #include <sys/random.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -91,6 +92,8 @@ Run& Run::current() {
 Run::Run() {
   // Memory of pictures goes back to the system at once. The allocator would learn to keep it, and never have enough in one piece.
   mallopt(M_MMAP_THRESHOLD, 1 << 20);
+  // Encoders ask for huge pages, of which they then use the first few kilobytes.
+  prctl(PR_SET_THP_DISABLE, 1, 0, 0, 0);
   forEachName(kSharedMemory, [](const std::string& name) {
     if (isRunName(name)) removeIfDead(std::string(kSharedMemory) + '/' + name);
   });

@@ -79,8 +79,9 @@ ProgramScreen::ProgramScreen(const std::string& display) {
   window_ = xcb_generate_id(connection_);
   const xcb_cursor_t pointer = makeEmptyCursor(connection_, root_->root);
   // A click is for nobody: it ends here, and never reaches what lies below.
-  const uint32_t values[] = {0, 1, XCB_EVENT_MASK_VISIBILITY_CHANGE | XCB_EVENT_MASK_EXPOSURE | XCB_EVENT_MASK_BUTTON_PRESS,
-                             pointer};
+  constexpr uint32_t kNews = XCB_EVENT_MASK_VISIBILITY_CHANGE | XCB_EVENT_MASK_EXPOSURE | XCB_EVENT_MASK_BUTTON_PRESS |
+                             XCB_EVENT_MASK_STRUCTURE_NOTIFY;
+  const uint32_t values[] = {0, 1, kNews, pointer};
   xcb_create_window(connection_, XCB_COPY_FROM_PARENT, window_, root_->root, 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT,
                     root_->root_visual, XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT | XCB_CW_EVENT_MASK | XCB_CW_CURSOR, values);
   xcb_free_cursor(connection_, pointer);
@@ -259,7 +260,7 @@ bool ProgramScreen::follow() {
     xcb_configure_window(connection_, window_, XCB_CONFIG_WINDOW_STACK_MODE, &above);
     xcb_flush(connection_);
   }
-  return xcb_connection_has_error(connection_) == 0;
+  return !destroyed_ && xcb_connection_has_error(connection_) == 0;
 }
 
 bool ProgramScreen::giveMoment() {
@@ -287,6 +288,8 @@ void ProgramScreen::hear(const xcb_generic_event_t& event) {
     if (change.state != XCB_VISIBILITY_UNOBSCURED) covered_ = true;
   } else if (type == XCB_EXPOSE) {
     uncovered_ = true;
+  } else if (type == XCB_DESTROY_NOTIFY) {
+    destroyed_ = true;
   }
 }
 

@@ -103,6 +103,8 @@ class ProgramScreen {
   ScreenBeat beat_;
   bool hasBeat_ = false;
   bool covered_ = false, uncovered_ = false;
+  /** Somebody else closed the window. */
+  bool destroyed_ = false;
   bool isBlack_ = true;
   int64_t raisedAt_ = 0;
   uint64_t shown_ = 0;

@@ -13,7 +13,7 @@ export interface AudienceWindowsOptions {
 }
 
 interface AudienceWindow {
-  readonly native: ScreenWindow
+  native: ScreenWindow
   bounds: Rectangle
   surface?: Surface
 }
@@ -69,6 +69,9 @@ export function createAudienceWindows(options: AudienceWindowsOptions) {
     }
     let known = open.get(windowId)
     if (known && sameBounds(known.bounds, bounds)) return
+    // Back before a page took its place: it goes on here.
+    known ??= leaving.get(windowId)
+    leaving.delete(windowId)
     try {
       known ??= { native: openScreenWindow(display), bounds }
     } catch (error) {
@@ -92,6 +95,7 @@ export function createAudienceWindows(options: AudienceWindowsOptions) {
     const isPainted = (id: string) => Number(surfaces.getNativeSurfaceDiagnostics(id)['painted'] ?? 0) > 1
     for (const end = Date.now() + LONGEST_FAREWELL; shown.length > 0 && Date.now() < end; await setTimeout(LOOK_MS))
       if (leaving.get(windowId) !== one || shown.some(isPainted)) break
+    if (open.get(windowId) === one) return
     if (leaving.get(windowId) === one) leaving.delete(windowId)
     one.native.close()
   }
@@ -113,6 +117,23 @@ export function createAudienceWindows(options: AudienceWindowsOptions) {
     if (!surface) return
     const { provider, transform, framesPerSecond, visible } = surface
     native.show(visible ? provider : null, { transform, framesPerSecond })
+  }
+
+  /** A window that somebody closed from outside comes back with its picture. */
+  function bringBack(): void {
+    for (const one of open.values()) {
+      if (!one.native.figures().lost) continue
+      try {
+        const native = openScreenWindow(display)
+        one.native.close()
+        one.native = native
+      } catch {
+        // The screen itself is gone.
+        return
+      }
+      stand(one)
+      show(one)
+    }
   }
 
   /** Changes a surface of the audience; false when the surface lies in a page. */
@@ -170,5 +191,5 @@ export function createAudienceWindows(options: AudienceWindowsOptions) {
     return delay === undefined ? undefined : delay / 1000 + HALF_BEAT
   }
 
-  return { place, close, holds: (windowId: number) => open.has(windowId), surfaces: routed, pictureDelay }
+  return { place, close, bringBack, holds: (windowId: number) => open.has(windowId), surfaces: routed, pictureDelay }
 }

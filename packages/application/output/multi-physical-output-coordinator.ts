@@ -279,6 +279,8 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
     // Nobody goes off air behind a page that hangs.
     output.isLeaving = true
     output.view?.adapter.cancelPendingPresentations?.()
+    // A window that is just being opened again must not appear any more.
+    void output.view?.window.detach().catch(onError)
     return onChain(output, async () => {
       const { view } = output
       Object.assign(output, { view: undefined, isLeaving: false })

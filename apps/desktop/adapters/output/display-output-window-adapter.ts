@@ -42,6 +42,7 @@ const FIRST_FRAME_MS = 5_000
 /** When another program takes the screen, it may do so several times while it starts. */
 const PROTECTION_MS = [80, 180, 350, 700, 1_200, 1_800, 2_600, 4_000, 6_500, 10_000] as const
 const FULL_PROTECTION_MS = 15_000
+const MOST_LOST_EARLY = 5
 
 const sameBounds = (a: Rectangle, b: Rectangle) => a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height
 
@@ -66,6 +67,8 @@ export function createDisplayOutputWindowAdapter({
   let transform: OutputTransform | undefined
   let overlays: OverlayState | undefined
   let protection: readonly NodeJS.Timeout[] = []
+  /** Windows that were closed one after the other before they showed anything. */
+  let lostEarly = 0
 
   const live = (entry: OutputWindow | undefined) => (entry && !entry.window.isDestroyed() ? entry : undefined)
   const isPinned = ({ window, bounds }: OutputWindow) => sameBounds(window.bounds(), bounds) && window.isVisible()
@@ -114,7 +117,8 @@ export function createDisplayOutputWindowAdapter({
       window.page.on('render-process-gone', () => void bringPageBack(entry).catch(onError)),
       window.on('closed', () => {
         cancelWaiting(entry)
-        if (entry === active) onLost()
+        // Also one that was only about to be shown, though not without end: maybe none can be opened at all.
+        if (entry === active || (entry === prepared && ++lostEarly <= MOST_LOST_EARLY)) onLost()
       }),
     )
   }
@@ -161,6 +165,7 @@ export function createDisplayOutputWindowAdapter({
     if (active) await dispose(active)
     prepared = undefined
     active = candidate
+    lostEarly = 0
     candidate.endings.push(attachNative(consumerId, candidate.presenter.consume))
     pin()
     return true

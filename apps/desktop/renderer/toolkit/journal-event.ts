@@ -32,6 +32,7 @@ const DISPLAY_LOSSES: Readonly<Record<string, string>> = {
   'display-unavailable': 'Назначенный внешний экран недоступен.',
   'audio-unavailable': 'Эфир не подключён. Звуковой выход недоступен.',
   'attach-failed': 'Не удалось подключить внешний экран.',
+  'window-closed': 'Окно внешнего экрана закрылось и открывается снова.',
 }
 
 const COPIED_FIELDS = [
