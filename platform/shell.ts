@@ -189,8 +189,11 @@ export interface ImportedTexture {
 export interface SharedTextures {
   /** `allReleased` is called once, when this import and every delivery of it have ended. */
   import(textureInfo: TextureInfo, allReleased: () => void): ImportedTexture
-  /** Resolves when the page has the picture; rejects when the page is gone. */
-  send(texture: ImportedTexture, page: Page, metadata: unknown): Promise<void>
+  /**
+   * Resolves when the page has the picture; rejects when the page is gone. `isSmall`: the page gives it less than half of its width,
+   * and gets it in half its size where nobody could see the difference.
+   */
+  send(texture: ImportedTexture, page: Page, metadata: unknown, isSmall?: boolean): Promise<void>
 }
 
 export interface SurfaceResult {

@@ -11,6 +11,7 @@
 #include "node/way-back.h"
 #include "page-surface.h"
 #include "painted-page.h"
+#include "picture/kernels.h"
 
 using namespace lyr;
 
@@ -65,13 +66,21 @@ Napi::Value openSurface(const Napi::CallbackInfo& info) {
 struct Delivery {
   explicit Delivery(const std::string& path) : exchange(path) {}
 
-  uint32_t write(const Region& picture, bool topDown) {
+  uint32_t write(const Region& picture, bool topDown, bool half) {
     Exchange::Header header;
     const size_t row = size_t{picture.width} * 4;
     const uint32_t number = ++last;
     bool written = exchange.read(header);
     const auto source = [&](uint32_t y) { return picture.row(topDown ? y : picture.height - 1 - y); };
-    if (picture.frame.opaque() && topDown && row == picture.frame.stride()) {
+    if (half) {
+      const uint32_t width = picture.width / 2, height = picture.height / 2;
+      smaller.resize(size_t{width} * height);
+      for (uint32_t y = 0; y < height; ++y)
+        kernels().halve(&smaller[size_t{width} * y], reinterpret_cast<const uint32_t*>(source(2 * y)),
+                        reinterpret_cast<const uint32_t*>(source(2 * y + 1)), width);
+      for (uint32_t& pixel : smaller) pixel |= 0xff000000;
+      written = written && exchange.writePixels(number, header, 0, smaller.data(), smaller.size() * 4);
+    } else if (picture.frame.opaque() && topDown && row == picture.frame.stride()) {
       written = written && exchange.writePixels(number, header, 0, source(0), row * picture.height);
     } else {
       // A page would let its own colours shine through, whatever it is told of the picture's alpha.
@@ -88,6 +97,8 @@ struct Delivery {
 
   Exchange exchange;
   std::atomic<uint32_t> last{0};
+  /** The last halved picture. Its sender writes one after the other. */
+  std::vector<uint32_t> smaller;
 };
 
 Napi::Value openDelivery(const Napi::CallbackInfo& info) {
@@ -98,8 +109,9 @@ Napi::Value openDelivery(const Napi::CallbackInfo& info) {
                return promised(call.Env(), [&]() -> Napi::Value {
                  const auto picture = std::make_shared<Region>(regionOf(call[0]));
                  const bool topDown = call[1].IsUndefined() || call[1].ToBoolean();
-                 return inBackground(call.Env(), [delivery, picture, topDown] {
-                   const uint32_t number = delivery->write(*picture, topDown);
+                 const bool half = call[2].ToBoolean();
+                 return inBackground(call.Env(), [delivery, picture, topDown, half] {
+                   const uint32_t number = delivery->write(*picture, topDown, half);
                    return [number](Napi::Env env) { return Napi::Number::New(env, number); };
                  });
                });

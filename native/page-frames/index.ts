@@ -27,8 +27,11 @@ export interface PageSurface {
 }
 
 export interface PageDelivery {
-  /** Answers the number under which the page finds the picture. The page keeps the last three. */
-  write(textureInfo: TextureInfo, topDown?: boolean): Promise<number>
+  /**
+   * Answers the number under which the page finds the picture. The page keeps the last three. `half`: in half its width and height.
+   * One picture at a time.
+   */
+  write(textureInfo: TextureInfo, topDown?: boolean, half?: boolean): Promise<number>
 }
 
 /** Pictures on their way into pages and out of them, through files that a page made in shared memory. */

@@ -17,6 +17,8 @@ let writer: WritableStreamDefaultWriter<VideoFrame> | undefined
 async function begin({ mark, slotBytes, writable }: Opening): Promise<void> {
   const file = await createExchangeFile(mark, slotBytes)
   const own = (writer = writable.getWriter())
+  /** One for all pictures of a size: each frame copies it into memory that the browser uses again. */
+  let pixels = new Uint8Array(0)
   let last = 0
   let shownAt = 0
   let shown: VideoFrame | undefined
@@ -27,7 +29,7 @@ async function begin({ mark, slotBytes, writable }: Opening): Promise<void> {
       return shown && timestamp - shownAt >= REPEAT_AFTER_MS * 1000 ? new VideoFrame(shown, { timestamp }) : undefined
     const number = last + waiting
     const { width, height } = file.sizeOf(number)
-    const pixels = new Uint8Array(width * height * 4)
+    if (pixels.length !== width * height * 4) pixels = new Uint8Array(width * height * 4)
     if (!file.read(number, pixels)) return undefined
     last = number
     file.taken(number)
@@ -37,8 +39,7 @@ async function begin({ mark, slotBytes, writable }: Opening): Promise<void> {
       codedWidth: width,
       codedHeight: height,
       timestamp,
-      transfer: [pixels.buffer],
-    } as VideoFrameBufferInit)
+    })
     return shown.clone()
   }
 

@@ -13,7 +13,7 @@ export const FrameChannel = {
   SurfaceRemoved: 'frames:surface-removed',
   /** Main process, with the name of a surface: it shows a new picture after a rest. */
   SurfaceStirred: 'frames:surface-stirred',
-  /** Main process: see `TextureNotice`. Page: the number of the picture, whose place in the file is free again. */
+  /** Main process: see `TextureNotice`. Page: it has taken the picture, and is so many pixels of the screen wide. */
   Texture: 'frames:texture',
   /** Page, as a request with the name of a file for pictures: what the main process has chosen shall be captured. */
   Capture: 'frames:capture',
@@ -79,6 +79,8 @@ export interface TextureNotice {
   readonly width: number
   readonly height: number
   readonly visibleRect?: Rectangle
+  /** Width, height and place are half of what the metadata says. */
+  readonly isHalf: boolean
   /** Microseconds. */
   readonly timestamp: number
   readonly metadata: unknown

@@ -4,6 +4,8 @@ import { type FileNotice, FrameChannel, TEXTURES, type TextureNotice } from './f
 
 /** A picture that the main process sent to this page. */
 export interface ReceivedTexture {
+  /** It came in half its width and height. */
+  readonly isHalf: boolean
   /** To be closed by whoever takes it. */
   getVideoFrame(): VideoFrame
   release(): void
@@ -21,11 +23,12 @@ export function receiveTextures(link: PageLink, receive: (texture: ReceivedTextu
 
   function arrive(number: number, frame: VideoFrame): void {
     // Its place in the file is free for the next one.
-    link.send(FrameChannel.Texture, number)
-    const metadata = notices.get(number)?.metadata
+    link.send(FrameChannel.Texture, innerWidth * devicePixelRatio)
+    const { metadata, isHalf = false } = notices.get(number) ?? {}
     notices.delete(number)
     let taken = false
     const texture: ReceivedTexture = {
+      isHalf,
       getVideoFrame() {
         taken = true
         return frame

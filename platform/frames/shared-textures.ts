@@ -1,7 +1,7 @@
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { TextureInfo } from '#contracts/frame/frame-texture.ts'
 import type { PageDelivery, PageFrames } from '#native/page-frames/index.ts'
-import type { Channels, ImportedTexture, Page, SharedTextures } from '../shell.ts'
+import type { Channels, ImportedTexture, Page, Rectangle, SharedTextures } from '../shell.ts'
 import { FrameChannel, TEXTURES, type TextureNotice } from './frame-messages.ts'
 import type { PageFiles } from './page-files.ts'
 
@@ -21,11 +21,19 @@ interface Import extends ImportedTexture {
 const isGone = (page: Page) => page.isDestroyed() || page.isCrashed()
 const pageGone = () => codedError('PAGE_GONE', 'The page is gone.')
 
+const halfOf = ({ x, y, width, height }: Rectangle): Rectangle => ({
+  x: x >> 1,
+  y: y >> 1,
+  width: width >> 1,
+  height: height >> 1,
+})
+
 /** Sends pictures to one page, each when the page has taken the one before. */
 function createRecipient(page: Page, { files, frames }: SharedTexturesOptions) {
   let delivery: PageDelivery | undefined
   let tail: Promise<unknown> = Promise.resolve()
   let wake = () => {}
+  let pageWidth = Infinity
   const unfollow = files.follow(page, TEXTURES, (path) => {
     delivery = frames.openDelivery(path)
     // A page that has loaded anew knows nothing of the picture that was on its way.
@@ -37,15 +45,19 @@ function createRecipient(page: Page, { files, frames }: SharedTexturesOptions) {
     wake()
   })
 
-  async function deliver({ visibleRect, ...whole }: TextureInfo, metadata: unknown): Promise<void> {
+  async function deliver({ visibleRect, ...whole }: TextureInfo, metadata: unknown, isSmall: boolean): Promise<void> {
     while (!delivery && !isGone(page)) await change()
-    const number = await delivery?.write(whole)
+    const isHalf = isSmall && pageWidth <= whole.codedSize.width
+    const number = await delivery?.write(whole, true, isHalf)
     if (number === undefined || isGone(page)) throw pageGone()
     const taken = change()
+    const { width, height } = isHalf ? halfOf({ x: 0, y: 0, ...whole.codedSize }) : whole.codedSize
     const notice: TextureNotice = {
       number,
-      ...whole.codedSize,
-      ...(visibleRect && { visibleRect }),
+      width,
+      height,
+      ...(visibleRect && { visibleRect: isHalf ? halfOf(visibleRect) : visibleRect }),
+      isHalf,
       timestamp: whole.timestamp ?? 0,
       metadata,
     }
@@ -55,12 +67,15 @@ function createRecipient(page: Page, { files, frames }: SharedTexturesOptions) {
   }
 
   return {
-    send(textureInfo: TextureInfo, metadata: unknown): Promise<void> {
-      const sent = tail.then(() => deliver(textureInfo, metadata))
+    send(textureInfo: TextureInfo, metadata: unknown, isSmall: boolean): Promise<void> {
+      const sent = tail.then(() => deliver(textureInfo, metadata, isSmall))
       tail = sent.catch(() => undefined)
       return sent
     },
-    taken: () => wake(),
+    taken(width: unknown): void {
+      pageWidth = Number(width)
+      wake()
+    },
     end() {
       silence()
       unfollow()
@@ -72,7 +87,7 @@ function createRecipient(page: Page, { files, frames }: SharedTexturesOptions) {
 /** Single pictures for pages, which get them as video frames. Each is copied once on the way. */
 export function createSharedTextures(options: SharedTexturesOptions): SharedTextures {
   const recipients = new Map<Page, ReturnType<typeof createRecipient>>()
-  options.channels.on(FrameChannel.Texture, ({ page }) => recipients.get(page)?.taken())
+  options.channels.on(FrameChannel.Texture, ({ page }, width) => recipients.get(page)?.taken(width))
 
   function recipientOf(page: Page) {
     const known = recipients.get(page)
@@ -100,12 +115,12 @@ export function createSharedTextures(options: SharedTexturesOptions): SharedText
       }
       return { textureInfo, hold, release: hold() }
     },
-    async send(texture: ImportedTexture, page: Page, metadata: unknown): Promise<void> {
+    async send(texture: ImportedTexture, page: Page, metadata: unknown, isSmall = false): Promise<void> {
       if (isGone(page)) throw pageGone()
       const { textureInfo, hold } = texture as Import
       const release = hold()
       try {
-        await recipientOf(page).send(textureInfo, metadata)
+        await recipientOf(page).send(textureInfo, metadata, isSmall)
       } finally {
         release()
       }

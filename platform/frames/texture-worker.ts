@@ -4,6 +4,8 @@ import type { TextureNotice } from './frame-messages.ts'
 
 /** Makes video frames of the pictures that native code left in a file. */
 let file: ExchangeFile
+/** One for all pictures of a size: each frame copies it into memory that the browser uses again. */
+let pixels = new Uint8Array(0)
 
 self.onmessage = async ({ data }: MessageEvent<TextureNotice | { readonly mark: string; readonly slotBytes: number }>) => {
   if ('mark' in data) {
@@ -12,7 +14,7 @@ self.onmessage = async ({ data }: MessageEvent<TextureNotice | { readonly mark: 
     return
   }
   const { number, width, height, timestamp, visibleRect } = data
-  const pixels = new Uint8Array(width * height * 4)
+  if (pixels.length !== width * height * 4) pixels = new Uint8Array(width * height * 4)
   file.read(number, pixels)
   const frame = new VideoFrame(pixels, {
     format: 'BGRX',
@@ -20,8 +22,7 @@ self.onmessage = async ({ data }: MessageEvent<TextureNotice | { readonly mark: 
     codedHeight: height,
     timestamp,
     ...(visibleRect && { visibleRect }),
-    transfer: [pixels.buffer],
-  } as VideoFrameBufferInit)
+  })
   self.postMessage({ number, frame }, { transfer: [frame] })
 }
 

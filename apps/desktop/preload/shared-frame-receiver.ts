@@ -18,10 +18,18 @@ function pictureOf(texture: ReceivedTexture, metadata: unknown): VideoFrame {
   const size = ownField(metadata, 'frameSize') as { readonly width: number; readonly height: number } | undefined
   if (!size) return frame
   const visibleRect = ownField(metadata, 'visibleRect') as PixelRectangle | undefined
+  const lengthOf = (length: number) => (texture.isHalf ? length >> 1 : length)
   const picture = new VideoFrame(frame, {
-    ...(visibleRect && { visibleRect }),
-    displayWidth: size.width,
-    displayHeight: size.height,
+    ...(visibleRect && {
+      visibleRect: {
+        x: lengthOf(visibleRect.x),
+        y: lengthOf(visibleRect.y),
+        width: lengthOf(visibleRect.width),
+        height: lengthOf(visibleRect.height),
+      },
+    }),
+    displayWidth: lengthOf(size.width),
+    displayHeight: lengthOf(size.height),
   })
   frame.close()
   return picture

@@ -41,6 +41,8 @@ export interface NativeConsumerOptions {
 export interface PageConsumerOptions<Metadata extends FrameMetadata> extends NativeConsumerOptions {
   /** Says the same frame in this consumer's own words. Gets a copy. */
   readonly projectMetadata?: (metadata: Metadata) => FrameMetadata
+  /** The page shows it in less than half of its width. */
+  readonly isSmall?: boolean
 }
 
 /** Ends a consumer. May be called twice. */

@@ -209,14 +209,14 @@ export function createSharedGpuFrameDistributor<Metadata extends FrameMetadata>(
   }
 
   function attach(id: string, target: Page, options: PageConsumerOptions<Metadata> = {}): Detach {
-    const { projectMetadata, ordered = false } = options
+    const { projectMetadata, ordered = false, isSmall = false } = options
     async function deliverToPage(frame: Frame<Metadata>, gpuDeliveryId: string): Promise<void> {
       const texture = importOf(frame)
       const own = projectMetadata ? projectMetadata(deepCopy(frame.metadata)) : frame.metadata
       const metadata = { ...own, frameSequence: frame.sequence, sessionEpoch: frame.epoch, gpuDeliveryId }
       await Promise.all([
         waitForConsumption?.({ deliveryId: gpuDeliveryId, target, metadata }),
-        textures.send(texture, target, metadata),
+        textures.send(texture, target, metadata, isSmall),
       ])
     }
     return bind({ id, deliver: deliverToPage, wantsImport: true, ordered })

@@ -31,7 +31,7 @@ export function createStreamViewBindings({ preview, live }: StreamViewBindingsOp
     if (isDisposed || own !== generation) throw new Error('STREAM_VIEWS_CANCELLED')
     const attach = (composition: ViewedComposition, consumerView: string) => {
       const projectMetadata = <Metadata extends object>(metadata: Metadata) => ({ ...metadata, consumerView })
-      bindings = [...bindings, composition.attach(`operator-${consumerView}`, target, { projectMetadata })]
+      bindings = [...bindings, composition.attach(`operator-${consumerView}`, target, { projectMetadata, isSmall: true })]
     }
     try {
       attach(preview, 'stream-preview')
