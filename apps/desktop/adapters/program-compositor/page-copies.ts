@@ -22,7 +22,10 @@ export function createPageCopies({ view, createRelay, distribution, onDemand, re
   const distributor = createSharedGpuFrameDistributor<FinalFrameMetadata>(distribution)
   const watchers = createConsumerBindings(distributor, () => {
     // Whoever looks next must not get the last picture of this time first.
-    if (watchers.size() === 0) distributor.reset()
+    if (watchers.size() === 0) {
+      distributor.reset()
+      void copying.then(endUnwatched)
+    }
     onDemand(watchers.size() > 0)
   })
   let current: { readonly relay: FrameRelay; readonly size: string } | undefined
@@ -31,6 +34,12 @@ export function createPageCopies({ view, createRelay, distribution, onDemand, re
   let closed = false
 
   const isWatched = () => !closed && watchers.size() > 0
+
+  function endUnwatched(): void {
+    if (isWatched()) return
+    current?.relay.dispose()
+    current = undefined
+  }
 
   async function copy({ textureInfo, metadata }: NativeFrame<FinalFrameMetadata>): Promise<void> {
     const { width, height } = textureInfo.visibleRect ?? textureInfo.codedSize

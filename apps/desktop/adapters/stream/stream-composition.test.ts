@@ -150,6 +150,22 @@ test('a program that is repeated is seen as its own frames, and a resting page i
   }
 })
 
+test('a page that nobody needs any more is closed while the recording goes on, and comes back with the next look', async () => {
+  const { live, pages, encode } = await openLive()
+  live.attachNative('record-encoder', encode)
+  const looks = () => live.attach('operator', {} as Page)
+  looks()()
+  await vi.advanceTimersByTimeAsync(10_000)
+  const leave = looks()
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(pages.map(({ page }) => vi.mocked(page.dispose).mock.calls.length)).toEqual([0])
+  leave()
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(pages.map(({ page }) => vi.mocked(page.dispose).mock.calls.length)).toEqual([1])
+  looks()
+  expect(pages).toHaveLength(2)
+})
+
 test('the stage is painted as often as its quickest encoder wants', async () => {
   const { live, rates, encode } = await openLive()
   const ends = [30, 60].map((fps) => live.attachNative(`${fps}`, encode, { fps }))

@@ -45,6 +45,8 @@ const MIRROR: StreamStageRecord = Object.freeze({
   transition: null,
 })
 const RENEWAL_PAUSE_MS = 1000
+/** A page takes fifty megabytes also while nobody needs it. */
+const UNNEEDED_PAGE_MS = 20_000
 
 /**
  * The picture of one stage of the stream, for its viewers and for the encoders. A stage that only repeats a program needs no
@@ -78,6 +80,7 @@ export function createStreamComposition({
   let lastRoute = 0
   let lastPaint = 0
   let disposing: Promise<void> | undefined
+  let leaving: NodeJS.Timeout | undefined
 
   function assertOpen(): void {
     if (disposing) throw new Error('STREAM_COMPOSITION_DISPOSED')
@@ -116,7 +119,14 @@ export function createStreamComposition({
 
   /** What a stage of its own shows stands as it is; a program goes on. */
   function restUnseen(): void {
-    if (routes.size + viewers.size === 0 && shown?.record.mode !== 'custom') rest()
+    if (routes.size + viewers.size === 0 && !(shown && hasOwnPicture(shown.record))) rest()
+    clearTimeout(leaving)
+    leaving = setTimeout(() => void changes.run(closeUnneeded), UNNEEDED_PAGE_MS).unref()
+  }
+
+  /** Whoever opens the workspace again brings it back. */
+  async function closeUnneeded(): Promise<void> {
+    if (page && viewers.size === 0 && !awake && !waking) dropPage(page)
   }
 
   async function layOverlays(on: PageCompositor): Promise<void> {
@@ -354,6 +364,7 @@ export function createStreamComposition({
   }
 
   async function dispose(): Promise<void> {
+    clearTimeout(leaving)
     for (const { route } of routes.values()) route.end()
     routes.clear()
     await Promise.allSettled([...staged].map((view) => view.rollback()))
