@@ -16,8 +16,8 @@ import {
   reportOf,
   SOUND_BYTES,
 } from '#contracts/audio/sound-lanes.ts'
-import { keepTidy } from '../page/tidy-up.ts'
 import { openSharedFile, type SharedFile } from '../frames/shared-file.ts'
+import { keepTidy } from '../page/tidy-up.ts'
 
 /** Milliseconds between two looks at the file, and between two reports to the senders. */
 const BEAT = 3
