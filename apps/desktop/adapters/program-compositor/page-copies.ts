@@ -29,7 +29,8 @@ export function createPageCopies({ view, createRelay, distribution, onDemand, re
     onDemand(watchers.size() > 0)
   })
   let current: { readonly relay: FrameRelay; readonly size: string } | undefined
-  let copying: Promise<void> = Promise.resolve()
+  /** Settles when no copy is on its way any more, and never fails. */
+  let copying: Promise<unknown> = Promise.resolve()
   let dropped = 0
   let closed = false
 
@@ -62,7 +63,11 @@ export function createPageCopies({ view, createRelay, distribution, onDemand, re
 
   return Object.freeze({
     /** Takes one frame at a time; what comes meanwhile is skipped. */
-    consume: (frame: NativeFrame<FinalFrameMetadata>): Promise<void> => (copying = copy(frame)),
+    consume(frame: NativeFrame<FinalFrameMetadata>): Promise<void> {
+      const own = copy(frame)
+      copying = Promise.allSettled([copying, own])
+      return own
+    },
     attach: (id: string, target: Page, options?: PageConsumerOptions<FinalFrameMetadata>): Detach =>
       watchers.bind(id, () => distributor.attach(id, target, options)),
     resume: watchers.resume,

@@ -162,8 +162,12 @@ test('a page that nobody needs any more is closed while the recording goes on, a
   leave()
   await vi.advanceTimersByTimeAsync(30_000)
   expect(pages.map(({ page }) => vi.mocked(page.dispose).mock.calls.length)).toEqual([1])
-  looks()
+  looks()()
   expect(pages).toHaveLength(2)
+  // A change that nobody sees must not keep it open.
+  await live.commit({ ...MIRROR, revision: 3 })
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(pages.map(({ page }) => vi.mocked(page.dispose).mock.calls.length)).toEqual([1, 1])
 })
 
 test('the stage is painted as often as its quickest encoder wants', async () => {

@@ -115,18 +115,23 @@ export function createStreamComposition({
   function rest(): void {
     awake = undefined
     drawn = undefined
+    closeLater()
   }
 
   /** What a stage of its own shows stands as it is; a program goes on. */
   function restUnseen(): void {
     if (routes.size + viewers.size === 0 && !(shown && hasOwnPicture(shown.record))) rest()
+    else closeLater()
+  }
+
+  function closeLater(): void {
     clearTimeout(leaving)
     leaving = setTimeout(() => void changes.run(closeUnneeded), UNNEEDED_PAGE_MS).unref()
   }
 
-  /** Whoever opens the workspace again brings it back. */
+  /** Whoever opens the workspace again brings it back. With overlays up it stays, or they would be missing at first. */
   async function closeUnneeded(): Promise<void> {
-    if (page && viewers.size === 0 && !awake && !waking) dropPage(page)
+    if (page && viewers.size === 0 && neededOverlays === undefined && !awake && !waking) dropPage(page)
   }
 
   async function layOverlays(on: PageCompositor): Promise<void> {
@@ -232,6 +237,7 @@ export function createStreamComposition({
           awake = on
         }
         followPicture()
+        restUnseen()
         return committed
       },
       finalize: () => (ending ??= end(frame?.finalize)),
@@ -337,6 +343,7 @@ export function createStreamComposition({
   function forgetOverlays(): void {
     neededOverlays = undefined
     followPicture()
+    restUnseen()
   }
 
   /** Encoders go on with the old picture until one with the new overlays is there, and see the last overlay fade out. */
