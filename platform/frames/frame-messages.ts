@@ -85,3 +85,11 @@ export interface TextureNotice {
   readonly timestamp: number
   readonly metadata: unknown
 }
+
+/** Where something lies in a picture of half the width and height. */
+export const halfOf = ({ x, y, width, height }: Rectangle): Rectangle => ({
+  x: x >> 1,
+  y: y >> 1,
+  width: width >> 1,
+  height: height >> 1,
+})

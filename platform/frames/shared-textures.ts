@@ -1,8 +1,8 @@
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { TextureInfo } from '#contracts/frame/frame-texture.ts'
 import type { PageDelivery, PageFrames } from '#native/page-frames/index.ts'
-import type { Channels, ImportedTexture, Page, Rectangle, SharedTextures } from '../shell.ts'
-import { FrameChannel, TEXTURES, type TextureNotice } from './frame-messages.ts'
+import type { Channels, ImportedTexture, Page, SharedTextures } from '../shell.ts'
+import { FrameChannel, halfOf, TEXTURES, type TextureNotice } from './frame-messages.ts'
 import type { PageFiles } from './page-files.ts'
 
 export interface SharedTexturesOptions {
@@ -20,13 +20,6 @@ interface Import extends ImportedTexture {
 /** A page whose process ended may come back, but not with what was on its way. */
 const isGone = (page: Page) => page.isDestroyed() || page.isCrashed()
 const pageGone = () => codedError('PAGE_GONE', 'The page is gone.')
-
-const halfOf = ({ x, y, width, height }: Rectangle): Rectangle => ({
-  x: x >> 1,
-  y: y >> 1,
-  width: width >> 1,
-  height: height >> 1,
-})
 
 /** Sends pictures to one page, each when the page has taken the one before. */
 function createRecipient(page: Page, { files, frames }: SharedTexturesOptions) {

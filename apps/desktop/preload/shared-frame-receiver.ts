@@ -1,6 +1,7 @@
 import { isFilledText, isRecord, isText, ownField } from '#contracts/core/shape.ts'
 import type { PixelRectangle } from '#contracts/frame/frame-texture.ts'
 import { PAGE_FRAME_MESSAGE } from '#contracts/frame/page-frame-message.ts'
+import { halfOf } from '#platform/frames/frame-messages.ts'
 import { receiveTextures, type ReceivedTexture } from '#platform/frames/page-textures.ts'
 import type { PageLink } from '#platform/page/page-link.ts'
 
@@ -18,18 +19,12 @@ function pictureOf(texture: ReceivedTexture, metadata: unknown): VideoFrame {
   const size = ownField(metadata, 'frameSize') as { readonly width: number; readonly height: number } | undefined
   if (!size) return frame
   const visibleRect = ownField(metadata, 'visibleRect') as PixelRectangle | undefined
-  const lengthOf = (length: number) => (texture.isHalf ? length >> 1 : length)
+  const own = (area: PixelRectangle) => (texture.isHalf ? halfOf(area) : area)
+  const { width, height } = own({ x: 0, y: 0, ...size })
   const picture = new VideoFrame(frame, {
-    ...(visibleRect && {
-      visibleRect: {
-        x: lengthOf(visibleRect.x),
-        y: lengthOf(visibleRect.y),
-        width: lengthOf(visibleRect.width),
-        height: lengthOf(visibleRect.height),
-      },
-    }),
-    displayWidth: lengthOf(size.width),
-    displayHeight: lengthOf(size.height),
+    ...(visibleRect && { visibleRect: own(visibleRect) }),
+    displayWidth: width,
+    displayHeight: height,
   })
   frame.close()
   return picture
