@@ -23,12 +23,14 @@ function weightsOf(fraction: number): readonly number[] {
   return weights.map((weight) => weight / sum)
 }
 
+/** Worked out once, before anything plays: the audio thread has no time for it later. */
+const table = Float32Array.from(Array.from({ length: PLACES + 1 }, (_, place) => weightsOf(place / PLACES)).flat())
+
 /**
  * Reads sound between its samples without losing the treble, which a straight line between them would do, another part of it at
  * every place. Answers the weights of the frames from `REACH - 1` before a place to `REACH` behind it.
  */
 export function createWeights(): (fraction: number) => Float32Array {
-  const table = Float32Array.from(Array.from({ length: PLACES + 1 }, (_, place) => weightsOf(place / PLACES)).flat())
   const weights = new Float32Array(TAPS)
   return (fraction) => {
     const place = Math.floor(fraction * PLACES)

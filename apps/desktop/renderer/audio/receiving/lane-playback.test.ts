@@ -18,8 +18,8 @@ import { createLanePlayback } from './lane-playback.ts'
 const QUANTUM = 128
 const CLAIM = 7
 
-/** A lane of one channel whose frames hold their own positions, and a graph that has run for a second. */
-function open() {
+/** A lane of one channel whose frames hold their own positions unless told otherwise, and a graph that has run for a second. */
+function open(sampleAt = (place: number) => place) {
   const memory = new SharedArrayBuffer(SOUND_BYTES)
   const head = headAt(memory, placeOfHead(3))
   const samples = new Float32Array(memory, placeOfSamples(3), LANE_SAMPLES)
@@ -35,7 +35,7 @@ function open() {
   function send(frames: number, change: Partial<LaneState> = {}): void {
     const words = new ArrayBuffer(64)
     state = { ...state, ...change }
-    for (let index = 0; index < frames; ++index) samples[(state.written + index) % LANE_SAMPLES] = state.written + index
+    for (let index = 0; index < frames; ++index) samples[(state.written + index) % LANE_SAMPLES] = sampleAt(state.written + index)
     state.written += frames
     new Uint32Array(words).set([state.take, state.channels, state.rate, state.pace])
     new Float64Array(words).set([state.position, state.due, state.written], 2)
@@ -52,7 +52,15 @@ function open() {
   }
   /** The frame that belongs to the last sample rendered. */
   const heard = (later = 0) => expect.closeTo(state.position + (time * 1000 + 1000 + later - 60 - state.due / 1000) * 48 - 1, -1)
-  return { memory, send, render, heard, now: () => time * 1000 + 1000, gaps: () => report[REPORT.Gaps] }
+  return {
+    memory,
+    send,
+    render,
+    heard,
+    now: () => time * 1000 + 1000,
+    written: () => state.written,
+    gaps: () => report[REPORT.Gaps],
+  }
 }
 
 test('a film is heard when its picture is seen, however late its sound came', () => {
@@ -87,6 +95,21 @@ test('a film follows a clock that was a little wrong without a change of its pit
   const fastest = Math.max(...[0, 50, 100].map((time) => (out[(time + 50) * 48] ?? 0) - (out[time * 48] ?? 0)))
   expect(fastest).toBeLessThan(50 * 48 + 3)
   expect(out.at(-1)).toEqual(heard(3))
+})
+
+test('a film keeps its treble while the clock of the device is a little wrong', () => {
+  const { memory, send, render } = open((place) => Math.sin((2 * Math.PI * 15_000 * place) / 48_000))
+  send(24_000, { pace: SOUND_PACE.Timed, due: 1_900_000 })
+  render(100)
+  const levels = Array.from({ length: 100 }, () => {
+    const clocks = clocksOf(memory)
+    clocks[CLOCK.Heard] = (clocks[CLOCK.Heard] ?? 0) + 0.005
+    send(4800)
+    const out = render(100)
+    return 10 * Math.log10((2 * out.reduce((sum, sample) => sum + sample ** 2, 0)) / out.length)
+  })
+  expect(Math.min(...levels)).toBeGreaterThan(-0.5)
+  expect(Math.max(...levels)).toBeLessThan(0.5)
 })
 
 test('it plays up to where the film stopped, and goes on from there in step', () => {
@@ -189,4 +212,28 @@ test('other sound keeps more in store after each gap', () => {
   const second = quantaUntilSound()
   expect(second - first).toBeGreaterThanOrEqual(3)
   expect(gaps()).toBe(1)
+})
+
+test('live sound is late no more soon after a standstill, and ten seconds after gaps', () => {
+  const { send, render, written } = open()
+  /** Milliseconds by which it comes late after so long. */
+  const lateAfter = (milliseconds: number) => {
+    let last = 0
+    for (let quantum = 0; quantum * QUANTUM < milliseconds * 48; ++quantum) {
+      send(QUANTUM)
+      last = render(QUANTUM / 48).at(-1) ?? 0
+    }
+    return (written() - last) / 48
+  }
+  lateAfter(1000)
+  for (let standstill = 0; standstill < 3; ++standstill) {
+    send(12_000)
+    expect(lateAfter(500)).toBeLessThan(80)
+  }
+  for (let gap = 0; gap < 6; ++gap) {
+    render(150)
+    lateAfter(200)
+  }
+  expect(lateAfter(500)).toBeGreaterThan(80)
+  expect(lateAfter(10_000)).toBeLessThan(60)
 })

@@ -10,6 +10,8 @@ import {
   reportOf,
   SOUND_PACE,
 } from '#contracts/audio/sound-lanes.ts'
+import { createWeights, REACH } from '../graph/between-samples.ts'
+import { leastOver, MOMENT, MOST_PILED } from './least-over.ts'
 import { type PlaybackOptions, trimmed } from './packet-playback.ts'
 
 /** Milliseconds. Timed sound that is further off jumps to its place. */
@@ -26,10 +28,12 @@ const SPARE_WHILE = 1000
 /** Of the fade around a jump or a stop. */
 const FADE = 3
 const USUAL_BURST = 10
-/** By which the store grows after each gap, up to a limit, and shrinks again in a minute without one. */
+/** By which the store grows after each gap, up to a limit. */
 const GROWTH = 10
 const MOST_GROWTH = 120
-const SHRINKING = 1
+/** Of that growth, what nobody needed for so long is given back, but for a reserve: live sound is late by it. */
+const CALM = 8000
+const RESERVE = 15
 
 export interface LanePlaybackOptions extends Omit<PlaybackOptions, 'channels'> {
   readonly memory: SharedArrayBuffer
@@ -75,6 +79,9 @@ export function createLanePlayback(options: LanePlaybackOptions) {
   let primed = false
   /** Milliseconds that the store has grown by. */
   let growth = leastGrowth
+  const weightsAt = createWeights()
+  const leastOfMoment = leastOver((contextRate * MOMENT) / 1000)
+  const leastOfCalm = leastOver((contextRate * CALM) / 1000)
 
   const frames = (milliseconds: number) => (state.rate * milliseconds) / 1000
 
@@ -89,12 +96,16 @@ export function createLanePlayback(options: LanePlaybackOptions) {
         return
       }
       const whole = Math.floor(at)
+      const weights = weightsAt(at - whole)
+      const from = (whole - REACH + 1) * channels
       for (let channel = 0; channel < output.length; ++channel) {
-        const place = whole * channels + Math.min(channel, channels - 1)
-        const here = samples[place % LANE_SAMPLES] ?? 0
-        const next = samples[(place + channels) % LANE_SAMPLES] ?? 0
         const target = output[channel]
-        if (target) target[frame] = (here + (next - here) * (at - whole)) * gain
+        if (!target) continue
+        const first = from + Math.min(channel, channels - 1)
+        let value = 0
+        for (let tap = 0; tap < weights.length; ++tap)
+          value += (samples[(first + tap * channels) & (LANE_SAMPLES - 1)] ?? 0) * (weights[tap] ?? 0)
+        target[frame] = value * gain
       }
       at += step
     }
@@ -120,7 +131,7 @@ export function createLanePlayback(options: LanePlaybackOptions) {
       })
   }
 
-  const isWritten = (place: number, length: number) => state.written - place >= length * step + 2
+  const isWritten = (place: number, length: number) => state.written - place >= length * step + REACH + 1
 
   /** False when it is not there: then nothing is played. */
   function inStore(length: number): boolean {
@@ -208,11 +219,18 @@ export function createLanePlayback(options: LanePlaybackOptions) {
       // What has piled up would stay as a delay.
       at = Math.max(at, state.written - target)
     }
-    growth = Math.max(leastGrowth, growth - (SHRINKING * length) / contextRate / 60)
-    step = trimmed(state.rate / contextRate, ((state.written - at - target) / state.rate) * 0.05)
-    if (inStore(length)) return play(output, length)
-    primed = false
-    growth = Math.min(MOST_GROWTH, growth + GROWTH)
+    const store = state.written - at
+    step = trimmed(state.rate / contextRate, ((store - target) / state.rate) * 0.05)
+    if (!inStore(length)) {
+      primed = false
+      growth = Math.min(MOST_GROWTH, growth + GROWTH)
+      leastOfCalm.reset()
+      return
+    }
+    const unneeded = (leastOfCalm.of(store, length) * 1000) / state.rate - RESERVE
+    growth = Math.max(leastGrowth, growth - Math.max(0, unneeded))
+    if (leastOfMoment.of(store, length) - target > frames(MOST_PILED)) moveTo(state.written - target, output, length)
+    else play(output, length)
   }
 
   return {

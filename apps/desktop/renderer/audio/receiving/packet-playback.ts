@@ -1,5 +1,6 @@
 import { MOST_PACKET_FRAMES, PACKET_INVALID, type InputPcmPacket, type PcmReceiverMessage } from '#contracts/audio/input-pcm.ts'
 import { isRecord } from '#contracts/core/shape.ts'
+import { leastOver, MOMENT, MOST_PILED } from './least-over.ts'
 
 const RING_FRAMES = 16_384
 /** Nobody hears such a change of pitch. */
@@ -48,6 +49,7 @@ export function createPacketPlayback({ channels, initialBufferMs, targetBufferMs
   let rate = 48_000
   let expected: number | undefined
   let primed = false
+  const leastOfMoment = leastOver((contextRate * MOMENT) / 1000)
   const queue: { readonly end: number; readonly sequence: number }[] = []
   let answer: (message: PcmReceiverMessage) => void = () => undefined
 
@@ -90,7 +92,9 @@ export function createPacketPlayback({ channels, initialBufferMs, targetBufferMs
     const [{ length } = { length: 0 }] = output
     primed ||= write - read >= Math.ceil((rate * initialBufferMs) / 1000)
     if (!primed) return
-    const error = (write - read - (rate * targetBufferMs) / 1000) / rate
+    const target = (rate * targetBufferMs) / 1000
+    if (leastOfMoment.of(write - read, length) - target > (rate * MOST_PILED) / 1000) read = write - Math.ceil(target)
+    const error = (write - read - target) / rate
     const step = trimmed(rate / contextRate, 0.05 * error)
     for (let frame = 0; frame < length; ++frame) {
       if (write - read < Math.ceil(step) + 1) {
