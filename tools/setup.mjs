@@ -22,6 +22,26 @@ const RUN_PACKAGES = {
   'xdg-utils': ['xdg-open'],
   // Slide decks with animations run on a screen that nobody sees.
   xvfb: ['Xvfb'],
+}
+const gstreamer = (name) => ['x86_64', 'aarch64'].map((kind) => `/usr/lib/${kind}-linux-gnu/gstreamer-1.0/libgst${name}.so`)
+
+/** What belongs to the studio, but does not keep it from starting: without them decks or the letters of a language are missing. */
+const EXTRA_PACKAGES = {
+  // Draws and runs slide decks.
+  'libreoffice-impress': ['/usr/lib/libreoffice/program/libsdlo.so'],
+  'libreoffice-gtk3': ['/usr/lib/libreoffice/program/libvclplug_gtk3lo.so'],
+  'python3-uno': ['/usr/lib/python3/dist-packages/uno.py'],
+  // The films and the sound of slide decks. Without the first a film covers its whole slide.
+  'gstreamer1.0-gtk3': gstreamer('gtk'),
+  'gstreamer1.0-plugins-good': gstreamer('pulseaudio'),
+  'gstreamer1.0-libav': gstreamer('libav'),
+  // The studio speaks Japanese, Korean and Chinese.
+  'fonts-noto-cjk': [
+    '/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc',
+    '/usr/share/fonts/google-noto-sans-cjk-fonts/NotoSansCJK-Regular.ttc',
+    '/usr/share/fonts/google-noto-sans-cjk-vf-fonts/NotoSansCJK-VF.ttc',
+    '/usr/share/fonts/noto-cjk/NotoSansCJK-Regular.ttc',
+  ],
   // People name their files and pages with them.
   'fonts-noto-color-emoji': [
     '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf',
@@ -40,6 +60,7 @@ const RUN_PACKAGES = {
     '/usr/share/fonts/google-carlito-fonts/Carlito-Regular.ttf',
     '/usr/share/fonts/TTF/Carlito-Regular.ttf',
   ],
+  'fonts-crosextra-caladea': ['/usr/share/fonts/truetype/crosextra/Caladea-Regular.ttf'],
 }
 const BUILD_PACKAGES = {
   'g++': ['g++'],
@@ -70,16 +91,6 @@ const TEST_PACKAGES = {
   dbus: ['dbus-run-session'],
   // Certificates of servers that are not what they claim to be.
   openssl: ['openssl'],
-  // Draws and runs slide decks. Studios that show none do without.
-  'libreoffice-impress': ['/usr/lib/libreoffice/program/libsdlo.so'],
-  'libreoffice-gtk3': ['/usr/lib/libreoffice/program/libvclplug_gtk3lo.so'],
-  'python3-uno': ['/usr/lib/python3/dist-packages/uno.py'],
-  // The films and the sound of slide decks. Without the first a film covers its whole slide.
-  'gstreamer1.0-gtk3': ['x86_64', 'aarch64'].map((kind) => `/usr/lib/${kind}-linux-gnu/gstreamer-1.0/libgstgtk.so`),
-  'gstreamer1.0-plugins-good': ['x86_64', 'aarch64'].map(
-    (kind) => `/usr/lib/${kind}-linux-gnu/gstreamer-1.0/libgstpulseaudio.so`,
-  ),
-  'fonts-crosextra-caladea': ['/usr/share/fonts/truetype/crosextra/Caladea-Regular.ttf'],
 }
 
 function there(probe) {
@@ -103,24 +114,44 @@ function giveUp(text) {
   process.exit(1)
 }
 
-function installSystemPackages(wanted) {
-  const missing = Object.entries(wanted)
+function missingOf(packages) {
+  return Object.entries(packages)
     .filter(([, probes]) => !probes.some(there))
     .map(([name]) => name)
-  if (missing.length === 0) return
-  const byHand = `apt-get install --no-install-recommends ${missing.join(' ')}`
-  if (!there('apt-get')) giveUp(`The studio needs these programs and libraries, please install them: ${missing.join(', ')}`)
-  const asRoot = process.getuid?.() === 0 ? [] : there('sudo') ? ['sudo'] : undefined
-  if (!asRoot) giveUp(`The studio needs a few system packages. As root, run:\n  ${byHand}`)
-  console.log(`Installing system packages: ${missing.join(' ')}`)
+}
+
+const byHand = (names) => `apt-get install --no-install-recommends ${names.join(' ')}`
+
+function installSystemPackages(names) {
+  const asRoot = process.getuid?.() === 0 ? [] : ['sudo']
+  if (!there('apt-get') || !asRoot.every(there)) return false
+  console.log(`Installing system packages: ${names.join(' ')}`)
   const apt = (...args) => {
     const [command, ...rest] = [...asRoot, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', ...args]
     return run(command, rest)
   }
   // Fresh lists are needed, but one source that does not answer must not stop what the others have.
   apt('update')
-  if (!apt('install', '-y', '--no-install-recommends', ...missing))
-    giveUp(`Some system packages could not be installed. Please run:\n  ${byHand}`)
+  return apt('install', '-y', '--no-install-recommends', ...names)
+}
+
+function installNeeded(packages) {
+  const missing = missingOf(packages)
+  if (missing.length > 0 && !installSystemPackages(missing))
+    giveUp(`The studio needs these programs and libraries. As root, run:\n  ${byHand(missing)}`)
+}
+
+/** Tries once: a show on a machine without a network must not wait at every start for what can't come. */
+function installExtras() {
+  const missing = missingOf(EXTRA_PACKAGES)
+  if (missing.length === 0) return
+  const triedFile = join(root, 'build/.extras-tried')
+  const wanted = missing.join(' ')
+  const tried = existsSync(triedFile) && readFileSync(triedFile, 'utf8') === wanted
+  if (!tried && installSystemPackages(missing)) return
+  mkdirSync(dirname(triedFile), { recursive: true })
+  writeFileSync(triedFile, wanted)
+  console.warn(`Slide decks or some letters will be missing. To have them, run as root:\n  ${byHand(missing)}`)
 }
 
 function installNodePackages() {
@@ -129,8 +160,9 @@ function installNodePackages() {
   const stampFile = join(root, 'node_modules/.studio-stamp')
   if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === stamp) return
   console.log('Installing npm packages')
-  // No package needs a script of its own to run here.
-  if (!run('npm', ['ci', '--include=dev', '--ignore-scripts', '--no-progress']))
+  // No package needs a script of its own to run here. Warnings are for whoever chooses the packages: one of them runs only in
+  // pages, but asks for a newer Node.js.
+  if (!run('npm', ['ci', '--include=dev', '--ignore-scripts', '--no-progress', '--loglevel=error']))
     giveUp('The npm packages could not be installed; the lines above say why.')
   mkdirSync(dirname(stampFile), { recursive: true })
   writeFileSync(stampFile, stamp)
@@ -141,7 +173,8 @@ export function setUp({ tests = false } = {}) {
   const [major, minor] = process.versions.node.split('.').map(Number)
   if (major < MINIMUM_NODE[0] || (major === MINIMUM_NODE[0] && minor < MINIMUM_NODE[1]))
     giveUp(`The studio needs Node.js ${MINIMUM_NODE.join('.')} or newer; this is ${process.versions.node}.`)
-  installSystemPackages({ ...RUN_PACKAGES, ...BUILD_PACKAGES, ...(tests ? TEST_PACKAGES : {}) })
+  installNeeded({ ...RUN_PACKAGES, ...BUILD_PACKAGES, ...(tests ? { ...EXTRA_PACKAGES, ...TEST_PACKAGES } : {}) })
+  if (!tests) installExtras()
   installNodePackages()
 }
 
