@@ -36,6 +36,8 @@ test('two songs cross at half their level, together are as loud as one, and the 
     const { player, send, record } = probe
     await send(player, 'player.settings.update.v1', { patch: { manualFadeOutMs: 2000, manualFadeInMs: 2000 } })
     await send(player, 'player.play.v1', { trackId: 'low' })
+    // Opened ahead, as the next one of a list is: it sounds at once, and must be silent by then.
+    await send(player, 'player.seek.v1', { trackId: 'high', position: 0 })
     await new Promise((settled) => setTimeout(settled, 500))
     const recording = record(6)
     await new Promise((settled) => setTimeout(settled, 500))

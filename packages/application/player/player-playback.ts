@@ -152,8 +152,8 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
         isStopped = true
         await decoder.stop(oldSound)
       }
-      // In one go: on a busy machine the new one would already be loud before the old one begins to leave.
-      await Promise.all([sounds.setLevel(trackId, 1, fades?.inMs), old && fades && sounds.setLevel(old.id, 0, fades.outMs)])
+      // In one go, and the old one first: on a busy machine the new one would already be loud before the old one begins to leave.
+      await Promise.all([old && fades && sounds.setLevel(old.id, 0, fades.outMs), sounds.setLevel(trackId, 1, fades?.inMs)])
     } catch (failure) {
       const failures: unknown[] = []
       const attempt = async (work: () => unknown) => {

@@ -135,7 +135,7 @@ test('songs cross: both sound until the longer fade is over, and then the old on
   await player.play('a')
   player.log.length = 0
   await player.play('b')
-  expect(player.log).toEqual(['play b', 'fade player:b to 1 in 1000', 'fade player:a to 0 in 2000'])
+  expect(player.log).toEqual(['play b', 'fade player:a to 0 in 2000', 'fade player:b to 1 in 1000'])
   expect([player.playing(), player.track('a').status]).toEqual([['a', 'b'], 'playing'])
   await player.runTimers()
   expect(player.log.slice(3)).toEqual(['after 2000', 'stop a'])

@@ -111,6 +111,8 @@ export function createFilePlaybackEnvelope(mixer: AudioContext, element: HTMLMed
 
   return {
     output,
+    /** Nothing comes out, not even the end of a fade. */
+    isClosed: () => !isOpen && !isReplaced,
     connect(source: AudioNode): void {
       source.connect(stage)
       listening = new AbortController()

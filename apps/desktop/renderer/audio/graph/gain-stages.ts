@@ -31,6 +31,15 @@ export function createGainStages(mixer: BaseAudioContext) {
       if (duration > 0) gain.linearRampToValueAtTime(target, now + duration)
       else gain.setTargetAtTime(target, now, APPROACH)
     },
+    /** Stands there at once: only for a stage behind which nothing sounds, or a click is heard. */
+    place({ gain }: GainNode, target: number): void {
+      const known = ramps.get(gain)
+      if (known?.target === target && known.initial === target) return
+      const now = mixer.currentTime
+      ramps.set(gain, { target, initial: target, start: now, duration: 0 })
+      gain.cancelScheduledValues(now)
+      gain.setValueAtTime(target, now)
+    },
     /** Goes to silence, and keeps no memory of how it stood. */
     silence({ gain }: GainNode): void {
       ramps.delete(gain)

@@ -90,7 +90,11 @@ export function createMixerSources({ mixer, mixes, stages, state, isUnavailable 
     const busId = source?.bus ?? 'material'
     const bus = current.buses[busId]
     const isSilent = !source || source.muted || source.userMuted || suppressed.has(source.materialId ?? '')
-    stages.set(entry.sourceGain, isSilent ? 0 : source.level * (source.userLevel ?? 1), durationOf(id))
+    const level = isSilent ? 0 : source.level * (source.userLevel ?? 1)
+    const durationMs = durationOf(id)
+    // A file that is about to fade in must not begin while its level is still on its way down.
+    if (!durationMs && entry.envelope?.isClosed()) stages.place(entry.sourceGain, level)
+    else stages.set(entry.sourceGain, level, durationMs)
     stages.set(entry.busGain, bus.muted || !bus.enabled ? 0 : bus.level, durationOf(busId))
     for (const destinationId of AUDIO_DESTINATIONS) {
       const send = source ? resolveAudioSendGain(current, id, destinationId) : 0
