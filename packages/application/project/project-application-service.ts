@@ -330,6 +330,12 @@ export function createProjectApplicationService({
     }
   }
 
+  /** Whoever asks has heard of every change by the time he gets the answer. */
+  function hasUnsavedChanges(): boolean {
+    updates.hurry()
+    return location === null || coordinator.hasUnsavedChanges()
+  }
+
   /** What would be lost if the studio ended now. A new project that nobody has touched is no work. */
   function unsavedWork(): UnsavedWork | null {
     if (location !== null && !coordinator.hasUnsavedChanges()) return null
@@ -412,6 +418,7 @@ export function createProjectApplicationService({
     save,
     saveAs,
     recoverPrevious,
+    hasUnsavedChanges,
     unsavedWork,
     resume,
     updateShowQueue,

@@ -167,11 +167,7 @@ function installLifecycleChannels(root: Root): void {
       welcomed = welcomePage()
       return welcomed
     }),
-    channels.handle(
-      'lyr2:lifecycle:has-unsaved-changes',
-      'CLOSE_STATUS_SENDER_DENIED',
-      () => coordinator.hasUnsavedChanges() || service.getCurrentLocation() === null,
-    ),
+    channels.handle('lyr2:lifecycle:has-unsaved-changes', 'CLOSE_STATUS_SENDER_DENIED', service.hasUnsavedChanges),
   ]
   root.atShutdown('subscriptions', 8, () => {
     for (const end of registrations) end()

@@ -10,7 +10,7 @@ test('the dialog stays until a set is saved, however often Escape is pressed, an
     preferences: { flush: async () => {} },
     profiles: [],
     bundles: { save: () => new Promise((resolve) => (finish = resolve)) },
-    flush: async () => {},
+    flush: async () => [],
   } as unknown as StudioBundleControllerOptions)
   const settled = () => new Promise((resolve) => setTimeout(resolve))
   const dialog = () => document.querySelector('dialog')

@@ -14,8 +14,8 @@ export interface StudioBundleControllerOptions extends StudioPartsOptions {
     open(): Promise<StudioBundle | null>
     save(request: { readonly parts: readonly StudioPartName[]; readonly portable: boolean }): Promise<unknown>
   }
-  /** Brings edits that still wait in the page's panes to the main process. */
-  readonly flush: () => Promise<unknown>
+  /** Brings edits that still wait in the page's panes to the main process, and says in words what could not be brought. */
+  readonly flush: () => Promise<readonly string[]>
 }
 
 const CHOOSE = 'Выберите части, которые нужно открыть. Остальные части Студии сохранятся.'
@@ -48,10 +48,10 @@ export function createStudioBundleController(options: StudioBundleControllerOpti
     async function save(): Promise<string> {
       view.tell('Набор сохраняется…')
       const chosen = parts.chosen()
-      await flush()
+      const refused = await flush()
       await studio.store(chosen)
       const written = await bundles.save({ parts: chosen, portable: view.isPortable() })
-      return written ? 'Набор сохранён.' : 'Сохранение отменено.'
+      return written ? ['Набор сохранён.', ...refused].join(' ') : 'Сохранение отменено.'
     }
 
     async function open(): Promise<string> {

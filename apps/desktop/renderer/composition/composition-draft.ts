@@ -1,7 +1,9 @@
 import type { CompositionPayload } from '#contracts/composition/composition-command.ts'
+import { compositionLayers } from '#contracts/composition/composition-layers.ts'
 import { normalizeComposition, type Composition } from '#contracts/composition/composition.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import { hasObservableSound } from '#domain/audio/composition-audio-parts.ts'
+import { clearCompositionReferences } from '#domain/composition/composition-edits.ts'
 
 /** What the operator makes of a composition before he saves it. */
 export interface CompositionDraft {
@@ -22,8 +24,16 @@ export function createCompositionDraft(material: Material | null, defaultName = 
   }
 }
 
-export function compositionDraftPayload({ id, name, composition }: CompositionDraft, projectId: string): CompositionPayload {
-  return { materialId: id, projectId, label: name.trim(), composition: normalizeComposition(composition) }
+/** A layer whose material is gone is stored empty, as a removal leaves it in every stored composition. */
+export function compositionDraftPayload(
+  { id, name, composition }: CompositionDraft,
+  projectId: string,
+  materials: ReadonlyMap<string, Material>,
+): CompositionPayload {
+  const stored = normalizeComposition(composition)
+  const shown = compositionLayers(stored).flatMap(({ materialId }) => materialId ?? [])
+  clearCompositionReferences(stored, new Set(shown.filter((materialId) => !materials.has(materialId))))
+  return { materialId: id, projectId, label: name.trim(), composition: stored }
 }
 
 /** Nothing would be lost with it. */

@@ -111,7 +111,19 @@ test('saving the project takes every edited composition along, but no empty new 
   const refused = workspace.flush()
   await settled()
   answer({ ok: false, error: { message: 'Диск полон.' } })
-  await expect(refused).rejects.toThrow('Диск полон.')
+  await expect(refused).rejects.toMatchObject({ errors: [new Error('Композиция «both» не сохранена. Диск полон.')] })
+})
+
+test('a composition whose material was removed can still be edited and saved', async () => {
+  openProject('first')
+  openComposition()
+  const project = createEmptyProject({ projectId: 'first', now })
+  const workspaceWithout = { ...project.workspace, materials: [known, composed] }
+  tellProject({ type: 'project-shell.updated.v1', project: { ...project, workspace: workspaceWithout } })
+  enter(left(), '12', 'input')
+  void workspace.flush()
+  await settled()
+  expect(compositions.mock.lastCall?.[0].payload).toMatchObject({ composition: { windows: [{ materialId: null, x: 12 }] } })
 })
 
 test('a connected camera becomes a material once, and then a layer', async () => {

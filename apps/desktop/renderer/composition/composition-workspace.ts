@@ -123,6 +123,8 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
 
   /* ------------------------------------------------------------ drafts */
 
+  const unsavedDrafts = () => [...drafts.values()].filter((draft) => draft.dirty && !(draft.id === null && isEmptyDraft(draft)))
+
   function draftOf(key: CompositionKey): CompositionDraft | undefined {
     const present = drafts.get(key)
     const material = compositionOf(key)
@@ -209,7 +211,7 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
     const isHere = stillHere()
     return run(async () => {
       checkContent(draft)
-      const payload = compositionDraftPayload(draft, projectId)
+      const payload = compositionDraftPayload(draft, projectId, materials)
       const [key, content] = [draft.id, contentOf(draft)]
       const result = await send({ type: COMPOSITION_SAVE, payload }, ['materialId'], 'Композиция не сохранена.')
       if (!isHere()) return null
@@ -231,7 +233,7 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
     const isHere = stillHere()
     await run(async () => {
       checkContent(source)
-      const payload = compositionDraftPayload(source, projectId)
+      const payload = compositionDraftPayload(source, projectId, materials)
       const content = contentOf(source)
       const needed = key === null ? ['material', 'originalMaterialId'] : ['material']
       const result = await send({ type: COMPOSITION_COPY, payload }, needed, COPIED.failed)
@@ -493,10 +495,15 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
   drawAvailability()
 
   return Object.freeze({
-    /** Saves every composition that would lose something. The first that can't be saved ends it. */
+    /** Saves every composition that would lose something, and fails with those that can't be saved. */
     async flush(): Promise<void> {
-      await pending
-      for (const draft of [...drafts.values()]) if (draft.dirty && !(draft.id === null && isEmptyDraft(draft))) await save(draft)
+      await pending?.catch(() => {})
+      const refused: Error[] = []
+      for (const draft of unsavedDrafts())
+        await save(draft).catch((error: unknown) =>
+          refused.push(new Error(`Композиция «${draft.name}» не сохранена. ${userFacingError(error)}`)),
+        )
+      if (refused.length > 0) throw new AggregateError(refused)
     },
     dispose(): void {
       ended.abort()

@@ -15,6 +15,7 @@ import { CUT } from '#contracts/scene/scene-event.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
 import type { ImportSelection } from '../material/material-import-command-router.ts'
+import type { MaterialsUnderWay } from '../material/materials-under-way.ts'
 import type { OutputSettingsController } from '../output/output-settings-controller.ts'
 import type { OutputSettings } from '../output/output-settings.ts'
 import {
@@ -23,6 +24,7 @@ import {
   type NativeProgramPresentationClient,
 } from '../program-view/native-program-presentation-client.ts'
 import { bindFileDrops } from '../project/file-drops.ts'
+import { createMaterialImportProgress } from '../project/material-import-progress.ts'
 import { createPdfPageTransitionAdapter } from '../scene/pdf-page-transition-adapter.ts'
 import { renderPresentation } from '../scene/render-presentation.ts'
 import { replaceSceneContent, sceneFrameHooks } from '../scene/scene-frame.ts'
@@ -52,6 +54,7 @@ export interface DirectionWorkspaceOptions {
   /** Opens all settings of a material beside its button; nothing as long as there are only the small ones. */
   readonly materialMenu: () => OpenMaterialMenu | undefined
   readonly importSelection: ImportSelection
+  readonly underWay: MaterialsUnderWay
   readonly getSession: () => string
   readonly idFactory: () => string
   readonly now: () => string
@@ -82,6 +85,7 @@ export function createDirectionWorkspaceController({
   outputSettings,
   materialMenu,
   importSelection,
+  underWay,
   getSession,
   idFactory,
   now,
@@ -241,21 +245,27 @@ export function createDirectionWorkspaceController({
     onError: report,
     surfaceForRole,
   })
+  const toPage = (add: () => unknown) => () => {
+    pageId()
+    return add()
+  }
+  const progress = createMaterialImportProgress(document, panel.add)
   const imports = createMaterialImportController({
     view: {
       bindMaterialImportAction(add) {
-        const press = () => run(add)
+        const press = () => run(toPage(add))
         panel.add.addEventListener('click', press)
         return () => panel.add.removeEventListener('click', press)
       },
-      bindMaterialDropAction: (receive) => bindFileDrops(panel.grid, (files) => run(() => receive(files))),
+      bindMaterialDropAction: (receive) => bindFileDrops(panel.grid, (files) => run(toPage(() => receive(files)))),
+      showMaterialImport: progress.show,
     },
     dialogs: bridge.materialDialogs,
-    async importSelection(selection) {
-      pageId()
-      return importSelection(selection, { catalogScope: opened() })
-    },
-    getSession: workspaceKey,
+    importSelection,
+    // What was begun for one display goes on, whichever is looked at by then.
+    catalogScope: opened,
+    getSession,
+    underWay,
     filePath: bridge.localFiles.pathFromFile,
     onResult(result) {
       if (!result.ok) report(codedError(result.error.code, result.error.message))
@@ -558,6 +568,7 @@ export function createDirectionWorkspaceController({
       for (const end of ends) end()
       sources?.dispose()
       imports.dispose()
+      progress.dispose()
       transports.dispose()
       cards.dispose()
       model.dispose()

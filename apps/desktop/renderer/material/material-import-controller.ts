@@ -5,6 +5,7 @@ import type { MaterialFileKind, MaterialSelection } from '#contracts/material/ma
 import { failureCode } from '../toolkit/user-facing-error.ts'
 import type { MaterialImportFailure } from './describe-material-import-failure.ts'
 import type { ImportSelection } from './material-import-command-router.ts'
+import { createMaterialsUnderWay, type MaterialsUnderWay, type WaitingList } from './materials-under-way.ts'
 
 export interface MaterialImportSuccess {
   readonly ok: true
@@ -29,12 +30,15 @@ export interface MaterialImportControllerOptions {
     resolvePaths(paths: readonly string[]): Promise<readonly MaterialSelection[]>
   }
   readonly importSelection: ImportSelection
-  readonly catalogScope?: MaterialImportScope
+  /** The tray that gets what is chosen or dropped now. */
+  readonly catalogScope?: () => MaterialImportScope
   /** Names the open project: what was chosen for one project never lands in the next. */
   readonly getSession?: () => string | null
   /** Settles when no other project is being opened: every import would disturb the opening. */
   readonly whenOpened?: () => Promise<unknown>
   readonly filePath: (file: File) => string
+  /** Shared by all trays. */
+  readonly underWay?: MaterialsUnderWay
   readonly onResult?: (result: MaterialImportResult) => unknown
 }
 
@@ -45,15 +49,25 @@ const failureOf = (error: unknown, about: Partial<MaterialSelection> = {}): Mate
   error: { code: failureCode(error) ?? 'MATERIAL_IMPORT_FAILED', message: errorMessage(error) },
 })
 
+const locationsOf = (selections: readonly MaterialSelection[]) => selections.map(({ location }) => location)
+
+/** What was chosen or dropped at one time. */
+interface Batch {
+  readonly session: string | null
+  readonly catalogScope: MaterialImportScope
+  readonly waiting: WaitingList
+}
+
 /** Brings chosen and dropped files into the project, one after another and in the operator's order. */
 export function createMaterialImportController({
   view,
   dialogs,
   importSelection,
-  catalogScope = 'studio',
+  catalogScope: currentScope = () => 'studio',
   getSession = () => null,
   whenOpened = async () => {},
   filePath,
+  underWay = createMaterialsUnderWay(),
   onResult = () => {},
 }: MaterialImportControllerOptions) {
   const queue = createSerialQueue()
@@ -69,68 +83,73 @@ export function createMaterialImportController({
     }
   }
 
-  function fail(error: unknown, about?: Partial<MaterialSelection>): MaterialImportFailure {
+  function fail({ waiting }: Batch, error: unknown, about?: Partial<MaterialSelection>): MaterialImportFailure {
     const failure = failureOf(error, about)
+    waiting.failed(failure)
     publish(failure)
     return failure
   }
 
-  async function importOne(selection: MaterialSelection): Promise<unknown> {
+  async function importOne(selection: MaterialSelection, batch: Batch): Promise<unknown> {
     try {
       if (selection.error) throw codedError(selection.error.code, selection.error.message)
       const { location, kind } = selection
       if (typeof location !== 'string') throw new Error('Формат материала не поддерживается.')
-      const result = await importSelection({ location, kind }, { catalogScope })
+      const result = await importSelection({ location, kind }, { catalogScope: batch.catalogScope })
       if (!result) throw new Error('Материал не удалось добавить.')
       publish({ ok: true, location, kind })
       return result
     } catch (error) {
-      return fail(error, selection)
+      return fail(batch, error, selection)
     }
   }
 
-  async function importAll(selections: readonly MaterialSelection[], session: string | null): Promise<readonly unknown[]> {
+  async function importAll(selections: readonly MaterialSelection[], batch: Batch): Promise<readonly unknown[]> {
     const results: unknown[] = []
-    for (const selection of selections) {
+    for (const [index, selection] of selections.entries()) {
       await whenOpened()
       if (disposed) break
-      if (getSession() !== session) {
+      if (getSession() !== batch.session) {
         const message = 'Проект изменился. Оставшиеся материалы не добавлены.'
-        results.push(fail(codedError('MATERIAL_IMPORT_PROJECT_REPLACED', message), { location: selection.location }))
+        results.push(fail(batch, codedError('MATERIAL_IMPORT_PROJECT_REPLACED', message), { location: selection.location }))
         break
       }
+      batch.waiting.left(locationsOf(selections.slice(index)))
       view.showMaterialImport?.(selection.location)
-      results.push(await importOne(selection))
+      results.push(await importOne(selection, batch))
     }
     view.showMaterialImport?.(null)
     return results
   }
 
-  async function importSelections(selections: readonly MaterialSelection[], session = getSession()): Promise<readonly unknown[]> {
-    return disposed ? [] : queue.run(() => importAll(selections, session))
-  }
-
-  async function importLocations(paths: readonly string[]): Promise<readonly unknown[]> {
+  async function inBatch(
+    locations: readonly string[],
+    run: (batch: Batch) => Promise<readonly unknown[]>,
+    catalogScope = currentScope(),
+  ): Promise<readonly unknown[]> {
     if (disposed) return []
-    const session = getSession()
-    return queue.run(async () => {
-      try {
-        return await importAll(await dialogs.resolvePaths(paths), session)
-      } catch (error) {
-        return [fail(error)]
-      }
-    })
-  }
-
-  async function openDialog(): Promise<readonly unknown[]> {
-    const session = getSession()
+    const batch = { session: getSession(), catalogScope, waiting: underWay.begin(catalogScope, locations) }
     try {
-      const selections = await dialogs.openMaterial().finally(() => (opening = undefined))
-      return await importSelections(selections, session)
+      return await run(batch)
     } catch (error) {
-      return [fail(error)]
+      return [fail(batch, error)]
+    } finally {
+      batch.waiting.end()
     }
   }
+
+  const importSelections = (selections: readonly MaterialSelection[]) =>
+    inBatch(locationsOf(selections), (batch) => queue.run(() => importAll(selections, batch)))
+
+  const importLocations = (paths: readonly string[], catalogScope?: MaterialImportScope) =>
+    inBatch(paths, (batch) => queue.run(async () => importAll(await dialogs.resolvePaths(paths), batch)), catalogScope)
+
+  const openDialog = () =>
+    inBatch([], async (batch) => {
+      const selections = await dialogs.openMaterial().finally(() => (opening = undefined))
+      batch.waiting.left(locationsOf(selections))
+      return queue.run(() => importAll(selections, batch))
+    })
 
   /** One dialog at a time: a second press joins the first. */
   async function open(): Promise<readonly unknown[]> {
@@ -146,7 +165,7 @@ export function createMaterialImportController({
   return Object.freeze({
     open,
     importLocations,
-    importSelections: (selections: readonly MaterialSelection[]) => importSelections(selections),
+    importSelections,
     dispose(): void {
       disposed = true
       for (const end of unbind) end?.()

@@ -1,13 +1,12 @@
 import { element } from '../toolkit/element.ts'
-import { pageElement } from '../toolkit/page-element.ts'
 
 /** Most files are there before anybody could read that they come. */
 const SHOWN_AFTER = 500
 
-/** Says where the card will be that a file is on its way: a slide show is printed first, and a share may be slow. */
-export function createMaterialImportProgress(document: Document) {
+/** Says where files are added that one is on its way: a slide show is printed first, and a share may be slow. */
+export function createMaterialImportProgress(document: Document, place: HTMLElement) {
   const line = element(document, 'small', { hidden: true })
-  pageElement(document, '#imageAdd').append(line)
+  place.append(line)
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function hide(): void {

@@ -1,10 +1,12 @@
 import { deepEqual } from '#contracts/core/deep-equal.ts'
+import { describeMaterialImportFailure, failedFileName } from '../material/describe-material-import-failure.ts'
 import { element } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 import { showStudioDialog } from '../toolkit/studio-dialog.ts'
+import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
 import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
-import { projectFileName, type ProjectShellActions } from './project-shell-controller.ts'
+import { projectFileName, type LeftOut, type ProjectShellActions } from './project-shell-controller.ts'
 import type { ProjectShellSnapshot, RecentProject } from './project-shell-read-model.ts'
 
 const UNTITLED = 'Новый проект'
@@ -53,6 +55,7 @@ export function createProjectHeaderView(document: Document) {
     button('projectSaveAs'),
     button('projectRecover'),
   ]
+  const leftOutNotice = createTroubleNotice({ document, title: 'Сохранено не всё' })
   const bindings = new AbortController()
   const { signal } = bindings
   let reported = ''
@@ -148,6 +151,13 @@ export function createProjectHeaderView(document: Document) {
         notice: true,
         acceptLabel: 'Понятно',
       }),
+    reportLeftOut: ({ refused, notAdded }: LeftOut) =>
+      leftOutNotice.show(
+        ...refused,
+        ...notAdded.map(
+          (failure) => `Файл ${failedFileName(failure)} не добавлен. ${describeMaterialImportFailure(failure).reason}`,
+        ),
+      ),
     /** Answers whether the operator wants the copy from before the last save instead. */
     async reportOpenError(error: unknown): Promise<boolean> {
       const isDamaged = failureCode(error) === 'PROJECT_FILE_DAMAGED'
@@ -160,6 +170,7 @@ export function createProjectHeaderView(document: Document) {
     },
     dispose(): void {
       clearTimeout(busyTimer)
+      leftOutNotice.dispose()
       bindings.abort()
     },
   }

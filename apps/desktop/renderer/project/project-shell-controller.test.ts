@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { DomainEvent } from '#contracts/core/envelopes.ts'
 import type { ProjectCommand } from '#contracts/project/project-command.ts'
 import { createEmptyProject } from '#domain/project/empty-project.ts'
+import { createMaterialsUnderWay, type MaterialsUnderWay, type WaitingList } from '../material/materials-under-way.ts'
 import {
   createProjectShellController,
   type ProjectCommandResult,
@@ -16,12 +17,18 @@ const newProject = (projectId: string) => createEmptyProject({ projectId, now })
 /** A desk with the open project "first"; the main process answers every command as `answer` says. */
 function setUp({
   answer,
+  hasChanges = true,
   decision = false,
   location = null,
+  underWay = createMaterialsUnderWay(),
+  beforeSave = async () => [],
 }: {
+  readonly hasChanges?: boolean
   readonly answer: (command: ProjectCommand) => Promise<ProjectCommandResult>
   readonly decision?: SaveDecision
   readonly location?: string | null
+  readonly underWay?: MaterialsUnderWay
+  readonly beforeSave?: () => Promise<readonly string[]>
 }) {
   let send: (event: DomainEvent) => void = () => {}
   const readModel = createProjectShellReadModel({
@@ -35,6 +42,8 @@ function setUp({
       render: () => {},
       bind: (bound) => void Object.assign(actions, bound),
       reportSaveError: (error) => log.push(`save error: ${(error as Error).message}`),
+      reportLeftOut: ({ refused, notAdded }) =>
+        log.push(`left out: ${[...refused, ...notAdded.map((one) => one.location)].join()}`),
       reportOpenError: async ({ message }: Error) => log.push(`open error: ${message}`) > 0 && message.includes('повреждён'),
     },
     commandPort: {
@@ -47,7 +56,9 @@ function setUp({
     dialogs: { openProject: async () => '/second', saveProject: async () => '/chosen' },
     idFactory: () => 'id',
     now,
-    hasUnsavedChanges: async () => true,
+    hasUnsavedChanges: async () => hasChanges,
+    underWay,
+    beforeSave,
     confirmClose: async () => log.push('asked') > 0 && decision,
   })
   const publish = (type: string, project = newProject('first'), more = {}) => send({ type, project, location, ...more })
@@ -142,4 +153,38 @@ test('what a save warned of is over with the next save that has nothing to warn 
     return readModel.snapshot().warning
   }
   expect([save(true), save(true), save(false)]).toEqual([warning, warning, null])
+})
+
+test('files that are still being added are unsaved work: a save asked for waits for them, and one that fails keeps the studio open', async () => {
+  const underWay = createMaterialsUnderWay()
+  const setting = { answer: done, location: '/first', decision: true, hasChanges: false, underWay } as const
+  const { controller, actions, log } = setUp(setting)
+  const closeWhileAdding = async (end: (list: WaitingList) => void) => {
+    const list = underWay.begin('studio', ['/a.mp4'])
+    const closing = controller.requestClose()
+    await new Promise((settle) => setTimeout(settle))
+    log.push('all there')
+    end(list)
+    return closing
+  }
+  expect(await closeWhileAdding((list) => list.end())).toBe(true)
+  const failure = { ok: false, location: '/a.mp4', error: { code: 'X', message: 'X' } } as const
+  expect(await closeWhileAdding((list) => (list.failed(failure), list.end()))).toBe(false)
+  const waited = ['asked', 'all there', 'project.save.v1']
+  expect(log.splice(0)).toEqual([...waited, ...waited, 'left out: /a.mp4'])
+
+  // The new project that they go to is no empty one.
+  underWay.begin('stream', ['/b.png'])
+  void actions.create()
+  await new Promise((settle) => setTimeout(settle))
+  expect(log).toEqual(['asked'])
+})
+
+test('what a pane cannot bring is named, the rest is saved, and closing asks about it', async () => {
+  const beforeSave = async () => ['Обрезка слоя 1']
+  const { controller, actions, log } = setUp({ answer: done, location: '/first', decision: true, hasChanges: false, beforeSave })
+  await actions.save()
+  expect(log.splice(0)).toEqual(['project.save.v1', 'left out: Обрезка слоя 1'])
+  expect(await controller.requestClose()).toBe(false)
+  expect(log).toEqual(['asked', 'project.save.v1', 'left out: Обрезка слоя 1'])
 })

@@ -1,6 +1,8 @@
 import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import { createProjectCommand, type ProjectCommand } from '#contracts/project/project-command.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import type { MaterialImportFailure } from '../material/describe-material-import-failure.ts'
+import { createMaterialsUnderWay, type MaterialsUnderWay } from '../material/materials-under-way.ts'
 import type { ProjectShellReadModel, ProjectShellSnapshot } from './project-shell-read-model.ts'
 
 export interface ProjectCommandResult {
@@ -22,11 +24,19 @@ export interface ProjectShellActions {
 
 export type CatalogActions = ReturnType<typeof catalogActions>
 
+export interface LeftOut {
+  /** What panes could not bring, in words. */
+  readonly refused: readonly string[]
+  readonly notAdded: readonly MaterialImportFailure[]
+}
+
 export interface ProjectShellView {
   render(snapshot: ProjectShellSnapshot): void
   bind(actions: ProjectShellActions): void
   bindCatalogActions?(actions: CatalogActions): void
   reportSaveError?(error: unknown): unknown
+  /** The project is saved, but not all that belongs to it. */
+  reportLeftOut?(leftOut: LeftOut): unknown
   /** Answers whether the operator wants the copy from before the last save instead. */
   reportOpenError?(error: unknown): Promise<boolean>
   dispose?(): void
@@ -39,8 +49,14 @@ export interface ProjectShellControllerOptions {
   readonly dialogs: { openProject(): Promise<string | null>; saveProject(name: string): Promise<string | null> }
   readonly idFactory: () => string
   readonly now: () => string
-  /** Brings edits that still wait in the page's panes to the main process. */
-  readonly beforeSave?: () => Promise<unknown>
+  /** Brings edits that still wait in the page's panes to the main process, and says in words what could not be brought. */
+  readonly beforeSave?: () => Promise<readonly string[]>
+  /** What is still being added is unsaved work, too. */
+  readonly underWay?: Pick<MaterialsUnderWay, 'isBusy' | 'whenDone'>
+  /** Shows that a save waits for materials. Null when the operator would rather not wait. */
+  readonly waitForMaterials?: (
+    added: Promise<readonly MaterialImportFailure[]>,
+  ) => Promise<readonly MaterialImportFailure[] | null>
   readonly hasUnsavedChanges?: () => Promise<boolean>
   readonly confirmClose?: (snapshot: ProjectShellSnapshot) => Promise<SaveDecision>
   /** The same question, asked before another project takes the place of one with unsaved work. */
@@ -94,6 +110,8 @@ function singleFlight<Result>() {
   }
 }
 
+const NOTHING: LeftOut = { refused: [], notAdded: [] }
+
 /** Turns the operator's project and page actions into commands, and decides whether unsaved work may go. */
 export function createProjectShellController({
   view,
@@ -102,7 +120,9 @@ export function createProjectShellController({
   dialogs,
   idFactory,
   now,
-  beforeSave = async () => {},
+  beforeSave = async () => [],
+  underWay = createMaterialsUnderWay(),
+  waitForMaterials = (added) => added,
   hasUnsavedChanges,
   confirmClose = async () => false,
   confirmReplace = confirmClose,
@@ -116,6 +136,9 @@ export function createProjectShellController({
   /** The opening asked for last; those before it end unheard. */
   let opening: Promise<ProjectCommandResult | null> = Promise.resolve(null)
 
+  /** Of the last save. */
+  let leftOut = NOTHING
+
   /** A film takes its time to be copied: edits made meanwhile must not make the save look done. */
   let isWriting = false
   const render = (snapshot = readModel.snapshot()) => view.render(isWriting ? { ...snapshot, status: 'busy' } : snapshot)
@@ -124,13 +147,8 @@ export function createProjectShellController({
   const superseded = (message: string) => codedError('PROJECT_SAVE_SUPERSEDED', message)
 
   const send: Send = async (type, payload) => {
-    const before = generation()
     readModel.setBusy()
     try {
-      if (type === 'project.save.v1' || type === 'project.save-as.v1') {
-        await beforeSave()
-        if (generation() !== before) throw superseded('Проект изменился до сохранения.')
-      }
       return await commandPort.handle(createProjectCommand({ type, commandId: idFactory(), createdAt: now(), payload }))
     } catch (error) {
       readModel.setError(error)
@@ -138,16 +156,34 @@ export function createProjectShellController({
     }
   }
 
-  async function runSave(withDialog: boolean, suggestion: string): Promise<ProjectCommandResult | null> {
+  async function runSave(
+    withDialog: boolean,
+    suggestion: string,
+    finishAdding: () => Promise<readonly MaterialImportFailure[] | null>,
+  ): Promise<ProjectCommandResult | null> {
     const before = generation()
+    const requireSame = () => {
+      if (generation() !== before) throw superseded('Проект изменился до сохранения.')
+    }
+    leftOut = NOTHING
     try {
       const location = withDialog ? await dialogs.saveProject(suggestion) : undefined
       if (location === null) return null
       if (generation() !== before) throw superseded('За время выбора файла был открыт другой проект. Повторите сохранение.')
+      const notAdded = await finishAdding()
+      if (notAdded === null) return null
+      requireSame()
       isWriting = true
+      render()
+      const refused = await beforeSave()
+      requireSame()
       const result = await (location === undefined ? send('project.save.v1', {}) : send('project.save-as.v1', { location }))
       const { error } = readModel.snapshot()
       if (!result && error) view.reportSaveError?.(error)
+      if (result && refused.length + notAdded.length > 0) {
+        leftOut = { refused, notAdded }
+        view.reportLeftOut?.(leftOut)
+      }
       return result
     } catch (error) {
       readModel.setError(error)
@@ -159,18 +195,19 @@ export function createProjectShellController({
     }
   }
 
-  const save = (withDialog = readModel.snapshot().location === null, suggestion = readModel.snapshot().title) =>
-    saving.run(() => runSave(withDialog, suggestion))
+  /** A save that was asked for by itself takes what is there; the rest stays unsaved. */
+  const save = (
+    withDialog = readModel.snapshot().location === null,
+    suggestion = readModel.snapshot().title,
+    finishAdding: () => Promise<readonly MaterialImportFailure[] | null> = async () => [],
+  ) => saving.run(() => runSave(withDialog, suggestion, finishAdding))
 
   async function isUnsaved(): Promise<boolean> {
-    if (!hasUnsavedChanges) return true
-    try {
-      await beforeSave()
-    } catch {
-      // What could not be brought over is certainly not in the file.
-      return true
-    }
-    return hasUnsavedChanges()
+    // In this order: what is added by now is in the project.
+    if (underWay.isBusy() || !hasUnsavedChanges) return true
+    // What could not be brought over is certainly not in the file.
+    if ((await beforeSave()).length > 0) return true
+    return (await hasUnsavedChanges()) || underWay.isBusy()
   }
 
   /** Whether the open project may go: it is saved, or the operator lets it go. */
@@ -182,6 +219,7 @@ export function createProjectShellController({
     const snapshot = readModel.snapshot()
     if (snapshot.projectId === null) return true
     const replaced = () => generation() !== snapshot.generation
+    const added = underWay.whenDone()
     const unsaved = await isUnsaved()
     if (replaced()) return false
     if (!unsaved) return true
@@ -195,12 +233,13 @@ export function createProjectShellController({
 
     const name = (typeof decision === 'object' ? decision.name?.trim() : '') ?? ''
     const renamed = name !== '' && name !== projectFileName(snapshot.location)
-    const result = await save(snapshot.location === null || action === 'finder' || renamed, name || snapshot.title)
-    if (result?.ok !== true || replaced()) return false
+    const withDialog = snapshot.location === null || action === 'finder' || renamed
+    const result = await save(withDialog, name || snapshot.title, () => waitForMaterials(added))
+    if (result?.ok !== true || leftOut !== NOTHING || replaced()) return false
 
     const stillUnsaved = hasUnsavedChanges ? await hasUnsavedChanges() : false
     if (replaced()) return false
-    if (stillUnsaved || (readModel.snapshot().revision ?? 0) > result.project.revision) {
+    if (stillUnsaved || underWay.isBusy() || (readModel.snapshot().revision ?? 0) > result.project.revision) {
       const message = `После сохранения проект изменился. Повторите ${wanted}, чтобы сохранить последние изменения.`
       view.reportSaveError?.({ message })
       return false
@@ -210,7 +249,7 @@ export function createProjectShellController({
 
   /** Nobody is asked about a new project that is still empty. */
   const askBeforeReplacing = async (snapshot: ProjectShellSnapshot): Promise<SaveDecision> =>
-    readModel.isUntouched() ? 'discard' : confirmReplace(snapshot)
+    readModel.isUntouched() && !underWay.isBusy() ? 'discard' : confirmReplace(snapshot)
 
   // A second press while the question stands means the same question.
   const mayReplace = () => replacing.run(() => settleUnsavedWork(askBeforeReplacing, { wanted: 'действие' }))

@@ -62,7 +62,7 @@ export function createDomProjectShellView(document: Document) {
   const tray = createCardTray(document)
   const { dispose: disposeStages, ...stages } = createStageView(document, tray)
   const importNotice = createMaterialImportNotice(document)
-  const importProgress = createMaterialImportProgress(document)
+  const importProgress = createMaterialImportProgress(document, pageElement(document, '#imageAdd'))
   const thumbnails = createThumbnailWatchers(document)
   const images = createImageCardList(document, signal)
   const imageFolders = createMaterialCardList(document, '#imageFolderMaterials', 'image-folder')
@@ -148,6 +148,7 @@ export function createDomProjectShellView(document: Document) {
       binding(unbind)
     },
     reportSaveError: header.reportSaveError,
+    reportLeftOut: header.reportLeftOut,
     reportOpenError: header.reportOpenError,
 
     bindMaterialImportAction(add: () => unknown): () => void {

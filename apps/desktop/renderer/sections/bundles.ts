@@ -1,6 +1,7 @@
 import type { LiveProfile } from '../bundle/apply-studio-parts.ts'
 import { createStudioBundleController } from '../bundle/studio-bundle-controller.ts'
 import type { PageSection } from '../page-root.ts'
+import { bringProjectEdits } from './project.ts'
 
 declare module '../page-root.ts' {
   interface PageRegistries {
@@ -26,9 +27,7 @@ export const bundlesSection: PageSection = {
           applyMaterials: (project) => announceOpening(bridge.bundles.applyMaterials(project)),
         },
         confirmReplacement,
-        async flush() {
-          for (const flush of root.contributions('projectEdits')) await flush()
-        },
+        flush: () => bringProjectEdits(root),
         idFactory,
         now,
       })

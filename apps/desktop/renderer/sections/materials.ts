@@ -94,6 +94,7 @@ function buildImport(root: PageRoot): void {
     getSession: root.need('projectReadModel').session,
     whenOpened: () => root.need('projectShell').whenOpened(),
     filePath: localFiles.pathFromFile,
+    underWay: root.need('materialsUnderWay'),
     onResult(result) {
       if (result.ok) return
       const { location, error } = result

@@ -1,4 +1,6 @@
 import { errorMessage } from '#contracts/core/coded-error.ts'
+import type { MaterialImportFailure } from '../material/describe-material-import-failure.ts'
+import { createMaterialsUnderWay, type MaterialsUnderWay } from '../material/materials-under-way.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
 import {
   createProjectShellController,
@@ -12,19 +14,24 @@ import {
   type ProjectShellSnapshot,
 } from '../project/project-shell-read-model.ts'
 import { createDomProjectShellView, type DomProjectShellView } from '../project/project-shell-view.ts'
+import { element } from '../toolkit/element.ts'
 import { showStudioDialog, type StudioDialogRequest } from '../toolkit/studio-dialog.ts'
+import { userFacingError } from '../toolkit/user-facing-error.ts'
 
 declare module '../page-root.ts' {
   interface PageServices {
     projectReadModel: ProjectShellReadModel
     projectView: DomProjectShellView
     projectShell: ProjectShellController
+    materialsUnderWay: MaterialsUnderWay
   }
   interface PageRegistries {
-    /** Edits that wait in a pane: brought to the main process before a save, one pane after another. */
+    /** Edits that wait in a pane: brought to the main process before a save. Fails with what can't be brought. */
     projectEdits: () => unknown
   }
 }
+
+const fileName = (location: string) => location.split(/[\\/]/).at(-1) ?? ''
 
 const WRONG_FILE = '[PROJECT_FILE_TYPE_INVALID]'
 
@@ -50,6 +57,52 @@ const askAboutUnsavedWork =
       ...wording,
     })
 
+/** Brings the edits of one pane after another, and says in words what could not be brought: the rest goes on without it. */
+export async function bringProjectEdits(root: PageRoot): Promise<readonly string[]> {
+  const refused: unknown[] = []
+  for (const flush of root.contributions('projectEdits')) {
+    try {
+      await flush()
+    } catch (error) {
+      refused.push(...(error instanceof AggregateError ? (error.errors as readonly unknown[]) : [error]))
+    }
+  }
+  return refused.map((error) => userFacingError(error))
+}
+
+/** Shows what is still being added, until all of it is there or the operator does not want to wait any more. */
+async function waitForMaterials(
+  root: PageRoot,
+  added: Promise<readonly MaterialImportFailure[]>,
+): Promise<readonly MaterialImportFailure[] | null> {
+  const underWay = root.need('materialsUnderWay')
+  if (!underWay.isBusy()) return added
+  const line = element(root.document, 'span')
+  const tell = () => {
+    const waiting = underWay.waiting().flatMap(({ locations }) => locations)
+    line.textContent =
+      waiting.length > 0
+        ? `Сейчас: ${fileName(waiting[0] ?? '')}. Осталось файлов: ${waiting.length}. После этого проект сохранится.`
+        : 'Файлы ещё выбираются.'
+  }
+  tell()
+  const stop = underWay.subscribe(tell)
+  const ended = new AbortController()
+  const cancelled = showStudioDialog(root.document, {
+    title: 'Материалы ещё добавляются',
+    text: line,
+    notice: true,
+    acceptLabel: 'Отмена',
+    signal: ended.signal,
+  })
+  try {
+    return await Promise.race([added, cancelled.then(() => null)])
+  } finally {
+    ended.abort()
+    stop()
+  }
+}
+
 function buildShell(root: PageRoot): void {
   const controller = createProjectShellController({
     view: root.need('projectView'),
@@ -58,9 +111,9 @@ function buildShell(root: PageRoot): void {
     dialogs: { openProject: () => openProject(root), saveProject: (name) => root.bridge.projectDialogs.saveProject(name) },
     idFactory: root.idFactory,
     now: root.now,
-    async beforeSave() {
-      for (const flush of root.contributions('projectEdits')) await flush()
-    },
+    beforeSave: () => bringProjectEdits(root),
+    underWay: root.need('materialsUnderWay'),
+    waitForMaterials: (added) => waitForMaterials(root, added),
     hasUnsavedChanges: () => root.bridge.lifecycle.hasUnsavedChanges(),
     confirmClose: askAboutUnsavedWork(root, {
       title: 'Закрыть ЛИР Студию?',
@@ -93,6 +146,7 @@ export const projectSection: PageSection = {
       const { projectEvents, recentProjects } = root.bridge
       const model = root.provide('projectReadModel', createProjectShellReadModel({ service: projectEvents, recentProjects }))
       root.atShutdown('interface', 91, () => model.dispose())
+      root.provide('materialsUnderWay', createMaterialsUnderWay())
     },
     15: (root) => root.provide('projectView', createDomProjectShellView(root.document)),
     17: buildShell,

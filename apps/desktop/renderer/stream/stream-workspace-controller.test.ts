@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { defaultStreamAudioMix, type StreamAudioMix } from '#contracts/audio/stream-audio-mix.ts'
+import { createMaterialsUnderWay } from '../material/materials-under-way.ts'
 import { createStreamWorkspaceController } from './stream-workspace-controller.ts'
 
 beforeEach(() => void (document.body.innerHTML = '<button id="streamWorkspaceBtn"></button>'))
@@ -42,6 +43,7 @@ function openWorkspace() {
     bridge: new Proxy({}, { get: (_, name) => groups[String(name)] ?? quiet }) as never,
     audioGraph: { snapshot: () => ({ streamMix: mix }), subscribe: subscribe('mixer'), setStreamMix: mixes.call },
     importSelection: async () => undefined,
+    underWay: createMaterialsUnderWay(),
     getSession: () => `${session}`,
     idFactory: () => crypto.randomUUID(),
     now: () => new Date().toISOString(),

@@ -9,7 +9,9 @@ import { SCENE_SUPERSEDED } from '#contracts/scene/scene-event.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
 import type { ImportSelection } from '../material/material-import-command-router.ts'
+import type { MaterialsUnderWay } from '../material/materials-under-way.ts'
 import { bindFileDrops } from '../project/file-drops.ts'
+import { createMaterialImportProgress } from '../project/material-import-progress.ts'
 import { element, setControlActive } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
@@ -55,6 +57,7 @@ export interface StreamWorkspaceOptions {
   readonly appSettings?: () => StreamSettingsHost | undefined
   readonly materialMenu?: () => OpenMaterialMenu | undefined
   readonly importSelection: ImportSelection
+  readonly underWay: MaterialsUnderWay
   readonly getSession: () => string
   readonly idFactory: () => string
   readonly now: () => string
@@ -102,6 +105,7 @@ export function createStreamWorkspaceController({
   appSettings = () => undefined,
   materialMenu = () => undefined,
   importSelection,
+  underWay,
   getSession,
   idFactory,
   now,
@@ -308,6 +312,7 @@ export function createStreamWorkspaceController({
     choicesAtImport = choices
     run(start)
   }
+  const progress = createMaterialImportProgress(document, panel.add)
   const imports = createMaterialImportController({
     view: {
       bindMaterialImportAction(add) {
@@ -315,11 +320,13 @@ export function createStreamWorkspaceController({
         return () => {}
       },
       bindMaterialDropAction: (receive) => bindFileDrops(panel.grid, (files) => importing(() => receive(files))()),
+      showMaterialImport: progress.show,
     },
     dialogs: bridge.materialDialogs,
     importSelection,
-    catalogScope: 'stream',
+    catalogScope: () => 'stream',
     getSession,
+    underWay,
     filePath: bridge.localFiles.pathFromFile,
     onResult(result) {
       if (result.ok) void showFirst()
@@ -478,6 +485,7 @@ export function createStreamWorkspaceController({
       bindings.abort()
       for (const end of ends) end()
       imports.dispose()
+      progress.dispose()
       sources?.dispose()
       controls.dispose()
       recordingNotice.dispose()

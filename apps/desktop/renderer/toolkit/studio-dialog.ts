@@ -3,7 +3,8 @@ import { element } from './element.ts'
 
 export interface StudioDialogRequest {
   readonly title?: string
-  readonly text?: string
+  /** An element can go on telling. */
+  readonly text?: string | HTMLElement
   readonly acceptLabel?: string
   readonly cancelLabel?: string
   /** What is accepted destroys something. */
@@ -15,6 +16,8 @@ export interface StudioDialogRequest {
   readonly filename?: string
   /** A button that leads to choosing the file's place. */
   readonly finderLabel?: string
+  /** Takes the dialog back: it ends with "no". */
+  readonly signal?: AbortSignal
 }
 
 export type StudioDialogResult = boolean | 'discard' | { readonly action: 'save' | 'finder'; readonly name?: string }
@@ -71,6 +74,11 @@ function showNext(document: Document, owner: DialogOwner): void {
   if (owner.end || owner.closed) return
   const next = owner.queue.shift()
   if (!next) return
+  const { signal } = next.request
+  if (signal?.aborted) {
+    next.resolve(false)
+    return showNext(document, owner)
+  }
   const before = document.activeElement
   const { dialog, first, read } = buildDialog(document, next.request, end)
 
@@ -85,6 +93,7 @@ function showNext(document: Document, owner: DialogOwner): void {
   }
 
   owner.end = end
+  signal?.addEventListener('abort', () => end(false), { once: true })
   document.body.append(dialog)
   dialog.showModal()
   first.focus()

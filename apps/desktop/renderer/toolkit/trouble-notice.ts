@@ -10,7 +10,6 @@ export interface TroubleNoticeOptions {
 
 /** Tells the operator what went wrong, wherever he works at the moment. */
 export function createTroubleNotice({ document, title, shownForMs }: TroubleNoticeOptions) {
-  const reason = element(document, 'p')
   const closing = 'Закрыть сообщение'
   const close = element(document, 'button', { type: 'button', class: 'icon-button', title: closing, 'aria-label': closing }, '×')
   const notice = element(
@@ -20,7 +19,6 @@ export function createTroubleNotice({ document, title, shownForMs }: TroubleNoti
     { class: 'notice', role: 'alert', 'data-native-occlusion': true, hidden: true },
     element(document, 'span', { class: 'is-error' }),
     element(document, 'strong', {}, title),
-    reason,
     close,
   )
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -32,9 +30,11 @@ export function createTroubleNotice({ document, title, shownForMs }: TroubleNoti
   close.addEventListener('click', hide)
 
   return {
-    show(message: string): void {
+    /** Each message is a line of its own. */
+    show(...messages: readonly string[]): void {
       if (!notice.isConnected) document.body.append(notice)
-      reason.textContent = message
+      for (const line of notice.querySelectorAll('p')) line.remove()
+      close.before(...messages.map((message) => element(document, 'p', {}, message)))
       notice.hidden = false
       clearTimeout(timer)
       if (shownForMs !== undefined) timer = setTimeout(hide, shownForMs)

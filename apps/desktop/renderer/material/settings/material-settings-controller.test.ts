@@ -92,8 +92,9 @@ test('changes go out one at a time, merged, and what is refused is taken back ev
   expect(waiting.map(({ command }) => command.payload.patch)).toEqual([{ scale: 60, rotate: 90 }])
   const refusal = codedError('MATERIAL_NOT_READY', 'Материал занят.')
   waiting.shift()?.refuse(refusal)
-  await expect(settings.flush()).rejects.toBe(refusal)
-  await expect(settings.flush()).rejects.toBe(refusal)
+  const named = { errors: [new Error('Настройки «image» не сохранены. Материал занят.')] }
+  await expect(settings.flush()).rejects.toMatchObject(named)
+  await expect(settings.flush()).rejects.toMatchObject(named)
   expect(errors).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({ code: 'MATERIAL_NOT_READY', details: { materialId: 'image', name: 'image' } }),
   )

@@ -1,7 +1,7 @@
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import { ownField, textOf } from '#contracts/core/shape.ts'
 import { reportRuntimeError } from '../../toolkit/runtime-error.ts'
-import { failureCode } from '../../toolkit/user-facing-error.ts'
+import { failureCode, userFacingError } from '../../toolkit/user-facing-error.ts'
 
 export interface CommandPort {
   handle(command: object): Promise<unknown>
@@ -67,7 +67,10 @@ export function createSettingOutcomes(document: Document, nameOf: (materialId: s
     /** Fails with what was refused and not set right since. */
     async settle(): Promise<void> {
       while (underWay.size > 0) await Promise.allSettled(underWay)
-      for (const error of failures.values()) throw error
+      const refused = [...failures].map(
+        ([materialId, error]) => new Error(`Настройки «${nameOf(materialId) ?? ''}» не сохранены. ${userFacingError(error)}`),
+      )
+      if (refused.length > 0) throw new AggregateError(refused)
     },
   })
 }

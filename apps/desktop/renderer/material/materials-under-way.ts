@@ -1,0 +1,56 @@
+import type { MaterialImportScope } from '#contracts/material/material-import.ts'
+import type { MaterialImportFailure } from './describe-material-import-failure.ts'
+
+/** Files for one tray that are not materials yet; none while they are still being chosen. */
+export interface WaitingFiles {
+  readonly catalogScope: MaterialImportScope
+  readonly locations: readonly string[]
+}
+
+/** Knows what all trays together are still adding: work of the operator that no save could take along yet. */
+export function createMaterialsUnderWay() {
+  const lists = new Map<symbol, WaitingFiles>()
+  const listeners = new Set<() => void>()
+  let failures: MaterialImportFailure[] = []
+  let waiters: ((failures: readonly MaterialImportFailure[]) => void)[] = []
+
+  function tell(): void {
+    for (const listener of listeners) listener()
+  }
+
+  return Object.freeze({
+    isBusy: () => lists.size > 0,
+    waiting: (): readonly WaitingFiles[] => [...lists.values()],
+    /** Settles when nothing is left, with all that could not be added since the first of it began. */
+    whenDone: (): Promise<readonly MaterialImportFailure[]> =>
+      new Promise((resolve) => (lists.size > 0 ? waiters.push(resolve) : resolve([]))),
+    /** Called with every change of what waits. */
+    subscribe(listener: () => void): () => void {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+    begin(catalogScope: MaterialImportScope, locations: readonly string[]) {
+      const key = Symbol('list')
+      if (lists.size === 0) failures = []
+      const left = (rest: readonly string[]) => {
+        lists.set(key, { catalogScope, locations: rest })
+        tell()
+      }
+      left(locations)
+      return {
+        left,
+        failed: (failure: MaterialImportFailure) => void failures.push(failure),
+        end(): void {
+          lists.delete(key)
+          tell()
+          if (lists.size > 0) return
+          for (const resolve of waiters) resolve(failures)
+          waiters = []
+        },
+      }
+    },
+  })
+}
+
+export type MaterialsUnderWay = ReturnType<typeof createMaterialsUnderWay>
+export type WaitingList = ReturnType<MaterialsUnderWay['begin']>
