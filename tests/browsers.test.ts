@@ -46,13 +46,19 @@ afterEach(async () => {
 
 const colourOf = async (stage: 'preview' | 'program') => (await coloursOf(studio.page, `#${stage}Frame`, [[50, 50]]))[0]
 
-/** Opens a page with the mouse, as the operator does, and takes it to the program. */
-async function showPage(address: string): Promise<void> {
+/** Opens a page with the mouse, as the operator does. */
+async function openPage(address: string): Promise<void> {
   const { page } = studio
   await page.locator('#sourcesModeBtn').click()
   await page.getByText('＋ Браузер').click()
   await page.getByLabel('Адрес страницы').fill(address)
   await page.getByText('Открыть браузер').click()
+}
+
+/** Opens a page and takes it to the program. */
+async function showPage(address: string): Promise<void> {
+  const { page } = studio
+  await openPage(address)
   await page.locator('#captureMaterials .media-item').last().click()
   await expect.poll(() => colourOf('preview')).toBe(RED)
   await page.locator('#sceneTake').click()
@@ -83,6 +89,19 @@ test('a page of the web stands on Program, follows the mouse in its window, and 
   expect(await isHeard()).toBe(false)
   await page.locator('[data-level-solo]').click()
   await expect.poll(() => isHeard('phones')).toBe(false)
+})
+
+test('a third page is refused while the pages of both browsers are shown', async () => {
+  const { page } = studio
+  await showPage(site.address)
+  await openPage(`${site.address}?second`)
+  await expect.poll(() => page.locator('#captureMaterials .media-item').count()).toBe(2)
+  await page.locator('#captureMaterials .media-item').last().click()
+  await expect.poll(() => colourOf('preview')).toBe(RED)
+  const visits = site.asked.length
+  await openPage(`${site.address}?third`)
+  await page.getByText('Страницы обоих браузеров сейчас на экранах.').first().waitFor()
+  expect([site.asked.length, await page.locator('#captureMaterials .media-item').count()]).toEqual([visits, 2])
 })
 
 test('a closed browser comes back with the login that was made in it, and nothing of it outlives the studio', async () => {

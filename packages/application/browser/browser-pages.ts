@@ -1,6 +1,6 @@
 import type { CaptureSourceEntry } from '#contracts/capture/capture-source.ts'
 import { windowNumberOf } from '#contracts/capture/desktop-windows.ts'
-import { ownField } from '#contracts/core/shape.ts'
+import { ownField, textOf } from '#contracts/core/shape.ts'
 import type { CaptureSourceCatalog } from '../capture/capture-source-catalog.ts'
 import type { ManagedBrowsers } from './managed-browsers.ts'
 
@@ -25,10 +25,11 @@ export function createBrowserPages({ browsers, catalog, snapshot }: BrowserPages
     },
     /** Of a page only while its browser shows what the material wants. */
     async thumbnail(request: unknown): Promise<string> {
-      const slot = Number(ownField(request, 'browserSlot')) || 0
-      if (slot === 0) return catalog.thumbnail(request)
-      const source = sourceOf(slot)
-      if (!source || source.browserUrl !== ownField(request, 'browserUrl')) return ''
+      const browserSlot = Number(ownField(request, 'browserSlot')) || 0
+      if (browserSlot === 0) return catalog.thumbnail(request)
+      const browserUrl = textOf(ownField(request, 'browserUrl'))
+      const source = sourceOf(browsers()?.slotOf({ browserSlot, browserUrl }) ?? 0)
+      if (!source || source.browserUrl !== browserUrl) return ''
       return (await snapshot(windowNumberOf(source.id))) || (source.thumbnailUrl ?? '')
     },
   })

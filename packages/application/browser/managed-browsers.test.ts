@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { BrowserPage } from '#contracts/capture/capture-source.ts'
 import { createManagedBrowsers } from './managed-browsers.ts'
 
 type Listeners = { [name: string]: ((value: never) => void)[] }
 
 /** Browser processes that say that they are ready unless they are mute, and end when asked unless they are deaf. */
 function playBrowsers({ mute = false, blind = false, deaf = [] as readonly string[] } = {}) {
+  const shown: BrowserPage[] = []
   const told: string[] = []
   const children: { emit: (name: string, value?: unknown) => void; ended: boolean }[] = []
   const browsers = createManagedBrowsers({
@@ -39,13 +41,14 @@ function playBrowsers({ mute = false, blind = false, deaf = [] as readonly strin
         },
       }
     },
+    shownPages: () => shown,
     listWindows: async () =>
       blind
         ? new Promise<never>(() => {})
         : [1, 2].map((id) => ({ id: `window:${id}:0`, name: '', displayId: '', thumbnailUrl: '' })),
     report: () => {},
   })
-  return { browsers, told, children }
+  return { browsers, told, children, shown }
 }
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] }))
@@ -68,6 +71,28 @@ test('each page gets a free browser, a running one is sent elsewhere, and one th
   await browsers.open({ url: 'd.org', slotId: 2, addAsTab: true })
   expect(told).toEqual(['1 navigate https://c.org/', '2 tab-add https://d.org/'])
   expect(browsers.source(1)?.browserUrl).toBe('https://c.org/')
+})
+
+test('a page that somebody sees stays: others open in the other browser, or not at all', async () => {
+  const { browsers, told, shown } = playBrowsers()
+  await later(browsers.open({ url: 'a.org' }))
+  await later(browsers.open({ url: 'b.org' }))
+  const [first, second] = [1, 2].map((browserSlot) => ({ browserSlot, browserUrl: browsers.source(browserSlot)!.browserUrl }))
+  shown.push(first!)
+  told.length = 0
+  await browsers.open({ url: 'c.org' })
+  // It was added with the first browser, which is on air with another page.
+  const moved = { browserSlot: 1, browserUrl: 'https://d.org/' }
+  await browsers.open({ url: moved.browserUrl, slotId: 1, reuse: true })
+  expect([told, browsers.slotOf(moved)]).toEqual([['2 navigate https://c.org/', '2 navigate https://d.org/'], 2])
+  // It stays there, also when its own browser is free again.
+  shown.length = 0
+  expect(await browsers.open({ url: moved.browserUrl, slotId: 1, reuse: true })).toMatchObject({ source: { browserSlot: 2 } })
+
+  shown.push(first!, moved)
+  for (const wish of [{ url: 'e.org' }, { url: 'a.org' }, { url: second!.browserUrl, slotId: 2, reuse: true }])
+    await expect(browsers.open(wish)).rejects.toMatchObject({ code: 'MANAGED_BROWSERS_SHOWN' })
+  expect(told).toHaveLength(2)
 })
 
 test('a closed browser starts anew, also when it is wanted while it closes', async () => {

@@ -1,6 +1,6 @@
 import { normalizeBrowserUrl } from '#contracts/browser/browser-address.ts'
 import { BROWSER_CHROME_HEIGHT, BROWSER_SLOTS, browserNameOf, type BrowserRequest } from '#contracts/browser/managed-browser.ts'
-import type { CaptureSourceEntry } from '#contracts/capture/capture-source.ts'
+import type { BrowserPage, CaptureSourceEntry } from '#contracts/capture/capture-source.ts'
 import type { DesktopScreen } from '#contracts/capture/desktop-windows.ts'
 import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import { isFilledText, ownField, textOf } from '#contracts/core/shape.ts'
@@ -18,6 +18,8 @@ export interface ManagedBrowserSource extends CaptureSourceEntry {
 
 export interface ManagedBrowsersOptions {
   readonly start: (wish: BrowserStart) => ChildProgram
+  /** The pages that stand on a stage, a display or the stream, also in compositions and as overlays. */
+  readonly shownPages: () => readonly BrowserPage[]
   readonly listWindows: () => Promise<readonly DesktopScreen[]>
   readonly readyMs?: number
   readonly report: (line: string, detail: unknown) => void
@@ -32,6 +34,8 @@ export interface OpenedBrowser {
 interface Slot {
   readonly slotId: number
   readonly child: ChildProgram
+  /** Where the studio last sent it. */
+  url: string
   source: ManagedBrowserSource | undefined
   opening: Promise<OpenedBrowser> | undefined
   closing: Promise<{ readonly ok: true; readonly closed: true }> | undefined
@@ -47,7 +51,7 @@ const cancelled = () => codedError('MANAGED_BROWSER_CANCELLED', 'Подгото�
 const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
 
 /** Up to two browsers, each a process of its own, whose pages the studio shows. */
-export function createManagedBrowsers({ start, listWindows, readyMs = 15_000, report }: ManagedBrowsersOptions) {
+export function createManagedBrowsers({ start, shownPages, listWindows, readyMs = 15_000, report }: ManagedBrowsersOptions) {
   const slots = new Map<number, Slot>()
   const looks = createOperationBoundary({ timeoutMs: SOURCE_MS })
   let listing: Promise<readonly DesktopScreen[]> | undefined
@@ -126,7 +130,7 @@ export function createManagedBrowsers({ start, listWindows, readyMs = 15_000, re
 
   function begin(slotId: number, url: string): Promise<OpenedBrowser> {
     const child = start({ url, slotId })
-    const slot: Slot = { slotId, child, source: undefined, opening: undefined, closing: undefined }
+    const slot: Slot = { slotId, child, url, source: undefined, opening: undefined, closing: undefined }
     slots.set(slotId, slot)
     child.on('error', (error) => report('[LYR2 MANAGED BROWSER START FAILED]', errorMessage(error)))
     child.on('exit', () => {
@@ -136,10 +140,31 @@ export function createManagedBrowsers({ start, listWindows, readyMs = 15_000, re
     return slot.opening
   }
 
+  const running = (slotId: number): Slot | undefined => {
+    const slot = slots.get(slotId)
+    return slot && !slot.child.hasEnded() ? slot : undefined
+  }
+
+  /** Its own browser, or the other one if that took the page because the own one had to keep what it shows. */
+  const slotShowing = ({ browserSlot, browserUrl }: BrowserPage): number | undefined =>
+    [browserSlot, ...BROWSER_SLOTS].find((slotId) => running(slotId)?.url === browserUrl)
+
+  /** A new page never takes the place of one that somebody sees. */
+  function chooseSlot(asked: number | undefined): number {
+    const shown = new Set(shownPages().map(slotShowing))
+    const closed = BROWSER_SLOTS.filter((slotId) => !slots.has(slotId))
+    const slotId = [...(asked ? [asked] : []), ...closed, ...BROWSER_SLOTS].find((id) => !shown.has(id))
+    if (slotId !== undefined) return slotId
+    const message = 'Страницы обоих браузеров сейчас на экранах. Сначала уберите одну из них.'
+    throw codedError('MANAGED_BROWSERS_SHOWN', message)
+  }
+
   async function open(request: unknown): Promise<OpenedBrowser> {
     const url = normalizeBrowserUrl(textOf(ownField(request, 'url')))
     const asked = BROWSER_SLOTS.find((id) => id === ownField(request, 'slotId'))
-    const slotId = asked ?? BROWSER_SLOTS.find((id) => !slots.has(id)) ?? 1
+    const isReused = ownField(request, 'reuse') === true
+    const present = isReused ? slotShowing({ browserSlot: asked ?? 0, browserUrl: url }) : undefined
+    const slotId = present ?? chooseSlot(asked)
     const slot = slots.get(slotId)
     if (slot?.closing) {
       await slot.closing
@@ -148,8 +173,9 @@ export function createManagedBrowsers({ start, listWindows, readyMs = 15_000, re
     if (!slot || slot.child.hasEnded()) return begin(slotId, url)
     await slot.opening
     if (!isCurrent(slot) || !slot.source) throw cancelled()
-    if (ownField(request, 'reuse') !== true || slot.source.browserUrl !== url) {
+    if (!isReused || slot.url !== url) {
       slot.child.send({ type: ownField(request, 'addAsTab') === true ? 'tab-add' : 'navigate', url })
+      slot.url = url
       slot.source = { ...slot.source, browserUrl: url }
     }
     return { ok: true, source: slot.source, reused: true }
@@ -193,14 +219,11 @@ export function createManagedBrowsers({ start, listWindows, readyMs = 15_000, re
     return slot.closing
   }
 
-  const running = (slotId: number): Slot | undefined => {
-    const slot = slots.get(slotId)
-    return slot && !slot.child.hasEnded() ? slot : undefined
-  }
-
   return Object.freeze({
     open,
     close,
+    /** The browser that a material has, or would get. */
+    slotOf: (page: BrowserPage): number => slotShowing(page) ?? page.browserSlot,
     /** What a slot shows now; nothing while it starts or when it is closed. */
     source: (slotId: number): ManagedBrowserSource | undefined => running(slotId)?.source,
     /** Its process and all that it started make its sound. */

@@ -4,6 +4,7 @@ import {
   captureSourceOf,
   isCaptureKind,
   readWindowIdentity,
+  type BrowserPage,
   type CaptureKind,
   type CaptureSource,
 } from '#contracts/capture/capture-source.ts'
@@ -42,6 +43,8 @@ export interface CaptureSourceServiceOptions {
   readonly onMaterialChanged: (materialId: string) => Promise<unknown>
   /** Has the source opened, and answers when it delivers pictures. */
   readonly prepareLiveSource?: (material: Material, request: LiveSourceRequest) => Promise<CapturePreparation>
+  /** The browser in which a page of the web is open. */
+  readonly browserSlotOf?: (page: BrowserPage) => number
   /** Whether the program reads the pictures of captures by itself. */
   readonly nativePictures?: boolean
 }
@@ -150,9 +153,10 @@ function sceneSource(
   material: Material,
   { compositionLayer }: Pick<CaptureSceneRequest, 'compositionLayer'>,
   prepared: CapturePreparation | undefined,
-  nativePictures: boolean,
+  { browserSlotOf, nativePictures = false }: Pick<CaptureSourceServiceOptions, 'browserSlotOf' | 'nativePictures'>,
 ): SceneSource<CaptureScenePresentation> {
-  const { captureId, captureKind, browserSlot } = captureSourceOf(material)
+  const source = captureSourceOf(material)
+  const { captureId, captureKind, browserSlot } = source
   const frameSourceId = prepared?.frameSourceId ?? null
   const { processAudioToken, audioObservationId, resourceLease } = prepared ?? {}
   const presentation = Object.freeze({
@@ -164,7 +168,7 @@ function sceneSource(
     ...(nativePictures && frameSourceId !== null && { nativeSourceId: frameSourceId }),
     captureId: prepared?.captureId ?? captureId,
     captureKind,
-    browserSlot,
+    browserSlot: browserSlotOf?.(source) ?? browserSlot,
     width: prepared?.width ?? 1920,
     height: prepared?.height ?? 1080,
     url: BLACK_URL,
@@ -180,7 +184,7 @@ export function createCaptureSourceService({
   removeMaterial,
   onMaterialChanged,
   prepareLiveSource,
-  nativePictures = false,
+  ...shell
 }: CaptureSourceServiceOptions) {
   const events = createPublisher<CaptureEvent>()
 
@@ -313,7 +317,7 @@ export function createCaptureSourceService({
     const prepared = await prepare(material, { ...place, compositionLayer, signal })
     const now = session() === token ? find(material.id) : undefined
     if (now && JSON.stringify(now.source) === source && modeOf(now) === modeOf(material))
-      return sceneSource(now, options, prepared, nativePictures)
+      return sceneSource(now, options, prepared, shell)
     await prepared.resourceLease.release()
     throw replaced()
   }
@@ -323,7 +327,7 @@ export function createCaptureSourceService({
     if (!material) return null
     const { surface } = options
     const isPlace = surface === undefined || surface === 'overlay' || isMaterialSurface(surface)
-    if (!prepareLiveSource || !isPlace) return sceneSource(material, options, undefined, nativePictures)
+    if (!prepareLiveSource || !isPlace) return sceneSource(material, options, undefined, shell)
     return prepareScene(material, prepareLiveSource, options)
   }
 

@@ -1,5 +1,5 @@
 import { windowNumberOf, type WindowRegistry } from '#contracts/capture/desktop-windows.ts'
-import { captureSourceOf } from '#contracts/capture/capture-source.ts'
+import { captureSourceOf, type BrowserPage } from '#contracts/capture/capture-source.ts'
 import type { CaptureSurface } from '#contracts/capture/capture-preparation.ts'
 import type { CompositionLayerRequest } from '#contracts/composition/composition-presentation.ts'
 import type { Material } from '#contracts/project/project-document.ts'
@@ -10,7 +10,7 @@ export interface CaptureAudioOptions {
   readonly audio: Pick<ProcessAudioManager, 'prepareObservation' | 'prepareCapture'>
   readonly registry: Pick<WindowRegistry, 'windowOwner'>
   /** The window that a browser of the studio has now; empty while it has none. */
-  readonly browserWindow: (slot: number) => string
+  readonly browserWindow: (page: BrowserPage) => string
 }
 
 export interface CaptureAudioRequest {
@@ -36,8 +36,8 @@ export const createCaptureAudio =
     if (!owner) return undefined
 
     if (isProgram) {
-      const { browserSlot } = captureSourceOf(material)
-      const windowNow = () => (browserSlot ? windowNumberOf(browserWindow(browserSlot)) : windowId)
+      const source = captureSourceOf(material)
+      const windowNow = () => (source.browserSlot ? windowNumberOf(browserWindow(source)) : windowId)
       return audio.prepareCapture({
         materialId: material.id,
         surface,

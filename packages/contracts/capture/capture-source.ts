@@ -52,6 +52,9 @@ export interface CaptureSource {
   readonly captureTopInset: number
 }
 
+/** A page of the web, and the browser that it was added with. */
+export type BrowserPage = Pick<CaptureSource, 'browserSlot' | 'browserUrl'>
+
 /** The settings of a capture that are not those of every picture. */
 export interface CaptureSettings {
   readonly volume: number

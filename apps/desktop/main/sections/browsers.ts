@@ -2,9 +2,11 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { createManagedBrowsers, type ManagedBrowsers } from '#application/browser/managed-browsers.ts'
 import { settleOwners } from '#application/core/settle-owners.ts'
-import { captureSourceOf } from '#contracts/capture/capture-source.ts'
+import { captureSourceOf, type BrowserPage } from '#contracts/capture/capture-source.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
+import { ownField } from '#contracts/core/shape.ts'
 import type { Material } from '#contracts/project/project-document.ts'
+import { shownMaterials } from '#domain/scene/shown-materials.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
@@ -14,14 +16,19 @@ declare module '../root.ts' {
   }
 }
 
-/** The slots of the browsers whose pages these materials show. */
-const slotsOf = (materials: readonly Material[]): ReadonlySet<number> =>
-  new Set(
-    materials
-      .filter(({ kind }) => kind === 'capture')
-      .map(captureSourceOf)
-      .flatMap(({ captureKind, browserSlot }) => (captureKind === 'browser' ? [browserSlot] : [])),
-  )
+/** The pages of the web among these materials. */
+const pagesOf = (materials: readonly Material[]): readonly BrowserPage[] =>
+  materials.map(captureSourceOf).filter(({ captureKind }) => captureKind === 'browser')
+
+function shownPages(root: Root): readonly BrowserPage[] {
+  const overlays = [root.find('studioOverlays'), root.find('streamOverlays')].flatMap((all) => all?.snapshot().slots ?? [])
+  const laidOver = overlays.map((slot) => (slot?.visible ? ownField(slot.source, 'materialId') : undefined))
+  return root.need('projectCoordinator').read((project) => {
+    if (!project) return []
+    const shown = shownMaterials(project)
+    return pagesOf(project.workspace.materials.filter(({ id }) => shown.has(id) || laidOver.includes(id)))
+  })
+}
 
 function buildBrowsers(root: Root): void {
   const { application, processes } = root.shell
@@ -44,6 +51,7 @@ function buildBrowsers(root: Root): void {
         LYR_INTERFACE_LANGUAGE: root.need('interfaceLanguage').current(),
       })
     },
+    shownPages: () => shownPages(root),
     listWindows: () => catalog.sources(),
     report: (line, detail) => console.error(line, detail),
   })
@@ -53,6 +61,7 @@ function buildBrowsers(root: Root): void {
   root.atShutdown('browsers', 1, () => settleOwners(browsers.openSlots().map((slot) => () => browsers.close(slot))))
 
   async function closeLeft(materials: readonly Material[]): Promise<void> {
+    const slotsOf = (some: readonly Material[]) => new Set(pagesOf(some).map(browsers.slotOf))
     const kept = slotsOf(root.need('projectCoordinator').snapshot()?.workspace.materials ?? [])
     const left = [...slotsOf(materials)].filter((slot) => !kept.has(slot))
     const outcomes = await Promise.allSettled(left.map(browsers.close))

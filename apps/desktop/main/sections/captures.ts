@@ -9,7 +9,7 @@ import { createDeckLinkInputBridge } from '#application/capture/deck-link-input-
 import { createPptxCaptureRuntime, type PptxCaptureRuntime } from '#application/capture/pptx-capture-runtime.ts'
 import { createCaptureAudio } from '#application/capture/prepare-capture-audio.ts'
 import { createWindowThumbnailBroker, type WindowThumbnailBroker } from '#application/capture/window-thumbnail-broker.ts'
-import { captureSourceOf } from '#contracts/capture/capture-source.ts'
+import { captureSourceOf, type BrowserPage } from '#contracts/capture/capture-source.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { isFilledText } from '#contracts/core/shape.ts'
@@ -37,7 +37,10 @@ function buildPreparation(root: Root): CapturePreparationBridge {
   const { shell } = root
   const audio = root.find('processAudio')
   const registry = shell.sources?.windows
-  const browserWindow = (slot: number) => root.find('managedBrowsers')?.source(slot)?.id ?? ''
+  const browserWindow = (page: BrowserPage) => {
+    const browsers = root.find('managedBrowsers')
+    return browsers?.source(browsers.slotOf(page))?.id ?? ''
+  }
   const bridge = createCapturePreparationBridge({
     channels: shell.channels,
     getWindow: () => root.find('operatorWindow'),
@@ -65,6 +68,7 @@ function buildCaptures(root: Root): void {
     removeMaterial: root.need('materialRemoval').removeMaterial,
     onMaterialChanged: root.need('materialRefresh').refreshMaterial,
     prepareLiveSource: preparation.prepare,
+    browserSlotOf: (page) => root.find('managedBrowsers')?.slotOf(page) ?? page.browserSlot,
     nativePictures: root.shell.videos !== undefined,
   })
   root.provide('captures', captures)

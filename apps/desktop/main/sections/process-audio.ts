@@ -100,8 +100,10 @@ function buildSoloObservations(root: Root, audio: ProcessAudioManager): SoloObse
   const observations = createSoloObservations({
     audio,
     project: root.need('projectCoordinator'),
-    async findWindow({ captureId, browserSlot, windowIdentity }) {
-      if (browserSlot) return windowNumberOf(root.find('managedBrowsers')?.source(browserSlot)?.id ?? '')
+    async findWindow(source) {
+      const { captureId, browserSlot, windowIdentity } = source
+      const browsers = root.find('managedBrowsers')
+      if (browserSlot) return windowNumberOf(browsers?.source(browsers.slotOf(source))?.id ?? '')
       const bound = await root.find('captureCatalog')?.resolveBinding({ captureId, windowIdentity })
       return windowNumberOf(bound?.id ?? '')
     },
