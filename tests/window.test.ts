@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { readdir, readlink, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, readlink, rm, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -194,13 +194,31 @@ test.each([
 describe('on a screen', () => {
   let screen: Screen
   let studio: Studio
+  let folder: string
+  const profile = () => join(folder, 'data/pages/operator/Default')
   beforeAll(async () => {
     screen = await startScreen()
-    studio = await startStudio({ display: screen.display })
+    folder = await temporaryFolder()
+    // Of a browser that still offered to keep passwords.
+    await mkdir(profile(), { recursive: true })
+    await writeFile(join(profile(), 'Login Data'), 'rtmp://server of-the-stream')
+    await writeFile(join(profile(), 'Preferences'), '{"media":{"device_id_salt":"salt"},"translate":{"enabled":true}}')
+    studio = await startStudio({ display: screen.display, folder })
   })
   afterAll(async () => {
     await studio?.dispose()
     await screen?.dispose()
+    await rm(folder, { recursive: true, force: true })
+  })
+
+  test('the browser keeps no passwords, gives up those that it had, and leaves the names of devices', async () => {
+    expect(await readFile(join(profile(), 'Login Data'), 'utf8').catch(() => '')).not.toContain('of-the-stream')
+    const preferences: unknown = JSON.parse(await readFile(join(profile(), 'Preferences'), 'utf8'))
+    expect(preferences).toMatchObject({
+      credentials_enable_service: false,
+      media: { device_id_salt: 'salt' },
+      translate: { enabled: false },
+    })
   })
 
   test('every way out asks first, and a refusal leaves the page as it was', async () => {
@@ -284,8 +302,9 @@ describe('on a screen', () => {
   })
 
   test('keys of the browser open nothing', async () => {
-    for (const key of ['ctrl+n', 'ctrl+t', 'ctrl+shift+n', 'ctrl+o']) await screen.tool('key', key)
+    for (const key of ['ctrl+n', 'ctrl+t', 'ctrl+shift+n', 'ctrl+o', 'shift+Escape']) await screen.tool('key', key)
     await new Promise((resolve) => setTimeout(resolve, 500))
     expect(studio.pages()).toHaveLength(1)
+    expect(await screen.tool('search', '--name', 'Task Manager').catch(() => '')).toBe('')
   })
 })

@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import type { Protocol } from 'devtools-protocol'
@@ -131,10 +131,21 @@ export const STUDIO_PAGE_SWITCHES = [
   '--enable-blink-features=MessagePortCloseEvent,CanvasDrawElement',
 ]
 
+/** The browser neither keeps what is typed nor fills in, checks or translates: its questions would stand over the program. */
+const QUIET_PREFERENCES = {
+  // The desktop's own title bar: the one that the browser draws holds its menu.
+  browser: { custom_chrome_frame: false, enable_spellchecking: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+}
+const KEEPS_PASSWORDS = 'credentials_enable_service'
+/** Where it has kept them. */
+const PASSWORD_FILES = ['Login Data', 'Login Data-journal', 'Login Data For Account', 'Login Data For Account-journal']
+
 /** A file of settings; one that can't be read is as good as none. */
-function readRecord(file: string): object {
+function readRecord(file: string): Record<string, unknown> {
   try {
-    return JSON.parse(readFileSync(file, 'utf8')) as object
+    return JSON.parse(readFileSync(file, 'utf8')) as Record<string, unknown>
   } catch {
     return {}
   }
@@ -197,14 +208,18 @@ export function createBrowserHost(options: BrowserHostOptions) {
       rmSync(join(ownProfile, PAGE_FILES), { recursive: true, force: true })
       symlinkSync(frameFolder, join(ownProfile, PAGE_FILES))
     }
-    writePreferences(join(ownProfile, 'Preferences'))
+    writePreferences(ownProfile)
   }
 
-  function writePreferences(file: string): void {
-    if (existsSync(file) && !options.preferences) return
-    // The desktop's own title bar: the one that the browser draws holds its menu.
-    const own = { browser: { custom_chrome_frame: false }, ...options.preferences }
-    writeFileSync(file, JSON.stringify({ ...readRecord(file), ...own }))
+  function writePreferences(ownProfile: string): void {
+    const file = join(ownProfile, 'Preferences')
+    const stored = readRecord(file)
+    if (stored[KEEPS_PASSWORDS] !== false) for (const name of PASSWORD_FILES) rmSync(join(ownProfile, name), { force: true })
+    const quiet = Object.entries(QUIET_PREFERENCES).map(([name, own]) => [name, { ...(stored[name] as object), ...own }])
+    const wanted = { ...stored, ...Object.fromEntries(quiet), [KEEPS_PASSWORDS]: false, ...options.preferences }
+    // Pages know their devices by what stands there: a studio that is killed meanwhile must not lose it.
+    writeFileSync(`${file}.new`, JSON.stringify(wanted))
+    renameSync(`${file}.new`, file)
   }
 
   async function start({ x, y, width, height }: Rectangle): Promise<Running> {

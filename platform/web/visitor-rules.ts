@@ -54,8 +54,6 @@ export const VISITOR_PREFERENCES = {
   profile: { default_content_setting_values: Object.fromEntries(WISHES.map((wish) => [wish, REFUSED])) },
   printing: { enabled: false },
   hardware: { screen_capture_enabled: false },
-  credentials_enable_service: false,
-  autofill: { profile_enabled: false, credit_card_enabled: false },
   custom_handlers: { enabled: false },
   // Everything else leads to other programs: the question whether to open one would stand on the program.
   policy: { url_blocklist: ['*'], url_allowlist: OWN_SCHEMES.map((scheme) => `${scheme}:*`) },

@@ -13,8 +13,8 @@ export function quietBrowser(developerTools: boolean): void {
   window.addEventListener('contextmenu', (event) => event.preventDefault())
 
   // Keys of the browser, by their place on the keyboard: new windows and tabs, opening, saving, printing, searching,
-  // source, history, downloads, bookmarks, address bar, reloading: the studio would take that for its end. Editing,
-  // zooming and closing keep theirs.
+  // source, history, downloads, bookmarks, address bar, full screen with its hint, reloading: the studio would take that for
+  // its end. Editing, zooming and closing keep theirs.
   const browserKeys = /^(Key[BDEFGHJKLMNOPRSTU]|Digit[1-9]|Tab|F4|PageUp|PageDown)$/
   const toolKeys = /^Key[CIJ]$/
   window.addEventListener('keydown', (event) => {
@@ -23,7 +23,9 @@ export function quietBrowser(developerTools: boolean): void {
       (ctrlKey && !altKey && browserKeys.test(code)) ||
       (ctrlKey && shiftKey && !developerTools && toolKeys.test(code)) ||
       (altKey && !ctrlKey && /^(ArrowLeft|ArrowRight|Home|KeyD|KeyE|KeyF)$/.test(code)) ||
-      /^(F1|F3|F5|F6|F7|F10|BrowserRefresh)$/.test(code) ||
+      /^(F1|F3|F5|F6|F7|F10|F11|BrowserRefresh)$/.test(code) ||
+      // Its list of processes, where each can be ended.
+      (shiftKey && code === 'Escape') ||
       (code === 'F12' && !developerTools)
     if (ofBrowser) event.preventDefault()
   })

@@ -55,13 +55,11 @@ export function installBrandControl(window: Window, port: BrandControlPort): () 
 
   control.disabled = false
   setControlTitle(control, 'Развернуть или вернуть прежний размер окна')
-  control.addEventListener(
-    'click',
-    () => {
-      show(false)
-      port.toggleSimpleFullscreen()
-    },
-    { signal },
-  )
+  const toggle = () => {
+    show(false)
+    port.toggleSimpleFullscreen()
+  }
+  control.addEventListener('click', toggle, { signal })
+  window.addEventListener('keydown', ({ code, repeat }) => void (code === 'F11' && !repeat && toggle()), { signal })
   return () => listeners.abort()
 }
