@@ -60,6 +60,9 @@ export function installBrandControl(window: Window, port: BrandControlPort): () 
     port.toggleSimpleFullscreen()
   }
   control.addEventListener('click', toggle, { signal })
-  window.addEventListener('keydown', ({ code, repeat }) => void (code === 'F11' && !repeat && toggle()), { signal })
+  const toggleByKey = ({ code, repeat }: KeyboardEvent) => {
+    if (code === 'F11' && !repeat) toggle()
+  }
+  window.addEventListener('keydown', toggleByKey, { signal })
   return () => listeners.abort()
 }
