@@ -1,5 +1,6 @@
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import type { EncodedVideoAnswer, EncodedVideoMessage, EncoderPageStart } from '#contracts/media/encoder-page-protocol.ts'
+import { pageClockSample } from '../renderer/encoder/page-clock-sample.ts'
 import { createPacketCredit } from './packet-credit.ts'
 import { makeRealtimeAvcConfig } from './realtime-avc-config.ts'
 import { createStartupTrace } from './startup-trace.ts'
@@ -37,6 +38,7 @@ export function createFinalVideoEncoding({
   const keyEvery = Math.max(1, Math.round(gopSeconds * fps))
   const credit = createPacketCredit(destination, fps)
   const startup = createStartupTrace(trace)
+  let ownClock = clock
   let timeline: VideoTickTimeline | undefined
   let context: OffscreenCanvasRenderingContext2D | null = null
   let encoder: VideoEncoder | undefined
@@ -54,7 +56,7 @@ export function createFinalVideoEncoding({
   let stopping: Promise<void> | undefined
 
   const post = (message: EncodedVideoMessage) => port.postMessage(message)
-  const nowUs = () => clock.tickUs + Math.round((performance.timeOrigin + performance.now()) * 1000) - clock.wallUs
+  const nowUs = () => ownClock.tickUs + Math.round((performance.timeOrigin + performance.now()) * 1000) - ownClock.wallUs
 
   function report(error: unknown): void {
     const code = errorCode(error)
@@ -80,6 +82,7 @@ export function createFinalVideoEncoding({
     timeline = createVideoTickTimeline(fps)
     if (!Number.isSafeInteger(clock?.tickUs) || !Number.isSafeInteger(clock?.wallUs))
       throw new Error('VIDEO_ENCODER_CLOCK_REQUIRED')
+    ownClock = pageClockSample(clock)
     const wanted = makeRealtimeAvcConfig(profile)
     context = new OffscreenCanvas(width, height).getContext('2d', { alpha: false })
     const config = await supported(wanted)

@@ -1,4 +1,7 @@
-/** One instant read on two clocks. A page stamps with the media clock by `tickUs + itsWallClockUs - wallUs`. */
+/**
+ * One instant read on two clocks. A page stamps with the media clock by `tickUs + itsWallClockUs - wallUs`, where its wall clock
+ * must be the time of day at the moment when it gets the sample, and not jump after that.
+ */
 export interface MediaClockSample {
   /** Microseconds of the media clock, which stamps every packet. */
   readonly tickUs: number

@@ -1,10 +1,18 @@
-import { expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AudioSourceEnd } from '#contracts/media/audio-source-protocol.ts'
 import type { EncodedDestination } from '#contracts/media/encoded-destination.ts'
 import type { AudioWorkerMessage } from './audio-encode-worker.ts'
 import { createAudioEncoderController } from './audio-encoder-controller.ts'
 
 const stopped: AudioSourceEnd = { destination: 'stream', ok: true, cancelled: false, packets: 0, frames: 0 }
+
+/** Milliseconds by which the time of day was corrected since the page was opened. */
+const CORRECTION = 600_000
+beforeEach(() => {
+  vi.spyOn(performance, 'now').mockReturnValue(0)
+  vi.spyOn(Date, 'now').mockReturnValue(performance.timeOrigin + CORRECTION)
+})
+afterEach(() => void vi.restoreAllMocks())
 
 function setUp({ prepare = async (): Promise<void> => {} } = {}) {
   const window = new EventTarget() as Window
@@ -42,7 +50,7 @@ function setUp({ prepare = async (): Promise<void> => {} } = {}) {
   }
   async function ask(sourceId: string, destination: EncodedDestination = 'stream') {
     const port = { postMessage: vi.fn(), close: vi.fn() }
-    const clock = { tickUs: 10_000, wallUs: 1_000 }
+    const clock = { tickUs: 10_000, wallUs: CORRECTION * 1000 + 1_000 }
     await say({ type: 'lyr2-audio-encoder-port', destination, sourceId, preparationTimeoutMs: 15_000, clock }, port)
     return port
   }

@@ -2,6 +2,7 @@ import type { EncodedDestination } from '#contracts/media/encoded-destination.ts
 import type { MediaClockSample } from '#contracts/media/encoded-packets.ts'
 import type { MixerClockSample } from '#domain/media/mixer-clock-pcm.ts'
 import type { EncodedMixes, MixerClockReading } from './output-pcm-tap.ts'
+import { pageClockSample } from './page-clock-sample.ts'
 import type { TapSound, TrackSound } from './sound-packets.ts'
 
 const MOST_TRACK_FRAMES = 1000
@@ -26,11 +27,12 @@ async function openTap(
   clock: MediaClockSample,
 ): Promise<EncoderSoundSource> {
   if (!Number.isSafeInteger(clock.tickUs) || !Number.isSafeInteger(clock.wallUs)) throw new Error('OUTPUT_PCM_CLOCK_INVALID')
+  const { tickUs, wallUs } = pageClockSample(clock)
   const tap = await mixes.prepareOutputPcm(destination)
   const { port, frame, subscribeClock } = tap
   const sampleOf = (reading: MixerClockReading) => ({
     frame: reading.frame,
-    tickUs: clock.tickUs + reading.wallUs - clock.wallUs,
+    tickUs: tickUs + reading.wallUs - wallUs,
   })
   return {
     sound: {

@@ -1,6 +1,6 @@
 import type { EncodedDestination } from '#contracts/media/encoded-destination.ts'
 
-/** One reading of the mixer's frame counter and of the wall clock, in microseconds. */
+/** One reading of the mixer's frame counter and of the page's own clock, `timeOrigin + now()`, in microseconds. */
 export interface MixerClockReading {
   readonly frame: number
   readonly wallUs: number
