@@ -137,7 +137,8 @@ export function createStreamSession({
     const isCongested = live.length > 0 && behind.length === live.length
     congested = isCongested ? congested + 1 : 0
     if (isCongested) tellNetwork(congested >= congestedSamples ? 'congested' : 'mixed')
-    else tellNetwork(behind.length === 0 && live.length === lines.size ? 'stable' : 'mixed')
+    // A server that can't be reached says nothing about the network of the others.
+    else tellNetwork(live.length > 0 && behind.length === 0 ? 'stable' : 'mixed')
   }
 
   function release(): void {

@@ -188,6 +188,8 @@ describe('with servers led by hand', () => {
 
     await vi.advanceTimersByTimeAsync(11_000)
     expect(failures).toMatchObject([{ destinationId: 'a', error: { code: 'STREAM_DESTINATION_STALLED' } }])
+    // The other one goes on, and only its way counts.
+    expect(readings().at(-1)).toBe('stable')
     // A full queue says the same at once; one of a server that was never reached says nothing.
     const before = readings().length
     sinks.of('b').fail('OUTPUT_QUEUE_LIMIT')

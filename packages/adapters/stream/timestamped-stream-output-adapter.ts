@@ -1,4 +1,5 @@
 import { createPublisher } from '#application/core/publisher.ts'
+import { steadyNow } from '#application/core/steady-now.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { normalizeStreamDestinations, type StreamDestination } from '#contracts/stream/stream-destinations.ts'
 import { normalizeStreamProfile } from '#contracts/stream/stream-profile.ts'
@@ -46,7 +47,7 @@ export function createTimestampedStreamOutputAdapter({
   mediaSourceFactory,
   createSink = createTimestampedStreamSink,
   logger = console,
-  now = Date.now,
+  now = steadyNow,
   healthIntervalMs = 1_000,
   congestedSamples = 3,
   ...pace

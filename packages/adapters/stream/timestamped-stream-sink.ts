@@ -1,3 +1,4 @@
+import { steadyNow } from '#application/core/steady-now.ts'
 import { codedError, errorCode, errorMessage, type CodedError } from '#contracts/core/coded-error.ts'
 import type { StreamProfile } from '#contracts/stream/stream-profile.ts'
 import { createBoundedWritableQueue } from '../media/bounded-writable-queue.ts'
@@ -62,7 +63,7 @@ export function createTimestampedStreamSink({
   killTimeoutMs = 1_500,
   maxBytes = 8 * 1024 * 1024,
   readyTimeoutMs = 15_000,
-  now = Date.now,
+  now = steadyNow,
 }: StreamSinkOptions) {
   const cover = createAddressCover({ endpoint, target })
   let isReady = false

@@ -34,7 +34,7 @@ function setUp({ scope = 'studio' as 'studio' | 'stream', cameras = ['cam'] } = 
 const clip = (fields = {}) => ({ kind: 'video', source: '/clip.mp4', duration: 60, ...fields })
 
 test('a clip leaves when its range ends, counted from its start, also when the range changes meanwhile', () => {
-  const { put, act, visible, events } = setUp()
+  const { overlays, put, act, visible, events } = setUp()
   put(1, clip({ trimStart: 2, trimEnd: 7 }))
   act('show', 1)
   vi.advanceTimersByTime(3_000)
@@ -48,6 +48,16 @@ test('a clip leaves when its range ends, counted from its start, also when the r
   act('show', 1)
   vi.advanceTimersByTime(3_000)
   put(1, clip({ trimStart: 2, trimEnd: 10 }))
+  vi.advanceTimersByTime(4_999)
+  expect(visible()).toEqual([1])
+  vi.advanceTimersByTime(1)
+  expect(visible()).toEqual([])
+
+  // Pages read a clip's place from the time of day, the clip itself goes on as if nothing had happened.
+  act('show', 1)
+  vi.advanceTimersByTime(3_000)
+  vi.setSystemTime(Date.now() + 600_000)
+  expect(Date.now() - overlays.snapshot().slots[0]!.startedAt).toBe(3_000)
   vi.advanceTimersByTime(4_999)
   expect(visible()).toEqual([1])
   vi.advanceTimersByTime(1)

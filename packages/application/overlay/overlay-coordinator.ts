@@ -9,6 +9,7 @@ import { overlayGroupLayers } from '#domain/overlay/overlay-group.ts'
 import { readStoredOverlaySlots } from '#domain/overlay/stored-overlay-slots.ts'
 import { publishEvent } from '../core/publish-event.ts'
 import { createPublisher } from '../core/publisher.ts'
+import { steadyNow, watchTimeOfDay } from '../core/steady-now.ts'
 import { createSynchronousCommandExecutor } from '../core/synchronous-command-executor.ts'
 
 export interface OverlayProject {
@@ -49,7 +50,7 @@ export function createOverlayCoordinator({
   projectCoordinator,
   scope = 'studio',
   definitionStore,
-  now = Date.now,
+  now = steadyNow,
   schedule = (run, milliseconds) => setTimeout(run, milliseconds),
   cancel = (timer) => clearTimeout(timer as ReturnType<typeof setTimeout>),
 }: OverlayCoordinatorOptions) {
@@ -61,6 +62,7 @@ export function createOverlayCoordinator({
   /** In the order in which they were shown. */
   const visible = new Set<number>()
   const starts = new Map<number, number>()
+  const timeOfDayJump = watchTimeOfDay()
   /** Each hides a clip when it has ended. */
   const ends = new Map<number, unknown>()
   const effectRevisions = new Map<number, number>()
@@ -197,13 +199,14 @@ export function createOverlayCoordinator({
     const slots = definitions.map((stored): OverlayLayer | null => {
       if (!stored) return null
       const { slot } = stored
+      const start = starts.get(slot)
       const preview = previews.get(slot)
       const definition = preview ? normalizeOverlayDefinition({ ...stored, ...preview }, slot) : stored
       return Object.freeze({
         ...definition,
         ...(definition.kind === 'capture' && { sourceAvailable: isAvailable(definition, captures) }),
         visible: visible.has(slot),
-        startedAt: starts.get(slot) ?? 0,
+        startedAt: start === undefined ? 0 : start + (stored.kind === 'video' ? timeOfDayJump() : 0),
         effectRevision: effectRevisions.get(slot) ?? 0,
       })
     })

@@ -1,4 +1,5 @@
 import type { NetworkReading } from '#ports/stream/stream-output.ts'
+import { steadyNow } from '../core/steady-now.ts'
 
 export interface StreamNetworkWatchOptions {
   readonly now?: () => number
@@ -18,7 +19,7 @@ export interface QualityInUse {
 
 /** Decides when what the servers' lines tell is reason enough to change the quality of a stream. */
 export function createStreamNetworkWatch({
-  now = Date.now,
+  now = steadyNow,
   qualityCooldownMs = 7_000,
   stableRecoveryMs = 30_000,
   formatRecoveryMs = 120_000,

@@ -23,6 +23,7 @@ import type {
 } from '#ports/stream/stream-output.ts'
 import { createPublisher } from '../core/publisher.ts'
 import { createSerialQueue } from '../core/serial-queue.ts'
+import { steadyNow } from '../core/steady-now.ts'
 import { createStreamNetworkWatch, type StreamNetworkWatchOptions } from './stream-network-watch.ts'
 
 export interface StreamOutputCoordinatorOptions extends RetryPace, StreamNetworkWatchOptions {
@@ -55,7 +56,7 @@ const log = (tag: string) => (error: unknown) => console.error(tag, errorCode(er
 export function createStreamOutputCoordinator({
   adapter,
   getScene,
-  now = Date.now,
+  now = steadyNow,
   retryBaseMs,
   retryMaxMs,
   ...watchOptions
