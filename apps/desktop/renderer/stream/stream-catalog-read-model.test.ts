@@ -44,6 +44,8 @@ test('materials are listed in the order of the stream, each as its owner last to
   expect(model.snapshot().studioProgram?.id).toBe('a')
   tell('video.ready.v1', { material: { id: 'a' }, frame: { duration: 5 }, deferred: true })
   expect(item('a')).toMatchObject({ status: 'needs-prepare', frame: { duration: 5 } })
+  tell('video.runtime.failed.v1', { materialId: 'a', surface: 'stream-program', error: { message: 'Декодер.' } })
+  expect(item('a')).toMatchObject({ status: 'needs-prepare', error: null })
   tell('video.failed.v1', { materialId: 'a', error: { message: 'Нет.' } })
   tell('video.position.changed.v1', { material: { id: 'a' }, surface: 'stream-preview', state: { position: 3 }, playing: true })
   expect(item('a')).toMatchObject({

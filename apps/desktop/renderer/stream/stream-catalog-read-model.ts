@@ -71,6 +71,8 @@ const streamMaterials = ({ workspace }: ProjectDocument) => workspace.streamScen
 /** What an event says of the whole material. A notice of a position leaves it as it is. */
 function statusAfter(event: DomainEvent, { status, error }: Known): Pick<Known, 'status' | 'error'> {
   const says = (word: string) => event.type.includes(`.${word}.`)
+  // A film that lost its decoder plays again when it is told to: its file is as good as before.
+  if (says('runtime')) return { status, error }
   if (says('failed')) return { status: 'failed', error: (ownField(event, 'error') as Known['error'] | undefined) ?? null }
   if (says('preparing')) return { status: 'preparing', error }
   if (says('ready') || says('opened'))

@@ -14,6 +14,7 @@ import { bindFileDrops } from '../project/file-drops.ts'
 import { createMaterialImportProgress } from '../project/material-import-progress.ts'
 import { element, setControlActive } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
+import { confirmStudioAction } from '../toolkit/studio-dialog.ts'
 import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
 import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
 import { closeOnEscape, coverDesk } from './cover-desk.ts'
@@ -239,6 +240,12 @@ export function createStreamWorkspaceController({
     catalog,
     actions: {
       ...actions,
+      async remove(materialId) {
+        const session = getSession()
+        const options = { title: 'Удаление материала', acceptLabel: 'Удалить из проекта', danger: true }
+        const isWanted = await confirmStudioAction(document, 'Удалить материал из проекта и со всех страниц?', options)
+        return isWanted && session === getSession() ? actions.remove(materialId) : undefined
+      },
       choose(materialId) {
         choices += 1
         return untilNextPress(actions.choose(materialId))

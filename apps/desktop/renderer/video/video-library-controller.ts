@@ -69,6 +69,8 @@ export function createVideoLibraryController({
   const entries = new Map<string, MaterialCardEntry>()
   const runtimes: Record<DirectionStage, VideoRuntime | null> = { preview: null, program: null }
   let shown: Readonly<Record<DirectionStage, string | null>> = { preview: null, program: null }
+  /** The films that play on displays and in the stream, by their stages. */
+  const elsewhere = new Map<string, string>()
   let warming: Promise<unknown> = Promise.resolve()
   let disposed = false
 
@@ -97,7 +99,12 @@ export function createVideoLibraryController({
   }
 
   function followPlayback({ type, surface, material, state, ...event }: VideoPlaybackEvent | VideoPositionEvent): void {
-    if (!isDirectionStage(surface) || shown[surface] !== material.id) return
+    if (!isDirectionStage(surface)) {
+      if (state.playing) elsewhere.set(surface, material.id)
+      else elsewhere.delete(surface)
+      return
+    }
+    if (shown[surface] !== material.id) return
     const before = runtimes[surface]
     const kept = before?.materialId === material.id ? before : { duration: 0, footage: null }
     const runtime: VideoRuntime = {
@@ -115,8 +122,10 @@ export function createVideoLibraryController({
 
   /** It would look as if somebody had paused it. */
   function tellStop({ surface, materialId }: VideoRuntimeFailure): void {
-    const runtime = isDirectionStage(surface) && runtimes[surface]
-    if (runtime && runtime.playing && runtime.materialId === materialId) warn(STOPPED)
+    if (surface === undefined || materialId === undefined) return
+    const runtime = isDirectionStage(surface) ? runtimes[surface] : undefined
+    const playing = runtime?.playing ? runtime.materialId : elsewhere.get(surface)
+    if (playing === materialId) warn(STOPPED)
   }
 
   function follow(event: VideoEvent): void {
