@@ -184,15 +184,12 @@ void SoundServer::arrive() {
   // One failure may be told twice.
   if (returning_) return;
   returning_ = true;
-  pa_mainloop_api* api = pa_threaded_mainloop_get_api(loop_);
-  timeval later;
-  pa_timeval_add(pa_gettimeofday(&later), kPatience);
   const auto again = [](pa_mainloop_api* api, pa_time_event* event, const timeval*, void* self) {
     api->time_free(event);
     static_cast<SoundServer*>(self)->returning_ = false;
     static_cast<SoundServer*>(self)->connect();
   };
-  api->time_new(api, &later, again, this);
+  pa_context_rttime_new(context_, pa_rtclock_now() + kPatience, again, this);
 }
 
 void SoundServer::learn(const pa_sink_info& info) {

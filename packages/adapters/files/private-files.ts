@@ -1,11 +1,23 @@
 import { randomUUID } from 'node:crypto'
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { open, rename, rm } from 'node:fs/promises'
+import { chmod, open, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { errorCode } from '#contracts/core/coded-error.ts'
 
 /** What file systems answer that cannot flush a folder. The file itself is safe by then. */
 const CANNOT_FLUSH_FOLDERS = new Set(['EINVAL', 'ENOTSUP', 'EBADF', 'EISDIR', 'EPERM', 'EACCES'])
+
+/** What file systems answer whose files have no rights of their own. */
+const HAS_NO_RIGHTS = new Set(['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS'])
+
+/** Lets only its owner read a file, where the file system knows such a thing. */
+export async function makePrivate(path: string): Promise<void> {
+  try {
+    await chmod(path, 0o600)
+  } catch (error) {
+    if (!HAS_NO_RIGHTS.has(errorCode(error) ?? '')) throw error
+  }
+}
 
 /**
  * A free hidden name beside `path`: on the same file system, so that a rename replaces `path` in one step. Only the

@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, realpathSync } from 'node:fs'
 import { lstat, statfs } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { basename, dirname } from 'node:path'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { FILE_SILENCE, isFileSilence, type FileSilence } from '#contracts/material/file-silence.ts'
 
@@ -11,6 +11,7 @@ const SHARE_PATIENCE_MS = 1_000
 const DISK_PATIENCE_MS = 10_000
 const MOUNTS_KNOWN_FOR_MS = 100
 const WATCH_PAUSE_MS = 2_000
+const WRITING_PAUSE_MS = 500
 
 /** What was given up and still waits for a file system that is silent, perhaps for ever. */
 export const unansweredQuestions = (): number => unanswered
@@ -20,37 +21,69 @@ function giveUpOn(heard: Promise<void>): void {
   void heard.then(() => unanswered--)
 }
 
+function giveUpAsSilent(heard: Promise<void>): FileSilence {
+  giveUpOn(heard)
+  return Object.assign(codedError(FILE_SILENCE, 'Диск или сетевая папка не отвечает.'), { heard, since: performance.now() })
+}
+
 interface Place {
   ask<Answer>(question: () => Promise<Answer>, onLate: (answer: Answer) => unknown): Promise<Answer>
 }
 
+interface Mount {
+  readonly point: string
+  readonly isShare: boolean
+  readonly source: string
+}
+
 const places = new Map<string, Place>()
 let unanswered = 0
-let shares: readonly string[] = []
-let sharesReadAt = -Infinity
+let mounts: readonly Mount[] = []
+let mountsReadAt = -Infinity
 
-/** Where shares are mounted. The system answers this by itself, whatever becomes of them. */
-function knownShares(): readonly string[] {
+/** What is mounted where. The system answers this by itself, whatever becomes of the disks and shares. */
+function knownMounts(): readonly Mount[] {
   const now = performance.now()
-  if (now - sharesReadAt < MOUNTS_KNOWN_FOR_MS) return shares
-  sharesReadAt = now
+  if (now - mountsReadAt < MOUNTS_KNOWN_FOR_MS) return mounts
+  mountsReadAt = now
   try {
-    shares = readFileSync('/proc/self/mountinfo', 'utf8')
+    mounts = readFileSync('/proc/self/mountinfo', 'utf8')
       .split('\n')
       .flatMap((line) => {
         const [mount = '', system = ''] = line.split(' - ')
         const point = mount.split(' ')[4]?.replace(/\\(\d{3})/g, (_, octal: string) => String.fromCharCode(parseInt(octal, 8)))
-        return point && point !== '/' && SHARES.test(system.split(' ')[0] ?? '') ? [point] : []
+        const [kind = '', source = ''] = system.split(' ')
+        return point ? [{ point, source, isShare: point !== '/' && SHARES.test(kind) }] : []
       })
   } catch {
-    shares = []
+    mounts = []
   }
-  return shares
+  return mounts
 }
 
+const mountsOver = (path: string): readonly Mount[] =>
+  knownMounts().filter(({ point }) => path === point || path.startsWith(point === '/' ? point : `${point}/`))
+
 /** Where the share is mounted that a path lies on; nothing for this machine's own disks. */
-export const shareOf = (path: string): string | undefined =>
-  knownShares().find((point) => path === point || path.startsWith(`${point}/`))
+export const shareOf = (path: string): string | undefined => mountsOver(path).find(({ isShare }) => isShare)?.point
+
+/** The innermost one, and of several in one place the newest. */
+const mountOf = (path: string): Mount | undefined =>
+  mountsOver(path)
+    .toSorted((a, b) => a.point.length - b.point.length)
+    .at(-1)
+
+/** How much the disk under a path has ever written. The system counts that itself; it knows nothing of shares. */
+function writtenBelow(path: string): string | undefined {
+  const mount = mountOf(path)
+  if (!mount?.source.startsWith('/dev/')) return undefined
+  try {
+    const counts = readFileSync(`/sys/class/block/${basename(realpathSync(mount.source))}/stat`, 'utf8')
+    return counts.trim().split(/\s+/)[6]
+  } catch {
+    return undefined
+  }
+}
 
 function placeOf(path: string): Place {
   const share = shareOf(path)
@@ -79,8 +112,7 @@ function openPlace(patienceMs: number, onIdle: () => void): Place {
   }
 
   function fallSilent(heard: Promise<void>): FileSilence {
-    giveUpOn(heard)
-    silence = Object.assign(codedError(FILE_SILENCE, 'Диск или сетевая папка не отвечает.'), { heard, since: performance.now() })
+    silence = giveUpAsSilent(heard)
     for (const { refuse } of waiting) refuse(silence)
     waiting = []
     return silence
@@ -158,6 +190,45 @@ export async function whileHeard<Answer>(path: string, work: (signal: AbortSigna
     if (silence === undefined) continue
     ending.abort(silence)
     giveUpOn(end)
+    throw silence
+  }
+  return result
+}
+
+/** Disks that owe the end of some writing, by where they are mounted. They are asked for no more until it comes. */
+const silentDisks = new Map<string, FileSilence>()
+
+/** Another answer each time as long as a folder's disk writes, or its share answers. */
+const signOfLife = async (folder: string): Promise<unknown> =>
+  writtenBelow(folder) ??
+  withinReach(folder, () => statfs(folder)).then(
+    () => performance.now(),
+    () => 'silent',
+  )
+
+/**
+ * For work that waits for nothing but a disk. It may take as long as it likes while the disk gets on with it; one that writes
+ * nothing for so long is given up. The work itself can't be taken back: it goes on should the disk ever answer.
+ */
+export async function whileWriting<Answer>(folder: string, work: () => Promise<Answer>, patienceMs: number): Promise<Answer> {
+  const disk = mountOf(folder)?.point ?? folder
+  const known = silentDisks.get(disk)
+  if (known) throw known
+  const result = work()
+  const end = result.then(
+    () => undefined,
+    () => undefined,
+  )
+  let before: unknown
+  // Counted in looks: a studio that was held up itself must not take that for the disk's silence.
+  for (let left = patienceMs; !(await settlesWithin(end, WRITING_PAUSE_MS));) {
+    const sign = await signOfLife(folder)
+    left = sign === before ? left - WRITING_PAUSE_MS : patienceMs
+    before = sign
+    if (left > 0) continue
+    const silence = giveUpAsSilent(end)
+    silentDisks.set(disk, silence)
+    void end.then(() => silentDisks.delete(disk))
     throw silence
   }
   return result

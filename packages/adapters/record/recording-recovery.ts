@@ -1,14 +1,15 @@
 import { randomUUID } from 'node:crypto'
 import type { Dirent, Stats } from 'node:fs'
-import { chmod, readdir, rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
-import { codedError, errorCode } from '#contracts/core/coded-error.ts'
+import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import type { RecordingRecoveryItem, RecordingRecoveryRequest } from '#contracts/record/recording-recovery.ts'
 import type { RecordProfile } from '#contracts/record/record-profile.ts'
-import { flushFile, flushFolder } from '../files/private-files.ts'
+import { flushFile, flushFolder, makePrivate } from '../files/private-files.ts'
 import { moveToNewName } from '../files/move-to-new-name.ts'
 import { watchGrowth } from '../files/watch-growth.ts'
+import { askPlace } from '../files/within-reach.ts'
 import { createBoundedVideoProcessRunner, type BoundedVideoProcessRunner } from '../media/bounded-video-process-runner.ts'
 import { MATROSKA_APPLICATION, MATROSKA_HEVC_CODEC_ID } from '../media/timestamped-matroska-muxer.ts'
 import { isRecordingContainer, recordingOfSpool, type RecordingContainer } from './recording-names.ts'
@@ -122,14 +123,18 @@ export function createRecordingRecovery({
     if (signal.aborted) return []
     const listing = ++listings
     const defaults = (await getDefaults?.().catch(() => undefined)) ?? {}
-    const rows: BrokenOffRecording[] = []
-    for (const folder of new Set(directories.filter(Boolean).map((path) => resolve(path)))) {
-      const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+    async function lookInto(folder: string): Promise<readonly BrokenOffRecording[]> {
+      const rows: BrokenOffRecording[] = []
+      const entries = await readdir(folder, { withFileTypes: true })
       for (const entry of entries) {
         const row = await look(folder, entry, entries, defaults).catch(() => undefined)
         if (row) rows.push(row)
       }
+      return rows
     }
+    const folders = [...new Set(directories.filter(Boolean).map((path) => resolve(path)))]
+    // A folder that is gone, or on a disk that says nothing, hides no recording of the others.
+    const rows = (await Promise.all(folders.map((folder) => askPlace(folder, () => lookInto(folder)).catch(() => [])))).flat()
     if (listing !== listings || signal.aborted) return []
     found = new Map(rows.map((row) => [row.id, row]))
     return rows
@@ -187,7 +192,7 @@ export function createRecordingRecovery({
       if (!(await isPlayable(rebuilt))) throw refuse('NO_VIDEO', 'В записи не осталось читаемого видео.')
       signal.throwIfAborted()
       await assertUnchanged(row)
-      await chmod(rebuilt, 0o600)
+      await makePrivate(rebuilt)
       await flushFile(rebuilt)
       const path = await publish(rebuilt, row, container)
       await flushFolder(folder)
@@ -215,6 +220,8 @@ export function createRecordingRecovery({
     } catch (cause) {
       logger.error('[LYR2 RECORD RECOVERY FAILED]', cause)
       if (errorCode(cause)?.startsWith('RECORD_RECOVERY_')) throw cause
+      if (/ENOSPC|EDQUOT|no space left/i.test(`${errorCode(cause) ?? ''} ${errorMessage(cause)}`))
+        throw refuse('DISK_FULL', 'На диске закончилось место. Освободите его или выберите другую папку.')
       const message = 'Не удалось восстановить запись. Исходный файл сохранён.'
       throw codedError('RECORD_RECOVERY_FAILED', message, { cause })
     } finally {

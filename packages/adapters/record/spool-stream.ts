@@ -27,10 +27,10 @@ export function createSpoolStream(file: FileHandle) {
       })
     },
     /** What is not written by then is written first, unless writing has failed. */
-    async close(hasFailed: boolean): Promise<void> {
+    async close(): Promise<void> {
       if (stream.closed) return
       const closed = once(stream, 'close')
-      if (hasFailed) stream.destroy()
+      if (stream.errored) stream.destroy()
       else stream.end()
       await closed
     },

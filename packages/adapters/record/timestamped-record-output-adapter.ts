@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { resolve } from 'node:path'
+import { createOperationBoundary, type OperationBoundary } from '#application/core/operation-boundary.ts'
 import { createPublisher } from '#application/core/publisher.ts'
 import { codedError, errorMessage, failureOf } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
@@ -41,6 +42,8 @@ interface Recording {
   candidate: RecordCandidate
   readonly gate: EncodedPacketGate
   readonly source: MediaSource
+  /** Its first file, whose disk may take its time. */
+  readonly opening: OperationBoundary
   session?: TimestampedRecordingSession
   lastFile?: RecordingFile
   failure?: unknown
@@ -96,6 +99,7 @@ export function createTimestampedRecordOutputAdapter({
     const recording: Recording = {
       phase: 'preparing',
       isCancelled: false,
+      opening: createOperationBoundary(),
       candidate: { ...settings, sessionId: randomUUID(), generation: ++generation, epochUs: 0, programRevision },
       gate: createEncodedPacketGate({
         onVideo(packet) {
@@ -154,7 +158,7 @@ export function createTimestampedRecordOutputAdapter({
       assertWanted(recording)
       recording.candidate = Object.freeze({ ...recording.candidate, epochUs })
       recording.session = openSession(recording)
-      await recording.session.start()
+      await recording.opening.run(recording.session.start)
       assertWanted(recording)
       recording.phase = 'ready'
       return recording.candidate
@@ -210,6 +214,7 @@ export function createTimestampedRecordOutputAdapter({
     const recording = pending
     if (!recording) return
     recording.isCancelled = true
+    recording.opening.dispose(cancelled())
     await abort(recording, cancelled())
   }
 

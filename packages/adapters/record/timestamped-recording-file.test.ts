@@ -1,10 +1,13 @@
-import { execFile } from 'node:child_process'
-import { readdir, readFile, rename, stat, truncate, writeFile } from 'node:fs/promises'
+import { execFile, spawnSync } from 'node:child_process'
+import { closeSync } from 'node:fs'
+import { mkdir, readdir, readFile, rename, stat, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, test, vi } from 'vitest'
+import { FILE_SILENCE } from '#contracts/material/file-silence.ts'
 import { normalizeRecordProfile } from '#contracts/record/record-profile.ts'
 import { withTemporaryFolder } from '../files/temporary-folder.ts'
+import { mountSilentShare } from '../files/test-silent-share.ts'
 import { createBoundedVideoProcessRunner } from '../media/bounded-video-process-runner.ts'
 import { recordPackets } from '../media/recorded-packets.ts'
 import { createRecordingRecovery } from './recording-recovery.ts'
@@ -150,6 +153,28 @@ test('what was being recorded when everything ended is found and made whole, and
   })
 })
 
+test('a folder that says nothing is given up, and hides no recording of the others', { timeout: 60_000 }, async ({ skip }) => {
+  await withTemporaryFolder('recording-', async (folder) => {
+    const silent = join(folder, 'share')
+    await mkdir(silent)
+    const share = mountSilentShare(silent)
+    if (share === undefined) return skip()
+    try {
+      const recorded = await recordPackets(1)
+      await record(folder, recorded, { abort: true })
+      const recovery = createRecordingRecovery({ ffmpegPath: () => 'ffmpeg', ffprobePath: () => 'ffprobe' })
+      const [found] = await Promise.all([
+        recovery.list([silent, folder]),
+        expect(record(silent, recorded)).rejects.toMatchObject({ code: FILE_SILENCE }),
+      ])
+      expect(found).toHaveLength(1)
+    } finally {
+      closeSync(share)
+      spawnSync('umount', ['-l', silent])
+    }
+  })
+})
+
 test('nobody waits for a cut whose sound does not come, and no part is lost', async () => {
   await withTemporaryFolder('recording-', async (directory) => {
     const recorded = await recordPackets(3)
@@ -172,6 +197,31 @@ test('nobody waits for a cut whose sound does not come, and no part is lost', as
   })
 })
 
+test('a machine that is slow to bring the second picture loses pictures, not the recording', async () => {
+  await withTemporaryFolder('recording-', async (folder) => {
+    const recorded = await recordPackets(6)
+    const [first, ...rest] = recorded.video
+    const late = rest.filter(({ timestampUs }) => timestampUs > recorded.epochUs + 5_000_000)
+    const session = createTimestampedRecordingSession({
+      epochUs: recorded.epochUs,
+      requestKeyframe() {},
+      createFile: (part) =>
+        createTimestampedRecordingFile({
+          ...part,
+          directory: folder,
+          profile: normalizeRecordProfile(recorded.profile),
+          ffmpegPath: 'ffmpeg',
+          runProcess: run,
+        }),
+    })
+    await session.start()
+    await session.pushVideo(first!)
+    for (const packet of recorded.audio) await session.pushAudio(packet)
+    for (const packet of late) await session.pushVideo(packet)
+    expect(await lengthsOf((await session.stop()).path)).toMatchObject({ frames: 1 + late.length })
+  })
+})
+
 test('a part that can not be finished stays for the recovery', async () => {
   await withTemporaryFolder('recording-', async (folder) => {
     const recorded = await recordPackets(1)
@@ -180,10 +230,13 @@ test('a part that can not be finished stays for the recovery', async () => {
     await expect(createTimestampedRecordingFile({ ...options, minFreeBytes: Infinity })).rejects.toThrow('RECORD_DISK_SPACE_LOW')
     expect(await readdir(folder)).toEqual([])
 
-    const runProcess = async () => Promise.reject(new Error('No space left on device'))
+    const runProcess = async (_tool: string, args: readonly string[]) => {
+      await writeFile(args.at(-1)!, 'half')
+      throw new Error('No space left on device')
+    }
     const file = await createTimestampedRecordingFile({ ...options, runProcess })
     for (const { give } of inTurn(recorded, { video: file.writeVideo, audio: file.writeAudio })) give()
-    await expect(file.finalize()).rejects.toMatchObject({ message: 'No space left on device', recoveryPath: file.recoveryPath })
+    await expect(file.finalize()).rejects.toMatchObject({ code: 'RECORD_DISK_FULL', recoveryPath: file.recoveryPath })
     expect(() => file.writeVideo(recorded.video[0]!)).toThrow('RECORD_SEGMENT_SEALED')
     expect((await readdir(folder)).filter((name) => !name.endsWith('.json'))).toEqual([
       file.recoveryPath.slice(folder.length + 1),

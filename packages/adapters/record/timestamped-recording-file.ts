@@ -1,11 +1,13 @@
-import { chmod, mkdir, open, rm, stat, statfs } from 'node:fs/promises'
+import { type FileHandle, mkdir, open, rm, stat, statfs } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { isFileSilence } from '#contracts/material/file-silence.ts'
 import type { RecordingResult } from '#contracts/record/record-output-snapshot.ts'
 import type { RecordProfile } from '#contracts/record/record-profile.ts'
-import { flushFile, flushFolder } from '../files/private-files.ts'
+import { flushFile, flushFolder, makePrivate } from '../files/private-files.ts'
 import { moveToNewName } from '../files/move-to-new-name.ts'
 import { watchGrowth } from '../files/watch-growth.ts'
+import { whileWriting } from '../files/within-reach.ts'
 import type { RunMediaTool } from '../media/bounded-video-process-runner.ts'
 import { createBoundedWritableQueue } from '../media/bounded-writable-queue.ts'
 import {
@@ -18,6 +20,14 @@ import { registerRecordingSpool, removeRecordingSpoolMetadata } from './recordin
 import { createSpoolStream } from './spool-stream.ts'
 
 const MIB = 1024 * 1024
+const PCM_BYTES_PER_SECOND = 48_000 * 8
+/** What recordings leave of a disk to projects and to whatever else needs a little room. */
+const KEPT_FREE_BYTES = 64 * MIB
+/** Sound from before the first picture: a busy machine may take many seconds to bring the second one, which the first waits for. */
+const EARLY_SOUND_BYTES = 8 * MIB
+/** A disk that sleeps takes its time to wake up; one that was being written to is awake. */
+const WAKING_MS = 10_000
+const WRITING_MS = 6_000
 
 export interface RecordingFileOptions {
   readonly directory: string
@@ -64,10 +74,68 @@ export function remuxArguments(
   ]
 }
 
+/** What ended a recording, in the operator's words: the system's own say nothing of what was recorded until then. */
+function explain(cause: unknown): unknown {
+  const code = errorCode(cause) ?? ''
+  if (code === 'ENOSPC' || code === 'EDQUOT' || /no space left/i.test(errorMessage(cause)))
+    return codedError(
+      'RECORD_DISK_FULL',
+      'Файл записи не удалось завершить. Записанное сохранено: студия предложит восстановить его при следующем запуске.',
+      { cause },
+    )
+  if (code === 'OUTPUT_QUEUE_LIMIT')
+    return codedError(
+      'RECORD_DISK_SLOW',
+      'Файл записи не удалось завершить. Записанное сохранено: студия предложит восстановить его при следующем запуске.',
+      { cause },
+    )
+  if (code === 'EFBIG')
+    return codedError(
+      'RECORD_FILE_TOO_LARGE',
+      'Файл записи не удалось завершить. Записанное сохранено: студия предложит восстановить его при следующем запуске.',
+      { cause },
+    )
+  if (isFileSilence(cause))
+    return codedError(
+      'RECORD_DISK_SILENT',
+      'Файл записи не удалось завершить. Записанное сохранено: студия предложит восстановить его при следующем запуске.',
+      { cause },
+    )
+  return cause
+}
+
+/** Endless where the file system can't tell. */
+async function freeBytes(folder: string): Promise<number> {
+  const { blocks, bavail, bsize } = await statfs(folder)
+  return blocks > 0 ? bavail * bsize : Infinity
+}
+
+const isDenied = (error: unknown) => ['EACCES', 'EPERM'].includes(errorCode(error) ?? '')
+
+/** Where a drive would be mounted, only the system may make folders: a missing one there means a missing drive. */
+async function makeFolder(folder: string): Promise<void> {
+  try {
+    await mkdir(folder, { recursive: true })
+  } catch (cause) {
+    if (!isDenied(cause)) throw cause
+    const message = 'В эту папку нельзя записывать. Выберите другую папку.'
+    throw codedError('RECORD_DIRECTORY_MISSING', message, { cause })
+  }
+}
+
+async function openNewFile(path: string): Promise<FileHandle> {
+  try {
+    return await open(path, 'wx', 0o600)
+  } catch (cause) {
+    if (!isDenied(cause)) throw cause
+    throw codedError('RECORD_DIRECTORY_DENIED', 'В эту папку нельзя записывать. Выберите другую папку.', { cause })
+  }
+}
+
 /** The tool's own words speak of videos that are imported; whoever records has to hear that nothing is lost. */
 function unfinished(cause: unknown): unknown {
   const code = errorCode(cause) ?? ''
-  if (!/^VIDEO_PROCESS_(?:FAILED|TIMEOUT)$/.test(code) || /no space left/i.test(errorMessage(cause))) return cause
+  if (!/^VIDEO_PROCESS_(?:FAILED|TIMEOUT)$/.test(code) || /no space left/i.test(errorMessage(cause))) return explain(cause)
   const message =
     'Файл записи не удалось завершить. Записанное сохранено: студия предложит восстановить его при следующем запуске.'
   return codedError(code, message, { cause })
@@ -93,17 +161,28 @@ export async function createTimestampedRecordingFile({
   const { container, audioBitrateKbps } = profile
   if (!isRecordingContainer(container)) throw new Error('RECORD_CONTAINER_INVALID')
   const folder = resolve(directory)
-  await mkdir(folder, { recursive: true })
-  const space = await statfs(folder)
-  if (space.bavail * space.bsize < minFreeBytes) throw new Error('RECORD_DISK_SPACE_LOW')
-
   const recordedAt = now()
   const paths = recordingPaths(folder, newRecordingName(recordedAt, generation), container)
-  const file = await open(paths.spool, 'wx', 0o600)
-  const unregister = await registerRecordingSpool(paths.spool, {
-    container,
-    audioBitrateKbps,
-    recordedAt: recordedAt.toISOString(),
+
+  async function openSpool() {
+    await makeFolder(folder)
+    if ((await freeBytes(folder)) < minFreeBytes) throw new Error('RECORD_DISK_SPACE_LOW')
+    const opened = await openNewFile(paths.spool)
+    const notes = { container, audioBitrateKbps, recordedAt: recordedAt.toISOString() }
+    return { file: opened, unregister: await registerRecordingSpool(paths.spool, notes) }
+  }
+  let opening: ReturnType<typeof openSpool> | undefined
+  const { file, unregister } = await whileWriting(folder, () => (opening = openSpool()), WAKING_MS).catch((error: unknown) => {
+    // Nobody waits any more for a disk that answers after this.
+    void opening
+      ?.then(async (late) => {
+        late.unregister()
+        await late.file.close()
+        await rm(paths.spool)
+        await removeRecordingSpoolMetadata(paths.spool)
+      })
+      .catch(() => undefined)
+    throw error
   })
 
   let failure: { readonly error: unknown } | undefined
@@ -112,11 +191,18 @@ export async function createTimestampedRecordingFile({
   let isCompleted = false
   let sealing: Promise<void> | undefined
   let finalizing: Promise<RecordingResult> | undefined
+  /** When the spool has all that it will ever get, which may be long after a silent disk was given up. */
+  let written: Promise<void> = Promise.resolve()
 
-  const fail = (error: unknown): void => void (failure ??= { error })
+  const fail = (error: unknown): void => void (failure ??= { error: explain(error) })
   const stream = createSpoolStream(file)
   const queue = createBoundedWritableQueue({ stream, maxBytes: maxQueuedBytes, onError: fail })
-  const muxer = createTimestampedMatroskaMuxer({ profile, epochUs, write: queue.write })
+  const muxer = createTimestampedMatroskaMuxer({
+    profile,
+    epochUs,
+    write: queue.write,
+    maxPendingAudioBytes: EARLY_SOUND_BYTES,
+  })
 
   /** A folder that was removed or a drive that is gone would otherwise show only when the show is over. */
   async function flushSpool(): Promise<void> {
@@ -124,6 +210,7 @@ export async function createTimestampedRecordingFile({
       await file.datasync()
       const [{ ino: own }, { ino: named }] = await Promise.all([file.stat(), stat(paths.spool)])
       if (own !== named) throw codedError('ENOENT', 'ENOENT')
+      if ((await freeBytes(folder)) < KEPT_FREE_BYTES) throw codedError('ENOSPC', 'ENOSPC')
     } catch (cause) {
       if (isSealed) return
       const message = 'Файл записи исчез: папка удалена или диск отключён. Начните запись снова.'
@@ -147,11 +234,12 @@ export async function createTimestampedRecordingFile({
     }
   }
 
-  async function sealOnce(): Promise<void> {
-    clearInterval(flushes)
+  async function writeRest(): Promise<void> {
+    // A disk that is given up meanwhile still gets everything once it answers.
+    const before = failure
     await flushing
     try {
-      if (failure) throw failure.error
+      if (before) throw before.error
       muxer.end()
       await queue.flush()
       await stream.flush()
@@ -160,9 +248,21 @@ export async function createTimestampedRecordingFile({
       fail(error)
     }
     queue.dispose()
-    await stream.close(failure !== undefined).catch(fail)
+    await stream.close().catch(fail)
     isClosed = true
     if (failure) throw failure.error
+  }
+
+  async function sealOnce(): Promise<void> {
+    clearInterval(flushes)
+    const writing = writeRest()
+    written = writing.catch(() => undefined)
+    try {
+      await whileWriting(folder, () => writing, WRITING_MS)
+    } catch (error) {
+      if (isFileSilence(error)) failure = { error: explain(error) }
+      throw failure?.error ?? error
+    }
   }
 
   function seal(): Promise<void> {
@@ -170,23 +270,20 @@ export async function createTimestampedRecordingFile({
     return (sealing ??= sealOnce())
   }
 
-  async function finalizeOnce(endTimestampUs: number | null): Promise<RecordingResult> {
-    await seal()
-    const written = muxer.diagnostics()
-    if (written.videoPackets === 0) throw new Error('RECORD_VIDEO_MISSING')
-    if (written.audioPackets === 0) throw new Error('RECORD_AUDIO_MISSING')
-    if (endTimestampUs !== null && !(Number.isSafeInteger(endTimestampUs) && endTimestampUs > epochUs))
-      throw new Error('RECORD_SEGMENT_BOUNDARY_INVALID')
-    const seconds = endTimestampUs === null ? undefined : (endTimestampUs - epochUs) / 1_000_000
-    const input = ['-hide_banner', '-loglevel', 'error', '-copyts', '-i', paths.spool, '-map', '0:v:0', '-map', '0:a:0']
-    const recorded = Math.max(written.lastVideoTimestampUs, written.lastAudioTimestampUs) / 1_000_000
-    const limits = { timeoutMs: finalizingTimeMs(recorded), maxBytes: MIB, isGettingOn: watchGrowth(paths.finalizing) }
-    await runProcess(ffmpegPath, [...input, ...remuxArguments(profile, paths.finalizing, seconds)], limits).catch(
-      (error: unknown) => {
-        throw unfinished(error)
-      },
+  /** For a while there are both: what was recorded, and the same picture with smaller sound. */
+  async function assertRoomFor(seconds: number): Promise<void> {
+    const { size } = await stat(paths.spool)
+    const smaller = seconds * (PCM_BYTES_PER_SECOND - audioBitrateKbps * 125)
+    const missing = size - smaller + KEPT_FREE_BYTES - (await freeBytes(folder))
+    if (missing <= 0) return
+    throw codedError(
+      'RECORD_DISK_FULL',
+      'Файл записи не удалось завершить. Записанное сохранено: студия предложит восстановить его при следующем запуске.',
     )
-    await chmod(paths.finalizing, 0o600)
+  }
+
+  async function publish(): Promise<void> {
+    await makePrivate(paths.finalizing)
     await flushFile(paths.finalizing)
     await moveToNewName(paths.finalizing, paths.output)
     isCompleted = true
@@ -194,6 +291,28 @@ export async function createTimestampedRecordingFile({
     await rm(paths.spool)
     await removeRecordingSpoolMetadata(paths.spool)
     await flushFolder(folder)
+  }
+
+  async function finalizeOnce(endTimestampUs: number | null): Promise<RecordingResult> {
+    await seal()
+    const { videoPackets, audioPackets, lastVideoTimestampUs, lastAudioTimestampUs } = muxer.diagnostics()
+    if (videoPackets === 0) throw new Error('RECORD_VIDEO_MISSING')
+    if (audioPackets === 0) throw new Error('RECORD_AUDIO_MISSING')
+    if (endTimestampUs !== null && !(Number.isSafeInteger(endTimestampUs) && endTimestampUs > epochUs))
+      throw new Error('RECORD_SEGMENT_BOUNDARY_INVALID')
+    const seconds = endTimestampUs === null ? undefined : (endTimestampUs - epochUs) / 1_000_000
+    const input = ['-hide_banner', '-loglevel', 'error', '-copyts', '-i', paths.spool, '-map', '0:v:0', '-map', '0:a:0']
+    const recorded = Math.max(lastVideoTimestampUs, lastAudioTimestampUs) / 1_000_000
+    await assertRoomFor(recorded)
+    const limits = { timeoutMs: finalizingTimeMs(recorded), maxBytes: MIB, isGettingOn: watchGrowth(paths.finalizing) }
+    await runProcess(ffmpegPath, [...input, ...remuxArguments(profile, paths.finalizing, seconds)], limits).catch(
+      async (error: unknown) => {
+        // Half of a file only takes the room that others need.
+        await whileWriting(folder, () => rm(paths.finalizing, { force: true }), WRITING_MS).catch(() => undefined)
+        throw unfinished(error)
+      },
+    )
+    await whileWriting(folder, publish, WRITING_MS)
     return Object.freeze({ path: paths.output, container, generation, epochUs })
   }
 
@@ -202,7 +321,8 @@ export async function createTimestampedRecordingFile({
   async function finalize({ endTimestampUs = null }: { readonly endTimestampUs?: number | null } = {}) {
     try {
       return await finalizeOnce(endTimestampUs)
-    } catch (error) {
+    } catch (cause) {
+      const error = explain(cause)
       fail(error)
       const left: RecordingFileFailure = {
         recoveryPath: recoveryPath(),
@@ -211,7 +331,7 @@ export async function createTimestampedRecordingFile({
       }
       throw Object.assign(error as Error, left)
     } finally {
-      unregister()
+      void written.then(unregister)
     }
   }
 
@@ -223,7 +343,7 @@ export async function createTimestampedRecordingFile({
     /** Leaves what was written for the recovery. */
     async abort() {
       await seal().catch(fail)
-      if (!finalizing) unregister()
+      if (!finalizing) void written.then(unregister)
       return { recoveryPath: recoveryPath(), failure: failure ? errorMessage(failure.error) : null }
     },
     recoveryPath: paths.spool,
