@@ -7,6 +7,7 @@ import { videoFrameRate } from '#domain/video/video-frame-rate.ts'
 import { assertReadable, lookAt } from '../files/media-files.ts'
 import { whileHeard } from '../files/within-reach.ts'
 import { createBoundedVideoProcessRunner, type SpawnMediaTool } from '../media/bounded-video-process-runner.ts'
+import { identifyFile } from './file-identity.ts'
 import { createFootageProxyBuilder, footageSuperseded, untilAborted, type FootageProxy } from './footage-proxy-builder.ts'
 import { missingPart } from './missing-part.ts'
 import { createCountPictures, createProbeMediaFile, videoStream, type ProbedFile, type ProbedStream } from './probe-media-file.ts'
@@ -50,10 +51,12 @@ export function createVideoSourceAdapter({
   const epoch = createWorkEpoch()
   const remuxer = createTransportStreamRemuxer({ run: tools.run, epoch })
   const motionThumbnails = createMotionThumbnails({ run: motionTools.run, epoch })
-  const probes = new Map<string, VideoProbe>()
+  /** By the place of the file, with what it was like then. */
+  const probes = new Map<string, { readonly key: string; readonly video: VideoProbe }>()
 
   async function probe(path: string): Promise<VideoProbe> {
     const location = resolve(path)
+    const { key } = await identifyFile(location)
     if (!EXTENSIONS.has(fileExtension(location)) || !(await lookAt(location)).isFile())
       throw codedError('VIDEO_UNSUPPORTED', 'Формат VIDEO не поддерживается.')
     await assertReadable(location)
@@ -67,16 +70,23 @@ export function createVideoSourceAdapter({
     })
     if (video.width === 0 || video.height === 0) throw codedError('VIDEO_STREAM_MISSING', 'VIDEO не содержит видеопотока.')
     if ((await missingPart(location)) > TOLERATED_LOSS) throw codedError('VIDEO_FILE_INCOMPLETE', 'Файл скопирован не полностью.')
-    probes.set(location, video)
+    probes.set(location, { key, video })
     return video
   }
 
-  const prepare = async (path: string): Promise<VideoProbe> => probes.get(resolve(path)) ?? probe(path)
+  /** A film that was replaced by another version is read anew. */
+  async function prepare(path: string): Promise<VideoProbe> {
+    const known = probes.get(resolve(path))
+    return known && known.key === (await identifyFile(resolve(path))).key ? known.video : probe(path)
+  }
 
   async function relocate(from: string, to: string): Promise<void> {
     const [before, location] = [resolve(from), resolve(to)]
-    const video = probes.get(before)
-    if (video) probes.set(location, Object.freeze({ ...video, location }))
+    const known = probes.get(before)
+    if (known) {
+      const { key } = await identifyFile(location)
+      probes.set(location, { key, video: Object.freeze({ ...known.video, location }) })
+    }
     await remuxer.relocate(before, location)
   }
 

@@ -35,6 +35,16 @@ test('a take goes on where the preview stood, on a player of its own', async () 
   expect(decodeURIComponent(source?.presentation.url ?? '')).toContain('>song 1.mp3</text>')
 })
 
+test('a take of a sound that stands at its end begins anew, though nobody knew its length before', async () => {
+  const { service, projectCoordinator } = await setUp()
+  const saved = structuredClone(projectCoordinator.snapshot()!)
+  saved.workspace.materials[0]!.positions = { preview: 180 }
+  projectCoordinator.activateNew(saved)
+  await service.synchronizeProject(saved)
+  const source = await service.resolveSceneSource('song', { surface: 'program', sourceSurface: 'preview' })
+  expect(source?.presentation).toMatchObject({ position: 0, playing: true })
+})
+
 test('a sound that comes to its end on Program says so once; a looping one never does', async () => {
   const { service, events } = await setUp()
   const ended = { materialId: 'song', surface: 'program', position: 180, duration: 180, playing: false, ended: true } as const

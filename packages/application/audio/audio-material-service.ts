@@ -15,6 +15,7 @@ import type { Material, ProjectDocument } from '#contracts/project/project-docum
 import type { SceneEvent } from '#contracts/scene/scene-event.ts'
 import type { MaterialPresentation, SceneSource, SceneSourceRequest } from '#contracts/scene/scene-source.ts'
 import type { StreamSceneEvent } from '#contracts/scene/stream-scene-event.ts'
+import { hasRunToEnd } from '#domain/media/run-to-end.ts'
 import { createMaterialOperationScope } from '../core/material-operation-scope.ts'
 import { createPublisher } from '../core/publisher.ts'
 import { createMaterialLibrary, type MaterialProject } from '../material/material-library.ts'
@@ -70,6 +71,8 @@ const SILENCE_DB = -90
 const HEARD_AT_ONCE = ['volume', 'muted']
 
 const isPreview = (surface: MaterialSurface) => surface.endsWith('preview')
+const isTake = ({ surface = 'preview', sourceSurface = surface }: SceneSourceRequest) =>
+  !isPreview(surface) && isPreview(sourceSurface)
 const amount = (value: unknown): number => (Number(value) > 0 ? Number(value) : 0)
 const stateOf = (shown: object): AudioPlaybackState => ({
   position: amount(ownField(shown, 'position')),
@@ -166,10 +169,11 @@ export function createAudioMaterialService({
   function presentationOf(
     { id, name, settings: own }: Material,
     { location }: AudioFile,
-    { surface = 'preview', sourceSurface = surface, compositionLayer }: SceneSourceRequest,
+    request: SceneSourceRequest,
   ): AudioPresentation {
+    const { surface = 'preview', sourceSurface = surface, compositionLayer } = request
     const state = stateOn(sourceSurface, id)
-    const begins = !isPreview(surface) && isPreview(sourceSurface) && own['autoplay'] !== false
+    const begins = isTake(request) && own['autoplay'] !== false
     const look = { kind: 'audio', url: audioCard(name), location, width: 1920, height: 1080 } as const
     if (!compositionLayer) {
       const { position, duration } = state
@@ -188,8 +192,9 @@ export function createAudioMaterialService({
   async function withSound(
     materialId: string,
     presentation: AudioPresentation,
-    { surface = 'preview', sourceSurface = surface, compositionLayer }: SceneSourceRequest,
+    sceneRequest: SceneSourceRequest,
   ): Promise<SceneSource> {
+    const { surface = 'preview', sourceSurface = surface, compositionLayer } = sceneRequest
     const token = scope.begin()
     const file = library.loaded.get(materialId)
     const controller = new AbortController()
@@ -203,7 +208,13 @@ export function createAudioMaterialService({
         scope.assertCurrent(token)
         throw new Error('AUDIO_SOURCE_REPLACED')
       }
-      const prepared: AudioPresentation = { ...presentation, duration, audioSourceToken }
+      // Of a project that was just opened nobody knew the length before.
+      const { ended = false } = stateOn(sourceSurface, materialId)
+      const { playing, settings: own } = presentation
+      const startsAgain =
+        isTake(sceneRequest) && playing && hasRunToEnd({ ...presentation, ended }, { end: duration, loops: own['loop'] === true })
+      const position = startsAgain ? 0 : presentation.position
+      const prepared: AudioPresentation = { ...presentation, position, duration, audioSourceToken }
       return { materialId, kind: 'audio', presentation: prepared, resourceLease }
     } finally {
       preparations.delete(controller)
@@ -230,7 +241,8 @@ export function createAudioMaterialService({
   }
 
   function changeState(surface: MaterialSurface, materialId: string, change: Partial<AudioPlaybackState>): AudioPlaybackState {
-    const state = { ...stateOn(surface, materialId), ...change }
+    const { ended, ...before } = stateOn(surface, materialId)
+    const state = { ...before, ...(ended && change.position === undefined && { ended }), ...change }
     states[surface].set(materialId, state)
     return state
   }
@@ -262,9 +274,11 @@ export function createAudioMaterialService({
     playback({ materialId, surface, action }: PayloadOf<'audio-material.playback.v1'>): AudioTransportEvent {
       const material = need(materialId)
       const playing = action === 'play' || action === 'restart'
+      const before = stateOn(surface, materialId)
+      const startsAgain = playing && hasRunToEnd(before, { end: before.duration, loops: material.settings['loop'] === true })
       const state = changeState(surface, materialId, {
         playing,
-        ...((action === 'stop' || action === 'restart') && { position: 0 }),
+        ...((startsAgain || action === 'stop' || action === 'restart') && { position: 0 }),
       })
       const event = { type: 'audio-material.playback.changed.v1', material, surface, action, state } as const
       events.publish(event)

@@ -88,9 +88,11 @@ export const cycleOf = (status: DecoderStatus, { cycle }: ContinuousTimeline) =>
 /** The decoder's status as if the file had been played once. */
 export function clipStatusOf(status: DecoderStatus, timeline: ContinuousTimeline | null): ClipStatus {
   if (!timeline) return status
-  const { start, end, cycle, duration, looping, isExact } = timeline
-  const folded = start + playedOf(status) - cycleOf(status, timeline) * cycle
+  const { start, end, cycle, duration, isExact, stopCycle } = timeline
+  const current = cycleOf(status, timeline)
+  const folded = start + playedOf(status) - current * cycle
   // At the very end the fold would lead back to the beginning.
-  const position = !looping && status.eofReached ? end : Math.min(Math.max(folded, start), end)
+  const isOver = stopCycle !== null && (status.eofReached || current > stopCycle)
+  const position = isOver ? end : Math.min(Math.max(folded, start), end)
   return { ...status, 'time-pos': position, duration, ...(isExact && { continuousTimeline: true }) }
 }

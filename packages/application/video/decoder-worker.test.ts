@@ -72,8 +72,11 @@ test('a whole file repeats as one long video whose clock still reads like the fi
   expect(decoder.property).toHaveBeenLastCalledWith('options/end', '20')
   await ask({ type: 'seek', position: 2 })
   expect(decoder.property).toHaveBeenLastCalledWith('time-pos', 17)
-  set({ 'time-pos': 20, eofReached: true })
-  expect((await ask({ type: 'status' })).value?.['time-pos']).toBe(5)
+  // A player that was opened at the last picture names the end, and says nothing more.
+  for (const eofReached of [true, false]) {
+    set({ 'time-pos': 20, eofReached })
+    expect((await ask({ type: 'status' })).value?.['time-pos']).toBe(5)
+  }
 
   // From here on a part of the file repeats. It begins between two pictures, so that none of them is at its very edge.
   set({ 'time-pos': 18, eofReached: false })

@@ -80,6 +80,8 @@ interface Entry extends SoundingDecoder {
   provider: FrameProviderHandle | undefined
   /** Under way or in line. */
   seeks: number
+  /** How often somebody has said whether it is to play: only the newest counts, however long a seek before it takes. */
+  playOrders: number
   activation: Activation | undefined
   active: boolean
   usedInScene: boolean
@@ -246,6 +248,7 @@ export function createNativeVideoSourceOwner({
       state: undefined,
       provider: undefined,
       seeks: 0,
+      playOrders: 0,
       activation: undefined,
       active: false,
       usedInScene: false,
@@ -591,6 +594,8 @@ export function createNativeVideoSourceOwner({
   async function control(sourceId: string, { position, playing, settings }: VideoControl): Promise<ClipStatus | undefined> {
     const entry = entries.get(sourceId)
     if (!entry) throw codedError(MISSING, 'Источник видео отсутствует.')
+    if (playing !== undefined) entry.playOrders++
+    const order = entry.playOrders
     // Where its file does not answer, nobody waits for that but who asked: no scene does.
     if (position !== undefined) {
       entry.seeks++
@@ -605,9 +610,10 @@ export function createNativeVideoSourceOwner({
       on(entry, async () => {
         if (settings) await configureLoop(entry, settings)
         const before = activationOf(entry)
-        const next = { ...before, playing: playing ?? before.playing, settings: settings ? deepCopy(settings) : before.settings }
+        const wanted = order === entry.playOrders ? playing : undefined
+        const next = { ...before, playing: wanted ?? before.playing, settings: settings ? deepCopy(settings) : before.settings }
         await sounding.apply(entry, next, {
-          updatePlayback: playing !== undefined,
+          updatePlayback: wanted !== undefined,
           updateTap: settings !== undefined,
         })
         entry.activation = next
@@ -707,6 +713,7 @@ export function createNativeVideoSourceOwner({
     if (!isList || new Set(destinations.map(({ sourceId }) => sourceId)).size !== destinations.length)
       throw codedError('NATIVE_VIDEO_ACTIVATION_INVALID', 'Неверный набор видеоисточников.')
     const wanted = deepCopy(destinations)
+    for (const entry of scopeOf(wanted, surfaces)) entry.playOrders++
     await inTurn(() => activateNow(wanted, surfaces))
   }
 

@@ -64,10 +64,11 @@ async function openFilm() {
     )
   }
   const refreshed = vi.fn(async () => show())
+  const project = createPlayedProject()
   const service = createVideoMaterialService({
     source: files,
-    projectCoordinator: createPlayedProject(),
-    idFactory: () => 'film',
+    projectCoordinator: project,
+    idFactory: () => (project.snapshot()?.workspace.materials.length ? 'film 2' : 'film'),
     nativeSources: owner,
     onMaterialChanged: async () => {},
     onSurfaceChanged: refreshed,
@@ -75,7 +76,7 @@ async function openFilm() {
   service.subscribe((event) => void events.push(event))
   await service.importMaterial({ location: '/film.mp4', catalogScope: 'studio' })
   const program = () => events.flatMap((event) => (event.type === 'video.position.changed.v1' ? [event.state] : [])).at(-1)
-  return { service, decoders: decoders.all, events, show, refreshed, program }
+  return { service, project, decoders: decoders.all, events, show, refreshed, program }
 }
 
 test('a film that goes forth and back is saved and shown by its own time', async () => {
@@ -100,6 +101,63 @@ test('a film whose decoder falls is not said to play, and goes on from there whe
   await service.playback({ materialId: 'film', surface: 'program', action: 'play' })
   expect(refreshed).toHaveBeenCalledOnce()
   expect(decoders[1]?.orders).toContainEqual(expect.objectContaining({ type: 'start', position: 4 }))
+})
+
+test.each(['decoder', 'saved project'])('a film at its end, as its %s tells, is played from its beginning', async (witness) => {
+  const { service, show, decoders, events, project } = await openFilm()
+  await service.updateSettings({ materialId: 'film', patch: { trimStart: 2 } })
+  await show('preview')
+  if (witness === 'decoder') {
+    const state = { ready: true, paused: true, seekPending: false, 'time-pos': 10, 'estimated-vf-fps': 25, eofReached: true }
+    decoders[0]?.say({ type: 'clock', state })
+  } else {
+    const saved = structuredClone(project.snapshot()!)
+    saved.workspace.materials[0]!.positions = { preview: 9.98, program: 9.98 }
+    project.activateNew(saved)
+    await service.synchronizeProject(saved)
+  }
+  const { presentation } = (await service.resolveSceneSource('film', { surface: 'preview', sourceSurface: 'program' }))!
+  expect(presentation).toMatchObject({ ended: true, playing: false })
+  await service.commitScene({ type: 'scene.preview.changed.v1', presentation } as never)
+  const taken = await service.resolveSceneSource('film', { surface: 'program', sourceSurface: 'preview' })
+  expect(taken?.presentation).toMatchObject({ position: 2, playing: true, ended: false })
+  await service.playback({ materialId: 'film', surface: 'program', action: 'play' })
+  expect(events.at(-1)).toMatchObject({ state: { position: 2, playing: true } })
+})
+
+test('of buttons pressed while a film still jumps the last one counts', async () => {
+  const { service, show, decoders, events } = await openFilm()
+  await show('preview')
+  const press = (action: 'next' | 'pause' | 'restart' | 'play') =>
+    service.playback({ materialId: 'film', surface: 'program', action })
+  const pauses = () => decoders[0]?.orders.flatMap((order) => (order.type === 'properties' ? [order.values['pause']] : []))
+  for (const [move, last, isPlaying] of [
+    ['next', 'pause', false],
+    ['restart', 'play', true],
+  ] as const) {
+    await Promise.all([press(move), press(last)])
+    expect(pauses()?.at(-1)).toBe(!isPlaying)
+    expect(events.at(-1)).toMatchObject({ state: { playing: isPlaying } })
+  }
+})
+
+test('a film that was replaced by another version is shown as it is now, by its older card too', async () => {
+  const { service, project, events } = await openFilm()
+  const { prepare } = files
+  files.prepare = async (location) => ({ ...(await prepare(location)), width: 1080, height: 1920, duration: 6 })
+  try {
+    await service.importMaterial({ location: '/film.mp4', catalogScope: 'studio' })
+  } finally {
+    files.prepare = prepare
+  }
+  const now = { width: 1080, height: 1920, duration: 6 }
+  expect(project.snapshot()?.workspace.materials.map(({ metadata }) => metadata)).toEqual(
+    Array(2).fill(expect.objectContaining(now)),
+  )
+  const source = await service.resolveSceneSource('film', { surface: 'program', sourceSurface: 'preview' })
+  expect(source?.presentation).toMatchObject(now)
+  const shown = events.flatMap((event) => (event.type === 'video.ready.v1' ? [event.material.id] : []))
+  expect(shown).toEqual(['film', 'film', 'film 2'])
 })
 
 test('a film that was sought is told to be there, whatever its clock said before it arrived', async () => {

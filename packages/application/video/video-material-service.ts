@@ -5,7 +5,9 @@ import type { MaterialImportPayload } from '#contracts/material/material-import.
 import { MATERIAL_SURFACES, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import type { VideoEvent, VideoReadyEvent, VideoSettingsEvent } from '#contracts/video/video-event.ts'
+import type { VideoProbe } from '#contracts/video/video-probe.ts'
 import { DEFAULT_VIDEO_SETTINGS, videoSettingsOf } from '#contracts/video/video-settings.ts'
+import { hasRunToEnd } from '#domain/media/run-to-end.ts'
 import {
   footageTimeAtSourcePosition,
   sourcePositionAtFootageTime,
@@ -22,6 +24,7 @@ import {
   adoptFootage,
   closeVideoResource,
   createVideoResource,
+  rangeOf,
   readyVideo,
   sourceRange,
   videoCardFrame,
@@ -43,6 +46,9 @@ export interface VideoMaterialServiceOptions {
   readonly onMaterialChanged?: (materialId: string) => Promise<unknown>
   readonly onSurfaceChanged?: (materialId: string, surface: MaterialSurface) => Promise<unknown>
 }
+
+/** What is read of a film without its file. */
+const READ_BY_OTHERS = ['width', 'height', 'duration', 'hasAudio'] as const
 
 const NOT_READY = () => codedError('VIDEO_NOT_READY', 'VIDEO не готово.')
 
@@ -74,11 +80,33 @@ export function createVideoMaterialService({
   ): Promise<VideoResource> {
     const { lastKnownPath } = material.source
     if (!lastKnownPath) throw codedError('VIDEO_SOURCE_UNRESOLVED', 'VIDEO-файл требует повторного выбора.')
-    const resource = createVideoResource(await source.prepare(lastKnownPath), source.thumbnail !== undefined)
+    const probe = await source.prepare(lastKnownPath)
+    followFile(probe)
+    const resource = createVideoResource(probe, source.thumbnail !== undefined)
     const settings = videoSettingsOf(material.settings)
     if (settings.pingPong)
       adoptFootage(resource, await source.preparePingPong(resource.location, sourceRange(settings, resource.probe)))
     return resource
+  }
+
+  /** A film may have been replaced by another version: its older cards, and all that the project says of it, follow. */
+  function followFile(probe: VideoProbe): void {
+    const { location } = probe
+    const metadata = metadataOf(probe)
+    const isOutdated = ({ kind, source: { lastKnownPath }, metadata: known }: Material) =>
+      kind === 'video' && lastKnownPath === location && READ_BY_OTHERS.some((field) => known?.[field] !== metadata[field])
+    if (projectCoordinator.read((project) => project?.workspace.materials.some(isOutdated)))
+      projectCoordinator.updateActive(({ workspace }) => {
+        for (const material of workspace.materials) if (isOutdated(material)) material.metadata = { ...metadata }
+      })
+    for (const [materialId, resource] of library.loaded) {
+      if (resource.location !== location || resource.probe === probe) continue
+      resource.probe = probe
+      const material = library.find(materialId)
+      if (material) library.adopt(material, resource)
+      // What plays goes on; nothing else may begin with the old version.
+      nativeSources?.clearWarm(materialId).catch((error: unknown) => observeNativeFailure(error, { materialId }))
+    }
   }
 
   const library = createMaterialLibrary<'video', VideoResource, VideoReadyEvent>({
@@ -122,7 +150,8 @@ export function createVideoMaterialService({
 
   /** Stands where it stood when the project was saved. */
   function restorePositions(material: Material, resource: VideoResource): void {
-    const { start, end } = sourceRange(videoSettingsOf(material.settings), resource.probe)
+    const video = readyVideo(material, resource)
+    const { start, end } = sourceRange(video.settings, resource.probe)
     for (const surface of MATERIAL_SURFACES) {
       if (surfaces.states[surface].has(material.id)) continue
       const saved = material.positions?.[surface]
@@ -131,7 +160,8 @@ export function createVideoMaterialService({
       const direction = ownField(saved, 'direction') === 'reverse' ? 'reverse' : 'forward'
       const { footage } = resource
       const own = footage ? (footageTimeAtSourcePosition(position, footage, direction satisfies FootageDirection) ?? 0) : position
-      surfaces.states[surface].set(material.id, { position: own, playing: false })
+      const ended = hasRunToEnd({ position: own }, rangeOf(video))
+      surfaces.states[surface].set(material.id, { position: own, playing: false, ended })
     }
   }
 
@@ -327,14 +357,18 @@ export function createVideoMaterialService({
 
 export type VideoMaterialService = ReturnType<typeof createVideoMaterialService>
 
-function createMaterial(id: string, { probe }: VideoResource, location: string): Material {
+function metadataOf(probe: VideoProbe) {
   const { width, height, duration, hasAudio, frameRate, rotation, codedWidth, codedHeight } = probe
+  return { width, height, duration, hasAudio, frameRate, rotation, codedWidth, codedHeight }
+}
+
+function createMaterial(id: string, { probe }: VideoResource, location: string): Material {
   return {
     id,
     kind: 'video',
     name: location.slice(location.lastIndexOf('/') + 1),
     source: { uri: `external-file:${id}`, lastKnownPath: location },
     settings: { ...DEFAULT_VIDEO_SETTINGS },
-    metadata: { width, height, duration, hasAudio, frameRate, rotation, codedWidth, codedHeight },
+    metadata: metadataOf(probe),
   }
 }

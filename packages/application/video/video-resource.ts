@@ -2,13 +2,14 @@ import type { Material } from '#contracts/project/project-document.ts'
 import type { VideoCardFrame } from '#contracts/video/video-event.ts'
 import type { VideoProbe } from '#contracts/video/video-probe.ts'
 import { videoSettingsOf, type VideoSettings } from '#contracts/video/video-settings.ts'
+import type { PlayableRange } from '#domain/media/run-to-end.ts'
 import { videoFrameRate } from '#domain/video/video-frame-rate.ts'
 import type { FootageFile } from '#ports/video/video-files.ts'
 
 /** What is ready of one film of the open project. */
 export interface VideoResource {
   location: string
-  readonly probe: VideoProbe
+  probe: VideoProbe
   /** What plays instead of the file while it goes forth and back. */
   footage: FootageFile | undefined
   /** All that some page may still read, by the revision of the settings they were made for. */
@@ -79,6 +80,15 @@ export function sourceRange(settings: VideoSettings, probe: VideoProbe): { reado
   const span = Math.min(duration, 2 * frameSeconds(probe))
   const from = Math.min(start, duration - span)
   return { start: from, end: Math.min(duration, from + span) }
+}
+
+/** What plays of a film, in seconds of that: the footage forth and back, or the file. */
+export function rangeOf({ settings, resource }: ReadyVideo): PlayableRange & { readonly base: number } {
+  const { footage, probe } = resource
+  const picture = frameSeconds(probe)
+  if (settings.pingPong && footage) return { base: 0, end: footage.duration, picture, loops: true }
+  const { start, end } = sourceRange(settings, probe)
+  return { base: start, end, picture, loops: settings.loop }
 }
 
 /** Settings whose range can be played, however narrow the stored one is. */

@@ -8,10 +8,11 @@ import type { SceneSource, SceneSourceRequest } from '#contracts/scene/scene-sou
 import type { FootageDescriptor } from '#contracts/video/footage-descriptor.ts'
 import type { VideoPlaybackState } from '#contracts/video/video-event.ts'
 import type { VideoSettings } from '#contracts/video/video-settings.ts'
+import { hasRunToEnd } from '#domain/media/run-to-end.ts'
 import type { VideoSourceRequest } from '#ports/video/decoder-process.ts'
 import type { FootageFile, VideoFiles } from '#ports/video/video-files.ts'
 import type { MaterialOperationScope } from '../core/material-operation-scope.ts'
-import { frameSeconds, playableSettings, sourceRange, type ReadyVideo } from './video-resource.ts'
+import { frameSeconds, playableSettings, rangeOf, sourceRange, type ReadyVideo } from './video-resource.ts'
 import type { ShownVideo, VideoDecoders, VideoSurfaces } from './video-surfaces.ts'
 
 export interface VideoSceneSourcesOptions {
@@ -44,7 +45,7 @@ interface Start {
 /** Makes films ready to be shown: which range, from where, on which decoder. */
 export function createVideoSceneSources({ files, decoders, surfaces, scope, find }: VideoSceneSourcesOptions) {
   function startOf(
-    { settings }: ReadyVideo,
+    video: ReadyVideo,
     base: number,
     surface: MaterialSurface,
     sourceSurface: MaterialSurface,
@@ -59,13 +60,16 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
     const known = (programVideoClock as VideoPlaybackState | undefined) ?? surfaces.states[sourceSurface].get(materialId)
     const from = known ?? { position: base, playing: false }
     const isTake = isLiveMaterialSurface(surface) && isPreviewMaterialSurface(sourceSurface)
+    const isOver = hasRunToEnd(from, rangeOf(video))
     if (isTake) {
+      const { settings } = video
       const playing = Boolean(queueVideoLoop) || settings.autoplay
-      const restarts = settings.restartOnShow || (playing && from.ended === true)
-      return { state: { position: restarts ? base : from.position, playing }, restarts }
+      const restarts = settings.restartOnShow || (playing && isOver)
+      return { state: { position: restarts ? base : from.position, playing, ended: isOver && !restarts }, restarts }
     }
     const isContinued = isPreviewMaterialSurface(surface) && surface !== sourceSurface
-    return { state: isContinued ? { ...from, playing: false } : from, restarts: false }
+    const playing = from.playing && !isContinued
+    return { state: { ...from, playing, ended: isOver && !playing }, restarts: false }
   }
 
   function effectiveSettings(
@@ -125,7 +129,7 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
       duration: end,
       position,
       playing: state.playing,
-      ended: state.ended === true && !restarts,
+      ended: state.ended === true,
       hasAudio,
       settings,
       trimPreview,

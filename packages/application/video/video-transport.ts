@@ -8,10 +8,11 @@ import type {
   VideoPositionEvent,
   VideoSupersededAnswer,
 } from '#contracts/video/video-event.ts'
+import { hasRunToEnd, isAtEnd } from '#domain/media/run-to-end.ts'
 import { footageTimeAtSourcePosition, sourcePositionAtFootageTime } from '#domain/video/footage-timeline.ts'
 import type { MaterialOperationScope } from '../core/material-operation-scope.ts'
 import type { VideoClock, VideoFailureContext } from './native-video-source-owner.ts'
-import { sourceRange, type ReadyVideo } from './video-resource.ts'
+import { rangeOf, sourceRange, type ReadyVideo } from './video-resource.ts'
 import type { VideoDecoders, VideoSurfaces } from './video-surfaces.ts'
 
 export type VideoAction = 'restart' | 'previous' | 'play' | 'pause' | 'next'
@@ -39,25 +40,19 @@ export interface VideoTransportOptions {
 const LONGEST_STEP = 10
 const SHORTEST_STEP = 0.25
 const USUAL_STEP = 5
-/** A decoder that says nothing of the end has reached it this close. */
-const END_FRAMES = 1.5
 
 const clamp = (value: number, from: number, to: number) => Math.min(Math.max(value, from), to)
 
 /** What a film's buttons, its bar and its decoder's clock do to it. */
 export function createVideoTransport({ decoders, surfaces, scope, need, find, refreshSurface, publish }: VideoTransportOptions) {
-  /** In seconds of what plays on a surface: the footage, or the file. */
-  function rangeOf({ settings, resource }: ReadyVideo): { readonly base: number; readonly end: number } {
-    const footage = settings.pingPong ? resource.footage : undefined
-    if (footage) return { base: 0, end: footage.duration }
-    const { start, end } = sourceRange(settings, resource.probe)
-    return { base: start, end }
-  }
+  /** The newest order for each film on each surface, until its decoder has carried it out. */
+  const orders = new Map<string, symbol>()
+  const keyOf = (surface: MaterialSurface, materialId: string) => `${surface} ${materialId}`
 
   /** Answers where the film really is then, if it has a decoder. */
   async function steer(
-    materialId: string,
     surface: MaterialSurface,
+    materialId: string,
     change: { position?: number; playing?: boolean },
   ): Promise<number | undefined> {
     const sourceId = surfaces.shown(surface, materialId)?.nativeSourceId
@@ -69,18 +64,31 @@ export function createVideoTransport({ decoders, surfaces, scope, need, find, re
   }
 
   /**
-   * What was asked for, where the decoder is with it. Its clock may have told of a picture from before that order, or of a newer
-   * one: only its answer to the order itself is sure to belong to it.
+   * Has an order carried out, and answers how the film stands then. The clock may tell of a picture from before the order, or
+   * from between two of them: only the decoder's answer to the newest is sure to belong to it.
    */
-  function arrive(
+  async function carryOut(
     surface: MaterialSurface,
     materialId: string,
     asked: VideoPlaybackState,
-    reached: number | undefined,
-  ): VideoPlaybackState {
-    const state = reached === undefined ? (surfaces.states[surface].get(materialId) ?? asked) : { ...asked, position: reached }
-    surfaces.setState(surface, materialId, state)
-    return state
+    work: () => Promise<number | undefined>,
+  ): Promise<VideoPlaybackState> {
+    const key = keyOf(surface, materialId)
+    const own = Symbol(key)
+    orders.set(key, own)
+    let reached: number | undefined
+    let isNewest = false
+    try {
+      reached = await work()
+    } finally {
+      isNewest = orders.get(key) === own
+      if (isNewest) orders.delete(key)
+    }
+    const state = surfaces.states[surface].get(materialId) ?? asked
+    if (!isNewest || reached === undefined) return state
+    const arrived = { ...state, position: reached }
+    surfaces.setState(surface, materialId, arrived)
+    return arrived
   }
 
   async function playback({
@@ -93,15 +101,17 @@ export function createVideoTransport({ decoders, surfaces, scope, need, find, re
     readonly action: VideoAction
   }): Promise<VideoPlaybackEvent> {
     const video = need(materialId)
-    const { base, end } = rangeOf(video)
+    const range = rangeOf(video)
+    const { base, end } = range
     const length = end - base
     // Some files don't tell how long they are.
     const last = length > 0 ? end : Infinity
     const step = length > 0 ? clamp(length / 20, SHORTEST_STEP, LONGEST_STEP) : USUAL_STEP
     const before: VideoPlaybackState = surfaces.states[surface].get(materialId) ?? { position: base, playing: false }
     const { ended: _ended, ...moved } = before
+    const startsAgain = action === 'play' && !before.playing && hasRunToEnd(before, range)
     const next: VideoPlaybackState = {
-      play: { ...moved, playing: true, position: before.ended ? base : before.position },
+      play: { ...moved, playing: true, position: startsAgain ? base : before.position },
       pause: { ...before, playing: false },
       restart: { ...moved, position: base },
       previous: { ...moved, position: Math.max(base, before.position - step) },
@@ -110,11 +120,9 @@ export function createVideoTransport({ decoders, surfaces, scope, need, find, re
 
     const isMoved = next.position !== before.position || action === 'restart'
     const change = { playing: next.playing, ...(isMoved && { position: next.position }) }
-    const startsAgain = action === 'play' && before.ended === true
-    if (!startsAgain) surfaces.setState(surface, materialId, next)
-    const reached = await steer(materialId, surface, change)
-    if (startsAgain) surfaces.setState(surface, materialId, next)
-    const state = { ...arrive(surface, materialId, next, reached), duration: end }
+    surfaces.setState(surface, materialId, next)
+    const reached = await carryOut(surface, materialId, next, () => steer(surface, materialId, change))
+    const state = { ...reached, duration: end }
     const event = { type: 'video.playback.changed.v1', material: video.material, surface, state, command: action } as const
     publish(event)
     return event
@@ -168,16 +176,14 @@ export function createVideoTransport({ decoders, surfaces, scope, need, find, re
     const before = surfaces.states[surface].get(materialId) ?? { position: rangeOf(video).base, playing: false }
     const { state, refreshes } = target(video, wish, before)
     surfaces.setState(surface, materialId, state)
-    let position: number | undefined
+    let reached = state
     if (refreshes) {
       await refreshSurface(materialId, surface)
       if (!scope.current(token)) return { type: 'video.settings.superseded.v1', materialId }
       surfaces.setState(surface, materialId, state)
-    } else if (purpose === 'playback') {
-      position = await steer(materialId, surface, { position: state.position })
-    }
+    } else if (purpose === 'playback')
+      reached = await carryOut(surface, materialId, state, () => steer(surface, materialId, { position: state.position }))
 
-    const reached = arrive(surface, materialId, state, position)
     const footage = video.settings.pingPong && !reached.trimPreview ? video.resource.footage : undefined
     const shown: ShownVideoPlayback = {
       ...reached,
@@ -195,13 +201,14 @@ export function createVideoTransport({ decoders, surfaces, scope, need, find, re
     const video = find(materialId)
     const shown = surfaces.shown(surface, materialId)
     if (!state.ready || state.seekPending || !video || shown?.nativeSourceId !== sourceId) return
+    if (orders.has(keyOf(surface, materialId))) return
     const before = surfaces.states[surface].get(materialId)
     const position = Number.isFinite(state['time-pos']) ? state['time-pos'] : 0
     const { end } = rangeOf(video)
-    const frame = 1 / (state['estimated-vf-fps'] > 0 ? state['estimated-vf-fps'] : 30)
+    const picture = 1 / (state['estimated-vf-fps'] > 0 ? state['estimated-vf-fps'] : 30)
     const loops = shown.queueVideoLoop?.enabled ?? (video.settings.loop || video.settings.pingPong)
-    const isAtEnd = state.eofReached ?? (end > 0 && position >= end - END_FRAMES * frame)
-    const ended = !loops && state.paused && (before?.ended === true || (before?.playing === true && isAtEnd))
+    const isOver = state.eofReached ?? isAtEnd(position, { end, picture })
+    const ended = !loops && state.paused && (before?.ended === true || (before?.playing === true && isOver))
     const playing = !state.paused
     if (before?.position === position && before.playing === playing && (before.ended ?? false) === ended) return
 
