@@ -59,12 +59,30 @@ export function createCountPictures(run: RunMediaTool) {
     { end, frameRate, signal }: { readonly end: number; readonly frameRate: string; readonly signal: AbortSignal },
   ): Promise<number> => {
     const places = `%+#1,${Math.max(0, end - 1)}%`
-    const args = ['-v', 'error', '-select_streams', 'v:0', '-read_intervals', places, '-show_entries', 'packet=dts_time']
+    const args = ['-v', 'error', '-select_streams', 'v:0', '-read_intervals', places, '-show_entries', 'packet=pts_time,dts_time']
     const limits = { signal, capture: true, timeoutMs: 5_000, maxBytes: 1024 * 1024 }
     const { stdout } = await run('ffprobe', [...args, '-of', 'csv=p=0', path], limits).catch(() => ({ stdout: '' }))
-    const [first = 0, ...others] = stdout.split('\n').map(Number.parseFloat).filter(Number.isFinite)
+    const packets = stdout
+      .trim()
+      .split('\n')
+      .map((line) => line.split(',').map(Number.parseFloat))
+    // Some formats don't tell of every picture when it is shown, others not when it is decoded.
+    const column = packets.every(([shown]) => Number.isFinite(shown)) ? 0 : 1
+    const [first = 0, ...others] = packets.map((times) => times[column] ?? Number.NaN).filter(Number.isFinite)
     const { numerator, denominator } = videoFrameRate(frameRate)
     return others.length > 0 ? Math.round(((Math.max(...others) - first) * numerator) / denominator) + 1 : 0
+  }
+}
+
+/** Seconds of a file that does not tell them, as live recordings don't; 0 when it takes too long to read it to its end. */
+export function createMeasureLength(run: RunMediaTool) {
+  return async (path: string, { signal }: { readonly signal: AbortSignal }): Promise<number> => {
+    const input = ['-v', 'error', '-nostdin', '-i', path, '-map', '0:v:0', '-map', '0:a?', '-c', 'copy']
+    const limits = { signal, capture: true, timeoutMs: 30_000, maxBytes: 1024 * 1024 }
+    const args = [...input, '-progress', 'pipe:1', '-f', 'null', '-']
+    const { stdout } = await run('ffmpeg', args, limits).catch(() => ({ stdout: '' }))
+    const [, microseconds = 0] = [...stdout.matchAll(/^out_time_us=(\d+)/gm)].at(-1) ?? []
+    return Number(microseconds) / 1e6
   }
 }
 

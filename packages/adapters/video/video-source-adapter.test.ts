@@ -56,9 +56,15 @@ test('a phone video is probed as it is displayed', async () => {
   const program = join(folder, 'program.mpg')
   await promisify(execFile)('ffmpeg', ['-v', 'error', '-i', clip, program])
   expect(await adapter.probe(program)).toMatchObject({ frameCount: 50, clockStart: expect.closeTo(0.5, 1), firstPicture: 0 })
+  // Written as it came, as live recordings are.
+  const live = join(folder, 'live.mkv')
+  await promisify(execFile)('ffmpeg', ['-v', 'error', '-i', clip, '-c', 'copy', '-live', '1', live])
+  expect(await adapter.probe(live)).toMatchObject({ frameCount: 50, duration: expect.closeTo(50 / 29.97, 1) })
   started.length = 0
   await adapter.prepare(upright)
   expect(started).toEqual([])
+  await copyFile(wide, upright)
+  expect(await adapter.prepare(upright)).toMatchObject({ frameCount: 1, width: 256 })
 })
 
 test('what is no video is refused with its reason', async () => {

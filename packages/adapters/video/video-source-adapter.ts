@@ -10,7 +10,14 @@ import { createBoundedVideoProcessRunner, type SpawnMediaTool } from '../media/b
 import { identifyFile } from './file-identity.ts'
 import { createFootageProxyBuilder, footageSuperseded, untilAborted, type FootageProxy } from './footage-proxy-builder.ts'
 import { missingPart } from './missing-part.ts'
-import { createCountPictures, createProbeMediaFile, videoStream, type ProbedFile, type ProbedStream } from './probe-media-file.ts'
+import {
+  createCountPictures,
+  createMeasureLength,
+  createProbeMediaFile,
+  videoStream,
+  type ProbedFile,
+  type ProbedStream,
+} from './probe-media-file.ts'
 import { createTransportStreamRemuxer, hasFrameIndex, isTransportStream } from './transport-stream-remuxer.ts'
 import { createMotionThumbnails, renderPoster, type ThumbnailOptions } from './video-thumbnails.ts'
 import { createWorkEpoch } from './work-epoch.ts'
@@ -47,6 +54,7 @@ export function createVideoSourceAdapter({
   const motionTools = createBoundedVideoProcessRunner({ spawnProcess: spawnTool, concurrency: 1, maxQueued: 24 })
   const probeMediaFile = createProbeMediaFile(tools.run)
   const countPictures = createCountPictures(tools.run)
+  const measureLength = createMeasureLength(tools.run)
   const footage = createFootageProxyBuilder({ run: tools.run, probe: probeMediaFile, directory: cacheDirectory })
   const epoch = createWorkEpoch()
   const remuxer = createTransportStreamRemuxer({ run: tools.run, epoch })
@@ -62,11 +70,14 @@ export function createVideoSourceAdapter({
     await assertReadable(location)
     const video = await whileHeard(location, async (signal) => {
       const probed = readProbe(location, await probeMediaFile(location, { signal }))
-      const { frameCount, clockStart, duration } = probed
       // Of a transport stream the copy plays.
-      if (frameCount !== null || duration === 0 || isTransportStream(location)) return probed
-      const counted = await countPictures(location, { end: clockStart + duration, frameRate: probed.frameRate, signal })
-      return Object.freeze({ ...probed, frameCount: counted || null })
+      if ((probed.frameCount !== null && probed.duration > 0) || isTransportStream(location)) return probed
+      const { clockStart, frameRate, duration } = probed
+      const end = duration || (await measureLength(location, { signal }))
+      const counted = end > 0 ? await countPictures(location, { end: clockStart + end, frameRate, signal }) : 0
+      const frameCount = probed.frameCount ?? (counted || null)
+      // What was measured may lack the last pictures, which come in another order than they are shown.
+      return Object.freeze({ ...probed, frameCount, duration: duration || Math.max(end, counted * frameSeconds(frameRate)) })
     })
     if (video.width === 0 || video.height === 0) throw codedError('VIDEO_STREAM_MISSING', 'VIDEO не содержит видеопотока.')
     if ((await missingPart(location)) > TOLERATED_LOSS) throw codedError('VIDEO_FILE_INCOMPLETE', 'Файл скопирован не полностью.')
@@ -140,6 +151,11 @@ function shownSize({ width = 0, height = 0, sample_aspect_ratio: pixels = '' }: 
   const [wide = 0, high = 0] = pixels.split(':').map(Number)
   const shape = wide > 0 && high > 0 ? wide / high : 1
   return shape >= 1 ? [Math.round(width * shape), height] : [width, Math.round(height / shape)]
+}
+
+function frameSeconds(frameRate: string): number {
+  const { numerator, denominator } = videoFrameRate(frameRate)
+  return denominator / numerator
 }
 
 const seconds = (text: string | undefined) => Number(text) || 0
