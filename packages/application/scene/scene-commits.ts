@@ -28,7 +28,7 @@ export function createSceneCommits({
   sessionToken,
   getOverlays = () => undefined,
 }: SceneCommitsOptions) {
-  const context: SceneActivationContext = directionId === MAIN_DIRECTION_ID ? {} : { directionId }
+  const context: Pick<SceneActivationContext, 'directionId'> = directionId === MAIN_DIRECTION_ID ? {} : { directionId }
 
   const overlayWaits = createOperationBoundary({ timeoutMs: LONGEST_OVERLAY_WAIT_MS })
 

@@ -34,6 +34,7 @@ export const AUDIO_COMMAND_TYPES = Object.freeze({
   sourceControl: 'audio.source.control.v1',
   destinationConfigure: 'audio.destination.configure.v1',
   streamMix: 'audio.stream.mix.set.v1',
+  streamOutput: 'audio.stream.output.set.v1',
   attach: 'audio.source.attach.v1',
   detach: 'audio.source.detach.v1',
   routing: 'audio.routing.update.v1',
@@ -68,9 +69,9 @@ const isLevel = isNumberFrom(0, 1)
 
 const sourceId = text('sourceId')
 const deviceId = text('deviceId')
-const destinationId = accept(isAudioDestination, (value) =>
-  refuse('AUDIO_DESTINATION_INVALID', `Неизвестное назначение звука: ${toText(value)}.`),
-)
+const refuseDestination = (value: unknown) =>
+  refuse('AUDIO_DESTINATION_INVALID', `Неизвестное назначение звука: ${toText(value)}.`)
+const destinationId = accept(isAudioDestination, refuseDestination)
 const refuseBus = (value: unknown) => refuse('AUDIO_BUS_INVALID', `Неизвестная аудиошина: ${toText(value)}.`)
 const bus = accept(isAudioBus, refuseBus)
 
@@ -138,6 +139,8 @@ const COMMANDS = {
     configuration: asSent<PlainRecord | undefined>(readConfiguration),
   }),
   [TYPES.streamMix]: shape({ mix: asSent<Partial<StreamAudioMix> | undefined>((mix) => normalizeStreamAudioMix(mix)) }),
+  /** Absent when stream and recording carry another program. */
+  [TYPES.streamOutput]: shape({ outputId: optional(accept(isDirectionAudioDestination, refuseDestination)) }),
   [TYPES.attach]: shape({
     sourceId,
     sourceKind: text('sourceKind'),

@@ -9,6 +9,7 @@ import {
   isOneOf,
   isRecord,
   isWholeNumberFrom,
+  optional,
   shape,
 } from '../core/shape.ts'
 import type { PlainRecord, ShapeOf } from '../core/shape.ts'
@@ -81,7 +82,12 @@ export const AUDIO_GAIN_DB = Object.freeze({ min: -90, max: 12 })
 export const isAudioGainDb = isNumberFrom(AUDIO_GAIN_DB.min, AUDIO_GAIN_DB.max)
 
 const refuseSend = () => new Error('AUDIO_SEND_INVALID')
-const readSend = shape({ enabled: accept(isBoolean, refuseSend), gainDb: accept(isAudioGainDb, refuseSend) })
+const readSend = shape({
+  enabled: accept(isBoolean, refuseSend),
+  gainDb: accept(isAudioGainDb, refuseSend),
+  /** The bus was made louder or quieter there, but never switched. */
+  isLevelOnly: optional(accept(isBoolean, refuseSend)),
+})
 
 /** Whether and how loud something reaches a destination. */
 export type AudioSend = ShapeOf<typeof readSend>

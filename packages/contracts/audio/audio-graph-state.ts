@@ -1,3 +1,4 @@
+import type { DirectionAudioDestination } from '../output/directions.ts'
 import type { AudioBus, AudioDestinationId, AudioSends, SourceAudioBus } from './audio-destination.ts'
 import type { AudioRouteMix } from './audio-route-mix.ts'
 import type { StreamAudioMix } from './stream-audio-mix.ts'
@@ -15,6 +16,8 @@ export interface AudioGraphState {
   /** By control key; they outlast the sources. */
   readonly sourceControls: Readonly<Record<string, AudioSourceControl>>
   readonly streamMix: StreamAudioMix
+  /** The further output whose program stream and recording carry. */
+  readonly streamedOutput?: DirectionAudioDestination | undefined
 }
 
 export interface AudioBusState {

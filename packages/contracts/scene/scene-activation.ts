@@ -16,10 +16,13 @@ export interface SceneActivationPlan {
   finalize?(): Promise<unknown>
 }
 
+/** Whose program recording and stream carry: that of the studio, one of their own, or that of a further output. */
+export type StreamSceneMode = 'mirror' | 'custom' | AdditionalDirectionId
+
 /** Which line of the studio changes; empty for the main direction. */
 export interface SceneActivationContext {
   readonly directionId?: AdditionalDirectionId
-  readonly streamMode?: 'custom' | 'mirror'
+  readonly streamMode?: StreamSceneMode
 }
 
 export type PrepareSceneActivation = (

@@ -10,6 +10,7 @@ import { normalizeStreamAudioMix } from '#contracts/audio/stream-audio-mix.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { ownEntry } from '#contracts/core/shape.ts'
 import { restoreAudioProfile, withControl } from './audio-profile.ts'
+import { isLevelOnly } from './audio-sends.ts'
 
 type Sources = AudioGraphState['sources']
 
@@ -98,7 +99,8 @@ function change(state: AudioGraphState, command: AudioCommand): AudioGraphState 
     }
     case TYPES.send: {
       const { destinationId, sourceId, enabled, gainDb } = command
-      const sends = { ...state.routes[destinationId].sends, [sendKey(state, sourceId)]: { enabled, gainDb } }
+      const send = { enabled, gainDb, ...(isLevelOnly(state, sourceId, destinationId, enabled) && { isLevelOnly: true }) }
+      const sends = { ...state.routes[destinationId].sends, [sendKey(state, sourceId)]: send }
       return withRoute(state, destinationId, { sends })
     }
     case TYPES.destinationConfigure: {
@@ -111,6 +113,8 @@ function change(state: AudioGraphState, command: AudioCommand): AudioGraphState 
     }
     case TYPES.streamMix:
       return { ...state, streamMix: normalizeStreamAudioMix(command.mix, state.streamMix) }
+    case TYPES.streamOutput:
+      return { ...state, streamedOutput: command.outputId }
     case TYPES.attach:
       return attach(state, command)
     case TYPES.detach:

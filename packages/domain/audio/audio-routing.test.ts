@@ -146,7 +146,7 @@ test('a source that the operator sends elsewhere is as loud as where it is heard
   expect(resolveAudioRouteLevel(toOutput(composed), 'v', 'custom-3')).toBeCloseTo(0.7)
 })
 
-test.each([
+test.each<[object, Parameters<typeof materialAudioRoutesForScene>[1], readonly string[]]>([
   [{}, {}, ['air', 'record', 'stream', 'monitor', 'conference']],
   [{ record: false }, { surface: 'physical-3' }, ['air', 'stream', 'monitor', 'conference']],
   [{}, { streamMode: 'custom' }, ['air', 'monitor', 'conference']],
@@ -154,6 +154,9 @@ test.each([
   [{ monitor: false }, { surface: 'stream-preview' }, []],
   [{}, { surface: 'stream-program', streamMode: 'custom' }, ['record', 'stream']],
   [{ record: false }, { surface: 'physical-2' }, ['custom-2']],
+  [{ record: false }, { surface: 'physical-2', streamMode: 'physical-2' }, ['stream', 'custom-2']],
+  [{}, { surface: 'physical-2', streamMode: 'physical-1' }, ['custom-2']],
+  [{}, { streamMode: 'physical-1' }, ['air', 'monitor', 'conference']],
   [{}, { surface: 'physical-audio:physical-1' }, ['custom-1']],
   [{}, { surface: 'physical-audio:physical-1:1' }, ['custom-1']],
   [{ air: false }, { surface: 'physical-2' }, []],

@@ -8,15 +8,46 @@ import {
   type AudioSend,
 } from '#contracts/audio/audio-destination.ts'
 import type { AudioGraphState, AudioSource } from '#contracts/audio/audio-graph-state.ts'
-import { ownEntry } from '#contracts/core/shape.ts'
+import { ownEntry, ownField } from '#contracts/core/shape.ts'
 import { outputAudioDestination, type DirectionAudioDestination } from '#contracts/output/directions.ts'
 import { dbToGain } from './db-to-gain.ts'
+import { hardwareInputRoutes, MICROPHONE_SOURCE } from './hardware-audio-inputs.ts'
 
-export type AudioRouting = Pick<AudioGraphState, 'sources' | 'routes'>
+export type AudioRouting = Pick<AudioGraphState, 'sources' | 'routes' | 'streamedOutput'>
 
-export interface ResolvedAudioSend extends AudioSend {
+export interface ResolvedAudioSend extends Omit<AudioSend, 'isLevelOnly'> {
   /** Whether it comes from elsewhere than a send of the source's own. */
   readonly inherited: boolean
+}
+
+/**
+ * Whether a source is heard at a destination: by what its own routes say about it, and by how the matrix has its bus there.
+ * The matrix never opens what a source has shut.
+ */
+const HEARD = {
+  /*                                             on           off           not switched yet */
+  open: /*                              */ { on: true, off: false, untouched: true },
+  shut: /*                              */ { on: false, off: false, untouched: false },
+  /** Outputs of the operator's own, which no material names. */
+  unnamed: /*                           */ { on: true, off: false, untouched: false },
+  /** The microphone, which has no other switch than the matrix. */
+  onlyByMatrix: /*                      */ { on: true, off: false, untouched: false },
+} as const
+
+function routeWord(sourceId: string, { routes }: AudioSource, destinationId: AudioDestinationId): keyof typeof HEARD {
+  const route = routes ? routes[destinationId] : true
+  if (route === true) return 'open'
+  if (route === false) return sourceId === MICROPHONE_SOURCE ? 'onlyByMatrix' : 'shut'
+  // Routes of older materials do not know the conference; they reach it.
+  return destinationId === 'conference' ? 'open' : 'unnamed'
+}
+
+/** How the matrix has a bus on a destination. Until it is switched there, the destination's own switch for the bus holds. */
+function matrixWord({ routes }: AudioRouting, bus: string, destinationId: AudioDestinationId): keyof typeof HEARD.open {
+  const { sends, buses } = routes[destinationId]
+  const send = ownEntry(sends, bus)
+  if (send && !send.isLevelOnly) return send.enabled ? 'on' : 'off'
+  return isSourceAudioBus(bus) && buses[bus] ? 'untouched' : 'off'
 }
 
 /** The direction that a source was made for: ids begin as in "audio:physical-audio:physical-1:". */
@@ -30,62 +61,72 @@ export function storedAudioSend({ sources, routes }: AudioRouting, sourceId: str
   return ownEntry(routes[destinationId].sends, ownEntry(sources, sourceId)?.routeKey ?? sourceId)
 }
 
-/** Whether and how loud a source, a bus or a direction's own sound reaches a destination. The first rule that applies decides. */
+const isStreamed = (destinationId: AudioDestinationId) => destinationId === 'stream' || destinationId === 'record'
+
+/**
+ * Whether and how loud a source, a bus or a direction's own sound reaches a destination. What a direction itself shows is
+ * heard on its output, and as loud as there by whoever streams or records that output's program.
+ */
 export function resolveAudioSendConfiguration(
   state: AudioRouting,
   sourceId: string,
   destinationId: AudioDestinationId,
 ): ResolvedAudioSend {
-  const route = state.routes[destinationId]
   const source = ownEntry(state.sources, sourceId)
   const own = storedAudioSend(state, sourceId, destinationId)
   const inherited = own === undefined
-  const isDirection = isDirectionAudioDestination(destinationId)
 
   if (isDirectionAudioSend(sourceId))
-    return isDirection
+    return isDirectionAudioDestination(destinationId)
       ? { enabled: own?.enabled ?? true, gainDb: own?.gainDb ?? 0, inherited }
       : { enabled: false, gainDb: 0, inherited }
 
-  if (source) {
-    const isOnRoute = source.routes?.[destinationId] === true
-    const isApplication = source.sourceKind === 'process-audio'
-    const applicationMix = isApplication ? source.routeMix : undefined
-    const directionDestination = ownDirectionDestination(sourceId)
+  if (!source) {
+    const word = matrixWord(state, sourceId, destinationId)
+    // The microphone waits for its switch where it would be heard in the room.
+    const isWaiting =
+      word === 'untouched' && sourceId === 'microphone' && ownField(hardwareInputRoutes(), destinationId) === false
+    return { enabled: word !== 'off' && !isWaiting, gainDb: own?.gainDb ?? 0, inherited }
+  }
 
-    if (directionDestination || (isDirection && applicationMix?.[destinationId]?.length)) {
-      const send = own ?? directionSend(state, source, destinationId)
-      const isOwnDirection = directionDestination === null || directionDestination === destinationId
-      return { enabled: isOwnDirection && isOnRoute && send?.enabled !== false, gainDb: send?.gainDb ?? 0, inherited }
-    }
+  const isOnRoute = source.routes?.[destinationId] === true
+  const isApplication = source.sourceKind === 'process-audio'
+  const applicationMix = isApplication ? source.routeMix : undefined
+  const directionDestination = ownDirectionDestination(sourceId)
+  /** The further output whose program brings the source here. */
+  const output = isStreamed(destinationId) ? state.streamedOutput : destinationId
 
-    // The application is heard on directions alone.
-    const isOnDirections = applicationMix?.['custom-1'] ?? applicationMix?.['custom-2']
-    if (isOnDirections && !MATERIAL_AUDIO_DESTINATIONS.some((id) => applicationMix?.[id]?.length))
-      return { enabled: false, gainDb: 0, inherited: true }
+  if (directionDestination || (isDirectionAudioDestination(output) && applicationMix?.[output]?.length)) {
+    const send = own ?? directionSend(state, source, output)
+    const isOwnDirection = directionDestination === null || directionDestination === output
+    return { enabled: isOwnDirection && isOnRoute && send?.enabled !== false, gainDb: send?.gainDb ?? 0, inherited }
+  }
 
-    if (isApplication && source.bus === 'auxiliary') {
-      const { enabled, gainDb } = resolveAudioSendConfiguration(state, 'auxiliary', destinationId)
-      return { enabled: enabled && isOnRoute, gainDb, inherited: true }
-    }
+  // The application is heard on directions alone.
+  const isOnDirections = applicationMix?.['custom-1'] ?? applicationMix?.['custom-2']
+  const isOfStudio = (id: (typeof MATERIAL_AUDIO_DESTINATIONS)[number]) => !(state.streamedOutput && isStreamed(id))
+  if (isOnDirections && !MATERIAL_AUDIO_DESTINATIONS.some((id) => isOfStudio(id) && applicationMix?.[id]?.length))
+    return { enabled: false, gainDb: 0, inherited: true }
+
+  if (isApplication && source.bus === 'auxiliary') {
+    const { enabled, gainDb } = resolveAudioSendConfiguration(state, 'auxiliary', destinationId)
+    return { enabled: enabled && isOnRoute, gainDb, inherited: true }
   }
 
   if (own) return { enabled: own.enabled, gainDb: own.gainDb, inherited }
-  const busSend = source && ownEntry(route.sends, source.bus)
-  if (busSend) return { enabled: busSend.enabled, gainDb: busSend.gainDb, inherited }
-  const bus = source ? source.bus : sourceId
-  const isBusOn = isSourceAudioBus(bus) && route.buses[bus]
-  return { enabled: isBusOn && (!source || reaches(source, destinationId)), gainDb: 0, inherited }
+  const enabled = HEARD[routeWord(sourceId, source, destinationId)][matrixWord(state, source.bus, destinationId)]
+  return { enabled, gainDb: ownEntry(state.routes[destinationId].sends, source.bus)?.gainDb ?? 0, inherited }
 }
 
-function directionSend(state: AudioRouting, { bus }: AudioSource, destinationId: AudioDestinationId): AudioSend | undefined {
+/** Whether a send only sets the level: a cell that stands off without having been switched so far stays as it is. */
+export function isLevelOnly(state: AudioRouting, sourceId: string, destinationId: AudioDestinationId, enabled: boolean): boolean {
+  const isUntouched = isSourceAudioBus(sourceId) && matrixWord(state, sourceId, destinationId) === 'untouched'
+  return isUntouched && !enabled && !resolveAudioSendConfiguration(state, sourceId, destinationId).enabled
+}
+
+function directionSend(state: AudioRouting, { bus }: AudioSource, output: AudioDestinationId | undefined): AudioSend | undefined {
   const sendId = ownEntry(DIRECTION_AUDIO_SENDS, bus)
-  return sendId && resolveAudioSendConfiguration(state, sendId, destinationId)
-}
-
-/** Routes of older materials do not know the conference; they reach it. */
-function reaches({ routes }: AudioSource, destinationId: AudioDestinationId): boolean {
-  return !routes || (routes[destinationId] ?? destinationId === 'conference')
+  return sendId && output && resolveAudioSendConfiguration(state, sendId, output)
 }
 
 /** The factor of a source's send; 0 for what does not reach the destination. */

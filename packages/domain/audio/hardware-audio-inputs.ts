@@ -3,6 +3,9 @@ import { isFilledText, isText, ownField } from '#contracts/core/shape.ts'
 import { toNumber } from '#contracts/core/to-number.ts'
 import { dbToGain } from './db-to-gain.ts'
 
+/** The one microphone that has neither a card of its own nor routes that the operator could see. */
+export const MICROPHONE_SOURCE = 'microphone:input'
+
 const MAX_INPUTS = 64
 const MAX_CHANNEL = 32
 const GAIN_DB = { min: -12, max: 12, initial: 3 }

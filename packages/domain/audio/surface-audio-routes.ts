@@ -1,6 +1,7 @@
 import type { AudioRouteMix, AudioRouteMixEntry } from '#contracts/audio/audio-route-mix.ts'
 import { materialAudioRoutes, type MaterialAudioRoutes } from '#contracts/audio/material-audio-routes.ts'
 import { isAdditionalDirection, outputAudioDestination, surfaceDirection } from '#contracts/output/directions.ts'
+import type { StreamSceneMode } from '#contracts/scene/scene-activation.ts'
 
 type DirectionDestination = Extract<ReturnType<typeof outputAudioDestination>, `custom-${string}`>
 
@@ -17,7 +18,8 @@ const NOWHERE: MaterialAudioRoutes = Object.freeze({
 
 /** Whose sound a surface carries, for the mix of recording and stream. */
 export function streamAudioGroup(surface: string): AudioRouteMixEntry['group'] {
-  return surface === 'program' ? 'air' : surface === 'stream-program' ? 'custom' : 'shared'
+  const isOwnProgram = surface === 'stream-program' || physicalMaterialAudioDestination(surface) !== null
+  return surface === 'program' ? 'air' : isOwnProgram ? 'custom' : 'shared'
 }
 
 /** A material that is heard at one place. */
@@ -32,23 +34,28 @@ export function physicalMaterialAudioDestination(surfaceOrKey: string): Directio
   return isAdditionalDirection(directionId) ? outputAudioDestination(directionId) : null
 }
 
-/** A material on a physical output is heard there alone, as long as its air route is on. */
+/** A material on a physical output is heard there alone, and by whoever streams or records that output's program. */
 export function physicalMaterialAudioRoutes(surfaceOrKey: string, routes?: unknown): SurfaceAudioRoutes {
   const destination = physicalMaterialAudioDestination(surfaceOrKey)
-  return destination ? { ...NOWHERE, [destination]: materialAudioRoutes(routes).air } : NOWHERE
+  if (!destination) return NOWHERE
+  const { air, record, stream } = materialAudioRoutes(routes)
+  return { ...NOWHERE, [destination]: air, record, stream }
 }
 
 /** What a material's routes come to on a surface. */
 export function materialAudioRoutesForScene(
   routes?: unknown,
-  { surface = 'program', streamMode = 'mirror' }: { readonly surface?: string; readonly streamMode?: string } = {},
+  { surface = 'program', streamMode = 'mirror' }: { readonly surface?: string; readonly streamMode?: StreamSceneMode } = {},
 ): SurfaceAudioRoutes {
-  if (physicalMaterialAudioDestination(surface) || isAdditionalDirection(surfaceDirection(surface)))
-    return physicalMaterialAudioRoutes(surface, routes)
+  const output = physicalMaterialAudioDestination(surface)
+  if (output || isAdditionalDirection(surfaceDirection(surface))) {
+    const isStreamed = isAdditionalDirection(streamMode) && outputAudioDestination(streamMode) === output
+    return { ...physicalMaterialAudioRoutes(surface, routes), ...(!isStreamed && { record: false, stream: false }) }
+  }
   const wanted = materialAudioRoutes(routes)
   if (surface === 'preview' || surface === 'stream-preview') return { ...NOWHERE, monitor: wanted.monitor }
   if (surface === 'stream-program') return { ...NOWHERE, record: wanted.record, stream: wanted.stream }
-  // Recording and stream then carry the stream's own program.
-  if (surface === 'program' && streamMode === 'custom') return { ...wanted, record: false, stream: false }
+  // Recording and stream then carry another program.
+  if (surface === 'program' && streamMode !== 'mirror') return { ...wanted, record: false, stream: false }
   return wanted
 }

@@ -5,8 +5,9 @@ import { publishEvent } from '#application/core/publish-event.ts'
 import { settleOwners } from '#application/core/settle-owners.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
 import { ownField } from '#contracts/core/shape.ts'
-import { MAIN_DIRECTION_ID, type DirectionId } from '#contracts/output/directions.ts'
+import { isAdditionalDirection, MAIN_DIRECTION_ID, type DirectionId } from '#contracts/output/directions.ts'
 import { overlayFailureEvent } from '#contracts/overlay/overlay-event.ts'
+import type { StreamSceneMode } from '#contracts/scene/scene-activation.ts'
 import type { StreamStageRecord, StreamSurface, StreamViewsChange } from '#contracts/stream/stream-views.ts'
 import { shownProgram } from '#domain/scene/shown-program.ts'
 import { createFinalCompositionReferenceRouter } from '../../adapters/stream/final-composition-reference-router.ts'
@@ -59,6 +60,11 @@ function buildScene(root: Root): void {
   })
 }
 
+function heardProgram({ mode, mixId }: StreamStageRecord): StreamSceneMode {
+  if (isAdditionalDirection(mixId)) return mixId
+  return mode === 'mirror' ? 'mirror' : 'custom'
+}
+
 function commitViews(root: Root, change: StreamViewsChange, commitState: () => void): Promise<unknown> {
   const records: Readonly<Record<StreamSurface, StreamStageRecord>> = {
     'stream-preview': change.preview,
@@ -74,7 +80,7 @@ function commitViews(root: Root, change: StreamViewsChange, commitState: () => v
         changes: Object.fromEntries(
           change.targets.map((surface) => [surface, records[surface].mode === 'custom' ? records[surface].presentation : null]),
         ),
-        context: { streamMode: change.live.mode === 'mirror' ? 'mirror' : 'custom' },
+        context: { streamMode: heardProgram(change.live) },
         commitState,
       }),
   })

@@ -4,6 +4,8 @@ import { materialAudioRoutes } from '#contracts/audio/material-audio-routes.ts'
 import type { StreamAudioMix } from '#contracts/audio/stream-audio-mix.ts'
 import type { DomainEvent } from '#contracts/core/envelopes.ts'
 import { ownField } from '#contracts/core/shape.ts'
+import { isAdditionalDirection } from '#contracts/output/directions.ts'
+import type { StreamSceneMode } from '#contracts/scene/scene-activation.ts'
 import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 import { createBindingQueue } from './binding-queue.ts'
 import { createCaptureActivation } from './capture-activation.ts'
@@ -15,7 +17,7 @@ import {
   type ProgramVideoSound,
 } from './element-bindings.ts'
 import type { AudioGraphRuntime } from './graph/audio-graph-runtime.ts'
-import { createGraphSources, type SoundSettings, type StreamSceneMode } from './graph-sources.ts'
+import { createGraphSources, type SoundSettings } from './graph-sources.ts'
 
 interface EventSource {
   subscribe(listener: (event: DomainEvent) => void): () => void
@@ -58,7 +60,7 @@ export function createAudioGraphController(options: AudioGraphControllerOptions)
     void work.catch((error: unknown) => console.error('[LYR2 MATERIAL AUDIO ROUTES FAILED]', error))
 
   async function setStreamSceneMode(mode: StreamSceneMode): Promise<void> {
-    if (mode !== 'mirror' && mode !== 'custom') throw new Error('STREAM_AUDIO_SCENE_MODE_INVALID')
+    if (mode !== 'mirror' && mode !== 'custom' && !isAdditionalDirection(mode)) throw new Error('STREAM_AUDIO_SCENE_MODE_INVALID')
     await queue.run('scene-routing', () => sources.setMode(mode))
   }
 

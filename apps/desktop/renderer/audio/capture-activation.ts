@@ -1,11 +1,11 @@
 import { AUDIO_COMMAND_TYPES as TYPES } from '#contracts/audio/audio-command.ts'
 import { ownEntry, ownField } from '#contracts/core/shape.ts'
-import type { SceneActivationContext, SceneActivationPlan } from '#contracts/scene/scene-activation.ts'
+import type { SceneActivationContext, SceneActivationPlan, StreamSceneMode } from '#contracts/scene/scene-activation.ts'
 import type { MaterialPresentation, PresentationChanges, ScenePresentation } from '#contracts/scene/scene-source.ts'
 import { compositionPresentationLeaves } from '#domain/composition/composition-presentation-leaves.ts'
 import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 import type { CaptureBindings, StagedCapture } from './capture-bindings.ts'
-import type { GraphSources, StreamSceneMode } from './graph-sources.ts'
+import type { GraphSources } from './graph-sources.ts'
 
 export interface CaptureActivationOptions {
   readonly graph: Pick<AudioGraphCoordinator, 'snapshot'>

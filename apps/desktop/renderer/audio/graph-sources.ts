@@ -4,6 +4,8 @@ import type { MaterialAudioRoutes } from '#contracts/audio/material-audio-routes
 import { materialAudioRoutes } from '#contracts/audio/material-audio-routes.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import { materialAudioRouteMix, materialAudioRoutesForScene } from '#domain/audio/surface-audio-routes.ts'
+import { isAdditionalDirection, outputAudioDestination } from '#contracts/output/directions.ts'
+import type { StreamSceneMode } from '#contracts/scene/scene-activation.ts'
 import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 
 export interface GraphSourcesOptions {
@@ -12,7 +14,6 @@ export interface GraphSourcesOptions {
   readonly now: () => string
 }
 
-export type StreamSceneMode = 'mirror' | 'custom'
 export type SoundSettings = Readonly<Record<string, unknown>>
 
 /** Why a source reaches what it reaches, so that it can be routed anew. */
@@ -43,6 +44,9 @@ export function createGraphSources({ graph, idFactory, now }: GraphSourcesOption
 
   const send = (type: AudioCommand['type'], fields: object) =>
     graph.handle({ type, commandId: idFactory(), createdAt: now(), ...fields })
+
+  const sendStreamedOutput = () =>
+    send(TYPES.streamOutput, isAdditionalDirection(mode) ? { outputId: outputAudioDestination(mode) } : {})
 
   const applyRole = (sourceId: string, { surface, routes, gainDb }: RouteRole) =>
     send(TYPES.sourceRoutes, {
@@ -88,10 +92,12 @@ export function createGraphSources({ graph, idFactory, now }: GraphSourcesOption
       const before = mode
       mode = next
       try {
+        if (isAdditionalDirection(before) || isAdditionalDirection(next)) await sendStreamedOutput()
         for (const [sourceId, role] of heard()) await applyRole(sourceId, role)
       } catch (failure) {
         mode = before
-        const outcomes = await Promise.allSettled(heard().map(([sourceId, role]) => applyRole(sourceId, role)))
+        const roles = heard().map(([sourceId, role]) => applyRole(sourceId, role))
+        const outcomes = await Promise.allSettled([sendStreamedOutput(), ...roles])
         const failures = outcomes.flatMap((one) => (one.status === 'rejected' ? [one.reason as unknown] : []))
         if (failures.length === 0) throw failure
         const message = 'Не удалось вернуть прежние звуковые маршруты сцены.'

@@ -1,4 +1,9 @@
-import { AUDIO_DESTINATIONS, type AudioDestinationId, type SourceAudioBus } from '#contracts/audio/audio-destination.ts'
+import {
+  AUDIO_DESTINATIONS,
+  MATERIAL_AUDIO_DESTINATIONS,
+  type AudioDestinationId,
+  type SourceAudioBus,
+} from '#contracts/audio/audio-destination.ts'
 import type { AudioProcessRow } from '#contracts/audio/process-audio-protocol.ts'
 import { ownField } from '#contracts/core/shape.ts'
 
@@ -61,7 +66,7 @@ export interface ProcessAudioEntry {
   recoveringReceiver: boolean
 }
 
-export const SCENE_DESTINATIONS = ['air', 'monitor', 'record', 'stream'] as const
+export const SCENE_DESTINATIONS = MATERIAL_AUDIO_DESTINATIONS
 
 export function claimOf(wish: ClaimWish, ownerCoalitionId: string): ProcessAudioClaim {
   const { bus = 'auxiliary', enabled = false, isCurrent = () => true } = wish

@@ -96,9 +96,9 @@ test('a film is ready before it is heard, and takes its place in the mixes by it
   })
   // The stream has a program of its own meanwhile.
   await manager.setLiveSceneMode('custom')
-  expect(state().routes).toEqual({ air: true, monitor: true, record: false, stream: false })
+  expect(state().routes).toEqual({ air: true, monitor: true, conference: true, record: false, stream: false })
   await manager.setMediaSource({ ...film, enabled: true, surface: 'stream-program' })
-  expect(state().routes).toEqual({ air: false, monitor: false, record: true, stream: true })
+  expect(state().routes).toEqual({ air: false, monitor: false, conference: false, record: true, stream: true })
   await manager.setMediaSource({ ...film, enabled: true, settings: { compositionGainDb: -90 } })
   expect(state().enabled).toBe(false)
   await manager.releaseMediaSource('film')

@@ -2,6 +2,7 @@ import { AUDIO_DESTINATIONS, type AudioDestinationId } from '#contracts/audio/au
 import type { AudioRouteMixEntry } from '#contracts/audio/audio-route-mix.ts'
 import type { ProcessAudioRecord } from '#contracts/audio/process-audio-state.ts'
 import { ownField } from '#contracts/core/shape.ts'
+import type { StreamSceneMode } from '#contracts/scene/scene-activation.ts'
 import {
   materialAudioRoutesForScene,
   physicalMaterialAudioDestination,
@@ -9,14 +10,12 @@ import {
 } from '#domain/audio/surface-audio-routes.ts'
 import { type ProcessAudioClaim, type ProcessAudioEntry, SCENE_DESTINATIONS } from './process-audio-claim.ts'
 
-export type LiveSceneMode = 'mirror' | 'custom'
-
 export interface RecordContext {
   readonly entries: readonly ProcessAudioEntry[]
-  readonly liveSceneMode: LiveSceneMode
+  readonly liveSceneMode: StreamSceneMode
 }
 
-const routesTo = (claim: ProcessAudioClaim, destination: AudioDestinationId, streamMode: LiveSceneMode): boolean => {
+const routesTo = (claim: ProcessAudioClaim, destination: AudioDestinationId, streamMode: StreamSceneMode): boolean => {
   const { bus, routes, originSurface } = claim
   const effective =
     bus === 'auxiliary' ? routes : materialAudioRoutesForScene(routes, { surface: originSurface || 'shared', streamMode })

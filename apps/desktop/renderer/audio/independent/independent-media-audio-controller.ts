@@ -6,7 +6,7 @@ import type { OverlayEvent } from '#contracts/overlay/overlay-event.ts'
 import { overlayFilePath } from '#contracts/overlay/overlay-file-path.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import type { VideoEvent } from '#contracts/video/video-event.ts'
-import { physicalMaterialAudioRoutes } from '#domain/audio/surface-audio-routes.ts'
+import { materialAudioRouteMix, physicalMaterialAudioRoutes } from '#domain/audio/surface-audio-routes.ts'
 import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 import { createSerialQueue, type SerialQueue } from '#application/core/serial-queue.ts'
 import type { PhysicalAudioNotice } from '#application/output/physical-audio-notices.ts'
@@ -139,8 +139,9 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
   async function route(key: string, record: Sounding): Promise<void> {
     const wanted = ownField(record, 'audioRoutes') ?? ownField(record['settings'], 'audioRoutes')
     const own = { air: true, record: true, stream: true, monitor: false, conference: false, ...(wanted as object | null) }
-    const routes = key.startsWith(PHYSICAL) ? physicalMaterialAudioRoutes(key, wanted) : materialAudioRoutes(own)
-    await send(TYPES.sourceRoutes, key, { routes })
+    const isPhysical = key.startsWith(PHYSICAL)
+    const routes = isPhysical ? physicalMaterialAudioRoutes(key, wanted) : materialAudioRoutes(own)
+    await send(TYPES.sourceRoutes, key, { routes, ...(isPhysical && { routeMix: materialAudioRouteMix(key) }) })
     await send(TYPES.level, key, { level: levelOf({ volume: fieldOf(record, 'volume') ?? 100 }) })
   }
 

@@ -1,7 +1,7 @@
 import { AUDIO_COMMAND_TYPES as TYPES } from '#contracts/audio/audio-command.ts'
 import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 import { createOperationBoundary } from '#application/core/operation-boundary.ts'
-import { hardwareInputRoutes, inputGain } from '#domain/audio/hardware-audio-inputs.ts'
+import { hardwareInputRoutes, inputGain, MICROPHONE_SOURCE as SOURCE } from '#domain/audio/hardware-audio-inputs.ts'
 import { isStudioConferenceDevice } from '#domain/audio/output-devices.ts'
 import { audioCommandSender } from '../audio-command-sender.ts'
 import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
@@ -24,7 +24,6 @@ export interface MicrophoneSettings {
   readonly routes?: unknown
 }
 
-const SOURCE = 'microphone:input'
 const PATIENCE_MS = 15_000
 const GAIN_SECONDS = 0.01
 const NO_ANSWER = 'Микрофон не ответил. Проверьте разрешение на его использование.'
