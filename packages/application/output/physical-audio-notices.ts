@@ -1,4 +1,5 @@
-import { ownField } from '#contracts/core/shape.ts'
+import { materialAudioRoutes } from '#contracts/audio/material-audio-routes.ts'
+import { ownField, type PlainRecord } from '#contracts/core/shape.ts'
 import type { AdditionalDirectionId } from '#contracts/output/directions.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import type { ScenePresentation } from '#contracts/scene/scene-source.ts'
@@ -12,7 +13,7 @@ export type PhysicalAudioPresentation = ScenePresentation & {
 export interface PhysicalAudioNotice {
   readonly id: string
   readonly materialId: string | null
-  /** Only while the output is on air. */
+  /** Only while somebody hears it. */
   readonly material: Material | null
   readonly presentation: PhysicalAudioPresentation | null
   readonly playing: boolean
@@ -31,6 +32,8 @@ export interface PhysicalSoundOwner {
 
 export interface PhysicalAudioOptions {
   readonly isLive: (outputId: AdditionalDirectionId) => boolean
+  /** Whether stream and recording carry the output's program. */
+  readonly isStreamed: (outputId: AdditionalDirectionId) => boolean
   readonly material: (id: string) => Material | undefined
   /** Where a film or a song is now on a surface; nothing for other materials. */
   readonly positionOf: (materialId: string, surface: AdditionalDirectionId) => number | undefined
@@ -40,9 +43,18 @@ export interface PhysicalAudioOptions {
   readonly now?: () => number
 }
 
+/** Where the program of an output is heard; a closed output is heard by whoever streams it. */
+type Place = 'output' | 'stream' | null
+
+function withoutOutput<Shown extends object>(shown: Shown): Shown {
+  const settings = Object(ownField(shown, 'settings')) as PlainRecord
+  return { ...shown, settings: { ...settings, audioRoutes: { ...materialAudioRoutes(settings['audioRoutes']), air: false } } }
+}
+
 /** Tells who plays sound what each further output shows, and when it goes on and off air. */
 export function createPhysicalAudioNotices({
   isLive,
+  isStreamed,
   material,
   positionOf,
   owners,
@@ -52,10 +64,12 @@ export function createPhysicalAudioNotices({
 }: PhysicalAudioOptions) {
   interface Told {
     readonly shown: PhysicalAudioPresentation | null
-    readonly live: boolean
+    readonly place: Place
     readonly material: Material | null
   }
   const told = new Map<AdditionalDirectionId, Told>()
+
+  const placeOf = (id: AdditionalDirectionId): Place => (isLive(id) ? 'output' : isStreamed(id) ? 'stream' : null)
 
   function switchOwners(presentation: PhysicalAudioPresentation, of: Material | null, on: boolean): void {
     for (const owner of owners())
@@ -66,22 +80,25 @@ export function createPhysicalAudioNotices({
   }
 
   function notify(outputId: AdditionalDirectionId, program: ScenePresentation | null): void {
-    const live = isLive(outputId)
+    const place = placeOf(outputId)
+    const live = place !== null
     const id = `${outputId}:1`
-    const known = (program && material(program.materialId)) ?? null
+    const heard = place === 'stream' ? withoutOutput : <Shown>(one: Shown) => one
+    const found = program && material(program.materialId)
+    const known = found ? heard(found) : null
     const shown = program && { ...program, audioOwnerId: id, outputSurface: outputId }
     const before = told.get(outputId)
-    if (before?.shown && before.live && (!live || before.shown.materialId !== shown?.materialId))
+    if (before?.shown && before.place && (!live || before.shown.materialId !== shown?.materialId))
       switchOwners(before.shown, before.material, false)
-    if (live && shown) switchOwners(shown, known, true)
-    told.set(outputId, { shown, live, material: known })
+    if (live && shown) switchOwners(heard(shown), known, true)
+    told.set(outputId, { shown, place, material: known })
     const playing = live && shown?.playing === true
     const position = Number(ownField(shown, 'position')) || 0
     send({
       id,
       materialId: known?.id ?? null,
       material: live ? known : null,
-      presentation: shown,
+      presentation: shown && heard(shown),
       playing,
       position,
       startedAt: now(),
@@ -92,8 +109,8 @@ export function createPhysicalAudioNotices({
     notify,
     /** Something about the outputs changed: those that went on or off air are told again. */
     refresh(): void {
-      for (const [outputId, { shown, live }] of told) {
-        if (live === isLive(outputId)) continue
+      for (const [outputId, { shown, place }] of told) {
+        if (place === placeOf(outputId)) continue
         const position = shown ? positionOf(shown.materialId, outputId) : undefined
         notify(outputId, shown && { ...shown, ...(position !== undefined && { position }) })
       }

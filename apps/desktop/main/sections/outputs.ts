@@ -175,6 +175,7 @@ function buildPhysicalAudio(root: Root): void {
       const { state } = outputs.facade(outputId).snapshot()
       return state === 'ready' || state === 'presenting'
     },
+    isStreamed: (outputId) => root.find('streamedDirection')?.() === outputId,
     material: (id) => project.snapshot()?.workspace.materials.find((material) => material.id === id),
     positionOf(materialId, surface) {
       for (const position of root.contributions('playbackPositions')) {

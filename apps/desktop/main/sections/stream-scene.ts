@@ -19,6 +19,8 @@ import type { MainSection, Root } from '../root.ts'
 declare module '../root.ts' {
   interface Services {
     streamScene: StreamSceneCoordinator
+    /** The direction whose program is streamed and recorded; none while the stream has a scene of its own. */
+    streamedDirection: () => DirectionId | null
     /** The picture of the stream's Live stage: what is streamed and recorded. */
     streamProgram: StreamComposition
     streamPreview: StreamComposition
@@ -40,6 +42,13 @@ function buildScene(root: Root): void {
     commitViews: hasFrames ? (change, commitState) => commitViews(root, change, commitState) : undefined,
   })
   root.provide('streamScene', scene)
+  root.provide('streamedDirection', () => {
+    const { liveMode, liveMixId = null } = scene.snapshot()
+    return liveMode === 'mirror' ? MAIN_DIRECTION_ID : liveMixId
+  })
+  root.contribute('streamSceneFollowers', 10, (event) => {
+    if (event.type !== 'stream.scene.mirror.updated.v1') root.find('physicalAudio')?.refresh()
+  })
   root.atShutdown('scene', 2, scene.dispose, { together: true })
   const { handle } = createStreamSceneCommandHandler({ coordinator: scene })
   root.contribute('shellRequests', 3, { channel: CHANNEL.streamSceneCommand, run: handle })
@@ -126,11 +135,7 @@ function buildCompositions(root: Root): void {
   const preview = createComposition(root, 'stream-preview')
   root.provide('streamProgram', live)
   root.provide('streamPreview', preview)
-  root.provide('encodingRate', (directionId) => {
-    const { liveMode, liveMixId } = root.need('streamScene').snapshot()
-    const shown = liveMode === 'mirror' ? MAIN_DIRECTION_ID : liveMixId
-    return directionId === shown ? rate : 0
-  })
+  root.provide('encodingRate', (directionId) => (directionId === root.need('streamedDirection')() ? rate : 0))
   root.contribute('streamSceneFollowers', 9, (event) => {
     if (event.type !== 'stream.scene.mirror.updated.v1' && event.surfaces?.includes('stream-program')) refreshRates()
   })
