@@ -32,6 +32,7 @@ import { openSecretStorage } from './secrets.ts'
 import { openScreenCapture } from './screen-capture.ts'
 import { seesScreens } from './screen-sources.ts'
 import { openScreen } from './screen.ts'
+import { answerSoundChannels } from './sound/sound-channels.ts'
 import { answerSoundFiles } from './sound/sound-files.ts'
 import { watchShortages } from './shortages.ts'
 import { PICTURE_DELAY_CHANNEL } from './sound/sound-messages.ts'
@@ -187,6 +188,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   })
 
   answerSoundFiles(server.channels)
+  answerSoundChannels(server.channels)
   const shortages = watchShortages(server.channels)
   const tellPages = (channel: string, news: unknown) => {
     for (const window of application.windows()) if (!window.isDestroyed()) window.page.send(channel, news)

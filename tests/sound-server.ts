@@ -28,12 +28,15 @@ export function sine(frequency: number, seconds: number, level = 0.5): Float32Ar
  * A sound server of the test's own, with outputs that nobody hears. Programs find it by `environment`; this process does too
  * from now on.
  */
-export async function openSoundServer({ outputs = ['hall'] }: { readonly outputs?: readonly string[] } = {}) {
+export async function openSoundServer({
+  outputs = ['hall'],
+  microphones = [],
+}: { readonly outputs?: readonly string[]; readonly microphones?: readonly string[] } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'lyr-sound-'))
   const socket = join(folder, 'native')
-  // Browsers play at the server's rate, and believe that every device has as many channels as it says here.
+  // Browsers play at the server's rate.
   const settingsFile = join(folder, 'daemon.conf')
-  writeFileSync(settingsFile, `default-sample-rate = ${SAMPLE_RATE}\ndefault-sample-channels = 8\n`)
+  writeFileSync(settingsFile, `default-sample-rate = ${SAMPLE_RATE}\n`)
   const environment = {
     ...process.env,
     PULSE_SERVER: `unix:${socket}`,
@@ -46,7 +49,13 @@ export async function openSoundServer({ outputs = ['hall'] }: { readonly outputs
   process.env['PULSE_SERVER'] = environment.PULSE_SERVER
   const outputModule = (name: string) =>
     `module-null-sink sink_name=${name} rate=${SAMPLE_RATE} channels=2 sink_properties=device.description=${name}`
-  const modules = [`module-native-protocol-unix socket=${socket} auth-anonymous=1`, ...outputs.map(outputModule)]
+  const microphoneModule = (name: string) =>
+    `module-remap-source source_name=${name} master=${name}-voice.monitor source_properties=device.description=${name}`
+  const modules = [
+    `module-native-protocol-unix socket=${socket} auth-anonymous=1`,
+    ...outputs.map(outputModule),
+    ...microphones.flatMap((name) => [outputModule(`${name}-voice`), microphoneModule(name)]),
+  ]
   const settings = ['-n', '--daemonize=no', '--exit-idle-time=60', '--log-level=error']
   const start = () => {
     const server = spawn('pulseaudio', [...settings, ...modules.flatMap((module) => ['-L', module])], {
@@ -79,9 +88,9 @@ export async function openSoundServer({ outputs = ['hall'] }: { readonly outputs
     await running.ended
   }
 
-  /** Another program that plays a tone until it is killed. */
-  function play(frequency: number, { seconds = 120, level = 0.5 } = {}) {
-    const format = ['--format=float32le', `--rate=${SAMPLE_RATE}`, '--channels=2', '--latency-msec=30']
+  /** Another program that plays a tone until it is killed; what is played to "NAME-voice" comes out of that microphone. */
+  function play(frequency: number, { seconds = 120, level = 0.5, output = '@DEFAULT_SINK@' } = {}) {
+    const format = ['-d', output, '--format=float32le', `--rate=${SAMPLE_RATE}`, '--channels=2', '--latency-msec=30']
     const program = spawn('pacat', ['--playback', ...format], { env: environment, stdio: ['pipe', 'ignore', 'inherit'] })
     program.stdin.on('error', () => undefined)
     program.stdin.write(Buffer.from(sine(frequency, seconds, level).buffer))
@@ -140,13 +149,14 @@ export async function openSoundServer({ outputs = ['hall'] }: { readonly outputs
     listen,
     close,
     /** What plays there is moved to another output. */
-    unplug(output: string): void {
+    unplug(device: string): void {
       const module = control('list', 'short', 'modules')
         .split('\n')
-        .find((line) => line.includes(`sink_name=${output} `))
+        .find((line) => line.includes(`sink_name=${device} `) || line.includes(`source_name=${device} `))
       control('unload-module', module?.split('\t')[0] ?? '')
     },
-    plug: (output: string) => void control('load-module', ...outputModule(output).split(' ')),
+    plug: (device: string) =>
+      void control('load-module', ...(microphones.includes(device) ? microphoneModule : outputModule)(device).split(' ')),
     /** Everybody loses his connection. */
     async restart(): Promise<void> {
       await end()

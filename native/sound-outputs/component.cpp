@@ -1,6 +1,8 @@
-// Follows the outputs of the sound server, and keeps the studio's sound on them.
+// Follows the devices of the sound server, and keeps the studio's sound on them.
+#include "input-keeper.h"
 #include "node/background.h"
 #include "node/way-back.h"
+#include "output-channels.h"
 #include "output-keeper.h"
 #include "process-audio/sound-server.h"
 
@@ -26,6 +28,13 @@ Napi::Value follow(const Napi::CallbackInfo& info) {
   keeper = new OutputKeeper([way](OutputKeeper::News news, int process) {
     way->call([news, process](Napi::Env env, Napi::Function listener) {
       if (!listener.IsEmpty()) listener.Call({Napi::String::New(env, nameOf(news)), Napi::Number::New(env, process)});
+    });
+  });
+  // As long as the other one.
+  new InputKeeper([way](InputKeeper::News news) {
+    const char* name = news == InputKeeper::News::Silenced ? "silenced" : "changed";
+    way->call([name](Napi::Env env, Napi::Function listener) {
+      if (!listener.IsEmpty()) listener.Call({Napi::String::New(env, name), Napi::Number::New(env, 0)});
     });
   });
   return info.Env().Undefined();
@@ -74,12 +83,37 @@ Napi::Value closeSilent(const Napi::CallbackInfo& info) {
   return info.Env().Undefined();
 }
 
+Napi::Value openOutputChannels(const Napi::CallbackInfo& info) {
+  const std::string device = info[0].ToString();
+  const uint32_t twin = info[1].ToNumber();
+  const auto given = info[2].As<Napi::Array>();
+  std::vector<uint32_t> channels;
+  for (uint32_t index = 0; index < given.Length(); ++index) channels.push_back(given.Get(index).ToNumber());
+  return patiently(info.Env(), [device, twin, channels]() -> Answer {
+    const ChannelOutput output = openChannels(device, twin, channels);
+    return [output](Napi::Env env) -> Napi::Value {
+      if (output.name.empty()) return env.Null();
+      Napi::Object result = Napi::Object::New(env);
+      result.Set("name", output.name);
+      result.Set("title", output.title);
+      return result;
+    };
+  });
+}
+
+Napi::Value closeOutputChannels(const Napi::CallbackInfo& info) {
+  closeChannels(info[0].ToString());
+  return info.Env().Undefined();
+}
+
 Napi::Object init(Napi::Env env, Napi::Object exports) {
   exports.Set("follow", Napi::Function::New(env, follow, "follow"));
   exports.Set("keep", Napi::Function::New(env, keep, "keep"));
   exports.Set("list", Napi::Function::New(env, list, "list"));
   exports.Set("openSilent", Napi::Function::New(env, openSilent, "openSilent"));
   exports.Set("closeSilent", Napi::Function::New(env, closeSilent, "closeSilent"));
+  exports.Set("openChannels", Napi::Function::New(env, openOutputChannels, "openChannels"));
+  exports.Set("closeChannels", Napi::Function::New(env, closeOutputChannels, "closeChannels"));
   return exports;
 }
 

@@ -1,7 +1,10 @@
 import { loadComponent } from '../load-component.ts'
 
-/** A process of the studio plays for the first time; outputs have come or gone; the sound server is gone, or back. */
-export type OutputNews = 'plays' | 'changed' | 'lost' | 'returned'
+/**
+ * A process of the studio plays for the first time; devices have come or gone; something that the studio records fell silent,
+ * because its device is gone; the sound server is gone, or back.
+ */
+export type OutputNews = 'plays' | 'changed' | 'silenced' | 'lost' | 'returned'
 
 /** A device that a module of the sound server makes. */
 export interface MadeDevice {
@@ -9,8 +12,14 @@ export interface MadeDevice {
   readonly arguments: string
 }
 
+/** An output of its own that plays on some channels of a device. Lists of outputs have it under its title. */
+export interface ChannelOutput {
+  readonly name: string
+  readonly title: string
+}
+
 export interface SoundOutputs {
-  /** Once for each process. From then on the sound of its children stays on the outputs it was sent to. */
+  /** Once for each process. From then on the sound of its children stays on the devices they were given. */
   follow(listener: (news: OutputNews, process: number) => void): void
   /** Makes these devices unless they are there, now and whenever the sound server comes back. They outlast the studio. */
   keep(devices: readonly MadeDevice[]): void
@@ -23,6 +32,13 @@ export interface SoundOutputs {
   openSilent(title: string): Promise<string>
   /** Nothing may play there any more: it would go on where it can be heard. */
   closeSilent(name: string): void
+  /**
+   * All other channels of the device stay silent. The device is named as in lists of outputs, empty for the usual one; `twin`
+   * counts those of the same name, from 0, and channels count from 1. Null for a device that has no more than two; fails when it
+   * has too few. The output ends with its device.
+   */
+  openChannels(device: string, twin: number, channels: readonly number[]): Promise<ChannelOutput | null>
+  closeChannels(name: string): void
 }
 
 /** Throws when the component is not there. */

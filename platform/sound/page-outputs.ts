@@ -1,9 +1,29 @@
 import type { PageLink } from '../page/page-link.ts'
-import { PICTURE_DELAY_CHANNEL, SOUND_OUTPUTS_CHANNEL, type SoundOutputsNews } from './sound-messages.ts'
+import {
+  CLOSE_CHANNELS,
+  OPEN_CHANNELS,
+  PICTURE_DELAY_CHANNEL,
+  SOUND_OUTPUTS_CHANNEL,
+  type SoundOutputsNews,
+} from './sound-messages.ts'
+
+/** Plays on some channels of a device and leaves the others silent. */
+export interface DeviceChannels {
+  /** Among the browser's devices. */
+  readonly deviceId: string
+  close(): void
+}
 
 export interface PageOutputs {
   /** The sound server is gone, with all that played on it; or it is back, and what is to be heard must begin anew. */
   onServer(listener: (state: 'lost' | 'returned') => void): () => void
+  /** Something that the page records is silent, because its device has gone. Its track says nothing about that. */
+  onInputLost(listener: () => void): () => void
+  /**
+   * An output of two channels (or one) that leads to these of a device, counted from 1. Nothing when the device has no more than
+   * two; fails when it has too few.
+   */
+  openChannels(deviceId: string, channels: readonly number[]): Promise<DeviceChannels | undefined>
   /**
    * Milliseconds from the moment when a film's picture is due to its light on the audience's display. Nothing as long as none has
    * been seen there.
@@ -14,22 +34,42 @@ export interface PageOutputs {
 const LOOK_MS = 250
 const MOST_LOOKS = 40
 
-/** Outputs are back in the browser's list a moment after the sound server. */
-async function untilListed(): Promise<void> {
+const listOutputs = async () => (await navigator.mediaDevices.enumerateDevices()).filter(({ kind }) => kind === 'audiooutput')
+
+/** Outputs are in the browser's list a moment after the sound server has them. */
+async function untilListed(title?: string): Promise<MediaDeviceInfo | undefined> {
   for (let look = 0; look < MOST_LOOKS; ++look) {
-    const devices = await navigator.mediaDevices.enumerateDevices()
-    if (devices.some(({ kind }) => kind === 'audiooutput')) return
+    const found = (await listOutputs()).find(({ label }) => title === undefined || label === title)
+    if (found) return found
     await new Promise((resolve) => setTimeout(resolve, LOOK_MS))
   }
+  return undefined
+}
+
+async function openChannels(link: PageLink, deviceId: string, channels: readonly number[]): Promise<DeviceChannels | undefined> {
+  const outputs = await listOutputs()
+  const device = outputs.find((one) => one.deviceId === deviceId)
+  const title = deviceId === 'default' ? '' : (device?.label ?? '')
+  const twins = outputs.filter(({ label }) => label === title)
+  const twin = device ? Math.max(0, twins.indexOf(device)) : 0
+  const output = (await link.invoke(OPEN_CHANNELS, title, twin, channels)) as { name: string; title: string } | null
+  if (!output) return undefined
+  const close = () => link.send(CLOSE_CHANNELS, output.name)
+  const listed = await untilListed(output.title)
+  if (listed) return { deviceId: listed.deviceId, close }
+  close()
+  throw new Error('Звуковое устройство не открылось.')
 }
 
 /** Brings the news of the sound outputs to the page, in the browser's own way where it has one. */
 export function followPageOutputs(link: PageLink): PageOutputs {
   const listeners = new Set<(state: 'lost' | 'returned') => void>()
+  const inputListeners = new Set<() => void>()
 
   async function follow(news: SoundOutputsNews): Promise<void> {
     if (news === 'returned') await untilListed()
-    if (news !== 'changed') for (const listener of [...listeners]) listener(news)
+    if (news === 'silenced') for (const listener of [...inputListeners]) listener()
+    else if (news !== 'changed') for (const listener of [...listeners]) listener(news)
     if (news !== 'lost') navigator.mediaDevices.dispatchEvent(new Event('devicechange'))
   }
   link.on(SOUND_OUTPUTS_CHANNEL, (news) => void follow(news as SoundOutputsNews))
@@ -41,6 +81,11 @@ export function followPageOutputs(link: PageLink): PageOutputs {
       listeners.add(listener)
       return () => void listeners.delete(listener)
     },
+    onInputLost(listener) {
+      inputListeners.add(listener)
+      return () => void inputListeners.delete(listener)
+    },
+    openChannels: (deviceId, channels) => openChannels(link, deviceId, channels),
     pictureDelay: () => pictureDelay,
   }
 }

@@ -63,6 +63,7 @@ function buildRuntime(root: PageRoot): void {
     window: pageWindow(root),
     mixerClock: root.find('mixerClock'),
     onSoundServer: root.window.lyrSound.onServer,
+    openChannels: root.window.lyrSound.openChannels,
     whenDue: () => root.find('soundReceivers')?.whenDue(),
     listDisplayAudioLabels: async () =>
       (await bridge.output.command<readonly OutputLabel[]>({ type: 'audio-display-device-labels' })) ?? [],

@@ -65,6 +65,7 @@ function buildExternalAudio(root: PageRoot): void {
     graph: root.need('audioCoordinator'),
     runtime: root.need('audioRuntime'),
     preferences: root.need('preferences'),
+    onInputLost: root.window.lyrSound.onInputLost,
     onError: (error) => console.error('[LYR2 EXTERNAL AUDIO]', error),
   })
   root.provide('externalAudio', externalAudio)

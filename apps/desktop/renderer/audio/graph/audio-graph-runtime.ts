@@ -23,6 +23,7 @@ export interface AudioGraphRuntimeOptions {
   readonly mixerClock?: MixerClock | undefined
   /** Tells when the sound server goes and comes back. */
   readonly onSoundServer?: PhysicalOutputsOptions['onSoundServer']
+  readonly openChannels?: PhysicalOutputsOptions['openChannels']
   /** By the page's clock, when the pictures are due that belong to the beginning of the graph's time. */
   readonly whenDue?: OutputPcmOptions['whenDue']
 }
@@ -42,6 +43,7 @@ export function createAudioGraphRuntime({
   onOutputTrace,
   mixerClock,
   onSoundServer = () => () => undefined,
+  openChannels = async () => undefined,
   whenDue = () => undefined,
 }: AudioGraphRuntimeOptions) {
   if (!('AudioContext' in window)) throw new Error('WEB_AUDIO_UNAVAILABLE')
@@ -70,6 +72,7 @@ export function createAudioGraphRuntime({
     },
     refresh: () => sources.apply(),
     onSoundServer,
+    openChannels,
   })
   const meters = createLevelMeters(mixer, mixes, sources)
   const monitors = createMaterialMonitors({ document: window.document, mixer, stages, assertOwn: sources.assertOwn })

@@ -9,9 +9,17 @@ interface ChannelPlayer extends DevicePlayer {
   readonly merger: ChannelMergerNode
 }
 
+/** Leads to some channels of a device; nothing when the browser itself can play there. */
+export type OpenChannels = (
+  deviceId: string,
+  channels: readonly number[],
+) => Promise<{ readonly deviceId: string; close(): void } | undefined>
+
 export interface CustomOutput extends SteadyOutput<ChannelPlayer> {
   readonly signature: string
 }
+
+const LET_GO_MS = 1000
 
 const channelsOf = ({ channels = [1, 2] }: AudioDestination) => channels
 
@@ -64,8 +72,21 @@ export async function openCustomOutput(
   route: AudioDestination,
   mix: Mix,
   inTurn: (step: () => Promise<void>) => Promise<void>,
+  openChannels: OpenChannels,
 ): Promise<CustomOutput> {
   if (!route.deviceId) throw new Error('Сначала выберите устройство пользовательского аудиовыхода.')
-  const output = await openSteadyOutput((store) => openPlayer(window, route, mix, store), inTurn)
-  return { ...output, signature: signatureOf(route) }
+  const own = await openChannels(route.deviceId, channelsOf(route))
+  const played = own ? { ...route, deviceId: own.deviceId, channels: [1, 2] } : route
+  try {
+    const output = await openSteadyOutput((store) => openPlayer(window, played, mix, store), inTurn)
+    const close = () => {
+      output.close()
+      // What still plays there would go on in the hall.
+      setTimeout(() => own?.close(), LET_GO_MS)
+    }
+    return { ...output, signature: signatureOf(route), close }
+  } catch (error) {
+    own?.close()
+    throw error
+  }
 }

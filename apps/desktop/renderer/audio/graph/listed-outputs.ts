@@ -5,6 +5,9 @@ export interface OutputLabel {
   readonly label: string
 }
 
+/** Outputs that the studio has made for its own use begin so. */
+const OWN_OUTPUTS = 'ЛИР: '
+
 export const mediaDevices = async ({ navigator }: Window): Promise<readonly MediaDeviceInfo[]> =>
   (await navigator.mediaDevices?.enumerateDevices()) ?? []
 
@@ -16,8 +19,10 @@ export async function listOutputDevices(
   displayLabels: () => Promise<readonly OutputLabel[]>,
 ): Promise<readonly (AudioOutputDevice & OutputLabel)[]> {
   const [devices, labels] = await Promise.all([mediaDevices(window), displayLabels().catch(() => [])])
-  return audioOutputs(devices).map(({ deviceId, label }, index) => {
-    const id = deviceId || 'default'
-    return { id, label: labels.find((one) => one.id === id)?.label || label || `Аудиовыход ${index + 1}` }
-  })
+  return audioOutputs(devices)
+    .filter(({ label }) => !label.startsWith(OWN_OUTPUTS))
+    .map(({ deviceId, label }, index) => {
+      const id = deviceId || 'default'
+      return { id, label: labels.find((one) => one.id === id)?.label || label || `Аудиовыход ${index + 1}` }
+    })
 }

@@ -9,7 +9,7 @@ import { errorMessage } from '#contracts/core/coded-error.ts'
 import { createOperationBoundary } from '#application/core/operation-boundary.ts'
 import { createSerialQueue } from '#application/core/serial-queue.ts'
 import { createDeviceOutput, type DeviceOutput } from './device-output.ts'
-import { openCustomOutput, signatureOf, type CustomOutput } from './custom-output.ts'
+import { openCustomOutput, signatureOf, type CustomOutput, type OpenChannels } from './custom-output.ts'
 import { canChooseGraphDevice, runOn } from './device-context.ts'
 import { audioOutputs, mediaDevices } from './listed-outputs.ts'
 import type { Mixes } from './mixes.ts'
@@ -34,6 +34,7 @@ export interface PhysicalOutputsOptions {
   readonly refresh: () => void
   /** Tells when the sound server goes and comes back. */
   readonly onSoundServer: (listener: (server: 'lost' | 'returned') => void) => () => void
+  readonly openChannels: OpenChannels
 }
 
 type PhysicalId = (typeof PHYSICAL_AUDIO_DESTINATIONS)[number]
@@ -63,7 +64,7 @@ function namedOutput(command: AudioCommand | undefined): AudioDestinationId | un
 
 /** Carries the mixes to the devices of this machine, and follows them when they come and go. */
 export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
-  const { window, mixer, mixes, state, apply, forget, refresh, onSoundServer } = options
+  const { window, mixer, mixes, state, apply, forget, refresh, onSoundServer, openChannels } = options
   const chain = createSerialQueue()
   const statuses = new Map<PhysicalId | 'inventory', AudioOutputStatus>()
   const customs = new Map<PhysicalId, CustomOutput>()
@@ -136,7 +137,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     try {
       if (known?.signature === signature) await runOn(known.player().context)
       else {
-        customs.set(id, await openCustomOutput(window, route, mixes[id], onChain))
+        customs.set(id, await openCustomOutput(window, route, mixes[id], onChain, openChannels))
         known?.close()
       }
       statuses.set(id, { status: 'ready', requestedDeviceId: deviceId, actualDeviceId: deviceId })

@@ -41,6 +41,8 @@ export interface ExternalAudioSettingsOptions extends Pick<MicrophoneInputOption
   }
   readonly graph: Pick<AudioGraphCoordinator, 'handle' | 'snapshot' | 'subscribe'>
   readonly preferences: Pick<PreferenceClient, 'get' | 'set' | 'persist'>
+  /** Tells that something which this page records has lost its device. */
+  readonly onInputLost?: (listener: () => void) => () => void
   readonly onError: (error: unknown) => void
 }
 
@@ -52,6 +54,7 @@ interface ExternalAudioDocument {
 const LOOK_MS = 2500
 const TAKEN_TWICE =
   'Для микрофона используйте аудиовходы пульта выше или сначала выключите их. Одновременный двойной захват исключён.'
+const MICROPHONE_GONE = 'Микрофон отключён.'
 /** The program ended, or has not opened its sound yet. */
 const NOT_THERE = /AUDIO_PROCESS_(?:NOT_READY|REPLACED|EXITED)/
 
@@ -77,7 +80,7 @@ const claimOf = ({ pid, startedAt }: PresentedApplication) => `manual:${pid}:${s
 
 /** Sound from outside the studio's own materials: one microphone, and the programs on this machine. */
 export function createExternalAudioSettingsController(options: ExternalAudioSettingsOptions) {
-  const { document, window, bridge, graph, runtime, preferences, onError } = options
+  const { document, window, bridge, graph, runtime, preferences, onInputLost = () => () => {}, onError } = options
   const chain = createSerialQueue()
   const ending = new AbortController()
   const { signal } = ending
@@ -88,16 +91,14 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
   let trouble = ''
   let refreshing: Promise<void> | undefined
   let areDevicesDue = false
+  /** The microphone has gone that is wanted; it is on again as soon as it is back. */
+  let isMicrophoneGone = false
 
   const microphone = createMicrophoneInput({
     window,
     graph,
     runtime,
-    onEnd: () =>
-      operate(async () => {
-        await microphone.disconnect()
-        throw new Error('Микрофон отключён.')
-      }),
+    onEnd: () => operate(loseMicrophone),
   })
   const showMicrophone = createMicrophonePane(document, document.querySelector('[data-external-microphone-settings]'), {
     choose: chooseMicrophone,
@@ -120,6 +121,7 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
       settings: settings.microphone,
       devices,
       isConnected: microphone.isConnected(),
+      isGone: isMicrophoneGone,
       label: microphone.label(),
     })
     const rows = applications.map((application) => ({
@@ -157,8 +159,28 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
   async function connectMicrophone(wanted: MicrophoneSettings, isWished: () => boolean): Promise<void> {
     if (restoreHardwareInputs(preferences.get('audioInputs')).some(({ enabled }) => enabled)) throw new Error(TAKEN_TWICE)
     await microphone.connect(wanted, isWished)
+    isMicrophoneGone = false
     // The operator may have moved it while the device took its time.
     microphone.setGain(inputGainDb(settings.microphone.gainDb))
+  }
+
+  async function loseMicrophone(): Promise<void> {
+    isMicrophoneGone = true
+    await microphone.disconnect()
+    throw new Error(MICROPHONE_GONE)
+  }
+
+  /** Nobody can tell whose recording lost its device: a microphone that opens anew is still there. */
+  function checkMicrophone(): void {
+    if (!microphone.isConnected()) return
+    const isWished = microphone.wish()
+    operate(() => connectMicrophone(settings.microphone, isWished).catch(loseMicrophone))
+  }
+
+  function findMicrophone(): void {
+    const { deviceId } = settings.microphone
+    const isBack = devices.some((device) => deviceId === 'default' || device.deviceId === deviceId)
+    if (isMicrophoneGone && isBack) chooseMicrophone({ enabled: true, deviceId })
   }
 
   function chooseMicrophone(choice: Pick<MicrophoneSettings, 'enabled' | 'deviceId'>): void {
@@ -169,6 +191,7 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
       if (wanted.enabled) await connectMicrophone(wanted, isWished)
       else await microphone.disconnect()
       if (!isWished()) return
+      isMicrophoneGone = false
       keep({ ...settings, microphone: { ...settings.microphone, ...choice } })
       trouble = ''
     })
@@ -251,6 +274,7 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
       while (areDevicesDue) {
         areDevicesDue = false
         await readMicrophones()
+        findMicrophone()
       }
     }).finally(() => {
       refreshing = undefined
@@ -263,6 +287,7 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
   /** Which destinations take the sound of applications at all. */
   const openSends = (state: AudioGraphState) => JSON.stringify(selectionOf((id) => isApplicationSendEnabled(state, id)).routes)
   let sends = openSends(graph.snapshot())
+  const endInputs = onInputLost(checkMicrophone)
   const unsubscribe = graph.subscribe(({ state }) => {
     const now = openSends(state)
     if (now !== sends) operate(reconcile)
@@ -300,7 +325,10 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
       const isWished = microphone.wish()
       await refresh().catch(() => undefined)
       await run(async () => {
-        if (settings.microphone.enabled && !microphone.isConnected()) await connectMicrophone(settings.microphone, isWished)
+        const { enabled, deviceId } = settings.microphone
+        if (!enabled || microphone.isConnected()) return
+        if (deviceId !== 'default' && !devices.some((device) => device.deviceId === deviceId)) await loseMicrophone()
+        await connectMicrophone(settings.microphone, isWished)
       })
     },
     refresh,
@@ -312,6 +340,7 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
       microphone.wish()
       clearInterval(looking)
       unsubscribe()
+      endInputs()
       pane.dispose()
       await chain.whenIdle()
       await microphone.disconnect()

@@ -1,7 +1,7 @@
 import { inputGainDb } from '#domain/audio/hardware-audio-inputs.ts'
 import { microphoneChoices, type InputDevice } from '#domain/audio/microphone-devices.ts'
 import { element } from '../../toolkit/element.ts'
-import { offerChoices, settingNote, settingRow } from '../../toolkit/setting-row.ts'
+import { offerChoices, settingNote, settingRow, showTrouble } from '../../toolkit/setting-row.ts'
 import { gainText } from './hardware-input-card.ts'
 import type { MicrophoneSettings } from './microphone-input.ts'
 
@@ -14,6 +14,8 @@ export interface ShownMicrophone {
   readonly settings: MicrophoneSettings
   readonly devices: readonly InputDevice[]
   readonly isConnected: boolean
+  /** Wanted, but its device has gone. */
+  readonly isGone: boolean
   readonly label: string
 }
 
@@ -43,7 +45,7 @@ export function createMicrophonePane(document: Document, place: HTMLElement | nu
     ),
   )
 
-  return ({ settings, devices, isConnected, label }: ShownMicrophone): void => {
+  return ({ settings, devices, isConnected, isGone, label }: ShownMicrophone): void => {
     const { choices, used } = microphoneChoices(devices, settings.deviceId, label)
     offerChoices(
       device,
@@ -55,8 +57,9 @@ export function createMicrophonePane(document: Document, place: HTMLElement | nu
       })),
       settings.deviceId,
     )
-    enabled.checked = isConnected
-    line.textContent = `${isConnected ? 'Микрофон включён' : 'Микрофон выключен'} · Сейчас: ${used}`
+    enabled.checked = isConnected || isGone
+    showTrouble(line, isGone ? 'Микрофон отключён.' : '')
+    if (!isGone) line.textContent = `${isConnected ? 'Микрофон включён' : 'Микрофон выключен'} · Сейчас: ${used}`
     const gainDb = inputGainDb(settings.gainDb)
     gain.value = String(gainDb)
     gainValue.textContent = gainText(gainDb)

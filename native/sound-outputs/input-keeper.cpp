@@ -1,0 +1,119 @@
+#include "input-keeper.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+#include "process-audio/application.h"
+
+namespace lyr {
+namespace {
+
+constexpr pa_usec_t kPatience = 1'000'000;
+
+void begin(pa_operation* operation) {
+  if (operation) pa_operation_unref(operation);
+}
+
+bool isOurs(const pa_source_output_info& info) {
+  const char* process = pa_proplist_gets(info.proplist, PA_PROP_APPLICATION_PROCESS_ID);
+  return process && std::ranges::count(ancestorsOf(std::atoi(process)), getpid()) > 0;
+}
+
+}  // namespace
+
+InputKeeper::InputKeeper(Listener listener) : listener_(std::move(listener)), loop_(pa_threaded_mainloop_new()) {
+  pa_threaded_mainloop_set_name(loop_, "sound inputs");
+  connect();
+  pa_threaded_mainloop_start(loop_);
+}
+
+void InputKeeper::connect() {
+  if (context_) pa_context_unref(context_);
+  context_ = pa_context_new(pa_threaded_mainloop_get_api(loop_), "ЛИР Студия");
+  pa_context_set_state_callback(context_, [](pa_context*, void* self) { static_cast<InputKeeper*>(self)->arrive(); }, this);
+  const auto hear = [](pa_context*, pa_subscription_event_type_t, uint32_t, void* self) { static_cast<InputKeeper*>(self)->look(); };
+  pa_context_set_subscribe_callback(context_, hear, this);
+  if (pa_context_connect(context_, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0) arrive();
+}
+
+void InputKeeper::arrive() {
+  const pa_context_state_t state = pa_context_get_state(context_);
+  if (state == PA_CONTEXT_READY) {
+    const auto wanted = pa_subscription_mask_t(PA_SUBSCRIPTION_MASK_SOURCE | PA_SUBSCRIPTION_MASK_SOURCE_OUTPUT);
+    begin(pa_context_subscribe(context_, wanted, nullptr, nullptr));
+    look();
+  }
+  // One failure may be told twice.
+  if (PA_CONTEXT_IS_GOOD(state) || std::exchange(returning_, true)) return;
+  looking_ = lookAgain_ = false;
+  recordings_.clear();
+  pa_mainloop_api* api = pa_threaded_mainloop_get_api(loop_);
+  timeval later;
+  pa_timeval_add(pa_gettimeofday(&later), kPatience);
+  const auto again = [](pa_mainloop_api* api, pa_time_event* event, const timeval*, void* self) {
+    api->time_free(event);
+    static_cast<InputKeeper*>(self)->returning_ = false;
+    static_cast<InputKeeper*>(self)->connect();
+  };
+  api->time_new(api, &later, again, this);
+}
+
+/** Asks for everything anew: devices first, so that a recording is never seen on one that is not known yet. */
+void InputKeeper::look() {
+  if (std::exchange(looking_, true)) {
+    lookAgain_ = true;
+    return;
+  }
+  toldDevices_.clear();
+  told_.clear();
+  const auto takeDevice = [](pa_context*, const pa_source_info* info, int, void* self) {
+    // What an output plays can be recorded, too, but is no device.
+    if (info && info->monitor_of_sink == PA_INVALID_INDEX) static_cast<InputKeeper*>(self)->toldDevices_[info->index] = info->name;
+  };
+  begin(pa_context_get_source_info_list(context_, takeDevice, this));
+  const auto takeRecording = [](pa_context*, const pa_source_output_info* info, int end, void* given) {
+    auto& self = *static_cast<InputKeeper*>(given);
+    if (info && (self.recordings_.contains(info->index) || isOurs(*info))) self.told_[info->index] = info->source;
+    if (!end) return;
+    self.looking_ = false;
+    if (end > 0) self.compare();
+    if (std::exchange(self.lookAgain_, false)) self.look();
+  };
+  begin(pa_context_get_source_output_info_list(context_, takeRecording, this));
+}
+
+void InputKeeper::compare() {
+  const bool changed = std::exchange(devices_, toldDevices_) != toldDevices_;
+  std::erase_if(recordings_, [&](const auto& recording) { return !told_.contains(recording.first); });
+  for (const auto& [recording, device] : told_) {
+    const auto found = devices_.find(device);
+    // The monitor of an output may be all that is left to record.
+    if (found != devices_.end() || recordings_.contains(recording)) keep(recording, found == devices_.end() ? "" : found->second);
+  }
+  if (changed) listener_(News::Changed);
+}
+
+void InputKeeper::keep(uint32_t recording, const std::string& device) {
+  const auto [entry, isNew] = recordings_.try_emplace(recording, Recording{device});
+  Recording& known = entry->second;
+  if (isNew) return;
+  const auto mute = [&](bool muted) { begin(pa_context_set_source_output_mute(context_, recording, muted, nullptr, nullptr)); };
+  const auto home = std::ranges::find_if(devices_, [&](const auto& one) { return one.second == known.home; });
+  if (device == known.home) {
+    if (std::exchange(known.away, false)) mute(false);
+  } else if (home == devices_.end()) {
+    if (std::exchange(known.away, true)) return;
+    mute(true);
+    listener_(News::Silenced);
+  } else if (known.away) {
+    begin(pa_context_move_source_output_by_index(context_, recording, home->first, nullptr, nullptr));
+  } else {
+    // Somebody wants it to record that one.
+    known.home = device;
+  }
+}
+
+}  // namespace lyr
