@@ -98,10 +98,11 @@ export async function openSoundServer({
     return program
   }
 
-  /** What an output plays from now on, its left channel, and when that began, in milliseconds of the wall clock. */
+  /** What an output plays from now on, or an input hears: its left channel, and when that began, in milliseconds of the wall clock. */
   async function recordInTime(output: string, seconds: number) {
     const format = ['--format=float32le', `--rate=${SAMPLE_RATE}`, '--channels=1', '--latency-msec=20']
-    const recorder = spawn('parec', ['-d', `${output}.monitor`, ...format], {
+    const source = control('list', 'short', 'sources').includes(`\t${output}.monitor\t`) ? `${output}.monitor` : output
+    const recorder = spawn('parec', ['-d', source, ...format], {
       env: environment,
       stdio: ['ignore', 'pipe', 'inherit'],
     })

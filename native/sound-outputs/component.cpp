@@ -101,6 +101,13 @@ Napi::Value openOutputChannels(const Napi::CallbackInfo& info) {
   });
 }
 
+Napi::Value usual(const Napi::CallbackInfo& info) {
+  return patiently(info.Env(), []() -> Answer {
+    const std::string title = usualDevice();
+    return [title](Napi::Env env) -> Napi::Value { return Napi::String::New(env, title); };
+  });
+}
+
 Napi::Value closeOutputChannels(const Napi::CallbackInfo& info) {
   closeChannels(info[0].ToString());
   return info.Env().Undefined();
@@ -112,6 +119,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   exports.Set("list", Napi::Function::New(env, list, "list"));
   exports.Set("openSilent", Napi::Function::New(env, openSilent, "openSilent"));
   exports.Set("closeSilent", Napi::Function::New(env, closeSilent, "closeSilent"));
+  exports.Set("usual", Napi::Function::New(env, usual, "usual"));
   exports.Set("openChannels", Napi::Function::New(env, openOutputChannels, "openChannels"));
   exports.Set("closeChannels", Napi::Function::New(env, closeOutputChannels, "closeChannels"));
   return exports;

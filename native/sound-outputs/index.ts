@@ -25,6 +25,8 @@ export interface SoundOutputs {
   keep(devices: readonly MadeDevice[]): void
   /** The names of all outputs; none while there is no sound server. */
   list(): readonly string[]
+  /** What lists of outputs call the one that the system chooses; empty when nobody can tell. */
+  usual(): Promise<string>
   /**
    * Makes an output that nobody hears, and answers its name. It comes with the sound server, however late that begins, and ends
    * with the studio.

@@ -120,6 +120,15 @@ ChannelOutput openChannels(const std::string& device, uint32_t twin, const std::
   return {name, title};
 }
 
+std::string usualDevice() {
+  SoundServer& server = SoundServer::shared();
+  SoundServer::Hold hold;
+  if (!server.ready()) return "";
+  const std::vector<Device> devices = listDevices();
+  const auto found = std::ranges::find(devices, server.usualOutput(), &Device::name);
+  return found == devices.end() ? "" : found->title;
+}
+
 void closeChannels(const std::string& name) {
   SoundServer::Hold hold;
   const auto found = opened.find(name);

@@ -20,6 +20,9 @@ struct ChannelOutput {
  */
 ChannelOutput openChannels(const std::string& device, uint32_t twin, const std::vector<uint32_t>& channels);
 
+/** What lists of outputs call the one that the system chooses; empty when nobody can tell. */
+std::string usualDevice();
+
 void closeChannels(const std::string& name);
 
 }  // namespace lyr

@@ -4,6 +4,7 @@ import {
   OPEN_CHANNELS,
   PICTURE_DELAY_CHANNEL,
   SOUND_OUTPUTS_CHANNEL,
+  USUAL_OUTPUT,
   type SoundOutputsNews,
 } from './sound-messages.ts'
 
@@ -19,6 +20,8 @@ export interface PageOutputs {
   onServer(listener: (state: 'lost' | 'returned') => void): () => void
   /** Something that the page records is silent, because its device has gone. Its track says nothing about that. */
   onInputLost(listener: () => void): () => void
+  /** The device that the system chooses, by its own id. Nothing when nobody can tell. */
+  usualDevice(): Promise<string | undefined>
   /**
    * An output of two channels (or one) that leads to these of a device, counted from 1. Nothing when the device has no more than
    * two; fails when it has too few.
@@ -44,6 +47,11 @@ async function untilListed(title?: string): Promise<MediaDeviceInfo | undefined>
     await new Promise((resolve) => setTimeout(resolve, LOOK_MS))
   }
   return undefined
+}
+
+async function usualDevice(link: PageLink): Promise<string | undefined> {
+  const title = await link.invoke(USUAL_OUTPUT)
+  return (await listOutputs()).find(({ label }) => label === title)?.deviceId
 }
 
 async function openChannels(link: PageLink, deviceId: string, channels: readonly number[]): Promise<DeviceChannels | undefined> {
@@ -85,6 +93,7 @@ export function followPageOutputs(link: PageLink): PageOutputs {
       inputListeners.add(listener)
       return () => void inputListeners.delete(listener)
     },
+    usualDevice: () => usualDevice(link),
     openChannels: (deviceId, channels) => openChannels(link, deviceId, channels),
     pictureDelay: () => pictureDelay,
   }

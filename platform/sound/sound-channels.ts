@@ -2,7 +2,7 @@ import { isListOf, isText, isWholeNumberFrom } from '#contracts/core/shape.ts'
 import { hasComponent } from '#native/load-component.ts'
 import { loadSoundOutputs } from '#native/sound-outputs/index.ts'
 import type { Channels, Unsubscribe } from '../shell.ts'
-import { CLOSE_CHANNELS, OPEN_CHANNELS } from './sound-messages.ts'
+import { CLOSE_CHANNELS, OPEN_CHANNELS, USUAL_OUTPUT } from './sound-messages.ts'
 
 const isCount = isWholeNumberFrom(0)
 const isChannels = isListOf(isWholeNumberFrom(1))
@@ -18,6 +18,7 @@ export function answerSoundChannels(channels: Pick<Channels, 'handle' | 'on'>): 
     if (endings.delete(name)) outputs.closeChannels(name)
   }
 
+  channels.handle(USUAL_OUTPUT, () => outputs.usual())
   channels.handle(OPEN_CHANNELS, async ({ page }, device, twin, wanted) => {
     if (!isText(device) || !isCount(twin) || !isChannels(wanted)) throw new Error('AUDIO_CHANNELS_INVALID')
     const output = await outputs.openChannels(device, twin, wanted)

@@ -11,6 +11,9 @@ export type SoundOutputsNews = 'changed' | 'silenced' | 'lost' | 'returned'
 /** To pages: milliseconds from the moment when a film's picture is due to its light on the audience's display. */
 export const PICTURE_DELAY_CHANNEL = 'sound:picture-delay'
 
+/** Page: asks what lists of outputs call the system's choice. */
+export const USUAL_OUTPUT = 'sound:usual'
+
 /** Page: asks for an output that plays on some channels of a device, and gives it back. */
 export const OPEN_CHANNELS = 'sound:channels:open'
 export const CLOSE_CHANNELS = 'sound:channels:close'

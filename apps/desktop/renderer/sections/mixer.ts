@@ -5,7 +5,7 @@ import type { PlayerFileSelection } from '#contracts/player/player-files.ts'
 import { createAudioGraphCoordinator, type AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 import { conferenceDevices } from '#application/audio/conference-devices.ts'
 import { audioProfileFromState } from '#domain/audio/audio-profile.ts'
-import { availableOutputProfile, type AudioOutputDevice } from '#domain/audio/output-devices.ts'
+import { availableOutputProfile, conferenceProfile, type AudioOutputDevice } from '#domain/audio/output-devices.ts'
 import { usableAudioProfile } from '#domain/audio/usable-audio-profile.ts'
 import { createAudioGraphController, type AudioGraphController } from '../audio/audio-graph-controller.ts'
 import {
@@ -31,8 +31,12 @@ declare module '../page-root.ts' {
   interface PageServices {
     mixerClock: MixerClock
     audioRuntime: AudioGraphRuntime
-    /** What the settings of the mixer were at the last evening, and what is left of them today. */
-    audioProfile: { readonly saved: unknown; readonly usable: unknown; readonly dropped: readonly string[] }
+    /** What is left today of the mixer's settings of the last evening, and the devices among them that are not there. */
+    audioProfile: {
+      readonly usable: unknown
+      readonly dropped: readonly string[]
+      readonly missing: readonly { readonly destinationId: AudioDestinationId; readonly deviceId: string }[]
+    }
     audioCoordinator: AudioGraphCoordinator
     /** The page's mixer. */
     audioGraph: AudioGraphController
@@ -64,6 +68,7 @@ function buildRuntime(root: PageRoot): void {
     mixerClock: root.find('mixerClock'),
     onSoundServer: root.window.lyrSound.onServer,
     openChannels: root.window.lyrSound.openChannels,
+    findUsualDevice: root.window.lyrSound.usualDevice,
     whenDue: () => root.find('soundReceivers')?.whenDue(),
     listDisplayAudioLabels: async () =>
       (await bridge.output.command<readonly OutputLabel[]>({ type: 'audio-display-device-labels' })) ?? [],
@@ -78,8 +83,17 @@ function buildRuntime(root: PageRoot): void {
 async function readProfile(root: PageRoot): Promise<void> {
   const saved = root.need('preferences').get('audio')
   const devices: readonly AudioOutputDevice[] = await conferenceDevices(root.need('audioRuntime'))
-  const { profile, dropped } = usableAudioProfile(availableOutputProfile(saved, devices))
-  root.provide('audioProfile', { saved, usable: profile, dropped })
+  // A busy machine may not say in time what is there: then everything stays as it was. A missing device stays chosen, too, and the
+  // system's output stands in for it.
+  const isKnown = devices.length > 0
+  const { profile, dropped } = usableAudioProfile(isKnown ? conferenceProfile(saved, devices) : saved)
+  const available = isKnown ? availableOutputProfile(saved, devices) : saved
+  const deviceOf = (from: unknown, id: string) => ownField(ownField(ownField(from, 'routes'), id), 'deviceId')
+  const missing = OUTPUTS.flatMap(([destinationId]) => {
+    const deviceId = deviceOf(saved, destinationId)
+    return isFilledText(deviceId) && deviceOf(available, destinationId) !== deviceId ? [{ destinationId, deviceId }] : []
+  })
+  root.provide('audioProfile', { usable: profile, dropped, missing })
 }
 
 function buildCoordinator(root: PageRoot): void {
@@ -158,20 +172,18 @@ const OUTPUTS = [
   ['air', 'Выход в зал'],
   ['monitor', 'Выход мониторинга'],
 ] as const satisfies readonly (readonly [AudioDestinationId, string])[]
+const OUTPUT_NAMES = new Map<string, string>([...OUTPUTS, ['conference', 'Конференция']])
 
 /** Whoever set up a device last evening has to hear that it is gone. */
 function tellMissingOutputs(root: PageRoot): void {
   const journal = root.need('journal')
-  const { saved, usable, dropped } = root.need('audioProfile')
-  const deviceOf = (profile: unknown, id: string) => ownField(ownField(ownField(profile, 'routes'), id), 'deviceId')
-  for (const [destinationId, name] of OUTPUTS) {
-    const deviceId = deviceOf(saved, destinationId)
-    if (!isFilledText(deviceId) || deviceOf(usable, destinationId) === deviceId) continue
+  const { missing, dropped } = root.need('audioProfile')
+  for (const { destinationId, deviceId } of missing) {
     journal.push({
       level: 'warning',
       source: 'audioGraph',
       type: 'audio.output.unavailable.v1',
-      message: `${name}: сохранённое устройство недоступно. Выбран системный аудиовыход.`,
+      message: `${OUTPUT_NAMES.get(destinationId)}: сохранённое устройство недоступно. Выбран системный аудиовыход.`,
       details: { destinationId, deviceId },
     })
   }
@@ -194,8 +206,7 @@ const OUTPUT_WARNINGS: Readonly<Record<string, string>> = {
 /** An output that falls silent in a show has to be heard of at once. */
 function tellLostOutputs(root: PageRoot): void {
   const { document } = root
-  const told = new Map<string, string>()
-  const names = new Map<string, string>([...OUTPUTS, ['conference', 'Конференция']])
+  const told = new Map<string, string>(root.need('audioProfile').missing.map(({ destinationId }) => [destinationId, 'fallback']))
 
   function follow(event: Event): void {
     const statuses = (event as CustomEvent<ReturnType<AudioGraphRuntime['outputState']>>).detail
@@ -206,7 +217,8 @@ function tellLostOutputs(root: PageRoot): void {
       told.set(id, status)
       const warning = OUTPUT_WARNINGS[status]
       if (warning === undefined && !wasSilent) continue
-      const name = names.get(id) ?? root.need('audioCoordinator').snapshot().routes[id as AudioDestinationId]?.name ?? 'Звук'
+      const name =
+        OUTPUT_NAMES.get(id) ?? root.need('audioCoordinator').snapshot().routes[id as AudioDestinationId]?.name ?? 'Звук'
       root.need('journal').push({
         level: warning === undefined ? 'info' : 'warning',
         source: 'audioGraph',

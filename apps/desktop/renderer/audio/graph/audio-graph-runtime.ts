@@ -24,6 +24,7 @@ export interface AudioGraphRuntimeOptions {
   /** Tells when the sound server goes and comes back. */
   readonly onSoundServer?: PhysicalOutputsOptions['onSoundServer']
   readonly openChannels?: PhysicalOutputsOptions['openChannels']
+  readonly findUsualDevice?: PhysicalOutputsOptions['findUsualDevice']
   /** By the page's clock, when the pictures are due that belong to the beginning of the graph's time. */
   readonly whenDue?: OutputPcmOptions['whenDue']
 }
@@ -44,6 +45,7 @@ export function createAudioGraphRuntime({
   mixerClock,
   onSoundServer = () => () => undefined,
   openChannels = async () => undefined,
+  findUsualDevice = async () => undefined,
   whenDue = () => undefined,
 }: AudioGraphRuntimeOptions) {
   if (!('AudioContext' in window)) throw new Error('WEB_AUDIO_UNAVAILABLE')
@@ -73,6 +75,7 @@ export function createAudioGraphRuntime({
     refresh: () => sources.apply(),
     onSoundServer,
     openChannels,
+    findUsualDevice,
   })
   const meters = createLevelMeters(mixer, mixes, sources)
   const monitors = createMaterialMonitors({ document: window.document, mixer, stages, assertOwn: sources.assertOwn })

@@ -35,6 +35,8 @@ export interface PhysicalOutputsOptions {
   /** Tells when the sound server goes and comes back. */
   readonly onSoundServer: (listener: (server: 'lost' | 'returned') => void) => () => void
   readonly openChannels: OpenChannels
+  /** The id of the device behind "default", where somebody can tell. */
+  readonly findUsualDevice: () => Promise<string | undefined>
 }
 
 type PhysicalId = (typeof PHYSICAL_AUDIO_DESTINATIONS)[number]
@@ -64,7 +66,7 @@ function namedOutput(command: AudioCommand | undefined): AudioDestinationId | un
 
 /** Carries the mixes to the devices of this machine, and follows them when they come and go. */
 export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
-  const { window, mixer, mixes, state, apply, forget, refresh, onSoundServer, openChannels } = options
+  const { window, mixer, mixes, state, apply, forget, refresh, onSoundServer, openChannels, findUsualDevice } = options
   const chain = createSerialQueue()
   const statuses = new Map<PhysicalId | 'inventory', AudioOutputStatus>()
   const customs = new Map<PhysicalId, CustomOutput>()
@@ -72,6 +74,8 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
   let overrides = new Map<PhysicalId, Override>()
   let conferencePlays = false
   let conferenceDevice = ''
+  /** The system's choice, by its own id, once it is known. */
+  let usualDevice: string | undefined
   let disposed = false
   let lastRecovery = 0
   let activation: Promise<void> | undefined
@@ -96,6 +100,18 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     return deviceOf(route)
   }
 
+  const learnUsualDevice = async () => {
+    usualDevice = await findUsualDevice().catch(() => undefined)
+  }
+  const realDevice = (deviceId: string | null) => (deviceId === 'default' ? (usualDevice ?? deviceId) : deviceId)
+
+  /** Whoever monitors on the device of the hall would only make the hall louder. */
+  function isHeard(id: 'air' | 'monitor', routes: AudioGraphState['routes']): boolean {
+    if (id === 'air' || !routes.air.enabled) return routes[id].enabled
+    const [hall, own] = [presentDevice('air', routes.air), presentDevice(id, routes[id])]
+    return routes[id].enabled && realDevice(own) !== realDevice(hall)
+  }
+
   /* ------------------------------------------------------------ carriers */
 
   async function configureConference({ enabled, deviceId }: AudioDestination): Promise<void> {
@@ -107,6 +123,19 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     await conference.configure(deviceId, true)
     conferenceDevice = deviceId
     conferencePlays = true
+  }
+
+  /** Nothing else must wait for a device that only a video call needs. */
+  async function offerConference(route: AudioDestination, isRequired: boolean): Promise<void> {
+    const requestedDeviceId = deviceOf(route)
+    try {
+      await configureConference(route)
+      if (statuses.get('conference')?.status === 'unavailable')
+        statuses.set('conference', { status: 'ready', requestedDeviceId, actualDeviceId: requestedDeviceId })
+    } catch (error) {
+      if (isRequired) throw error
+      statuses.set('conference', { status: 'unavailable', requestedDeviceId, actualDeviceId: null })
+    }
   }
 
   function stopConference(): void {
@@ -171,18 +200,32 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
         throw new Error('Выберите виртуальный аудиовыход для конференции.')
       if (!canChooseGraphDevice(window)) throw new Error('Выбор аудиовыхода для конференции недоступен.')
     }
+    if (routes.monitor.enabled && usualDevice === undefined) await learnUsualDevice()
     const named = namedOutput(command)
     for (const id of PHYSICAL_AUDIO_DESTINATIONS) {
       const route = routes[id]
       if (isCustomAudioDestination(id)) await configureCustom(id, route, { required: named === id })
-      else if (id === 'conference') await configureConference(route)
+      else if (id === 'conference') await offerConference(route, named === id)
       else {
-        const signature = `${deviceOf(route)}:${route.enabled}`
+        const heard = isHeard(id, routes)
+        const signature = `${deviceOf(route)}:${heard}`
         if (signature === signatures.get(id)) continue
-        await main[id].configure(presentDevice(id, route), route.enabled)
+        await main[id].configure(presentDevice(id, route), heard).catch((error: unknown) => {
+          if (state() || named === id) throw error
+          return standIn(id, route, heard)
+        })
         signatures.set(id, signature)
       }
     }
+  }
+
+  /** At the start the system's choice stands in for a device that is missing. */
+  async function standIn(id: 'air' | 'monitor', route: AudioDestination, heard: boolean): Promise<void> {
+    const requested = deviceOf(route)
+    overrides.set(id, { requested, actual: 'default' })
+    await main[id].configure('default', heard)
+    statuses.set(id, { status: 'fallback', requestedDeviceId: requested, actualDeviceId: 'default' })
+    tell()
   }
 
   function silenceAll(): void {
@@ -204,7 +247,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
         if (before.conferencePlays) await configureConference(route)
         else stopConference()
       } else if (id === 'air' || signatures.get(id) !== saved) {
-        await main[id].configure(presentDevice(id, route), route.enabled)
+        await main[id].configure(presentDevice(id, route), isHeard(id, routes))
         if (saved === undefined) signatures.delete(id)
         else signatures.set(id, saved)
       }
@@ -226,13 +269,17 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     statuses.set('conference', { status: isPresent ? 'ready' : 'unavailable', requestedDeviceId: device, actualDeviceId })
   }
 
-  async function recoverMain(id: 'air' | 'monitor', route: AudioDestination, isPresent: boolean): Promise<void> {
-    const requested = deviceOf(route)
+  async function recoverMain(id: 'air' | 'monitor', routes: AudioGraphState['routes'], isPresent: boolean): Promise<void> {
+    const requested = deviceOf(routes[id])
+    const known = overrides.get(id)
     // The hall never hears by itself what was meant for another device.
-    const actual = isPresent ? requested : id === 'air' ? null : 'default'
-    await main[id].configure(actual, route.enabled)
+    const missing = known?.requested === requested ? known.actual : id === 'air' ? null : 'default'
+    const actual = isPresent ? requested : missing
     if (actual === requested) overrides.delete(id)
     else overrides.set(id, { requested, actual })
+    const heard = isHeard(id, routes)
+    await main[id].configure(actual, heard)
+    signatures.set(id, `${requested}:${heard}`)
     const status = actual === null ? 'unavailable' : actual === requested ? 'ready' : 'fallback'
     statuses.set(id, { status, requestedDeviceId: requested, actualDeviceId: actual })
   }
@@ -251,7 +298,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
       try {
         if (isCustomAudioDestination(id)) await recoverCustom(id, route, isPresent)
         else if (id === 'conference') await recoverConference(route, isPresent)
-        else await recoverMain(id, route, isPresent)
+        else await recoverMain(id, routes, isPresent)
       } catch (error) {
         const requestedDeviceId = deviceOf(route)
         statuses.set(id, { status: 'error', requestedDeviceId, actualDeviceId: null, message: errorMessage(error) })
@@ -276,6 +323,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     const recovery = ++lastRecovery
     const isStale = () => disposed || recovery !== lastRecovery
     const outputs = audioOutputs(await listDevices())
+    await learnUsualDevice()
     if (isStale() || outputs.length === 0) return undefined
     const present = new Set(['default', 'internal', ...outputs.map(({ deviceId }) => deviceId)])
     return onChain(async () => {
@@ -330,7 +378,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
         const route = routes[id]
         if (isCustomAudioDestination(id)) await configureCustom(id, route)
         else if (id === 'conference') await configureConference(route)
-        else await main[id].configure(presentDevice(id, route), route.enabled)
+        else await main[id].configure(presentDevice(id, route), isHeard(id, routes))
       }),
     )
   }
