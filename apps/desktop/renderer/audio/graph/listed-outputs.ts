@@ -6,7 +6,7 @@ export interface OutputLabel {
 }
 
 /** Outputs that the studio has made for its own use begin so. */
-const OWN_OUTPUTS = 'ЛИР: '
+const OWN_OUTPUTS = /^ЛИР: /
 
 export const mediaDevices = async ({ navigator }: Window): Promise<readonly MediaDeviceInfo[]> =>
   (await navigator.mediaDevices?.enumerateDevices()) ?? []
@@ -20,7 +20,7 @@ export async function listOutputDevices(
 ): Promise<readonly (AudioOutputDevice & OutputLabel)[]> {
   const [devices, labels] = await Promise.all([mediaDevices(window), displayLabels().catch(() => [])])
   return audioOutputs(devices)
-    .filter(({ label }) => !label.startsWith(OWN_OUTPUTS))
+    .filter(({ label }) => !OWN_OUTPUTS.test(label))
     .map(({ deviceId, label }, index) => {
       const id = deviceId || 'default'
       return { id, label: labels.find((one) => one.id === id)?.label || label || `Аудиовыход ${index + 1}` }
