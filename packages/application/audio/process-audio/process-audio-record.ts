@@ -10,12 +10,14 @@ import {
 } from '#domain/audio/surface-audio-routes.ts'
 import { type ProcessAudioClaim, type ProcessAudioEntry, SCENE_DESTINATIONS } from './process-audio-claim.ts'
 
+export type LiveSceneMode = StreamSceneMode
+
 export interface RecordContext {
   readonly entries: readonly ProcessAudioEntry[]
-  readonly liveSceneMode: StreamSceneMode
+  readonly liveSceneMode: LiveSceneMode
 }
 
-const routesTo = (claim: ProcessAudioClaim, destination: AudioDestinationId, streamMode: StreamSceneMode): boolean => {
+const routesTo = (claim: ProcessAudioClaim, destination: AudioDestinationId, streamMode: LiveSceneMode): boolean => {
   const { bus, routes, originSurface } = claim
   const effective =
     bus === 'auxiliary' ? routes : materialAudioRoutesForScene(routes, { surface: originSurface || 'shared', streamMode })
