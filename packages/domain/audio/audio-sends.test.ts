@@ -126,12 +126,13 @@ test('a switch in the matrix opens what no route names and the microphone, and s
 })
 
 test('a further output is streamed as loud as it plays', () => {
-  const quieter = change(mixer('physical-1'), {
-    type: TYPES.send,
-    sourceId: 'direction-material',
-    destinationId: 'custom-1',
-    enabled: true,
-    gainDb: -6,
+  const send = { type: TYPES.send, sourceId: 'direction-material', destinationId: 'custom-1', enabled: true, gainDb: -6 }
+  const quieter = change(mixer('physical-1'), send)
+  const withDevice = (deviceId: string) => ({
+    ...quieter,
+    routes: { ...quieter.routes, 'custom-1': { ...quieter.routes['custom-1'], deviceId } },
   })
-  expect(heard(quieter)['physical-audio:physical-1:1']).toBe('. -6 -6 . . -6 .')
+  expect(heard(withDevice('foyer'))['physical-audio:physical-1:1']).toBe('. -6 -6 . . -6 .')
+  // Without a device nobody sees that level.
+  expect(heard(withDevice(''))['physical-audio:physical-1:1']).toMatch(/^. 0 0 /)
 })

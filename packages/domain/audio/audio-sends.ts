@@ -24,14 +24,15 @@ export interface ResolvedAudioSend extends Omit<AudioSend, 'isLevelOnly'> {
  * Whether a source is heard at a destination: by what its own routes say about it, and by how the matrix has its bus there.
  * The matrix never opens what a source has shut.
  */
+// prettier-ignore
 const HEARD = {
-  /*                                             on           off           not switched yet */
-  open: /*                              */ { on: true, off: false, untouched: true },
-  shut: /*                              */ { on: false, off: false, untouched: false },
+  // The matrix:   on         off         not switched so far
+  open:          { on: true,  off: false, untouched: true },
+  shut:          { on: false, off: false, untouched: false },
   /** Outputs of the operator's own, which no material names. */
-  unnamed: /*                           */ { on: true, off: false, untouched: false },
+  unnamed:       { on: true,  off: false, untouched: false },
   /** The microphone, which has no other switch than the matrix. */
-  onlyByMatrix: /*                      */ { on: true, off: false, untouched: false },
+  onlyByMatrix:  { on: true,  off: false, untouched: false },
 } as const
 
 function routeWord(sourceId: string, { routes }: AudioSource, destinationId: AudioDestinationId): keyof typeof HEARD {
@@ -126,7 +127,9 @@ export function isLevelOnly(state: AudioRouting, sourceId: string, destinationId
 
 function directionSend(state: AudioRouting, { bus }: AudioSource, output: AudioDestinationId | undefined): AudioSend | undefined {
   const sendId = ownEntry(DIRECTION_AUDIO_SENDS, bus)
-  return sendId && output && resolveAudioSendConfiguration(state, sendId, output)
+  // The matrix shows no levels for an output without a device: none may hold back what is streamed of it.
+  if (!sendId || !output || state.routes[output].deviceId === '') return undefined
+  return resolveAudioSendConfiguration(state, sendId, output)
 }
 
 /** The factor of a source's send; 0 for what does not reach the destination. */
