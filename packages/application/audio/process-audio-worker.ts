@@ -227,7 +227,7 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
     if (source.nativeFailed)
       throw codedError(
         'PPTX_SUPPRESSION_REPREPARE_REQUIRED',
-        'Формат звука изменился. Подавление PowerPoint сохранено. Закройте показ и подготовьте PPTX заново.',
+        'Формат звука изменился. Прямой звук презентации остаётся подавленным. Закройте показ и подготовьте PPTX заново.',
       )
     for (let count = 0; count < MOST_DRAINS; ++count)
       if (soundsOf(source).read(sourceId, DRAINED_AT_ONCE).frames < DRAINED_AT_ONCE) break

@@ -131,7 +131,7 @@ export function createPptxCaptureRuntime({
     const cropTop = wish.cropTop > 0 ? wish.cropTop : 0
     const known = producers.get(sourceId)
     if (known && addon.status(sourceId).failed) {
-      if (holdsOf(sourceId).length > 0) throw failed('Живой источник PowerPoint завершился.')
+      if (holdsOf(sourceId).length > 0) throw failed('Живой источник презентации завершился.')
       await stopProducer(sourceId)
       const { slideAspect: _former, ...again } = wish
       return demand(sourceId, again)

@@ -54,7 +54,7 @@ function readDevice(value: unknown): ClickerDevice | null {
   if (value === null || value === undefined) return null
   const { id, vendorId, productId, transport, builtIn } = isRecord(value) ? value : {}
   if (builtIn !== false || vendorId === COMPUTERS_OWN_VENDOR || !TRANSPORTS.includes(transport) || !id || !vendorId || !productId)
-    throw codedError('CLICKER_DEVICE_UNSAFE', 'Выберите внешний приёмник кликера. Клавиатура Mac не захватывается.')
+    throw codedError('CLICKER_DEVICE_UNSAFE', 'Выберите внешний приёмник кликера. Клавиатура компьютера не захватывается.')
   return deepCopy(value) as ClickerDevice
 }
 

@@ -57,8 +57,8 @@ test('while buttons are learnt nothing steps, and an unplugged receiver is waite
 })
 
 test.each([
-  [{ device: { ...DEVICE, builtIn: true } }, 'Выберите внешний приёмник кликера. Клавиатура Mac не захватывается.'],
-  [{ device: { ...DEVICE, vendorId: 1452 } }, 'Выберите внешний приёмник кликера. Клавиатура Mac не захватывается.'],
+  [{ device: { ...DEVICE, builtIn: true } }, 'Выберите внешний приёмник кликера. Клавиатура компьютера не захватывается.'],
+  [{ device: { ...DEVICE, vendorId: 1452 } }, 'Выберите внешний приёмник кликера. Клавиатура компьютера не захватывается.'],
   [{ bindings: { next: { code: 'PageUp' } } }, 'Назначения должны отличаться.'],
   [{ bindings: { next: { code: 'Wheel' } } }, 'Кнопка кликера не распознана.'],
 ])('%j is refused and changes nothing', (change, message) => {

@@ -22,7 +22,7 @@ export function createFinalVideoEncoderHost(options: FinalVideoEncoderHostOption
     ...host,
     async start(profile: EncoderProfile) {
       if (profile.videoCodec !== 'hevc') return host.start(profile)
-      throw codedError('VIDEO_ENCODER_PROFILE_UNAVAILABLE', 'Запись HEVC требует нативного кодировщика macOS.')
+      throw codedError('VIDEO_ENCODER_PROFILE_UNAVAILABLE', 'Запись HEVC требует нативного кодировщика.')
     },
   })
 }

@@ -101,7 +101,7 @@ test('only the first failure is told, and ends it', async () => {
 test.each([
   ['VIDEO_ENCODER_PROFILE_OVERLOAD', 'software', 'Программный кодировщик не выдержал выбранную частоту кадров.'],
   ['VIDEO_ENCODER_PROFILE_OVERLOAD', undefined, 'Аппаратный кодировщик не выдержал выбранную частоту кадров.'],
-  ['VIDEO_ENCODER_PROFILE_UNAVAILABLE', 'software', 'Mac не смог запустить программный кодировщик с выбранным профилем.'],
+  ['VIDEO_ENCODER_PROFILE_UNAVAILABLE', 'software', 'Компьютер не смог запустить программный кодировщик с выбранным профилем.'],
   ['VIDEO_ENCODER_PACKET_QUEUE_FULL', undefined, 'Видео закодировано, но получатель не успевает принимать пакеты.'],
 ] as const)('%s of a %s encoder is said in words', async (code, hardwareAcceleration, message) => {
   const { host, encoder } = setUp()

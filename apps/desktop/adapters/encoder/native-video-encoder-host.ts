@@ -154,7 +154,7 @@ function describeFailure(error: unknown, isSoftware: boolean): CodedError {
 function failureText(code: string, isSoftware: boolean): string | undefined {
   switch (code) {
     case 'VIDEO_ENCODER_PROFILE_UNAVAILABLE':
-      return `Mac не смог запустить ${isSoftware ? 'программный' : 'аппаратный'} кодировщик с выбранным профилем.`
+      return `Компьютер не смог запустить ${isSoftware ? 'программный' : 'аппаратный'} кодировщик с выбранным профилем.`
     case 'VIDEO_ENCODER_PROFILE_OVERLOAD':
     case 'VIDEO_ENCODER_HARDWARE_FRAME_DROPPED':
       return `${isSoftware ? 'Программный' : 'Аппаратный'} кодировщик не выдержал выбранную частоту кадров.`

@@ -13,7 +13,7 @@ const CHOICES = [
   { value: '2160p', text: '4K UHD · 3840 × 2160' },
 ]
 const NAMES: Readonly<Record<MainOutputResolution, string>> = { '1080p': 'Full HD', '2160p': '4K UHD' }
-const ADVICE = 'Для сигнала 4K выберите режим 3840 × 2160 для внешнего экрана в macOS.'
+const ADVICE = 'Для сигнала 4K выберите режим 3840 × 2160 для внешнего экрана в настройках компьютера.'
 
 /** How large the main program's picture is. */
 export function createOutputResolutionBlock(

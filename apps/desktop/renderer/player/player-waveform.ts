@@ -20,7 +20,7 @@ export interface ShownTrack {
   readonly duration: number
 }
 
-const EMPTY = 'Дважды нажмите или перетащите музыку из Finder'
+const EMPTY = 'Добавьте музыку в плейлист'
 
 /** The chosen track above the lists: its sound, how far it has come, and its cue points. */
 export function createPlayerWaveform({ document, onSeek, onCue, onAdd }: PlayerWaveformOptions) {

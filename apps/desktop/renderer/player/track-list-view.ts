@@ -115,7 +115,8 @@ export function createTrackListView(document: Document, list: HTMLElement) {
       lines.push({ key: `group:${group.id}`, draw: () => drawHeader(group, own.length) })
       if (!group.collapsed) lines.push(...own.map(row))
     }
-    empty.textContent = wanted === '' ? 'Добавьте файлы или папки с музыкой' : 'Совпадений не найдено'
+    empty.textContent =
+      wanted === '' ? 'Дважды нажмите здесь, чтобы добавить музыку, или перетащите файлы и папки' : 'Совпадений не найдено'
     longList.show(lines, empty)
     rows = new Map([...rows].filter(([id]) => known.has(id)))
     headers = new Map([...headers].filter(([id]) => groups.some((group) => group.id === id)))

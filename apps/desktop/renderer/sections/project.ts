@@ -52,7 +52,7 @@ const askAboutUnsavedWork =
   ({ location, title }: ProjectShellSnapshot): Promise<SaveDecision> =>
     showStudioDialog(document, {
       filename: projectFileName(location) || title || 'Новый проект',
-      finderLabel: 'Выбрать в Finder…',
+      finderLabel: 'Выбрать папку…',
       cancelLabel: 'Отмена',
       ...wording,
     })

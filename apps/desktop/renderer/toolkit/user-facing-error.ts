@@ -52,7 +52,7 @@ const KNOWN: readonly (readonly [RegExp, string])[] = [
   ],
   [/MEDIA_ELEMENT_ERROR/, 'Файл не читается. Проверьте его и диск, на котором он лежит.'],
   [/ENOENT|no such file or directory/i, 'Файл не найден. Подключите диск или выберите файл заново.'],
-  [/EACCES|EPERM|permission denied/i, 'Нет доступа. Проверьте разрешения Студии в настройках macOS.'],
+  [/EACCES|EPERM|permission denied/i, 'Нет доступа. Проверьте права на этот файл или папку.'],
   [
     /CAPTURE_SOURCE_UNAVAILABLE|CAPTURE_SOURCE_ENDED|CAPTURE_SOURCE_AMBIGUOUS|CAPTURE_FIRST_FRAME/,
     'Источник захвата временно недоступен. Восстанавливаем изображение.',

@@ -173,7 +173,8 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
         const own = ids.filter((id) => id === `pptx:${pid}` || id.startsWith(`pptx:${pid}:`))
         const failures: unknown[] = []
         for (const id of own) await claiming.remove(id).catch((error: unknown) => failures.push(error))
-        if (failures.length > 0) throw new AggregateError(failures, 'Не удалось полностью освободить звуковую сессию PowerPoint.')
+        if (failures.length > 0)
+          throw new AggregateError(failures, 'Не удалось полностью освободить звуковую сессию презентации.')
         return { ok: true }
       })
     },

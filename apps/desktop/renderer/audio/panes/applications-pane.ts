@@ -43,7 +43,7 @@ export function createApplicationsPane(document: Document, place: HTMLElement | 
   const message = element(document, 'p', { class: 'field-note', role: 'status' })
   place?.classList.add('settings-group')
   place?.replaceChildren(
-    element(document, 'h3', {}, 'Звук приложений Mac'),
+    element(document, 'h3', {}, 'Звук приложений'),
     settingNote(document, 'Включите нужные выходы приложения. Звуком захвата управляет материал.'),
     refresh,
     list,

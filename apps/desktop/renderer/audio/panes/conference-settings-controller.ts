@@ -43,7 +43,7 @@ const BUSES: readonly (readonly [SourceAudioBus, string])[] = [
   ['material', 'Материалы основного экрана'],
 ]
 
-const INSTALLER_OPENED = 'Установщик открыт. Завершите установку, при необходимости перезапустите Mac и нажмите «Обновить».'
+const INSTALLER_OPENED = 'Установщик открыт. Завершите установку, при необходимости перезапустите компьютер и нажмите «Обновить».'
 
 /** What a video call hears of the studio. */
 export function createConferenceSettingsController({ document, window, graph, runtime, setup }: ConferenceSettingsOptions) {
