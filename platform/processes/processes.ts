@@ -31,7 +31,9 @@ export function createProcesses() {
   const processes: Processes = Object.freeze({
     run: programs.run,
     fork(script: string, { displayName }: { readonly displayName: string }): UtilityProcess {
+      // A process group of its own: a signal to the studio's terminal must not take what is on air before the studio has its say.
       const child = fork(script, [], {
+        detached: true,
         serialization: 'advanced',
         execArgv: [`--title=${displayName}`],
         stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
