@@ -110,12 +110,17 @@ export function createMidiContextMenuController({ document, midi, getPreferredDe
   document.addEventListener('click', ({ target: clicked }) => !menu.contains(clicked as Node) && hide(), { signal })
   document.addEventListener(
     'keydown',
-    ({ key }) => {
-      if (key !== 'Escape') return
+    (event) => {
+      if (event.key !== 'Escape') return
       hide()
-      if (midi.snapshot().learning) midi.cancelLearn()
+      if (!midi.snapshot().learning) return
+      // Only the learning is given up: the panel that it was begun in stays.
+      event.preventDefault()
+      event.stopPropagation()
+      midi.cancelLearn()
     },
-    { signal },
+    // Panels keep their keys to themselves.
+    { signal, capture: true },
   )
 
   return Object.freeze({

@@ -3,6 +3,7 @@ import { createLastingMidiAccess } from '../midi/lasting-midi-access.ts'
 import { createMidiContextMenuController } from '../midi/midi-context-menu-controller.ts'
 import { createMidiController, type MidiController } from '../midi/midi-controller.ts'
 import { transportSelector } from '../midi/midi-targets.ts'
+import { midiDeviceName } from '../midi/midi-device-name.ts'
 import { createStudioActionRouter, type StudioActionRouter } from '../midi/studio-action-router.ts'
 import { registerStudioMediaActions } from '../midi/studio-media-actions.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
@@ -45,6 +46,19 @@ function buildMidi(root: PageRoot): void {
   root.atShutdown('midi', 3, midi.dispose)
 }
 
+/** The sampler names the controllers that play its pads. */
+function nameControllers(root: PageRoot): void {
+  const midi = root.need('midi')
+  function name(): void {
+    const { devices, claimed } = midi.snapshot().devices
+    const own = devices.filter(({ identity }) => claimed.includes(identity))
+    root.need('sampler').setMidiDeviceLabel(own.map((device) => midiDeviceName(device, devices)).join(', '))
+  }
+  name()
+  const unsubscribe = midi.subscribe(({ change }) => change !== 'signal' && name())
+  root.atShutdown('midi', 2, unsubscribe)
+}
+
 function buildMenu(root: PageRoot): void {
   const settings = root.find('appSettings')
   const menu = createMidiContextMenuController({
@@ -82,7 +96,10 @@ export const midiSection: PageSection = {
   steps: {
     56: buildRouter,
     57: buildMidi,
-    58: buildMenu,
+    58(root) {
+      nameControllers(root)
+      buildMenu(root)
+    },
     59: (root) => void root.need('journal').attach('midi', { subscribe: root.need('midi').subscribeDiagnostics }),
     81: registerActions,
   },

@@ -1,3 +1,5 @@
+import { textOf } from '#contracts/core/shape.ts'
+import { UNKNOWN_FAILURE } from '../toolkit/user-facing-error.ts'
 import type { EventJournalEntry, SessionEventController } from '../toolkit/session-event-controller.ts'
 import { element, setControlActive } from '../toolkit/element.ts'
 import type { SectionPlace, SettingsSection } from './settings-section.ts'
@@ -12,7 +14,11 @@ const FILTERS: readonly (readonly [value: string, label: string, passes: (entry:
   ['output', 'Эфир', ({ source }) => source === 'output'],
 ]
 
-const journalMessage = ({ message, count = 1 }: EventJournalEntry) => (count > 1 ? `${message} ×${count}` : message)
+/** Elsewhere a failure without a sentence of its own sends the operator here: here he reads the reason as it came. */
+function journalMessage({ message, details, count = 1 }: EventJournalEntry): string {
+  const reason = message === UNKNOWN_FAILURE && (textOf(details?.['message']) || textOf(details?.['code']))
+  return `${reason || message}${count > 1 ? ` ×${count}` : ''}`
+}
 const TIME = new Intl.DateTimeFormat('ru-RU', { hour: '2-digit', minute: '2-digit', second: '2-digit', hour12: false })
 
 const lineOf = (entry: EventJournalEntry) => `${entry.timestamp} [${entry.level}] ${entry.sourceLabel}: ${journalMessage(entry)}`

@@ -286,7 +286,9 @@ export function createMidiSection(document: Document, place: SectionPlace) {
   /** Everything is drawn anew; whoever works by keyboard goes on where he was. */
   function keepFocus(draw: () => void): void {
     const focused = document.activeElement
-    const marks = [...(focused?.attributes ?? [])].filter(({ name }) => name.startsWith('data-midi-'))
+    // Whether a controller is claimed changes with the press of that very button.
+    const isMark = ({ name }: Attr) => name.startsWith('data-midi-') && name !== 'data-midi-claimed'
+    const marks = [...(focused?.attributes ?? [])].filter(isMark)
     const isOurs = deviceList.contains(focused) || assignments.contains(focused)
     const top = assignments.scrollTop
     draw()

@@ -1,6 +1,6 @@
 import { errorCode } from '#contracts/core/coded-error.ts'
 
-const UNKNOWN = 'Не удалось выполнить действие. Подробности доступны в журнале событий.'
+export const UNKNOWN_FAILURE = 'Не удалось выполнить действие. Подробности доступны в журнале событий.'
 
 /** What an operator can do something about, by what the error's code or message says. The first match counts. */
 const KNOWN: readonly (readonly [RegExp, string])[] = [
@@ -78,7 +78,7 @@ const NAMES = /«[^»]*»|\S+\.\p{L}[\p{L}\d]{1,4}(?![\p{L}\d])/gu
 export const searchableError = (error: unknown): string => `${errorCode(error) ?? ''} ${textOf(error).replace(NAMES, '')}`
 
 /** The text an operator may read about any error: Russian, without paths and codes. Never fails. */
-export function userFacingError(error: unknown, fallback = UNKNOWN): string {
+export function userFacingError(error: unknown, fallback = UNKNOWN_FAILURE): string {
   const all = searchableError(error)
   const known = KNOWN.find(([pattern]) => pattern.test(all))
   if (known) return known[1]
