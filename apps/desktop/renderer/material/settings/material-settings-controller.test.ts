@@ -113,6 +113,22 @@ test('changes go out one at a time, merged, and what is refused is taken back ev
   await saved
 })
 
+test('a number that turns out too large leaves none of its first digits on air', async () => {
+  const { waiting, tell, open, type } = openSettings()
+  tell('material.settings.changed.v1', 'image', { scale: 80 })
+  open('image', 'screen')
+  const scale = '[type="number"][data-setting="scale"]'
+  type(scale, '80', 'focusin')
+  for (const value of [6, 60]) {
+    type(scale, String(value))
+    await frames()
+    waiting.shift()?.give()
+    tell('material.settings.changed.v1', 'image', { scale: value })
+  }
+  type(scale, '600')
+  await expect.poll(() => waiting.map(({ command }) => command.payload.patch)).toEqual([{ scale: 80 }])
+})
+
 test('quick changes of a film leave together, also when news of it come between', async () => {
   const { settings, waiting, tell, find, open, type } = openSettings()
   open('video', 'sound')

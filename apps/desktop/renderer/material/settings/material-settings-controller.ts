@@ -81,6 +81,8 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
   let deferred: ReturnType<typeof setTimeout> | undefined
   let frame: number | undefined
   let videoPause: ReturnType<typeof setTimeout> | undefined
+  /** What held before a number was typed. */
+  let typed: { readonly materialId: string; readonly before: MaterialPatch } | undefined
 
   const stamp = () => {
     const commandId = idFactory()
@@ -128,9 +130,12 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
     if (materialId === openId) fill(record)
   }
 
-  function refuse(materialId: string, error: unknown): void {
+  function refuse(materialId: string, error: unknown, refused: MaterialPatch): void {
     outcomes.report(error, materialId)
     takeBack(materialId)
+    // Each key goes on air: of 600, which is too much, the 60 before it would stay there.
+    if (!typed || typed.materialId !== materialId || materialId !== openId) return
+    if (Object.keys(typed.before).some((field) => field in refused)) send(typed.before)
   }
 
   function announce(material: Material): void {
@@ -347,6 +352,15 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
     else if (isSlider(target)) send({ [field]: valueOf(target) }, { final: true })
   }
 
+  function beginTyping({ target }: Event): void {
+    const record = opened()
+    if (!record || !(target instanceof HTMLInputElement) || target.type !== 'number') return
+    const { id } = record.material
+    const field = target.dataset['setting']
+    if (field === undefined || common.unsettled(id)) return
+    typed = { materialId: id, before: { [field]: pictureSettingsOf(record.material)[field as 'scale'] } }
+  }
+
   function press({ target }: MouseEvent): void {
     const find = (mark: string) => (target instanceof Element ? target.closest<HTMLElement>(`[data-${mark}]`) : null)
     const tab = find('settings-tab')
@@ -375,6 +389,7 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
   document.addEventListener('click', pressAnywhere, { signal, capture: true })
   panel.root.addEventListener('click', press, { signal })
   for (const type of ['input', 'change']) panel.root.addEventListener(type, follow, { signal })
+  for (const type of ['focusin', 'change']) panel.root.addEventListener(type, beginTyping, { signal })
   panel.root.addEventListener(
     'keydown',
     (event) => {

@@ -4,7 +4,7 @@ export type MaterialPatch = Readonly<Record<string, unknown>>
 
 export interface PatchQueueOptions {
   readonly send: (materialId: string, patch: MaterialPatch) => Promise<unknown>
-  readonly onFailure: (materialId: string, error: unknown) => void
+  readonly onFailure: (materialId: string, error: unknown, refused: MaterialPatch) => void
   /** Nothing is under way any more; changes may wait. */
   readonly onIdle?: () => void
 }
@@ -43,7 +43,7 @@ export function createPatchQueue({ send, onFailure, onIdle = () => {} }: PatchQu
     underWay.set(sent, answer)
     const failure = await answer
     underWay.delete(sent)
-    if (failure) onFailure(materialId, failure.error)
+    if (failure) onFailure(materialId, failure.error, patch)
   }
 
   return Object.freeze({
