@@ -1,13 +1,13 @@
 import { createHash } from 'node:crypto'
 import { accessSync, constants, mkdirSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:net'
-import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import { loadProgramWindow } from '#native/program-window/index.ts'
 import { createApplication } from './application.ts'
 import { createBrowserHost, STUDIO_PAGE_SWITCHES, type BrowserHost, type BrowserHostOptions } from './browser/browser-host.ts'
 import { findChromium } from './browser/chromium.ts'
+import { temporaryFolder } from './browser/temporary-folder.ts'
 import { NO_CAPABILITIES, type Capabilities } from './capabilities.ts'
 import { desktop } from './desktop.ts'
 import { createDialogWindows } from './dialogs/dialog-window.ts'
@@ -58,8 +58,6 @@ export interface ShellOptions {
   /** How many questions the file systems will hardly answer any more: the end does not wait for them. */
   readonly unansweredQuestions?: () => number
 }
-
-const LONGEST_TEMPORARY_PATH = 30
 
 type HostName = 'operator' | 'outputs' | 'hidden'
 
@@ -120,8 +118,6 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
 
   // Studios with different folders may stand on one screen and must not take hold of each other's windows.
   const ownName = `lyr-${createHash('sha256').update(userData).digest('hex').slice(0, 12)}`
-  // Outside the user data: all of it ends with the run, and the names of sockets must stay short.
-  const temporaryFolder = tmpdir().length > LONGEST_TEMPORARY_PATH ? '/tmp' : tmpdir()
   const profileOf = (name: HostName) => join(userData, 'pages', name)
 
   function createHost(name: HostName, unseen: boolean, more: Partial<BrowserHostOptions> = {}) {
@@ -129,7 +125,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       name: `${ownName}-${name}`,
       executable,
       profileFolder: profileOf(name),
-      temporaryFolder: join(temporaryFolder, `${ownName}-${name}`),
+      // Outside the user data: all of it ends with the run.
+      temporaryFolder: join(temporaryFolder(), `${ownName}-${name}`),
       frameFolder: join(runFolder(), `${ownName}-${name}`),
       headless: unseen,
       ...more,

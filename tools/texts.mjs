@@ -13,8 +13,6 @@ const LOCALES = join(root, 'apps/desktop/localization/locales')
 const LANGUAGES = ['en', 'de', 'es', 'it', 'zh-CN', 'ja', 'fr', 'pt', 'ko', 'tr', 'pl']
 const CYRILLIC = /[А-Яа-яЁё]/
 const PLACEHOLDER = /\{\d+\}/g
-/** A brand stands in every language as it is. */
-const SAME_EVERYWHERE = new Set(['ЛИРDarave —'])
 /** Names of languages, and texts that nobody sees. */
 const SKIPPED =
   /\.test\.ts$|^apps\/desktop\/renderer\/gallery|localization\/interface-languages\.ts$|^packages\/adapters\/project\/asset-name/
@@ -81,7 +79,7 @@ const placeholders = (text) => (text.match(PLACEHOLDER) ?? []).toSorted().join()
 function faultOf(key, value) {
   if (typeof value !== 'string' || value.trim() === '' || value !== value.trim() || value.includes('\n')) return 'is no text'
   if (placeholders(key) !== placeholders(value)) return 'loses a placeholder'
-  if (!SAME_EVERYWHERE.has(key) && CYRILLIC.test(value)) return 'is only copied'
+  if (CYRILLIC.test(value)) return 'is only copied'
   return undefined
 }
 

@@ -1,6 +1,5 @@
 import { mkdirSync } from 'node:fs'
 import { createHash } from 'node:crypto'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { windowSourceId } from '#contracts/capture/desktop-windows.ts'
 import type { WebPage, WebPageNews, WebWindow, WebWindowNews } from '#contracts/browser/web-window.ts'
@@ -8,6 +7,7 @@ import { hasComponent } from '#native/load-component.ts'
 import { loadSoundOutputs } from '#native/sound-outputs/index.ts'
 import { createBrowserHost, type HostedWindow } from '../browser/browser-host.ts'
 import { findChromium } from '../browser/chromium.ts'
+import { temporaryFolder } from '../browser/temporary-folder.ts'
 import { openScreen } from '../screen.ts'
 import type { Rectangle, StudioImage } from '../shell.ts'
 import { quietBrowser } from '../windows/page-guards.ts'
@@ -47,7 +47,7 @@ export async function openWebWindow(options: WebWindowOptions): Promise<WebWindo
     environment: silence === undefined ? {} : { PULSE_SINK: silence },
     executable: findChromium(),
     profileFolder,
-    temporaryFolder: join(tmpdir(), name),
+    temporaryFolder: join(temporaryFolder(), name),
     headless: false,
     opensPrograms: false,
     switches: [`--force-device-scale-factor=${scaleFactor}`, ...VISITOR_SWITCHES],

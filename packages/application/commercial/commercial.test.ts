@@ -78,6 +78,12 @@ test.each([
   ['C:\\shows\\one', '[СКРЫТО]'],
   ['-----BEGIN PRIVATE KEY-----\nabc\n-----END PRIVATE KEY-----', '[СКРЫТО]'],
   ['key -----BEGIN RSA PRIVATE KEY-----\nabc', 'key [СКРЫТО]'],
+  ['open /srv/share/Иван Петров/show.mp4', 'open [СКРЫТО]'],
+  ['~/show.mp4 or \\\\NAS\\Иван\\show.mp4', '[СКРЫТО]'],
+  ['on \\\\NAS\\Иван\\show.mp4', 'on [СКРЫТО]'],
+  ['apiKey=abc, key: abc; pass=abc', 'apiKey=[СКРЫТО], key: [СКРЫТО]; pass=[СКРЫТО]'],
+  ['{"api_key":"abc"}', '{"api_key":"[СКРЫТО]"}'],
+  ['bypass: 5 of 10/20/30 from /usr/lib/x', 'bypass: 5 of 10/20/30 from /usr/lib/x'],
   ['Звук: готов', 'Звук: готов'],
 ])('a log keeps "%s" to itself', (message, expected) => {
   expect(JSON.parse(createSupportDiagnostic([{ message }]).content)).toEqual({ message: expected })

@@ -16,6 +16,9 @@ const MOST_MEMBERS = 30
 const LONGEST_TEXT = 4096
 
 const SECRET_NAMES = /password|passphrase|secret|token|stream.?key|authorization|cookie|private.?key/i
+/** Names whose last word says so: apiKey and api_key, but not bypass. */
+const LAST_WORD = '(?:(?<![A-Za-z])(?:[Kk]ey|KEY|[Pp]ass|PASS)|(?<=[a-z\\d])(?:Key|Pass))'
+const SECRET_LAST_WORD = new RegExp(`${LAST_WORD}$`)
 
 const SECRETS: readonly (readonly [pattern: RegExp, replacement: string])[] = [
   [
@@ -30,7 +33,11 @@ const SECRETS: readonly (readonly [pattern: RegExp, replacement: string])[] = [
     /((?:password|passphrase|secret|token|stream[_ -]?key|authorization|cookie)\s*[=:]\s*)(?:"[^"]*"|'[^']*'|[^\s,;]+)/gi,
     `$1${HIDDEN}`,
   ],
+  [new RegExp(`(${LAST_WORD}"\\s*:\\s*")(?:[^"\\\\]|\\\\.)*"`, 'g'), `$1${HIDDEN}"`],
+  [new RegExp(`(${LAST_WORD}\\s*[=:]\\s*)(?:"[^"]*"|'[^']*'|[^\\s,;"]+)`, 'g'), `$1${HIDDEN}`],
   [/(?:file:\/\/\/|\/(?:Users|home|root|Volumes|media|mnt|private|tmp)\/|[A-Za-z]:[\\/])[^\n"<>]*/g, HIDDEN],
+  // Whatever else lies somewhere on this machine or in its network, but for what every machine has.
+  [/(?<![\w.:/~-])(?:\/(?!(?:dev|etc|proc|sys|usr)\/)[^/\s"<>]+\/|~\/|\\\\[^\\\s]+\\)[^\n"<>]*/g, HIDDEN],
   // No name is longer; without a limit one endless word would be read again from each of its letters.
   [/[\w.%+-]{1,64}@[A-Za-z\d.-]+\.[A-Za-z]{2,}/g, HIDDEN],
 ]
@@ -45,7 +52,12 @@ function clean(value: unknown, depth = 0): unknown {
   if (Array.isArray(value)) return value.slice(0, MOST_MEMBERS).map((item) => clean(item, depth + 1))
   if (!isRecord(value)) return null
   const members = Object.entries(value).slice(0, MOST_MEMBERS)
-  return Object.fromEntries(members.map(([name, member]) => [name, SECRET_NAMES.test(name) ? HIDDEN : clean(member, depth + 1)]))
+  return Object.fromEntries(
+    members.map(([name, member]) => [
+      name,
+      SECRET_NAMES.test(name) || SECRET_LAST_WORD.test(name) ? HIDDEN : clean(member, depth + 1),
+    ]),
+  )
 }
 
 const sizeOf = (text: string) => new TextEncoder().encode(text).length

@@ -53,7 +53,8 @@ const textOf = ({ state, version, progress = 0, error, development, feedUnavaila
     case 'installing':
       return 'Установщик открыт. Завершите установку и запустите новую версию.'
     case 'failed':
-      return `Не удалось обновить: ${error || 'попробуйте ещё раз'}`
+      // What a hotel's login page or a broken line makes of it says nothing to an operator.
+      return `Не удалось обновить: ${error && /[А-яЁё]/.test(error) ? error : 'попробуйте ещё раз'}`
     case 'idle':
       if (development) return 'Проверка обновлений доступна в установленной версии программы.'
       if (feedUnavailable) return 'Список обновлений пока недоступен.'
