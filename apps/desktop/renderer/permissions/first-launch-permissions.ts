@@ -151,7 +151,6 @@ export async function showFirstLaunchPermissions({
     localStorage.setItem(checklistKey(status.version), '1')
     dialog.close()
   })
-  dialog.addEventListener('cancel', (event) => event.preventDefault())
   dialog.addEventListener('close', () => {
     listeners.abort()
     dialog.remove()

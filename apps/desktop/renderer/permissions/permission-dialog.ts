@@ -16,7 +16,12 @@ export function createPermissionDialog(document: Document, applicationName: stri
   ) => element(document, tag, attributes, ...children)
   return make(
     'dialog',
-    { class: 'studio-dialog permission-dialog', 'data-studio-permissions': true, 'aria-labelledby': 'permissionTitle' },
+    {
+      class: 'studio-dialog permission-dialog',
+      'data-studio-permissions': true,
+      closedby: 'none',
+      'aria-labelledby': 'permissionTitle',
+    },
     make('span', { class: 'permission-platform', translate: 'no' }, 'macOS'),
     make('h2', { id: 'permissionTitle' }, 'Разрешения Студии'),
     make('p', {}, 'Управляйте доступом к источникам, звуку и PowerPoint.'),
