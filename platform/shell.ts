@@ -380,9 +380,15 @@ export interface MessageBoxOptions {
   readonly cancelIndex?: number
 }
 
+/** The operator's language, and what a text of the studio is in it. */
+export interface DialogTexts {
+  text(source: string): string
+  language(): string
+}
+
 export interface Dialogs {
-  /** For the words that the dialogs bring themselves; everything else arrives translated. */
-  useTranslator(translate: (text: string) => string): void
+  /** For the words that the dialogs bring themselves, their numbers and dates; everything else arrives translated. */
+  useTexts(texts: DialogTexts): void
   open(
     parent: StudioWindow | undefined,
     options: OpenDialogOptions,

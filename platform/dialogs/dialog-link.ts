@@ -44,6 +44,7 @@ export type DialogTask = MessageTask | FileTask
 export interface DialogOpening {
   readonly title: string
   readonly task: DialogTask
+  readonly language: string
 }
 
 export interface DialogPlace {

@@ -1,6 +1,6 @@
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import type { BrowserHost, HostedWindow } from '../browser/browser-host.ts'
-import type { Rectangle } from '../shell.ts'
+import type { DialogTexts, Rectangle } from '../shell.ts'
 import { quietBrowser } from '../windows/page-guards.ts'
 import { servePage } from '../windows/serve-page.ts'
 import type { WindowFrame } from '../windows/window-frame.ts'
@@ -38,8 +38,7 @@ export interface DialogRequest {
   readonly area: Rectangle
   readonly parent: DialogParent | undefined
   readonly task: DialogTask
-  /** For what went wrong while the dialog stood. */
-  readonly translate: (text: string) => string
+  readonly texts: DialogTexts
 }
 
 function centred({ width, height }: { readonly width: number; readonly height: number }, over: Rectangle): Rectangle {
@@ -50,13 +49,13 @@ function centred({ width, height }: { readonly width: number; readonly height: n
 
 /** Opens one dialog after another, each in a window and a page process of its own. */
 export function createDialogWindows({ host, frameOf, pageFolder, questions }: DialogWindowOptions) {
-  async function open({ title, size, area, parent, task, translate }: DialogRequest): Promise<DialogResult> {
+  async function open({ title, size, area, parent, task, texts }: DialogRequest): Promise<DialogResult> {
     const place = centred(size, parent?.bounds ?? area)
     parent?.setUsable(false)
     try {
       const window = await host.openWindow({ title, bounds: place })
       try {
-        return await run(window, { place, parent, title, task, translate })
+        return await run(window, { place, parent, title, task, texts })
       } finally {
         await window.browser.send('Target.closeTarget', { targetId: window.targetId }).catch(() => undefined)
       }
@@ -67,7 +66,7 @@ export function createDialogWindows({ host, frameOf, pageFolder, questions }: Di
 
   async function run(
     window: HostedWindow,
-    { place, parent, title, task, translate }: Omit<DialogRequest, 'size' | 'area'> & { readonly place: Rectangle },
+    { place, parent, title, task, texts }: Omit<DialogRequest, 'size' | 'area'> & { readonly place: Rectangle },
   ): Promise<DialogResult> {
     const { session } = window
     const frame = frameOf(window).then(async (found) => {
@@ -89,7 +88,7 @@ export function createDialogWindows({ host, frameOf, pageFolder, questions }: Di
         answer(call)
           .then(
             (value) => ({ id: call.id, value }),
-            (error: unknown) => ({ id: call.id, error: translate(errorMessage(error)) }),
+            (error: unknown) => ({ id: call.id, error: texts.text(errorMessage(error)) }),
           )
           .then((reply) => session.send('Runtime.evaluate', { expression: `${DIALOG_ANSWER}(${JSON.stringify(reply)})` }))
           // The dialog is gone and needs no answer.
@@ -105,7 +104,8 @@ export function createDialogWindows({ host, frameOf, pageFolder, questions }: Di
       await found.place(centred(size, parent?.bounds ?? { ...place }))
     }
 
-    const opening = `globalThis.${DIALOG_TASK} = ${JSON.stringify({ title, task } satisfies DialogOpening)}; (${quietBrowser.toString()})(false)`
+    const about: DialogOpening = { title, task, language: texts.language() }
+    const opening = `globalThis.${DIALOG_TASK} = ${JSON.stringify(about)}; (${quietBrowser.toString()})(false)`
     await Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),

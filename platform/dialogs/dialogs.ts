@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
-import type { Dialogs, FileDialogOptions, Rectangle, StudioWindow } from '../shell.ts'
+import { dirname } from 'node:path'
+import type { Dialogs, DialogTexts, FileDialogOptions, Rectangle, StudioWindow } from '../shell.ts'
 import { FILE_DIALOG_TEXTS, type DialogPlace, type FileDialogTexts, type FileTask } from './dialog-link.ts'
 import type { DialogParent, DialogRequest } from './dialog-window.ts'
 import { mountedVolumes, splitDefaultPath, type AskPlace } from './folders.ts'
@@ -18,13 +19,15 @@ const FILES_SIZE = { width: 880, height: 600 }
 
 /** The studio's own dialogs, alike on every desktop, with or without a screen. */
 export function createDialogs({ openWindow, parentOf, area, videosFolder, askPlace }: DialogsOptions): Dialogs {
-  let translate = (text: string) => text
+  let spoken: DialogTexts = { text: (source) => source, language: () => 'ru' }
+  /** Where the operator chose something last: most of what he looks for lies together. */
+  let lastFolder = homedir()
 
-  const ask = async (parent: StudioWindow | undefined, request: Omit<DialogRequest, 'parent' | 'area' | 'translate'>) =>
-    openWindow({ ...request, translate, area: area(), parent: parent && (await parentOf(parent)) })
+  const ask = async (parent: StudioWindow | undefined, request: Omit<DialogRequest, 'parent' | 'area' | 'texts'>) =>
+    openWindow({ ...request, texts: spoken, area: area(), parent: parent && (await parentOf(parent)) })
 
   const translated = () =>
-    Object.fromEntries(Object.entries(FILE_DIALOG_TEXTS).map(([key, text]) => [key, translate(text)])) as FileDialogTexts
+    Object.fromEntries(Object.entries(FILE_DIALOG_TEXTS).map(([key, text]) => [key, spoken.text(text)])) as FileDialogTexts
 
   async function places(texts: FileDialogTexts): Promise<readonly DialogPlace[]> {
     return [
@@ -40,7 +43,7 @@ export function createDialogs({ openWindow, parentOf, area, videosFolder, askPla
     kind: Pick<FileTask, 'kind' | 'files' | 'folders' | 'multiple' | 'createFolder'>,
   ): Promise<readonly string[]> {
     const texts = translated()
-    const { folder, name } = await splitDefaultPath(options.defaultPath ?? '', homedir(), askPlace)
+    const { folder, name } = await splitDefaultPath(options.defaultPath ?? '', lastFolder, askPlace)
     const title = options.title ?? (kind.kind === 'save' ? texts.save : texts.open)
     const task: FileTask = {
       ...kind,
@@ -52,16 +55,18 @@ export function createDialogs({ openWindow, parentOf, area, videosFolder, askPla
       },
       places: await places(texts),
       folder,
-      fileName: name,
+      fileName: options.defaultPath === undefined ? '' : name,
       filters: options.filters ?? [],
     }
     const result = await ask(parent, { title, size: FILES_SIZE, task })
-    return Array.isArray(result) ? result : []
+    const paths: readonly string[] = Array.isArray(result) ? result : []
+    if (paths[0] !== undefined) lastFolder = dirname(paths[0])
+    return paths
   }
 
   return Object.freeze({
-    useTranslator(next: (text: string) => string) {
-      translate = next
+    useTexts(next: DialogTexts) {
+      spoken = next
     },
 
     async open(parent, { folders = false, files = !folders, multiple = false, createFolder = false, ...options }) {

@@ -7,7 +7,9 @@ import {
   type DialogResult,
 } from '#platform/dialogs/dialog-link.ts'
 
-const { title, task } = Reflect.get(globalThis, DIALOG_TASK) as DialogOpening
+const { title, task, language } = Reflect.get(globalThis, DIALOG_TASK) as DialogOpening
+// Sizes, dates and the order of names follow it.
+document.documentElement.lang = language
 
 interface Reply {
   readonly id: number

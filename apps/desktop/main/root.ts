@@ -1,5 +1,5 @@
 import { settleOwners } from '#application/core/settle-owners.ts'
-import type { Shell } from '#platform/shell.ts'
+import type { DialogTexts, Shell } from '#platform/shell.ts'
 import { createComposition, type Composition, type Section } from '../composition/composition.ts'
 import type { RootStep, ShutdownStepName } from './plan.ts'
 
@@ -12,9 +12,8 @@ export interface Services {}
 export interface Registries {}
 
 /** The texts of dialogs in the operator's language; as they are written until that language is known. */
-export interface InterfaceTexts {
-  text(source: string): string
-  use(translate: (source: string) => string): void
+export interface InterfaceTexts extends DialogTexts {
+  use(translator: { readonly language: string; readonly text: DialogTexts['text'] }): void
 }
 
 export interface Root extends Composition<Services, Registries, ShutdownStepName> {
@@ -27,10 +26,11 @@ export interface Root extends Composition<Services, Registries, ShutdownStepName
 export type MainSection = Section<Root, RootStep>
 
 function createInterfaceTexts(): InterfaceTexts {
-  let translate = (source: string) => source
+  let translator: Parameters<InterfaceTexts['use']>[0] = { language: 'ru', text: (source) => source }
   return {
-    text: (source) => translate(source),
-    use: (next) => (translate = next),
+    text: (source) => translator.text(source),
+    language: () => translator.language,
+    use: (next) => (translator = next),
   }
 }
 

@@ -50,7 +50,7 @@ export async function runStudio(shell: Shell): Promise<void> {
     getWindow: () => window,
     async create() {
       const root = createRoot(shell)
-      shell.dialogs.useTranslator(root.texts.text)
+      shell.dialogs.useTexts(root.texts)
       // Known from its creation on, so that a second launch can raise it while the rest still starts.
       const stop = application.on('window-created', (created) => (window ??= created))
       try {

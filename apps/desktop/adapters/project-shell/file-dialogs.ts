@@ -18,7 +18,6 @@ const UNTITLED = 'Новый проект'
 export interface StudioFileDialogsOptions {
   readonly dialogs: Pick<Dialogs, 'open' | 'save'>
   readonly getWindow: () => StudioWindow | undefined
-  readonly homeFolder: string
   /** Place of the project opened last. */
   readonly lastLocation: () => string | undefined
   readonly translate: (text: string) => string
@@ -47,7 +46,6 @@ export function suggestedProjectName(suggestion: unknown): string {
 export function createStudioFileDialogs({
   dialogs,
   getWindow,
-  homeFolder,
   lastLocation,
   translate,
   runDialog = (run) => run(),
@@ -115,9 +113,10 @@ export function createStudioFileDialogs({
       return path
     })
 
+  /** Without one, wherever the last dialog ended. */
   function besideLastProject(name: string): string {
     const last = lastLocation()
-    return join(last && isAbsolute(last) ? dirname(last) : homeFolder, name)
+    return last && isAbsolute(last) ? join(dirname(last), name) : name
   }
 
   const saveProject = (suggestion: unknown) =>

@@ -22,7 +22,7 @@ async function buildLanguage(root: Root): Promise<void> {
   let spoken = sourceTranslator
   function use(translator: Translator): void {
     spoken = translator
-    root.texts.use(translator.text)
+    root.texts.use(translator)
   }
   try {
     use(await load(ownField(await preferences.read('interface'), 'language')))

@@ -53,7 +53,6 @@ function contributeProject(root: Root): void {
   const dialogs = createStudioFileDialogs({
     dialogs: root.shell.dialogs,
     getWindow: () => root.find('operatorWindow'),
-    homeFolder: root.shell.application.folder('home'),
     lastLocation: () => root.need('recentProjects').snapshot()[0]?.location,
     translate: root.texts.text,
     runDialog: root.need('desktopInteraction').run,
