@@ -169,6 +169,8 @@ export function createInterfaceLanguageController({ document, loadTranslator }: 
     get language() {
       return translator.language
     },
+    /** For words that go over to the operator as soon as they are shown: what a new title says, the name a file is offered. */
+    text: (source: string): string => translator.text(source),
     /** True when this call changed the language of the page. */
     async setLanguage(code: unknown): Promise<boolean> {
       const own = ++generation

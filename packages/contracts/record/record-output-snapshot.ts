@@ -27,8 +27,7 @@ export const RECORD_STATES = Object.freeze([
 export type RecordState = (typeof RECORD_STATES)[number]
 
 /** While one of these lasts there is something that must not be lost. */
-export const isRecording = (state: RecordState): boolean =>
-  state === 'preparing' || state === 'recording' || state === 'finalizing'
+export const isRecording = (state: string): boolean => state === 'preparing' || state === 'recording' || state === 'finalizing'
 
 export interface RecordConfiguration {
   readonly directory: string

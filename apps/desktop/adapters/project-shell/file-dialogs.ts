@@ -120,13 +120,15 @@ export function createStudioFileDialogs({
   }
 
   const saveProject = (suggestion: unknown) =>
-    alone('save', () =>
-      savePath({
+    alone('save', () => {
+      const own = suggestedProjectName(suggestion)
+      const name = own === UNTITLED ? translate(own) : own
+      return savePath({
         title: 'Сохранить проект как',
-        defaultPath: besideLastProject(`${suggestedProjectName(suggestion)}.${PROJECT_EXTENSION}`),
+        defaultPath: besideLastProject(`${name}.${PROJECT_EXTENSION}`),
         filters: [{ name: 'Проекты ЛИР Darave 2.0', extensions: [PROJECT_EXTENSION] }],
-      }),
-    )
+      })
+    })
 
   const saveBundle = (portable: boolean) =>
     alone('save-bundle', () => {

@@ -35,6 +35,8 @@ export interface OutputSettingsControllerOptions {
   readonly preferences: Pick<PreferenceClient, 'get' | 'set' | 'persist'>
   readonly output: OutputCommandPort & { subscribe(listener: (event: OutputNotice) => void): () => void }
   readonly nativePresentation: OutputPreviewOptions['nativePresentation']
+  /** Into the operator's language. */
+  readonly translate: (text: string) => string
 }
 
 interface OutputNotice {
@@ -59,6 +61,7 @@ export function createOutputSettingsController({
   preferences,
   output,
   nativePresentation,
+  translate,
 }: OutputSettingsControllerOptions) {
   const openButton = document.querySelector<HTMLButtonElement>('#outputSettingsBtn')
   const programFrame = document.querySelector<HTMLElement>('#programFrame')
@@ -217,6 +220,12 @@ export function createOutputSettingsController({
     return outputs.find(({ id }) => id === directionId)?.name || directionName(directionId)
   }
 
+  /** As long as an output has no name of its own, its usual one is proposed in words that the operator reads. */
+  function proposedName(directionId: DirectionId): string {
+    const own = nameOf(directionId)
+    return own === directionName(directionId) ? translate(own) : own
+  }
+
   function titleOf(directionId: DirectionId): string {
     const own = nameOf(directionId)
     if (directionId === MAIN_DIRECTION_ID) return 'Настройки основного экрана'
@@ -230,7 +239,7 @@ export function createOutputSettingsController({
     const settings = profile.settings()
     const sourceMode = outputs.find(({ id }) => id === directionId)?.sourceMode ?? 'independent'
     title.textContent = titleOf(directionId)
-    if (document.activeElement !== name) name.value = nameOf(directionId)
+    if (document.activeElement !== name) name.value = proposedName(directionId)
     for (const { id, button } of tabs) setControlActive(button, id === directionId)
     for (const { show } of [...blocks, sound]) show({ directionId, settings, sourceMode, outputs })
   }
@@ -262,11 +271,13 @@ export function createOutputSettingsController({
 
   async function rename(wanted: string): Promise<void> {
     const outputId = profile.directionId()
+    const usual = directionName(outputId)
     try {
-      await output.command({ type: 'physical-configure', outputId, configuration: { name: wanted } })
+      const configuration = { name: wanted === translate(usual) ? usual : wanted }
+      await output.command({ type: 'physical-configure', outputId, configuration })
     } finally {
       await refreshOutputs()
-      if (outputId === profile.directionId()) name.value = nameOf(outputId)
+      if (outputId === profile.directionId()) name.value = proposedName(outputId)
     }
   }
 

@@ -25,6 +25,7 @@ export interface OverlayControllerOptions {
   readonly hasCaptureSources?: () => boolean
   readonly idFactory: () => string
   readonly now: () => string
+  readonly translate: (text: string) => string
 }
 
 const PROGRAM = 'program'
@@ -37,6 +38,7 @@ export function createOverlayController({
   hasCaptureSources,
   idFactory,
   now,
+  translate,
 }: OverlayControllerOptions) {
   const window = document.defaultView
   if (!window) throw new Error('The page has no window')
@@ -61,6 +63,7 @@ export function createOverlayController({
     events: bridge.overlayEvents,
     idFactory,
     now,
+    translate,
     onError: report,
   })
   const { store } = model

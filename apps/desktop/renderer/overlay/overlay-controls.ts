@@ -162,7 +162,6 @@ const TEXT_BOX: readonly OverlayControl[] = [
   ]),
   colour('background', 'Цвет фона'),
   range('backgroundOpacity', 'Фон, %', 0, 100),
-  { type: 'lines', field: 'text', label: 'Основной текст' },
 ]
 
 const TEXT_LOOK: readonly OverlayControl[] = [
@@ -196,19 +195,29 @@ const SOURCE = action('source')
 
 const ALWAYS: Readonly<Record<OverlayKind, readonly OverlayControl[]>> = {
   text: [...TEXT_BOX, SOURCE, ...TEXT_LOOK],
-  'lower-third': [...TEXT_BOX, SOURCE, line('subtitle', 'Подпись'), ...TEXT_LOOK],
+  'lower-third': [...TEXT_BOX, SOURCE, ...TEXT_LOOK],
   image: [action('pick', 'Заменить изображение'), SOURCE],
   video: [action('pick', 'Заменить видео'), SOURCE, ...CLIP],
   capture: [SOURCE],
 }
 
-/** What the editor offers for an overlay of this kind: on each tab, and always. */
+const TEXT: OverlayControl = { type: 'lines', field: 'text', label: 'Основной текст' }
+
+/** What it says comes before how it looks: whoever adds a title is about to type a name. */
+const WORDS: Readonly<Partial<Record<OverlayKind, readonly OverlayControl[]>>> = {
+  text: [TEXT],
+  'lower-third': [TEXT, line('subtitle', 'Подпись')],
+}
+
+/** What the editor offers for an overlay of this kind: first, on each tab, and always. */
 export function overlayControls(kind: OverlayKind): {
+  readonly words: readonly OverlayControl[]
   readonly tabs: Readonly<Record<OverlaySettingsTab, readonly OverlayControl[]>>
   readonly always: readonly OverlayControl[]
 } {
   const isPicture = isVisualOverlay({ kind })
   return {
+    words: WORDS[kind] ?? [],
     tabs: { offset: OFFSET, scale: [...(isPicture ? PICTURE_SIZE : TEXT_SIZE), ...EDGES], flip: FLIP, effects: EFFECTS },
     always: [line('name', 'Название'), ...ALWAYS[kind]],
   }

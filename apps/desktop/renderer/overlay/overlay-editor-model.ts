@@ -39,17 +39,25 @@ export interface OverlayEditorModelOptions extends Pick<OverlayCommandClientOpti
   readonly events: { subscribe(listener: (event: unknown) => void): () => void }
   readonly slotCount?: number
   readonly onError?: (error: unknown) => void
+  /** Into the operator's language: the audience may read what a new overlay says. */
+  readonly translate?: (text: string) => string
 }
 
 const isSlotCount = isWholeNumberFrom(1, OVERLAY_SLOT_COUNT)
 
-/** What a new overlay says. */
-const NEW: Readonly<Partial<Record<OverlayKind, PlainRecord>>> = {
-  'lower-third': { name: 'Нижняя треть', text: 'Имя спикера', subtitle: 'Должность' },
+/** What a new overlay is called and says, and where it stands if not in the middle. */
+interface NewOverlay {
+  readonly name: string
+  readonly text: string
+  readonly subtitle?: string
+  readonly y?: number
+}
+const NEW: Readonly<Partial<Record<OverlayKind, NewOverlay>>> = {
+  'lower-third': { name: 'Нижняя треть', text: 'Имя спикера', subtitle: 'Должность', y: 82 },
   image: { name: 'Изображение', text: '' },
   text: { name: 'Текст', text: 'Текст' },
 }
-const NEW_OTHER = { name: 'Текст', text: '' }
+const NEW_OTHER: NewOverlay = { name: 'Текст', text: '' }
 
 function editorSlot(record: unknown, slot: number): OverlayEditorSlot {
   const kind = ownField(record, 'kind') ?? ownField(record, 'type')
@@ -104,6 +112,7 @@ export function createOverlayEditorModel({
   now,
   slotCount = OVERLAY_SLOT_COUNT,
   onError = () => {},
+  translate = (text) => text,
 }: OverlayEditorModelOptions) {
   if (!isSlotCount(slotCount)) throw new RangeError('OVERLAY_EDITOR_SLOT_COUNT_INVALID')
   const isSlot = isWholeNumberFrom(1, slotCount)
@@ -195,7 +204,9 @@ export function createOverlayEditorModel({
     add(kind: OverlayKind, slot: number, fields: object = {}): OverlayEditorSlot | null {
       const target = isSlot(slot) && !slotAt(slot) ? slot : firstFree()
       if (target === 0) return null
-      return put(setSlot(target, { kind, ...(NEW[kind] ?? NEW_OTHER), ...fields }))
+      const { text, subtitle, ...rest } = NEW[kind] ?? NEW_OTHER
+      const words = { text: translate(text), ...(subtitle !== undefined && { subtitle: translate(subtitle) }) }
+      return put(setSlot(target, { kind, ...rest, ...words, ...fields }))
     },
 
     update(slot: number, changes: object): boolean {

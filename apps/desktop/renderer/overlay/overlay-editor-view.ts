@@ -144,10 +144,17 @@ export function createOverlayEditorView({ document, panel, commandNamespace, has
   }
 
   function build(overlay: OverlayEditorSlot): void {
-    const { tabs, always } = overlayControls(overlay.kind)
+    const { words, tabs, always } = overlayControls(overlay.kind)
     panel.replaceChildren(
       make('div', { class: 'overlay-stage-column' }, buildHead(overlay), stage.frame, button('toggle', '')),
-      make('div', { class: 'overlay-control-column' }, ...buildTabs(tabs), ...always.map(buildControl), buildCommands(overlay)),
+      make(
+        'div',
+        { class: 'overlay-control-column' },
+        ...words.map(buildControl),
+        ...buildTabs(tabs),
+        ...always.map(buildControl),
+        buildCommands(overlay),
+      ),
     )
     paintTabs()
   }

@@ -34,6 +34,7 @@ function showProgram(root: PageRoot): void {
 function buildOutputSettings(root: PageRoot): void {
   const { document, bridge } = root
   const settings = createOutputSettingsController({
+    translate: root.need('interfaceLanguage').text,
     document,
     audioGraph: root.need('audioGraph'),
     preferences: root.need('preferences'),

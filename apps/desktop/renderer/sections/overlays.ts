@@ -16,6 +16,7 @@ function buildOverlays(root: PageRoot): void {
     bridge,
     idFactory,
     now,
+    translate: root.need('interfaceLanguage').text,
     // Live sources join later than the editor.
     chooseCaptureSource: (slot) => root.need('overlaySourceChooser')(slot),
     hasCaptureSources: () => root.find('overlaySourceChooser') !== undefined,

@@ -47,15 +47,19 @@ async function openProject({ bridge, document }: PageRoot): Promise<string | nul
   }
 }
 
+const UNTITLED = 'Новый проект'
+
 const askAboutUnsavedWork =
-  ({ document }: PageRoot, wording: StudioDialogRequest) =>
-  ({ location, title }: ProjectShellSnapshot): Promise<SaveDecision> =>
-    showStudioDialog(document, {
-      filename: projectFileName(location) || title || 'Новый проект',
+  (root: PageRoot, wording: StudioDialogRequest) =>
+  ({ location, title }: ProjectShellSnapshot): Promise<SaveDecision> => {
+    const own = projectFileName(location) || title || UNTITLED
+    return showStudioDialog(root.document, {
+      filename: own === UNTITLED ? root.need('interfaceLanguage').text(own) : own,
       finderLabel: 'Выбрать папку…',
       cancelLabel: 'Отмена',
       ...wording,
     })
+  }
 
 /** Brings the edits of one pane after another, and says in words what could not be brought: the rest goes on without it. */
 export async function bringProjectEdits(root: PageRoot): Promise<readonly string[]> {

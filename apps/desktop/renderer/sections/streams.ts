@@ -29,6 +29,7 @@ function buildWorkspace(root: PageRoot): void {
     getSession: root.need('projectReadModel').session,
     idFactory,
     now,
+    translate: root.need('interfaceLanguage').text,
     onError: (error) =>
       root.need('journal').push({
         level: 'error',

@@ -7,6 +7,8 @@ import { userFacingError } from '../toolkit/user-facing-error.ts'
 export interface OutputStatus {
   readonly state: string
   readonly lastError?: string
+  /** The file of a recording that is finished. */
+  readonly lastResult?: { readonly path: string } | null
 }
 
 interface OutputBridge {

@@ -17,12 +17,13 @@ export interface StreamOverlayOptions {
   }
   readonly idFactory: () => string
   readonly now: () => string
+  readonly translate: (text: string) => string
 }
 
 const SLOTS = 4
 
 /** The stream's own overlays: the buttons between its stages, and their editor. */
-export function createStreamOverlayController({ document, panel, bridge, idFactory, now }: StreamOverlayOptions) {
+export function createStreamOverlayController({ document, panel, bridge, idFactory, now, translate }: StreamOverlayOptions) {
   const notice = createTroubleNotice({ document, title: 'Оверлей', shownForMs: 12_000 })
 
   function report(error: unknown): void {
@@ -36,6 +37,7 @@ export function createStreamOverlayController({ document, panel, bridge, idFacto
     events: bridge.streamOverlayEvents,
     idFactory,
     now,
+    translate,
     slotCount: SLOTS,
     onError: report,
   })

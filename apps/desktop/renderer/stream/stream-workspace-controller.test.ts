@@ -47,6 +47,7 @@ function openWorkspace() {
     getSession: () => `${session}`,
     idFactory: () => crypto.randomUUID(),
     now: () => new Date().toISOString(),
+    translate: (text) => text,
     onError,
   })
   const stages = { revision: 1, previewMode: 'custom', previewMaterialId: null, liveMaterialId: null }

@@ -5,6 +5,7 @@ import { isOneOf } from '#contracts/core/shape.ts'
 import type { AdditionalDirectionId } from '#contracts/output/directions.ts'
 import { createProjectCommand } from '#contracts/project/project-command.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import { isRecording } from '#contracts/record/record-output-snapshot.ts'
 import { SCENE_SUPERSEDED } from '#contracts/scene/scene-event.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
@@ -62,6 +63,7 @@ export interface StreamWorkspaceOptions {
   readonly getSession: () => string
   readonly idFactory: () => string
   readonly now: () => string
+  readonly translate: (text: string) => string
   readonly onError: (error: unknown) => void
 }
 
@@ -76,6 +78,7 @@ const mixNumber = (mixId: string | null | undefined) => mixId?.split('-').at(-1)
 function statusText({ stream, record }: OutputStatuses): string {
   const isLive = stream.state === 'live'
   if (record.state === 'recording') return isLive ? 'Трансляция + запись' : 'Только локальная запись'
+  if (record.state === 'finalizing') return 'Запись сохраняется'
   return isLive ? 'Трансляция без записи' : 'Трансляция и запись выключены'
 }
 
@@ -110,6 +113,7 @@ export function createStreamWorkspaceController({
   getSession,
   idFactory,
   now,
+  translate,
   onError,
 }: StreamWorkspaceOptions) {
   const window = document.defaultView ?? globalThis.window
@@ -174,6 +178,8 @@ export function createStreamWorkspaceController({
     const { scene, presentations } = snapshot
     const outputs = controls.snapshot()
     headButton.classList.toggle('active', outputs.stream.state === 'live')
+    headButton.classList.toggle('recording', isRecording(outputs.record.state))
+    headButton.title = statusText(outputs)
     paintModeLine(snapshot, outputs)
     panel.take.textContent = isTaking ? 'Подготовка…' : 'Переход →'
     panel.take.disabled = isTaking || hasNothingToTake(snapshot)
@@ -215,6 +221,7 @@ export function createStreamWorkspaceController({
   /** A recording may end while the operator works elsewhere: nobody would miss it before the show is over. */
   const recordingNotice = createTroubleNotice({ document, title: 'Запись остановлена' })
   const framesNotice = createTroubleNotice({ document, title: 'Запись' })
+  const savedNotice = createTroubleNotice({ document, title: 'Запись', isGood: true })
   let before = { stream: 'idle', record: 'idle', trouble: '' }
   const controls = createStreamOutputControls({
     root,
@@ -227,6 +234,9 @@ export function createStreamWorkspaceController({
       const trouble = record.state === 'recording' ? (record.lastError ?? '') : ''
       if (trouble === '') framesNotice.hide()
       else if (trouble !== before.trouble && !isOpen) framesNotice.show(userFacingError(trouble))
+      if (isRecording(record.state)) savedNotice.hide()
+      else if (record.state === 'completed' && isRecording(before.record) && record.lastResult)
+        savedNotice.show(`Запись сохранена: ${record.lastResult.path}`)
       before = { stream: stream.state, record: record.state, trouble }
       if (hasBegun) errorText = ''
       paint()
@@ -267,7 +277,7 @@ export function createStreamWorkspaceController({
     bridge,
     onError: report,
   })
-  const overlays = createStreamOverlayController({ document, panel, bridge, idFactory, now })
+  const overlays = createStreamOverlayController({ document, panel, bridge, idFactory, now, translate })
   const mixer = createStreamAudioMixerController({ root, audioGraph, getSession, onError: report })
   const transports = createStreamTransportController({ root, catalog, bridge, idFactory, now, getSession, onError: report })
 
@@ -497,6 +507,7 @@ export function createStreamWorkspaceController({
       controls.dispose()
       recordingNotice.dispose()
       framesNotice.dispose()
+      savedNotice.dispose()
       transports.dispose()
       mixer.dispose()
       cards.dispose()

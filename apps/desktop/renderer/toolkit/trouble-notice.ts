@@ -6,18 +6,20 @@ export interface TroubleNoticeOptions {
   readonly title: string
   /** Without it the notice stays until somebody closes it. */
   readonly shownForMs?: number
+  /** Good news come without the sign of trouble. */
+  readonly isGood?: boolean
 }
 
-/** Tells the operator what went wrong, wherever he works at the moment. */
-export function createTroubleNotice({ document, title, shownForMs }: TroubleNoticeOptions) {
+/** Tells the operator what went wrong, or what he waits for, wherever he works at the moment. */
+export function createTroubleNotice({ document, title, shownForMs, isGood = false }: TroubleNoticeOptions) {
   const closing = 'Закрыть сообщение'
   const close = element(document, 'button', { type: 'button', class: 'icon-button', title: closing, 'aria-label': closing }, '×')
   const notice = element(
     document,
     'div',
     // The mark keeps the native picture from covering it.
-    { class: 'notice', role: 'alert', 'data-native-occlusion': true, hidden: true },
-    element(document, 'span', { class: 'is-error' }),
+    { class: 'notice', role: isGood ? 'status' : 'alert', 'data-native-occlusion': true, hidden: true },
+    element(document, 'span', { class: isGood ? null : 'is-error' }),
     element(document, 'strong', {}, title),
     close,
   )
