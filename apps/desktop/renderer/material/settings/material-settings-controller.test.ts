@@ -204,9 +204,12 @@ test('a film that is long at work on a change hears the next one meanwhile', asy
   const { settings, waiting, tell, find, open } = openSettings()
   const pingPong = () => find<HTMLInputElement>('[data-video-setting="pingPong"]')
   open('video', 'playback')
+  const note = () => find('.video-playback-settings .field-note').textContent
+  const usual = note()
   pingPong().click()
   void settings.flush()
   await frames()
+  expect(note()).toBe('Подготовка футажа…')
   find('[data-settings-reset]').click()
   const saved = settings.flush()
   await frames()
@@ -220,6 +223,7 @@ test('a film that is long at work on a change hears the next one meanwhile', asy
   second?.give()
   first?.give()
   await saved
+  expect(note()).toBe(usual)
 })
 
 test('what an owner accepted stays in sight while another change is refused or still under way', async () => {

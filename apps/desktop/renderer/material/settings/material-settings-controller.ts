@@ -60,6 +60,7 @@ export interface MaterialSettingsOptions {
 const SLIDER_PAUSE_MS = 180
 const VIDEO_PAUSE_MS = 220
 const TEXTS: readonly string[] = ['name', 'fit']
+const FOOTAGE_SETTINGS = ['pingPong', 'trimStart', 'trimEnd']
 const PLAYBACK_NEWS = /\.(?:settings|playback)\.changed\.v1$/
 
 const isSlider = (control: SettingControl) => control.type === 'range'
@@ -108,10 +109,21 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
     onFailure: refuse,
     onIdle: schedule,
   })
+  /** Films that can't go forth and back yet, once for each change that waits for it. */
+  const footage: string[] = []
   const films = createPatchQueue({
     async send(materialId, patch) {
-      if (records.get(materialId)?.material.kind !== 'video') return
-      await ports.video.handle(createVideoSettingsCommand({ ...stamp(), materialId, patch }))
+      const material = records.get(materialId)?.material
+      if (material?.kind !== 'video') return
+      const needsFootage = material.settings['pingPong'] === true && FOOTAGE_SETTINGS.some((name) => name in patch)
+      if (needsFootage) footage.push(materialId)
+      tellFootage()
+      try {
+        await ports.video.handle(createVideoSettingsCommand({ ...stamp(), materialId, patch }))
+      } finally {
+        if (needsFootage) footage.splice(footage.indexOf(materialId), 1)
+        tellFootage()
+      }
       if ('trimStart' in patch) trimPreview.lookAgain(materialId)
     },
     onFailure: refuse,
@@ -282,6 +294,11 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
     showValues(record)
     preview.paint(record)
     for (const section of Object.values(sections)) section.fill(record)
+    tellFootage()
+  }
+
+  function tellFootage(): void {
+    sections.playback.tellFootage(openId !== undefined && footage.includes(openId))
   }
 
   function open(record: MaterialRecord, section: string, from?: HTMLElement): void {

@@ -30,9 +30,17 @@ export interface PlaybackSectionOptions {
   readonly assume: (materialId: string, patch: MaterialPatch) => void
 }
 
+export interface PlaybackSection extends MaterialSection {
+  /** Says that the open film still goes on as before: what plays forth and back has to be made first. */
+  readonly tellFootage: (isBeingMade: boolean) => void
+}
+
 type Kind = 'audio' | 'video' | 'pdf' | 'presentation' | 'image-folder'
 
 const NOTHING = 'Для этого материала настройки воспроизведения недоступны.'
+
+const FOOTAGE_NOTE = 'В режиме футажа звук отключается автоматически.'
+const FOOTAGE_WORK = 'Подготовка футажа…'
 
 const VIDEO_TICKS = [
   ['autoplay', 'Автовоспроизведение при переходе в Основной экран', true],
@@ -64,7 +72,7 @@ function playedAs(material: Material): Kind | undefined {
 }
 
 /** How the open material plays once it is shown. */
-export function createPlaybackSection({ desk, ports, trim, changeVideo, assume }: PlaybackSectionOptions): MaterialSection {
+export function createPlaybackSection({ desk, ports, trim, changeVideo, assume }: PlaybackSectionOptions): PlaybackSection {
   const { document, opened, stamp } = desk
 
   /** How each other kind is told its settings, and how its pages stop turning. */
@@ -130,7 +138,7 @@ export function createPlaybackSection({ desk, ports, trim, changeVideo, assume }
 
   const audioTicks = ticksOf(AUDIO_TICKS, 'data-audio-setting', changeSoon)
   const videoTicks = ticksOf(VIDEO_TICKS, 'data-video-setting', changeVideo)
-  const note = element(document, 'p', { class: 'field-note' }, 'В режиме футажа звук отключается автоматически.')
+  const note = element(document, 'p', { class: 'field-note', role: 'status' }, FOOTAGE_NOTE)
   const pages = createPagedPlayback(document, {
     className: 'pdf-playback-settings',
     mark: 'data-pdf-setting',
@@ -185,6 +193,7 @@ export function createPlaybackSection({ desk, ports, trim, changeVideo, assume }
   return {
     page: [...blocks.map(({ root }) => root), placeholder],
     fill: ({ material }) => paint(material),
+    tellFootage: (isBeingMade) => void (note.textContent = isBeingMade ? FOOTAGE_WORK : FOOTAGE_NOTE),
     reset(material) {
       const kind = playedAs(material)
       if (!kind) return undefined
