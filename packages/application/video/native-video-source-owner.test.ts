@@ -46,6 +46,22 @@ test('in a take the decoder of Preview itself goes on air and plays on', async (
   expect(decoders).toHaveLength(1)
 })
 
+test('a composition that is taken again on air plays the films anew that had come to their end', async () => {
+  const { owner, decoders } = desk()
+  const layer = playedRequest({ surface: 'program', compositionKey: 'window', resetPosition: true, playing: true })
+  const take = async () => {
+    const { sourceId } = await owner.prepare(layer)
+    await owner.activate([{ sourceId, surface: 'program', playing: true }])
+  }
+  await take()
+  decoders[0]?.say({ type: 'clock', state: { ready: true, paused: true, eofReached: true, 'time-pos': 10 } })
+  decoders[0]?.orders.splice(0)
+  await take()
+  expect(decoders).toHaveLength(1)
+  expect(decoders[0]?.orders[0]).toMatchObject({ type: 'seek', position: 0 })
+  expect(decoders[0]?.orders.at(-1)).toMatchObject({ values: { pause: false } })
+})
+
 test('one film more than there is room for is refused in words, and harms no other', async () => {
   const { owner } = desk({ maxSources: 3 })
   const film = (name: string) => owner.prepare(playedRequest({ materialId: name, location: name, keepWarm: true }))

@@ -547,7 +547,9 @@ export function createNativeVideoSourceOwner({
         !request.resetPosition &&
         !request.trimPreview
       const stands = Math.abs((entry.state?.['time-pos'] ?? 0) - request.position) <= SAME_POSITION
-      if (isReused && !handed && !prewarm && !goesOn && (request.trimPreview || request.forceNew) && !stands)
+      // A composition that is taken again while it is on air has the decoders that it had.
+      const startsAgain = request.resetPosition && activation?.playing === true && entry.state?.eofReached === true
+      if (isReused && !handed && !prewarm && !goesOn && (request.trimPreview || request.forceNew || startsAgain) && !stands)
         await control(entry.id, { position: request.position, playing: false })
       const position = isReused && goesOn ? entry.state?.['time-pos'] : undefined
       return { sourceId: entry.id, resourceLease, ...entry.size, ...(position !== undefined && { position }) }

@@ -52,14 +52,14 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
     { compositionLayer, queueVideoLoop, programVideoClock }: SceneSourceRequest,
     materialId: string,
   ): Start {
+    const isTake = isLiveMaterialSurface(surface) && isPreviewMaterialSurface(sourceSurface)
     if (compositionLayer)
       return {
         state: { position: base, playing: isLiveMaterialSurface(surface) || compositionLayer.playing },
-        restarts: false,
+        restarts: isTake,
       }
     const known = (programVideoClock as VideoPlaybackState | undefined) ?? surfaces.states[sourceSurface].get(materialId)
     const from = known ?? { position: base, playing: false }
-    const isTake = isLiveMaterialSurface(surface) && isPreviewMaterialSurface(sourceSurface)
     const isOver = hasRunToEnd(from, rangeOf(video))
     if (isTake) {
       const { settings } = video
