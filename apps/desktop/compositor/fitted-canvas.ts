@@ -50,19 +50,23 @@ const rooms = new ResizeObserver((entries) => {
  * Draws a picture as large as the canvas stands on the page. The browser paints a canvas of a painted page pixel by pixel: one
  * with fewer pixels than it has room for would come out small in its corner, one with more would be cut off.
  */
-export function drawFitted(canvas: HTMLCanvasElement, picture: ImageData): void {
-  const { width, height } = roomOf(canvas)
+export function drawFitted(canvas: HTMLCanvasElement, picture: ImageData | OffscreenCanvas): void {
   const known = sources.get(canvas)
-  // Films of the program's own size are the rule, and need no second drawing.
-  if (!known && picture.width === width && picture.height === height) return put(canvas, picture)
-  const source = known ?? new OffscreenCanvas(picture.width, picture.height)
-  put(source, picture)
-  fit(canvas, source)
+  if (picture instanceof OffscreenCanvas) sources.set(canvas, picture)
+  else {
+    const { width, height } = roomOf(canvas)
+    // Films of the program's own size are the rule, and need no second drawing.
+    if (!known && picture.width === width && picture.height === height) return put(canvas, picture)
+    const source = known ?? new OffscreenCanvas(picture.width, picture.height)
+    put(source, picture)
+    sources.set(canvas, source)
+  }
+  const refit = () => {
+    const source = sources.get(canvas)
+    if (source) fit(canvas, source)
+  }
+  refit()
   if (known) return
-  sources.set(canvas, source)
   rooms.observe(canvas)
-  new MutationObserver(() => canvas.isConnected && fit(canvas, source)).observe(canvas, {
-    attributes: true,
-    attributeFilter: ['style'],
-  })
+  new MutationObserver(() => canvas.isConnected && refit()).observe(canvas, { attributes: true, attributeFilter: ['style'] })
 }

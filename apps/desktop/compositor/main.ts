@@ -36,6 +36,7 @@ const overlays = createProgramOverlays({
     window,
     resolvePreparedImage: (url, layer) => overlayAssets.findImage(layer, url),
     resolvePreparedVideo: (url, layer) => overlayAssets.findVideo(layer, url),
+    drawCapture: drawFitted,
   }),
   assets: overlayAssets,
   isOnTop: renderer.isOnTop,

@@ -1,14 +1,13 @@
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { CompositorCommandFields } from '#contracts/composition/compositor-protocol.ts'
 import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
-import type { OverlayFrame } from '../renderer/overlay/overlay-surface-renderer.ts'
 import type { OverlayAssets } from './overlay-assets.ts'
 
 /** Draws overlays over a picture of this page. */
 export interface OverlayPainter {
   paintSurface(container: HTMLElement, surfaceName: string, layers: readonly OverlayLayer[]): void
   /** True when an overlay shows this capture. */
-  paintCaptureFrame(materialId: string, frame: OverlayFrame): boolean
+  paintCaptureFrame(materialId: string, frame: OffscreenCanvas): boolean
 }
 
 export interface ProgramOverlaysOptions {
@@ -25,7 +24,7 @@ export interface ProgramOverlaysOptions {
 /** Lays the overlays over the program. What is still being loaded joins when it is there; only the newest order counts. */
 export function createProgramOverlays({ surface, painter, assets, isOnTop, retag, onError }: ProgramOverlaysOptions) {
   /** Live pictures come as pixels, which only a canvas can scale. */
-  let live: OffscreenCanvas | undefined
+  const pictures = new Map<string, OffscreenCanvas>()
   /** Of files that can't be shown: told once until they can. */
   const failed = new Set<string>()
   let orders = 0
@@ -70,9 +69,11 @@ export function createProgramOverlays({ surface, painter, assets, isOnTop, retag
     /** Draws the newest picture of a capture wherever an overlay shows it. */
     drawCapture(materialId: string, pixels: ImageData): void {
       const { width, height } = pixels
-      if (live?.width !== width || live.height !== height) live = new OffscreenCanvas(width, height)
-      live.getContext('2d', { alpha: false })?.putImageData(pixels, 0, 0)
-      painter.paintCaptureFrame(materialId, live)
+      let picture = pictures.get(materialId)
+      if (picture?.width !== width || picture.height !== height) picture = new OffscreenCanvas(width, height)
+      picture.getContext('2d', { alpha: false })?.putImageData(pixels, 0, 0)
+      if (painter.paintCaptureFrame(materialId, picture)) pictures.set(materialId, picture)
+      else pictures.delete(materialId)
     },
   }
 }

@@ -39,6 +39,8 @@ const ALPHA = words('-c:v libvpx-vp9 -pix_fmt yuva420p -auto-alt-ref 0 -deadline
 test.each([
   ['plain.mp4', [...picture('64x36'), ...tone, ...words('-c:v libx264 -pix_fmt yuv420p')], 'itself'],
   ['clear.webm', [...picture('64x36'), ...ALPHA], 'itself'],
+  // Its head says nothing of its length.
+  ['recorded.webm', [...picture('64x36'), ...words('-c:v libvpx -pix_fmt yuv420p -live 1')], 'itself'],
   ['boxed.mkv', [...picture('64x36'), ...words('-c:v libx264 -pix_fmt yuv420p')], '.mp4'],
   ['wide.mp4', [...picture('2560x64'), ...words('-c:v libx264 -pix_fmt yuv420p')], '.mp4'],
   ['sound.mp4', [...picture('64x36'), ...tone, ...words('-c:v libx264 -pix_fmt yuv420p -c:a ac3')], '.mp4'],

@@ -46,10 +46,13 @@ interface Job {
 
 const PROBE = ['-v', 'error', '-show_entries', 'stream=codec_type,codec_name,pix_fmt,width,height:format=duration', '-of', 'json']
 const PROBE_ALPHA = ['-v', 'error', '-select_streams', 'v:0', '-show_entries', 'stream_tags=alpha_mode', '-of', 'json']
+const PACKETS = ['-v', 'error', '-select_streams', 'v:0', '-show_entries', 'packet=pts_time,duration_time', '-of', 'csv=p=0']
 const SHRINK = "scale=w='min(1920,iw)':h='min(1080,ih)':force_original_aspect_ratio=decrease:force_divisible_by=2"
 const WITH_ALPHA = '-c:v libvpx-vp9 -pix_fmt yuva420p -auto-alt-ref 0 -b:v 0 -crf 20 -c:a libopus'.split(' ')
 const WITHOUT_ALPHA = '-c:v libx264 -preset veryfast -crf 18 -pix_fmt yuv420p -movflags +faststart -c:a aac'.split(' ')
 const PROBE_LIMITS = { capture: true, timeoutMs: 30_000, maxBytes: 1024 * 1024 }
+/** An hour of pictures, each with a line of its own. */
+const PACKET_LIMITS = { ...PROBE_LIMITS, maxBytes: 16 * 1024 * 1024 }
 const CONVERSION_MS = 30 * 60 * 1000
 const LEAST_FREE_BYTES = 64 * 1024 * 1024
 const END_TOLERANCE = 0.1
@@ -95,13 +98,20 @@ export function createOverlayVideoCache({ directory, resolveBinary, runner, prob
     return JSON.parse(stdout)
   }
 
+  /** Browsers and screen recorders write clips whose head says nothing of their length. */
+  async function measure(path: string): Promise<number> {
+    const { stdout } = await probes.run(resolveBinary('ffprobe'), [...PACKETS, path], PACKET_LIMITS)
+    const ends = stdout.split('\n').map((line) => line.split(',').reduce((sum, part) => sum + (Number(part) || 0), 0))
+    return ends.reduce((latest, end) => Math.max(latest, end), 0)
+  }
+
   async function readStreams(path: string) {
     const facts = await probe(path, PROBE)
     const streams = (ownField(facts, 'streams') ?? []) as readonly Stream[]
     const picture = streams.find(({ codec_type }) => codec_type === 'video')
     if (!picture) throw new Error('В файле оверлея нет видеопотока.')
     const sound = streams.find(({ codec_type }) => codec_type === 'audio')
-    const duration = Number(ownField(ownField(facts, 'format'), 'duration')) || 0
+    const duration = Number(ownField(ownField(facts, 'format'), 'duration')) || (await measure(path))
     return { picture, sound, probed: { duration, hasAudio: sound !== undefined } }
   }
 

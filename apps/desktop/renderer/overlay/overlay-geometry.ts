@@ -1,5 +1,6 @@
 import type { OverlayDefinition } from '#contracts/overlay/overlay-definition.ts'
 import { fittedVisualCropInsets, readVisualCrop, visualCropInsetPath } from '#domain/presentation/visual-crop.ts'
+import { pictureSizeOf } from '../scene/picture-size.ts'
 
 type Geometry = Pick<
   OverlayDefinition,
@@ -9,7 +10,10 @@ type Geometry = Pick<
 function pictureSize(picture: Element | null): { readonly sourceWidth: number; readonly sourceHeight: number } {
   if (picture instanceof HTMLImageElement) return { sourceWidth: picture.naturalWidth, sourceHeight: picture.naturalHeight }
   if (picture instanceof HTMLVideoElement) return { sourceWidth: picture.videoWidth, sourceHeight: picture.videoHeight }
-  if (picture instanceof HTMLCanvasElement) return { sourceWidth: picture.width, sourceHeight: picture.height }
+  if (picture instanceof HTMLCanvasElement) {
+    const { width, height } = pictureSizeOf(picture)
+    return { sourceWidth: width, sourceHeight: height }
+  }
   return { sourceWidth: 0, sourceHeight: 0 }
 }
 

@@ -1,6 +1,7 @@
 import { ownField } from '#contracts/core/shape.ts'
 import type { OverlayKind } from '#contracts/overlay/overlay-definition.ts'
 import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
+import { rememberPictureSize } from '../scene/picture-size.ts'
 import { playOverlayEffect } from './overlay-effect.ts'
 import { paintOverlayGeometry } from './overlay-geometry.ts'
 import { overlayFontSize, styleOverlayBox } from './overlay-look.ts'
@@ -13,6 +14,8 @@ export interface OverlaySurfaceRendererOptions {
   /** A picture or film that was loaded for this address before anybody had to see it. */
   readonly resolvePreparedImage?: (url: string, layer: OverlayLayer) => HTMLImageElement | undefined
   readonly resolvePreparedVideo?: (url: string, layer: OverlayLayer) => HTMLVideoElement | undefined
+  /** Puts the picture of a capture onto its canvas, which stands in its box already. */
+  readonly drawCapture?: (canvas: HTMLCanvasElement, frame: OffscreenCanvas, box: OverlayBox) => void
 }
 
 export type OverlayAssetState = 'not-applicable' | 'missing' | 'preparing' | 'ready'
@@ -42,9 +45,6 @@ interface Surface {
   readonly removals: Map<number, ReturnType<typeof setTimeout>>
 }
 
-/** A picture that can be drawn, with its size in pixels. */
-export type OverlayFrame = CanvasImageSource & { readonly width: number; readonly height: number }
-
 const ROOT = 'studio-overlay-layer'
 const INVISIBLE = 'opacity(0)'
 const MISSING = 'Изображение недоступно'
@@ -66,12 +66,19 @@ export function captureOverlayCanvasSize(
   return { width: size(frameWidth), height: size(frameHeight) }
 }
 
+function drawReduced(canvas: HTMLCanvasElement, frame: OffscreenCanvas, box: OverlayBox): void {
+  const { width, height } = captureOverlayCanvasSize(frame.width, frame.height, box.width, box.height, box.layer.imageFit)
+  if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height })
+  canvas.getContext('2d', { alpha: false })?.drawImage(frame, 0, 0, width, height)
+}
+
 /** Lays overlays as boxes over the picture of a page. Every page that paints the same layers shows the same at one moment. */
 export function createOverlaySurfaceRenderer({
   document,
   window,
   resolvePreparedImage,
   resolvePreparedVideo,
+  drawCapture = drawReduced,
 }: OverlaySurfaceRendererOptions) {
   const surfaces = new Map<string, Surface>()
   const frames = new Set<number>()
@@ -338,17 +345,15 @@ export function createOverlaySurfaceRenderer({
     },
 
     /** True when an overlay shows this capture. */
-    paintCaptureFrame(materialId: string, frame: OverlayFrame): boolean {
+    paintCaptureFrame(materialId: string, frame: OffscreenCanvas): boolean {
       const places = [...surfaces.values()].flatMap(({ boxes }) => [...boxes.values()])
       const showing = places.filter((box) => box.kind === 'capture' && box.materialId === materialId)
       for (const box of showing) {
-        const { width, height } = captureOverlayCanvasSize(frame.width, frame.height, box.width, box.height, box.layer.imageFit)
         const known = box.element.querySelector('canvas')
         const canvas = known ?? document.createElement('canvas')
-        const isResized = canvas.width !== width || canvas.height !== height
-        if (isResized) Object.assign(canvas, { width, height })
-        canvas.getContext('2d', { alpha: false })?.drawImage(frame, 0, 0, width, height)
         if (!known) box.element.append(canvas)
+        const isResized = rememberPictureSize(canvas, frame)
+        drawCapture(canvas, frame, box)
         if (isResized || !known) repaintGeometry(box)
       }
       return showing.length > 0
