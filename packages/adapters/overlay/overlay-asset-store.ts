@@ -37,7 +37,7 @@ function readDataUrl(url: string): Picture {
 /** Keeps pictures that pages hand over by value, or that belong to a document, in files of the studio's own. */
 export function createOverlayAssetStore({ directory, getPdfFrame }: OverlayAssetStoreOptions) {
   async function readPage(url: string): Promise<Picture> {
-    const [, materialId, page] = /^lyr-pdf:\/\/frame\/+([^/?#]+)\/+([^/?#]+)\/*(?:[?#]|$)/.exec(url) ?? []
+    const [, materialId, page] = /^lyr-pdf:\/\/frame\/+([^/?#]+)\/+([^/?#]+)(?:[/?#]|$)/.exec(url) ?? []
     if (materialId === undefined || page === undefined) throw refusal('OVERLAY_PDF_REFERENCE_INVALID')
     const location = (await getPdfFrame(decodeURIComponent(materialId), Number(page)))?.runtimeLocation
     if (!location) throw refusal('OVERLAY_PDF_NOT_READY', 'Страница PDF для оверлея не готова.')

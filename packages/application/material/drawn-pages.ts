@@ -8,6 +8,8 @@ import type { PagedMaterial } from './page-shows.ts'
 export interface PageDrawer {
   readonly pageCount: number
   renderPage(page: number): Promise<FrameFile>
+  /** Somebody may soon ask for the page. */
+  drawAhead(page: number): void
   /** Keeps the pictures of exactly these pages. */
   retainPages(pages: readonly number[]): void
 }
@@ -57,7 +59,7 @@ export async function drawPages(
     /** Speakers mostly go on to the next page: it is drawn by then. */
     drawNext(surface: MaterialSurface): void {
       const next = sessions[surface].page + 1
-      if (next <= pageCount) drawer.renderPage(next).catch(() => {})
+      if (next <= drawer.pageCount) drawer.drawAhead(next)
     },
   })
 }

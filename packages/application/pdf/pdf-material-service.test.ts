@@ -22,6 +22,7 @@ function desk(materials: Material[] = [], refresh: () => unknown = () => undefin
       pageCount: PAGES,
       title: '',
       renderPage: async (page) => ({ page, width: 1920, height: 1080 }) as Partial<FrameFile> as FrameFile,
+      drawAhead: () => {},
       retainPages: (pages) => void retained.push(pages),
       dispose: async () => {},
     }),

@@ -5,7 +5,12 @@ import type { MaterialImportPayload } from '#contracts/material/material-import.
 import { DEFAULT_PICTURE_SETTINGS } from '#contracts/material/picture-settings.ts'
 import type { PdfCommand } from '#contracts/pdf/pdf-command.ts'
 import type { PdfEvent, PdfFrame, PdfPageEvent, PdfReadyEvent, PdfSettingsEvent } from '#contracts/pdf/pdf-event.ts'
-import { isMaterialSurface, MATERIAL_SURFACES, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
+import {
+  isLiveMaterialSurface,
+  isMaterialSurface,
+  MATERIAL_SURFACES,
+  type MaterialSurface,
+} from '#contracts/presentation/material-surfaces.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import type { SceneSource, SceneSourceRequest } from '#contracts/scene/scene-source.ts'
 import { assertPdfDocumentPort } from '#ports/core/port-checks.ts'
@@ -34,7 +39,9 @@ interface LoadedPdf extends DrawnPages {
 const refuse = (code: string, message: string, details: object = {}) =>
   Object.assign(codedError(`PDF_${code}`, message, { details }), { name: 'PdfMaterialError' })
 
-const frameUrl = (materialId: string, page: number): string => `lyr-pdf://frame/${encodeURIComponent(materialId)}/${page}`
+/** Another picture has another address, also when it shows the same page. */
+const frameUrl = (materialId: string, { page, version }: FrameFile): string =>
+  `lyr-pdf://frame/${encodeURIComponent(materialId)}/${page}${version === undefined ? '' : `/${version}`}`
 
 /** The PDF documents of the open project: each stands on a page of its own on every surface. */
 export function createPdfMaterialService({
@@ -83,7 +90,7 @@ export function createPdfMaterialService({
   function frameOn({ id, frameOf, sessions, pageCount }: LoadedPdf, surface: MaterialSurface): PdfFrame | undefined {
     const page = shownPage(sessions[surface])
     const frame = frameOf(page)
-    return frame && { page, pageCount, width: frame.width, height: frame.height, url: frameUrl(id, page) }
+    return frame && { page, pageCount, width: frame.width, height: frame.height, url: frameUrl(id, frame) }
   }
 
   function publishSurface(type: PdfPageEvent['type'], materialId: string, surface: MaterialSurface): PdfPageEvent | undefined {
@@ -104,7 +111,13 @@ export function createPdfMaterialService({
     const document = await documents.open(lastKnownPath)
     try {
       const pages = await drawPages(id, document, (surface) => positions[surface] ?? settings?.['page'])
-      return Object.freeze({ ...pages, document })
+      return Object.freeze({
+        ...pages,
+        document,
+        get pageCount() {
+          return document.pageCount
+        },
+      })
     } catch (error) {
       await document.dispose()
       throw error
@@ -159,7 +172,13 @@ export function createPdfMaterialService({
       if (!isMaterialSurface(surface)) throw refuse('NOT_READY', 'PDF ещё не готов.', { materialId, surface })
       if (!Number.isInteger(page) || page < 1 || page > pdf.pageCount)
         throw refuse('PAGE_MISSING', 'Страница PDF отсутствует.', { materialId, page })
-      return shows.turnTo(pdf, surface, page, { isSearch: purpose === 'scrub-preview' })
+      try {
+        return await shows.turnTo(pdf, surface, page, { isSearch: purpose === 'scrub-preview' })
+      } catch (error) {
+        // The file has fewer pages now than the operator was told.
+        if (errorCode(error) === 'PDF_PAGE_MISSING') publishSurface('pdf.playback.changed.v1', materialId, surface)
+        throw error
+      }
     },
     async controlPlayback({
       materialId,
@@ -181,6 +200,9 @@ export function createPdfMaterialService({
       const pdf = loaded.get(materialId)
       const settings = findMaterial(materialId)?.settings
       const session = pdf?.sessions[sourceSurface]
+      // Whoever puts it on Preview is to see the file as it is now. What fails there leaves the page as it was.
+      if (session && surface === sourceSurface && !isLiveMaterialSurface(surface))
+        await pdf.prepare(shownPage(session)).catch(() => undefined)
       const frame = pdf && frameOn(pdf, sourceSurface)
       if (!frame || !settings || !session) return null
       if (session.scrubPage === undefined) pdf.drawNext(sourceSurface)

@@ -52,6 +52,7 @@ export function createDeckSessions({ controller, lives, idFactory }: DeckSession
       const drawer = {
         pageCount: opened.slideCount,
         renderPage: (slide: number) => drawSlide(session, slide),
+        drawAhead: (slide: number) => controller.drawAhead?.(session, slide),
         retainPages: (slides: readonly number[]) => controller.retainPages?.(session, slides),
       }
       const pages = await drawPages(id, drawer, (surface) => positions[surface])

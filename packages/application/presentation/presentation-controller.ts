@@ -75,6 +75,7 @@ export function createPresentationController({ analyze, printer, documents, live
         (await liveShows()?.setActiveProgram(materialId, settings, place)) ?? materialId,
       setProgramAudio: async (materialId, on) =>
         liveShows()?.has(materialId) ? liveShowOf(materialId).setProgramAudio(materialId, on) : { ok: true, skipped: true },
+      drawAhead: (materialId, slide) => printed.get(materialId)?.drawAhead(slide),
       retainPages: (materialId, slides) => printed.get(materialId)?.retainPages(slides),
       async close(materialId) {
         const document = printed.get(materialId)

@@ -10,6 +10,8 @@ export interface FrameLease extends ResourceLease {
 export interface RenderedFrame {
   /** From 1. */
   readonly page: number
+  /** Present when the document's file has changed since it was opened: tells the picture from earlier ones of the page. */
+  readonly version?: string
   readonly width: number
   readonly height: number
   readonly mimeType: 'image/png'

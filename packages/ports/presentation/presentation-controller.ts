@@ -41,6 +41,8 @@ export interface PresentationControllerPort {
   replay?: LiveShows['replay']
   setActiveProgram?: LiveShows['setActiveProgram']
   setProgramAudio?: LiveShows['setProgramAudio']
+  /** Somebody may soon ask for the picture of the slide. */
+  drawAhead?(materialId: string, slide: number): void
   /** Keeps the pictures of exactly these slides. */
   retainPages?(materialId: string, slides: readonly number[]): void
   exportPdf?(location: string, pdfPath: string): Promise<{ readonly pageCount: number }>

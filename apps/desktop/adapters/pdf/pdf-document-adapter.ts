@@ -1,5 +1,6 @@
 import { rm, writeFile } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import type { FrameFile } from '#contracts/frame/frame-file.ts'
 import { lookAt } from '#adapters/files/media-files.ts'
@@ -7,9 +8,12 @@ import { createWorkFolder } from '#adapters/files/work-folder.ts'
 import { createFrameFileCache } from '#adapters/frame-files/frame-file-cache.ts'
 import type { PdfDocument, PdfDocuments } from '#ports/pdf/pdf-documents.ts'
 import { isPasswordFailure, type PdfJobPage } from './pdf-job-page.ts'
+import type { SpareJobPages } from './spare-job-pages.ts'
 
 export interface PdfDocumentAdapterOptions {
   readonly jobs: PdfJobPage
+  /** For what nobody waits for. */
+  readonly spares: SpareJobPages
   readonly maxDocumentBytes?: number
   readonly onDiagnostic?: (failure: { readonly code: string; readonly message: string; readonly location?: string }) => void
 }
@@ -20,17 +24,33 @@ export const PDF_WORK_FOLDERS = 'lyr2-pdf-'
 const BOX = [1920, 1080] as const
 /** Each document needs some pages at any moment, photographs several megabytes each, and a conference has many documents. */
 const NEED_FACTOR = 4
+/** A page that is there already does not wait longer for a disk to say whether its file has changed. */
+const LOOK_MS = 250
+/** So often a page is drawn anew because its file changed meanwhile. */
+const MOST_ATTEMPTS = 3
 
 const disposedError = (message = 'Обработчик PDF закрыт.') => codedError('PDF_DOCUMENT_DISPOSED', message)
+
+/** A document's file as it was saved at some time. */
+interface Version {
+  /** What the drawing pages know it by. */
+  readonly id: string
+  readonly size: number
+  readonly savedAt: number
+  readonly pageCount: number
+  readonly title: string
+  close(): Promise<void>
+}
 
 /** Opens documents and keeps the pictures of their pages as files, within a budget for all of them. */
 export function createPdfDocumentAdapter({
   jobs,
+  spares,
   maxDocumentBytes = 256 * 1024 * 1024,
   onDiagnostic = () => {},
 }: PdfDocumentAdapterOptions) {
   const cache = createFrameFileCache({ needFactor: NEED_FACTOR })
-  /** Where the page reads each document. */
+  /** Where each version lies that is open. */
   const locations = new Map<string, string>()
   const documents = new Set<PdfDocument>()
   const opening = new Set<Promise<unknown>>()
@@ -51,7 +71,7 @@ export function createPdfDocumentAdapter({
 
   async function parse(id: string, location: string) {
     try {
-      return await jobs.open(id, `/media/lyr-pdf/document/${id}`)
+      return await jobs.open(id)
     } catch (error) {
       onDiagnostic({ code: errorCode(error) ?? 'PDF_OPEN_FAILED', message: errorMessage(error), location })
       // That says nothing about the file.
@@ -61,102 +81,208 @@ export function createPdfDocumentAdapter({
     }
   }
 
-  async function load(given: string): Promise<PdfDocument> {
-    const location = resolve(given)
+  async function openVersion(location: string): Promise<Version> {
     const status = await lookAt(location)
     if (!status.isFile()) throw codedError('PDF_OPEN_FAILED', 'PDF-файл не найден.')
     // What is being closed is free as soon as the page has let go of it.
     await Promise.allSettled(closing)
     if (disposing) throw disposedError()
-    const { size } = status
+    const { size, mtimeMs: savedAt } = status
     if (bytes + size > maxDocumentBytes) throw codedError('PDF_MEMORY_LIMIT', 'Слишком большой объём открытых PDF.')
     bytes += size
     const id = String(++lastId)
     locations.set(id, location)
-    const letGo = () => {
+    async function close(): Promise<void> {
+      spares.close(id)
+      await jobs.close(id).catch(() => undefined)
       bytes -= size
       locations.delete(id)
     }
     try {
-      const { pageCount, title } = await parse(id, location)
-      const folder = await createWorkFolder(PDF_WORK_FOLDERS)
-      const document = createDocument({ id, location, folder, pageCount, title: title || basename(location), letGo })
-      if (!disposing) return document
-      await document.dispose()
-      throw disposedError()
+      return { id, size, savedAt, ...(await parse(id, location)), close }
     } catch (error) {
-      if (locations.has(id)) {
-        await jobs.close(id).catch(() => undefined)
-        letGo()
-      }
+      await close()
       throw error
     }
   }
 
-  interface Opened extends Pick<PdfDocument, 'location' | 'pageCount' | 'title'> {
-    readonly id: string
-    readonly folder: string
-    readonly letGo: () => void
+  async function load(given: string): Promise<PdfDocument> {
+    const location = resolve(given)
+    const version = await openVersion(location)
+    const folder = await createWorkFolder(PDF_WORK_FOLDERS).catch(async (error: unknown) => {
+      await version.close()
+      throw error
+    })
+    const document = createDocument(location, folder, version)
+    if (!disposing) return document
+    await document.dispose()
+    throw disposedError()
   }
 
-  function createDocument({ id, location, folder, pageCount, title, letGo }: Opened): PdfDocument {
+  function createDocument(location: string, folder: string, first: Version): PdfDocument {
     const running = new Map<number, Promise<FrameFile>>()
+    /** Drawn before anybody asks. Nothing comes of one that fails. */
+    const ahead = new Map<number, Promise<FrameFile | undefined>>()
+    /** Why pages could not be drawn ahead. That is not tried again. */
+    const failures = new Map<number, string | undefined>()
+    /** Where the cache has the picture that was drawn last of each page. */
+    const drawn = new Map<number, string>()
+    let version = first
+    /** Unknown after a move: there the same file has another time. */
+    let savedAt: number | undefined = first.savedAt
+    let place = location
+    let renewal: Promise<void> | undefined
     let pinned: readonly number[] = [1]
+    let wished: number | undefined
     let closed: Promise<void> | undefined
-    const keyOf = (page: number) => `${id}:${page}`
+    const keyOf = (page: number) => `${version.id}:${page}`
+
+    function assertPage(page: number): void {
+      if (Number.isInteger(page) && page >= 1 && page <= version.pageCount) return
+      const message = version === first ? 'Страница PDF отсутствует.' : 'Файл PDF изменился: такой страницы в нём нет.'
+      throw codedError('PDF_PAGE_MISSING', message)
+    }
 
     function assertOpen(): void {
       if (closed || disposing) throw disposedError('PDF уже закрыт.')
     }
 
-    async function draw(page: number): Promise<FrameFile> {
-      const { width, height, png, stage } = await jobs.render(id, page, ...BOX)
+    /** A file that can't be looked at now has not changed. */
+    async function isOutdated(): Promise<boolean> {
+      const { size, mtimeMs } = (await lookAt(place).catch(() => undefined)) ?? { size: version.size, mtimeMs: savedAt }
+      savedAt ??= mtimeMs
+      return size !== version.size || mtimeMs !== savedAt
+    }
+
+    async function renew(): Promise<void> {
+      const next = await openVersion(place).catch((cause: unknown) => {
+        const message =
+          'Файл PDF изменился, и новую версию не удалось открыть. Если она ещё копируется, дождитесь конца копирования.'
+        throw codedError(errorCode(cause) ?? 'PDF_OPEN_FAILED', message, { cause })
+      })
+      const former = version
+      version = next
+      savedAt = next.savedAt
+      failures.clear()
+      track(closing, former.close())
+    }
+
+    /** Whoever saves the file anew wants its new pages to be shown. */
+    async function followFile(isKnown: boolean): Promise<void> {
+      const patience = isKnown ? [sleep(LOOK_MS, false, { ref: false })] : []
+      if (renewal === undefined && !(await Promise.race([isOutdated(), ...patience]))) return
       assertOpen()
-      const runtimeLocation = join(folder, `page-${page}.png`)
-      const stageLocation = join(folder, `page-${page}.jpg`)
+      await (renewal ??= renew().finally(() => (renewal = undefined)))
+    }
+
+    /** The picture of the page, or nothing when the file changed meanwhile: then it may show anything. */
+    async function draw(page: number, on: Pick<PdfJobPage, 'render'>): Promise<FrameFile | undefined> {
+      const { id } = version
+      const key = keyOf(page)
+      const { width, height, png, stage } = await on.render(id, page, ...BOX)
+      assertOpen()
+      if (id !== version.id || (await isOutdated())) return undefined
+      const runtimeLocation = join(folder, `page-${id}-${page}.png`)
+      const stageLocation = join(folder, `page-${id}-${page}.jpg`)
       await Promise.all([writeFile(runtimeLocation, png), writeFile(stageLocation, stage)])
       assertOpen()
       const byteLength = png.byteLength + stage.byteLength
-      const frame = { page, width, height, mimeType: 'image/png', byteLength, runtimeLocation, stageLocation } as const
+      const frame = {
+        page,
+        ...(id !== first.id && { version: id }),
+        width,
+        height,
+        mimeType: 'image/png',
+        byteLength,
+        runtimeLocation,
+        stageLocation,
+      } as const
       try {
-        return await cache.put(keyOf(page), frame, { owner: id, pinned: pinned.includes(page) })
+        const file = await cache.put(key, frame, { owner: folder, pinned: pinned.includes(page) })
+        drawn.set(page, key)
+        return file
       } catch (error) {
         for (const location of [runtimeLocation, stageLocation]) await rm(location, { force: true })
         throw error
       }
     }
 
+    /** A page that is known to be slow holds up no other. */
+    const drawApart = (page: number): Promise<FrameFile | undefined> =>
+      new Promise((settle, fail) => spares.run((own) => draw(page, own).then(settle, fail)))
+
+    async function drawWanted(page: number): Promise<FrameFile> {
+      for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt++) {
+        assertPage(page)
+        const isSlow = failures.get(page) === 'PDF_RENDER_TIMEOUT'
+        const frame = await (isSlow ? drawApart(page) : draw(page, jobs)).catch(async (error: unknown) => {
+          assertOpen()
+          if (!(await isOutdated())) throw error
+        })
+        if (frame) return frame
+        await followFile(false)
+      }
+      throw codedError('PDF_FILE_CHANGING', 'Файл PDF сейчас перезаписывается. Повторите, когда это закончится.')
+    }
+
+    async function renderPage(page: number): Promise<FrameFile> {
+      assertOpen()
+      await followFile(cache.get(keyOf(page)) !== null)
+      assertOpen()
+      assertPage(page)
+      const known = running.get(page) ?? cache.get(keyOf(page)) ?? (await ahead.get(page))
+      if (known) return known
+      const work = running.get(page) ?? drawWanted(page).finally(() => running.delete(page))
+      running.set(page, work)
+      return work
+    }
+
+    function drawAhead(page: number): void {
+      wished = page
+      spares.run(async (own) => {
+        const isNeeded = wished === page && !closed && !failures.has(page) && !running.has(page) && !cache.get(keyOf(page))
+        if (!isNeeded || page > version.pageCount) return
+        const work = draw(page, own).catch((error: unknown) => {
+          failures.set(page, errorCode(error))
+          return undefined
+        })
+        ahead.set(page, work)
+        await work
+        ahead.delete(page)
+      })
+    }
+
     async function close(): Promise<void> {
       documents.delete(document)
-      const parsed = Promise.allSettled(running.values())
-        .then(() => jobs.close(id))
-        .finally(letGo)
+      const parsed = Promise.allSettled([renewal, ...running.values()]).then(() => version.close())
       track(closing, parsed)
-      await parsed.catch(() => undefined)
-      await cache.removeOwner(id)
+      await parsed
+      await cache.removeOwner(folder)
       await rm(folder, { recursive: true, force: true })
     }
 
     const document: PdfDocument = Object.freeze({
       location,
-      relocate(place: string): void {
-        if (!closed) locations.set(id, resolve(place))
+      relocate(to: string): void {
+        const next = resolve(to)
+        if (closed || next === place) return
+        place = next
+        savedAt = undefined
+        locations.set(version.id, next)
       },
-      pageCount,
-      title,
-      async renderPage(page: number): Promise<FrameFile> {
-        assertOpen()
-        if (!Number.isInteger(page) || page < 1 || page > pageCount)
-          throw codedError('PDF_PAGE_MISSING', 'Страница PDF отсутствует.')
-        const known = running.get(page) ?? cache.get(keyOf(page))
-        if (known) return known
-        const work = draw(page).finally(() => running.delete(page))
-        running.set(page, work)
-        return work
+      get pageCount() {
+        return version.pageCount
       },
+      title: first.title || basename(location),
+      renderPage,
+      drawAhead,
       retainPages(pages: readonly number[]): void {
         pinned = pages
-        cache.retain(id, pages.map(keyOf))
+        // Surfaces may still show a page as it was before the file changed.
+        cache.retain(
+          folder,
+          pages.flatMap((page) => [keyOf(page), drawn.get(page) ?? []].flat()),
+        )
       },
       dispose(): Promise<void> {
         closed ??= close()
@@ -171,6 +297,7 @@ export function createPdfDocumentAdapter({
   async function end(): Promise<void> {
     await Promise.allSettled(opening)
     const outcomes = await Promise.allSettled([...removing, ...[...documents].map((document) => document.dispose())])
+    spares.dispose()
     await jobs.dispose()
     await cache.dispose()
     const failures = outcomes.flatMap((one) => (one.status === 'rejected' ? [one.reason as unknown] : []))
@@ -184,7 +311,7 @@ export function createPdfDocumentAdapter({
       track(opening, work)
       return work
     },
-    /** The file of an open document, for the page that draws it. */
+    /** The file of an open document, for the pages that draw it. */
     locationOf: (id: string): string | undefined => locations.get(id),
     diagnostics: () => ({ ...jobs.diagnostics(), openDocuments: documents.size, documentBytes: bytes, cache: cache.snapshot() }),
     dispose: (): Promise<void> => (disposing ??= end()),

@@ -23,6 +23,10 @@ interface Host {
   fail: (error: Error) => void
 }
 
+/** Where the page reads a document. */
+const addressOf = (documentId: string): string => `/media/lyr-pdf/document/${documentId}`
+const disposedError = () => codedError('PDF_DOCUMENT_DISPOSED', 'Обработчик PDF закрыт.')
+
 const GONE = 'PDF_PROCESS_GONE'
 const goneError = (reason: string) =>
   codedError(GONE, `Обработчик документов завершился (${reason}). Повторное открытие будет выполнено автоматически.`)
@@ -31,6 +35,8 @@ const WITHOUT_WORKER = /fake worker/
 /** The engine keeps the pictures that it has decoded, up to half a gigabyte: a page that has drawn so many makes room. */
 const MOST_DRAWN = 24
 const REST_MS = 1_000
+/** Each page has its own. */
+let partitions = 0
 
 /**
  * Has documents drawn by a hidden page of their own, one job after another. A page that ends is replaced and the job done
@@ -44,7 +50,6 @@ export function createPdfJobPage({
   onFailure = () => {},
 }: PdfJobPageOptions) {
   const queue = createSerialQueue()
-  const addresses = new Map<string, string>()
   let host: Host | undefined
   let generation = 0
   let lastJob = 0
@@ -61,10 +66,10 @@ export function createPdfJobPage({
   }
 
   function createHost(): Host {
-    if (disposed) throw codedError('PDF_DOCUMENT_DISPOSED', 'Обработчик PDF закрыт.')
+    if (disposed) throw disposedError()
     generation++
     const prefix = `lyr2:pdf:${crypto.randomUUID()}`
-    const partition = `pdf-${process.pid}-${generation}`
+    const partition = `pdf-${process.pid}-${++partitions}`
     const withdraw = serveDocuments(partition)
     const window = createWindow({
       page: 'pdf',
@@ -125,9 +130,7 @@ export function createPdfJobPage({
     host = fresh
     full.window.destroy()
     for (const documentId of full.open) {
-      const address = addresses.get(documentId)
-      if (address === undefined) continue
-      await call(fresh, 'open', [documentId, address])
+      await call(fresh, 'open', [documentId, addressOf(documentId)])
       fresh.open.add(documentId)
     }
   }
@@ -148,10 +151,8 @@ export function createPdfJobPage({
     if (name === 'close' && !host?.open.has(documentId)) return undefined as ReturnType<PdfJobs[Name]>
     const own = (host ??= createHost())
     if (name === 'render' && !own.open.has(documentId)) {
-      // Opened in a page that is no more.
-      const address = addresses.get(documentId)
-      if (address === undefined) throw codedError('PDF_DOCUMENT_DISPOSED', 'PDF уже закрыт.')
-      await call(own, 'open', [documentId, address])
+      // Opened in another page, or in one that is no more.
+      await call(own, 'open', [documentId, addressOf(documentId)])
       own.open.add(documentId)
     }
     const result = await call(own, name, args)
@@ -175,21 +176,20 @@ export function createPdfJobPage({
     })
 
   return Object.freeze({
-    async open(documentId: string, address: string): Promise<ReturnType<PdfJobs['open']>> {
-      addresses.set(documentId, address)
-      try {
-        return await run('open', documentId, address)
-      } catch (error) {
-        await run('close', documentId).catch(() => undefined)
-        addresses.delete(documentId)
-        throw error
-      }
+    /** Settles when it can draw at once. */
+    async start(): Promise<void> {
+      await (host ??= createHost()).ready
     },
+    open: (documentId: string) => run('open', documentId, addressOf(documentId)),
     render: (documentId: string, page: number, width: number, height: number) => run('render', documentId, page, width, height),
-    async close(documentId: string): Promise<void> {
-      await run('close', documentId).finally(() => addresses.delete(documentId))
-    },
+    close: (documentId: string) => run('close', documentId),
     diagnostics: () => ({ hostGeneration: generation }),
+    /** Ends it with whatever it draws now. */
+    stop(): void {
+      disposed = true
+      clearTimeout(resting)
+      if (host) invalidate(host, disposedError())
+    },
     async dispose(): Promise<void> {
       disposed = true
       clearTimeout(resting)

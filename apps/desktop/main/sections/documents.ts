@@ -9,6 +9,7 @@ import { pdfScheme } from '../../adapters/media-schemes/frame-file-scheme.ts'
 import { documentScheme } from '../../adapters/media-schemes/media-file-scheme.ts'
 import { createPdfDocumentAdapter, PDF_WORK_FOLDERS, type PdfDocumentAdapter } from '../../adapters/pdf/pdf-document-adapter.ts'
 import { createPdfJobPage } from '../../adapters/pdf/pdf-job-page.ts'
+import { createSpareJobPages } from '../../adapters/pdf/spare-job-pages.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
@@ -30,20 +31,24 @@ function buildDocuments(root: Root): void {
     if (window && !window.isDestroyed())
       window.page.send(CHANNEL.pdfEvent, { type: 'pdf.runtime.failed.v1', error, ...(location && { location }) })
   }
-  const jobs = createPdfJobPage({
-    channels: shell.channels,
-    createWindow: shell.createWindow,
-    serveDocuments: (partition) =>
-      shell.schemes.handle(
-        'lyr-pdf',
-        documentScheme((id) => root.need('pdfDocuments').locationOf(id)),
-        partition,
-      ),
-    onFailure: (error) => report(failureOf(error, 'PDF_PROCESS_FAILED')),
-  })
+  const createJobPage = (onFailure: (error: Error) => void) =>
+    createPdfJobPage({
+      channels: shell.channels,
+      createWindow: shell.createWindow,
+      serveDocuments: (partition) =>
+        shell.schemes.handle(
+          'lyr-pdf',
+          documentScheme((id) => root.need('pdfDocuments').locationOf(id)),
+          partition,
+        ),
+      onFailure,
+    })
+  const jobs = createJobPage((error) => report(failureOf(error, 'PDF_PROCESS_FAILED')))
+  // Nobody has asked for what fails there.
+  const spares = createSpareJobPages(() => createJobPage(() => {}))
   const documents = root.provide(
     'pdfDocuments',
-    createPdfDocumentAdapter({ jobs, maxDocumentBytes: MAX_DOCUMENT_BYTES, onDiagnostic: report }),
+    createPdfDocumentAdapter({ jobs, spares, maxDocumentBytes: MAX_DOCUMENT_BYTES, onDiagnostic: report }),
   )
   root.atShutdown('media', 1, documents.dispose, { together: true })
   removeAbandonedWorkFolders(PDF_WORK_FOLDERS).catch((error: unknown) => console.error('[LYR2 PDF CLEANUP FAILED]', error))

@@ -1,0 +1,90 @@
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { codedError } from '#contracts/core/coded-error.ts'
+import { createPdfDocumentAdapter } from './pdf-document-adapter.ts'
+import type { PdfJobPage } from './pdf-job-page.ts'
+import { createSpareJobPages } from './spare-job-pages.ts'
+
+let folder = ''
+beforeEach(async () => void (folder = await mkdtemp(join(tmpdir(), 'documents-'))))
+afterEach(() => rm(folder, { recursive: true, force: true }))
+
+/** Documents are texts here, a letter for each page. A "?" is never drawn. */
+function openAdapter() {
+  const drawn: string[] = []
+  const jobPage = (name: string): PdfJobPage => {
+    const texts = new Map<string, string>()
+    let fail: (error: Error) => void = () => {}
+    const open = async (id: string) => {
+      const text = await readFile(adapter.locationOf(id) ?? '', 'utf8')
+      if (text === '') throw new Error('Invalid PDF structure')
+      texts.set(id, text)
+      return { pageCount: text.length, title: '' }
+    }
+    return {
+      start: async () => {},
+      open,
+      async render(id, page) {
+        if (!texts.has(id)) await open(id)
+        const letter = texts.get(id)?.[page - 1] ?? ''
+        drawn.push(`${name} ${letter}`)
+        if (letter === '?') await new Promise((_, reject) => (fail = reject))
+        const picture = Buffer.from(letter)
+        return { width: 1920, height: 1080, png: picture, stage: picture }
+      },
+      close: async () => undefined,
+      diagnostics: () => ({ hostGeneration: 0 }),
+      stop: () => fail(codedError('PDF_DOCUMENT_DISPOSED', 'Stopped')),
+      dispose: async () => {},
+    }
+  }
+  const adapter = createPdfDocumentAdapter({
+    jobs: jobPage('wanted'),
+    spares: createSpareJobPages(() => jobPage('ahead')),
+  })
+  async function open(name: string, text: string) {
+    const path = join(folder, name)
+    await writeFile(path, text)
+    const document = await adapter.open(path)
+    const read = async (page: number) => readFile((await document.renderPage(page)).runtimeLocation, 'utf8')
+    return { path, document, read }
+  }
+  return { adapter, drawn, open }
+}
+
+test('a document that is saved anew shows its new pages, also those drawn before, or says why not', async () => {
+  const { adapter, open } = openAdapter()
+  const { path, document, read } = await open('talk.pdf', 'abc')
+  const first = await document.renderPage(1)
+  document.retainPages([1, 2])
+  expect(await read(2)).toBe('b')
+  await writeFile(path, 'ABCD')
+  expect(await read(2)).toBe('B')
+  expect(document.pageCount).toBe(4)
+  // It still stands somewhere.
+  expect(await readFile(first.runtimeLocation, 'utf8')).toBe('a')
+  expect((await document.renderPage(1)).version).not.toBe(first.version)
+
+  await writeFile(path, '')
+  await expect(document.renderPage(3)).rejects.toThrow('новую версию не удалось открыть')
+  await writeFile(path, 'x')
+  await expect(document.renderPage(3)).rejects.toMatchObject({ code: 'PDF_PAGE_MISSING' })
+  expect(await read(1)).toBe('x')
+  await adapter.dispose()
+})
+
+test('a slow page that nobody has asked for holds up neither what somebody waits for nor what is drawn ahead after it', async () => {
+  const { adapter, drawn, open } = openAdapter()
+  const plot = await open('plot.pdf', 'a?')
+  const talk = await open('talk.pdf', 'xyz')
+  plot.document.drawAhead(2)
+  await vi.waitFor(() => expect(drawn).toContain('ahead ?'))
+  expect(await talk.read(2)).toBe('y')
+  talk.document.drawAhead(3)
+  await vi.waitFor(() => expect(drawn).toContain('ahead z'), { timeout: 10_000 })
+  expect(await talk.read(3)).toBe('z')
+  expect(drawn).toEqual(['ahead ?', 'wanted y', 'ahead z'])
+  await adapter.dispose()
+})
