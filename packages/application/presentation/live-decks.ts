@@ -17,8 +17,12 @@ export interface LiveShow {
   /** One control after another: every click of the operator counts. */
   readonly controls: SerialQueue
   slide: number
-  /** An audience has seen the slide since it began. */
+  /** An audience sees the slide, or is about to. */
   isSeen: boolean
+  /** As the scenes were when they changed last. */
+  wasOnAir: boolean
+  /** Which change of the scenes still had it on some stage; 0 for none. */
+  lastShown: number
   playing: boolean
   /** Rises with every slide that is chosen by its number: the latest wins. */
   selection: number
@@ -28,6 +32,8 @@ export interface LiveDecksOptions {
   readonly controller: PresentationControllerPort
   /** Whether an audience can see the show, also as a layer of a composition. */
   readonly isOnAir: (show: LiveShow) => boolean
+  /** Whether it stands on any stage at all, also as a layer of a composition. */
+  readonly isShown: (show: LiveShow) => boolean
   /** A show stands on another slide, or did something on the same one. */
   readonly onMoved: (deck: LiveDeck, isAnotherSlide: boolean) => void
   /** Told once for each deck whose show is gone. */
@@ -45,11 +51,12 @@ const LOOKS_UNTIL_CLOSED = 2
 const refuse = (code: string, message: string = `PPTX_${code}`) => codedError(`PPTX_${code}`, message)
 
 /** Steers the decks that run in a program of their own, and follows what their shows do by themselves. */
-export function createLiveDecks({ controller, isOnAir, onMoved, onClosed, releaseLiveSource }: LiveDecksOptions) {
+export function createLiveDecks({ controller, isOnAir, isShown, onMoved, onClosed, releaseLiveSource }: LiveDecksOptions) {
   const shows = new Map<string, LiveShow>()
   /** How often in a row a deck's show was found gone. */
   const absences = new WeakMap<LiveDeck, number>()
   let watch: ReturnType<typeof setTimeout> | undefined
+  let changes = 0
 
   const isClosed = ({ session }: LiveDeck): boolean => controller.isLiveSessionAvailable?.(session) === false
   const isReported = (deck: LiveDeck): boolean => (absences.get(deck) ?? 0) >= LOOKS_UNTIL_CLOSED
@@ -85,6 +92,8 @@ export function createLiveDecks({ controller, isOnAir, onMoved, onClosed, releas
       controls: createSerialQueue(),
       slide: 1,
       isSeen: false,
+      wasOnAir: false,
+      lastShown: 0,
       playing: false,
       selection: 0,
     }
@@ -151,7 +160,26 @@ export function createLiveDecks({ controller, isOnAir, onMoved, onClosed, releas
     })
   }
 
-  /** Films began with the slide: they begin again for the first who see them. The show goes on air also when they can't. */
+  /** Notes who sees the shows now. */
+  function followScenes(): void {
+    changes += 1
+    for (const show of shows.values()) {
+      const isNowOnAir = isOnAir(show)
+      // Its next audience has seen nothing of the slide.
+      if (show.wasOnAir && !isNowOnAir) show.isSeen = false
+      show.wasOnAir = isNowOnAir
+      if (isShown(show)) show.lastShown = changes
+    }
+  }
+
+  /** Which show has to make room for another: of those that stand nowhere the one shown longest ago, else the one prepared first. */
+  function findIdle(): LiveShow | undefined {
+    const idle = [...shows.values()].filter((show) => !isShown(show) && ![...show.decks].every(isClosed))
+    const known = idle.filter(({ lastShown }) => lastShown > 0)
+    return known.sort((one, other) => one.lastShown - other.lastShown)[0] ?? idle[0]
+  }
+
+  /** Films began with the slide: they begin again for whoever sees them first. The show goes on air also when they can't. */
   async function comeOnAir({ show, session }: LiveDeck): Promise<void> {
     if (show.isSeen) return
     show.isSeen = true
@@ -195,6 +223,8 @@ export function createLiveDecks({ controller, isOnAir, onMoved, onClosed, releas
     turnTo,
     control,
     comeOnAir,
+    followScenes,
+    findIdle,
     isClosed,
     assertOpen,
     dispose(): void {

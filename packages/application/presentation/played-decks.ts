@@ -5,7 +5,7 @@ import type { PresentationControllerPort } from '#ports/presentation/presentatio
 
 /**
  * Reads any path, for tests: "live" ones need a program, "protected" ones the operator's consent, "bad" ones are damaged. All
- * have ten slides, and live ones one animation on each.
+ * have ten slides, and live ones one animation on each. Three live ones run at once.
  */
 export function createPlayedDecks() {
   const shows = new Map<string, { readonly id: string; step: number }>()
@@ -40,6 +40,8 @@ export function createPlayedDecks() {
     },
     async prepare(location, { materialId: session }) {
       await played.pause
+      const running = new Set([...sessions.values()].filter((path) => path.includes('live') && path !== location))
+      if (location.includes('live') && running.size >= 3) throw codedError('PPTX_SESSION_LIMIT', 'Three')
       sessions.set(session, location)
       if (!location.includes('live')) return { mode: 'static', slideCount: 10, frame: frameOf(1) }
       const show = shows.get(location) ?? { id: `window:${shows.size + 1}:0`, step: 0 }

@@ -161,7 +161,30 @@ test('only the live deck on air is heard, and a take that fails gives the sound 
   expect(decks.heard.get('program')).toBe('/live.pptx')
 })
 
-test('films of a live deck begin again for the first who see the slide, and go on when it comes back', async () => {
+test('a fourth deck takes the place of one that stands nowhere, and tells whose; it is refused while all are shown', async () => {
+  const { service, add, stage, told, projectCoordinator } = desk()
+  const ids: string[] = []
+  for (const name of ['a', 'b', 'c', 'd', 'e']) ids.push(await add(`/live ${name}.pptx`))
+  const [a = '', b = '', c = '', d = '', e = ''] = ids
+  const prepare = (materialId: string) => service.openPresentation({ materialId })
+  const replaced = () => told('pptx.failed.v1').map((event) => 'materialId' in event && event.materialId)
+  for (const materialId of [a, b, c]) await prepare(materialId)
+  stage(c, 'programMaterialId')
+  stage(a, 'programMaterialId')
+  stage(b, 'programMaterialId')
+  await prepare(d)
+  expect(replaced()).toEqual([c])
+  expect(told('pptx.failed.v1')).toMatchObject([{ error: { message: expect.stringContaining('«live d.pptx»') as string } }])
+  expect(service.canRestore(c)).toBe(false)
+  stage(d, 'previewMaterialId')
+  projectCoordinator.updateActive(({ workspace }) => void (workspace.streamScene.previewMaterialId = a))
+  await expect(prepare(e)).rejects.toThrow('«live a.pptx», «live b.pptx», «live d.pptx»')
+  stage(e, 'previewMaterialId')
+  await prepare(e)
+  expect(replaced()).toEqual([c, e, d])
+})
+
+test('films of a live deck begin again for whoever sees the slide first, also after it was off the air', async () => {
   const { service, add, stage, decks } = desk()
   const materialId = await add('/live.pptx')
   await service.openPresentation({ materialId })
@@ -179,6 +202,9 @@ test('films of a live deck begin again for the first who see the slide, and go o
   await turnTo(3)
   await take()
   expect(decks.replayed).toHaveLength(2)
+  stage(await add('/talk.pptx'), 'programMaterialId')
+  await take()
+  expect(decks.replayed).toHaveLength(3)
 })
 
 test.each([true, false])('a protected deck asks first; accepted: %s', async (accepted) => {

@@ -1,10 +1,11 @@
-import { codedError, failureOf, isTimeout } from '#contracts/core/coded-error.ts'
+import { codedError, errorCode, failureOf, isTimeout } from '#contracts/core/coded-error.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import type { FrameFile } from '#contracts/frame/frame-file.ts'
 import type { MaterialRemovedEvent } from '#contracts/material/material-event.ts'
 import type { MaterialImportPayload } from '#contracts/material/material-import.ts'
 import { DEFAULT_PICTURE_SETTINGS } from '#contracts/material/picture-settings.ts'
+import { deckFaults } from '#contracts/presentation/deck-faults.ts'
 import { isLiveMaterialSurface, isMaterialSurface, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import { PRESENTATION_ROUTES } from '#contracts/presentation/presentation-analysis.ts'
 import type { PlaybackAction, PresentationCommand } from '#contracts/presentation/presentation-command.ts'
@@ -20,7 +21,7 @@ import { isLiveSlideShow } from '#contracts/project/normalize-catalog.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import type { SceneSource, SceneSourceRequest } from '#contracts/scene/scene-source.ts'
 import { compositionsUsing } from '#domain/composition/compositions-using.ts'
-import { surfacesShowing } from '#domain/scene/shown-materials.ts'
+import { shownMaterials, surfacesShowing } from '#domain/scene/shown-materials.ts'
 import { assertPresentationControllerPort } from '#ports/core/port-checks.ts'
 import type { PresentationControllerPort } from '#ports/presentation/presentation-controller.ts'
 import { createPublisher } from '../core/publisher.ts'
@@ -132,6 +133,11 @@ export function createPresentationMaterialService({
         const showing = [...ids, ...compositionsUsing(project, ids)]
         return project !== null && showing.some((id) => surfacesShowing(project, id).some(isLiveMaterialSurface))
       }),
+    isShown: ({ decks }) =>
+      projectCoordinator.read((project) => {
+        const shown = project && shownMaterials(project)
+        return [...decks].some(({ id }) => shown?.has(id))
+      }),
     onMoved({ id }, isAnotherSlide) {
       // The card counts along with Preview, also while the deck stands nowhere.
       for (const surface of new Set<MaterialSurface>(['preview', ...surfacesOf(id)]))
@@ -140,6 +146,7 @@ export function createPresentationMaterialService({
     onClosed: ({ id }, error) => publish({ type: 'pptx.failed.v1', materialId: id, error: failureOf(error, 'PPTX_SHOW_CLOSED') }),
   })
   const sessions = createDeckSessions({ controller, lives, idFactory })
+  const stopFollowing = projectCoordinator.subscribe(lives.followScenes)
 
   const sound = createShowSound({
     async setActive(materialId, settings, surface) {
@@ -214,6 +221,25 @@ export function createPresentationMaterialService({
     await sessions.end(deck.session)
   }
 
+  /** Only a few shows run at once: one that stands nowhere gives way. */
+  async function openWithRoom(material: Material): Promise<StillDeck | LiveDeck> {
+    try {
+      return await sessions.open(material)
+    } catch (error) {
+      if (errorCode(error) !== 'PPTX_SESSION_LIMIT') throw error
+      const idle = lives.findIdle()
+      if (!idle) {
+        const lively = [...loaded.values()].filter((deck) => deck.mode === 'live' && !lives.isClosed(deck))
+        throw deckFaults.allShown(lively.map(({ id }) => need(id).name))
+      }
+      for (const { id } of idle.decks) {
+        rest(id)
+        publish({ type: 'pptx.failed.v1', materialId: id, error: failureOf(deckFaults.showReplaced(material.name), '') })
+      }
+      return openWithRoom(material)
+    }
+  }
+
   /** Prepares a deck in place of what there is of it: nothing, one that waited for it, or one whose show has ended. */
   function prepare(material: Material, instead: Deck | undefined): Promise<unknown> {
     const { id, name, source } = material
@@ -229,7 +255,7 @@ export function createPresentationMaterialService({
       publish({ type: 'pptx.preparing.v1', materialId: id, location: source.lastKnownPath ?? name })
       try {
         if (instead) await end(instead).catch(() => {})
-        const deck = await sessions.open({ ...material, ...(instead && { positions: slidesOf(instead) }) })
+        const deck = await openWithRoom({ ...material, ...(instead && { positions: slidesOf(instead) }) })
         if (!wanted()) {
           await end(deck).catch(() => {})
           throw refuse('OPERATION_CANCELLED', 'Подготовка презентации отменена.')
@@ -303,15 +329,21 @@ export function createPresentationMaterialService({
     return event
   }
 
-  /** Ends what runs for the deck. It stays in the project, where it stood. */
-  async function closePresentation({ materialId }: Payload<'pptx.close.v1'>): Promise<PptxMaterialEvent> {
-    need(materialId)
-    await clearScenes(materialId)
+  /** Ends what runs for the deck, and remembers where it stood. */
+  function rest(materialId: string): Material {
     const deck = loaded.get(materialId)
     if (deck) change(materialId, (material) => void (material.positions = { ...slidesOf(deck) }))
     const material = need(materialId)
     library.unload(materialId)
     if (deck && deck.mode !== 'static') library.adopt(material, deferDeck(material))
+    return material
+  }
+
+  /** Ends what runs for the deck. It stays in the project. */
+  async function closePresentation({ materialId }: Payload<'pptx.close.v1'>): Promise<PptxMaterialEvent> {
+    need(materialId)
+    await clearScenes(materialId)
+    const material = rest(materialId)
     const event = { type: 'pptx.closed.v1', materialId, material } as const
     publish(event)
     return event
@@ -449,6 +481,7 @@ export function createPresentationMaterialService({
     async dispose(): Promise<void> {
       disposed = true
       library.dispose()
+      stopFollowing()
       lives.dispose()
       events.dispose()
       await sessions.end()

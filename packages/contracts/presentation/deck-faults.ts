@@ -11,5 +11,15 @@ export const deckFaults = Object.freeze({
       'PPTX_SHOW_CLOSED',
       'Окно показа LibreOffice Impress закрыто. Нажмите «Подготовка», чтобы открыть эту презентацию снова.',
     ),
+  showReplaced: (by: string) =>
+    codedError(
+      'PPTX_SHOW_REPLACED',
+      `Показ закрыт: его место заняла презентация «${by}». Нажмите «Подготовка», чтобы открыть эту презентацию снова.`,
+    ),
+  allShown: (names: readonly string[]) =>
+    codedError(
+      'PPTX_SESSION_LIMIT',
+      `Сразу могут работать три презентации, и все они сейчас на экранах: ${names.map((name) => `«${name}»`).join(', ')}. Уберите одну из них и повторите подготовку.`,
+    ),
   unavailable: (message = 'LibreOffice Impress не установлен.') => codedError('PPTX_APP_UNAVAILABLE', message),
 })
