@@ -31,6 +31,21 @@ test('each deck is read by itself, whatever signs its name has', async () => {
   expect(await readPresentation(join(folder, 'Deck 1.pptx'))).toMatchObject({ slideCount: 2, reasons: ['переходы'] })
 })
 
+test('hidden slides are known by where they come in the show, not by the names of their files', async () => {
+  const path = join(folder, 'hidden.pptx')
+  const relation = (id: string, target: string) => `<Relationship Id="${id}" Type="slide" Target="${target}"/>`
+  const relations = [
+    relation('rId1', 'slides/slide3.xml'),
+    relation('rId2', '/ppt/slides/slide1.xml'),
+    relation('rId3', 'slides/slide2.xml'),
+  ]
+  await writeTestDeck(path, {
+    slides: [{ isHidden: true }, {}, { isHidden: true }],
+    entries: { 'ppt/_rels/presentation.xml.rels': `<Relationships>${relations.join('')}</Relationships>` },
+  })
+  expect(await readPresentation(path)).toMatchObject({ slideCount: 3, hiddenSlides: [1, 2] })
+})
+
 test('an old deck waits for a program to tell its slides', async () => {
   const path = join(folder, 'old.PPT')
   await writeFile(path, compound({ sectorShift: 12 }))

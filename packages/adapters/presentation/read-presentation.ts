@@ -21,6 +21,7 @@ const MAX_PART_BYTES = 8 * 1024 * 1024
 const MAX_TEXT_BYTES = 64 * 1024 * 1024
 
 const PRESENTATION = 'ppt/presentation.xml'
+const RELATIONS = 'ppt/_rels/presentation.xml.rels'
 const HEADER_BYTES = 512
 /** Old decks and locked new ones are files of this kind, not archives. */
 const COMPOUND_FILE = Buffer.from('d0cf11e0a1b11ae1', 'hex')
@@ -96,19 +97,21 @@ async function readPackage(archive: ZipFile): Promise<PresentationAnalysis> {
   const records = await list(archive).catch(refuseDamaged)
   const entries = [...records.keys()]
   const presentation = records.get(PRESENTATION)
-  const slideRecords = entries.filter(isSlideEntry).flatMap((name) => records.get(name) ?? [])
+  const relations = records.get(RELATIONS)
+  const slideRecords = [...records].filter(([name]) => isSlideEntry(name))
   if (!presentation || slideRecords.length === 0)
     throw codedError('PPTX_PACKAGE_INVALID', 'В файле не найдены слайды презентации.')
   if (slideRecords.length > MAX_SLIDES) throw tooLarge()
-  const parts = [presentation, ...slideRecords]
+  const parts = [presentation, ...(relations ? [relations] : []), ...slideRecords.map(([, record]) => record)]
   // The archive is held to the sizes that it claims.
   const textBytes = parts.reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0)
   if (textBytes > MAX_TEXT_BYTES || parts.some(({ uncompressedSize }) => uncompressedSize > MAX_PART_BYTES)) throw tooMuchText()
 
   const presentationXml = await readText(archive, presentation)
-  const slides: SlideTraits[] = []
-  for (const record of slideRecords) slides.push(readSlideTraits(await readText(archive, record)))
-  return classifyPresentation({ entries, presentationXml, slides })
+  const relationsXml = relations ? await readText(archive, relations) : ''
+  const slides = new Map<string, SlideTraits>()
+  for (const [name, record] of slideRecords) slides.set(name, readSlideTraits(await readText(archive, record)))
+  return classifyPresentation({ entries, presentationXml, relationsXml, slides })
 }
 
 async function list(archive: ZipFile): Promise<ReadonlyMap<string, Entry>> {

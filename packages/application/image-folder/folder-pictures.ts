@@ -1,4 +1,4 @@
-import { codedError } from '#contracts/core/coded-error.ts'
+import { codedError, errorCode } from '#contracts/core/coded-error.ts'
 import type { ImageFolderItem, ImageSource, PreparedImage } from '#ports/image/image-sources.ts'
 
 /** Beside those that are needed. */
@@ -36,7 +36,10 @@ export function createFolderPictures({ items, images, shown }: FolderPicturesOpt
   async function load(index: number): Promise<PreparedImage> {
     const item = items[index - 1]
     if (!item) throw codedError('IMAGE_FOLDER_INDEX_OUT_OF_RANGE', 'Изображение отсутствует.', { details: { index } })
-    const image = await images.prepare(locations[index - 1] ?? '')
+    const image = await images.prepare(locations[index - 1] ?? '').catch((cause: unknown) => {
+      if (errorCode(cause) !== 'IMAGE_DECODE_CORRUPT') throw cause
+      throw codedError('IMAGE_FOLDER_PICTURE_DAMAGED', `Изображение «${item.name}» повреждено.`, { cause })
+    })
     image.relocate(locations[index - 1] ?? '')
     if (closed) {
       await image.dispose()

@@ -152,7 +152,7 @@ test('a random show repeats nothing before it has shown all', async () => {
   expect(new Set(seen.slice(3)).size).toBe(5)
 })
 
-test('a show goes on from where the operator turned, and ends when a picture fails', async () => {
+test('a show goes on from where the operator turned, and ends when none can be shown', async () => {
   const { images, control, change, program, select, events } = await deskWith(9)
   change({ intervalMs: 1000 })
   await control('play')
@@ -172,6 +172,28 @@ test('a show goes on from where the operator turned, and ends when a picture fai
     { type: 'image-folder.failed.v1', surface: 'program', error: { code: 'IMAGE_FOLDER_PLAYBACK_FAILED' } },
     { type: 'image-folder.playback.changed.v1', playing: false },
   ])
+})
+
+test('a damaged picture is named and passed over, by a running show and by the operator who steps through', async () => {
+  const { images, control, change, program, select, events } = await deskWith(4)
+  const { prepare } = images.source
+  vi.spyOn(images.source, 'prepare').mockImplementation((path) => prepare(path === '/trip 4/3.png' ? '/bad' : path))
+  change({ intervalMs: 1000 })
+  await select(2)
+  await control('play')
+  await vi.advanceTimersByTimeAsync(1_050)
+  expect(program()).toMatchObject({ index: 4, playing: true })
+  expect(events.filter(({ type }) => type === 'image-folder.failed.v1')).toMatchObject([
+    { surface: 'program', error: { code: 'IMAGE_FOLDER_PICTURE_DAMAGED', message: 'Изображение «3.png» повреждено.' } },
+  ])
+  await control('pause')
+  await select(3)
+  expect(program()?.index).toBe(2)
+  await select(3)
+  expect(program()?.index).toBe(4)
+  await select(1)
+  await expect(select(3)).rejects.toThrow('«3.png»')
+  expect(program()?.index).toBe(1)
 })
 
 test('a folder that plays by itself starts on Program from the picture taken there, and ends when it leaves', async () => {

@@ -92,10 +92,8 @@ export function createImageFolderMaterialService({
     superseded: ['IMAGE_FOLDER_SELECTION_SUPERSEDED', 'Выбор фотографии устарел.'],
     onTurned: publishTurned,
     onPlaybackChanged: publishPlayback,
-    onPlaybackFailed(materialId, surface, error) {
-      const failure = failureOf(error, 'IMAGE_FOLDER_PLAYBACK_FAILED')
-      publish({ type: 'image-folder.failed.v1', materialId, surface, error: failure })
-    },
+    onPlaybackFailed: publishFailure,
+    onPassedOver: publishFailure,
     random,
   })
 
@@ -119,6 +117,11 @@ export function createImageFolderMaterialService({
     if (!isSearch && page < folder.pageCount) folder.prepare(page + 1).catch(() => {})
     const type = isSearch ? 'image-folder.scrub.preview.v1' : 'image-folder.item.changed.v1'
     return publishSurface<ImageFolderItemEvent>(type, folder.id, surface)
+  }
+
+  function publishFailure(materialId: string, surface: MaterialSurface, error: unknown): void {
+    const failure = failureOf(error, 'IMAGE_FOLDER_PLAYBACK_FAILED')
+    publish({ type: 'image-folder.failed.v1', materialId, surface, error: failure })
   }
 
   function publishPlayback(materialId: string, surface: MaterialSurface): ImageFolderPlaybackEvent | undefined {
@@ -184,7 +187,9 @@ export function createImageFolderMaterialService({
     if (!folder || !isMaterialSurface(surface)) throw notReady()
     if (!(index >= 1 && index <= folder.pageCount))
       throw codedError('IMAGE_FOLDER_INDEX_OUT_OF_RANGE', 'Изображение отсутствует.', { details: { index } })
-    return shows.turnTo(folder, surface, index, { isSearch: purpose === 'scrub-preview' })
+    return purpose === 'scrub-preview'
+      ? shows.turnTo(folder, surface, index, { isSearch: true })
+      : shows.stepTo(folder, surface, index)
   }
 
   async function controlPlayback({

@@ -1,12 +1,13 @@
 import { toNumber } from '#contracts/core/to-number.ts'
 import type { FrameFile } from '#contracts/frame/frame-file.ts'
 import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
-import { createPageSessions, shownPages } from './page-session.ts'
+import { createPageSessions, neighbourPage, shownPages } from './page-session.ts'
 import type { PagedMaterial } from './page-shows.ts'
 
 /** A document that makes a picture of each of its pages. */
 export interface PageDrawer {
   readonly pageCount: number
+  readonly hiddenPages?: ReadonlySet<number>
   renderPage(page: number): Promise<FrameFile>
   /** Somebody may soon ask for the page. */
   drawAhead(page: number): void
@@ -47,6 +48,7 @@ export async function drawPages(
   return Object.freeze({
     id,
     pageCount,
+    hiddenPages: drawer.hiddenPages,
     sessions,
     isPrepared: (page: number) => frames.has(page),
     prepare,
@@ -58,8 +60,8 @@ export async function drawPages(
     },
     /** Speakers mostly go on to the next page: it is drawn by then. */
     drawNext(surface: MaterialSurface): void {
-      const next = sessions[surface].page + 1
-      if (next <= drawer.pageCount) drawer.drawAhead(next)
+      const next = neighbourPage(sessions[surface].page, 1, drawer)
+      if (next !== undefined) drawer.drawAhead(next)
     },
   })
 }

@@ -59,19 +59,29 @@ export interface PageOrder {
   readonly shuffle: boolean
 }
 
+/** The next page in this direction that is not hidden; nothing when there is none. */
+export function neighbourPage(
+  from: number,
+  step: 1 | -1,
+  { pageCount, hiddenPages }: { readonly pageCount: number; readonly hiddenPages?: ReadonlySet<number> | undefined },
+): number | undefined {
+  for (let page = from + step; page >= 1 && page <= pageCount; page += step) if (!hiddenPages?.has(page)) return page
+  return undefined
+}
+
 /** Where a playing show turns to, or nothing when it is over. A random one shows every page once before it repeats any. */
 export function takeNextPage(
   session: PageSession,
-  pageCount: number,
+  from: number,
+  pages: Parameters<typeof neighbourPage>[2],
   { loop, shuffle }: PageOrder,
   random: () => number,
 ): number | undefined {
   if (!shuffle) {
-    if (session.page < pageCount) return session.page + 1
-    return loop ? 1 : undefined
+    return neighbourPage(from, 1, pages) ?? (loop ? neighbourPage(0, 1, pages) : undefined)
   }
   const isOver = session.shuffled?.length === 0
-  if (!session.shuffled || (isOver && loop)) session.shuffled = shufflePages(pageCount, session.page, random)
+  if (!session.shuffled || (isOver && loop)) session.shuffled = shufflePages(pages.pageCount, session.page, random)
   const [next, ...rest] = session.shuffled
   session.shuffled = rest
   return next

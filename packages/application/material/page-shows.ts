@@ -20,6 +20,8 @@ export type RefreshSurface = (
 export interface PagedMaterial {
   readonly id: string
   readonly pageCount: number
+  /** Shown only when somebody chooses them by their number. */
+  readonly hiddenPages?: ReadonlySet<number> | undefined
   readonly sessions: PageSessions
   /** Whether the page can be shown at once. */
   isPrepared(page: number): boolean
@@ -42,6 +44,8 @@ export interface PageShowsOptions<Paged extends PagedMaterial, Turned> {
   readonly onPlaybackChanged: (materialId: string, surface: MaterialSurface) => void
   /** A page could not be turned to; the show ends. */
   readonly onPlaybackFailed: (materialId: string, surface: MaterialSurface, error: unknown) => void
+  /** Told of a page that can't be shown, for materials that go on with the one behind it. Without it the show ends there. */
+  readonly onPassedOver?: (materialId: string, surface: MaterialSurface, error: unknown) => void
   readonly random?: () => number
 }
 
@@ -65,6 +69,7 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
   onTurned,
   onPlaybackChanged,
   onPlaybackFailed,
+  onPassedOver,
   random = Math.random,
 }: PageShowsOptions<Paged, Turned>) {
   let lastProgram: string | null = null
@@ -123,8 +128,25 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
     }
     const settled: Promise<void> = preparation.then(end, end)
     session.preparation = settled
-    await preparation
+    await settled
     if (!isLatest()) throw overtaken()
+    await preparation
+  }
+
+  /** Turns to the page, or to the next one behind it in the operator's direction that can be shown. */
+  async function stepTo(paged: Paged, surface: MaterialSurface, page: number): Promise<Turned> {
+    const { page: shown, wantedPage = shown } = paged.sessions[surface]
+    const step = page - wantedPage
+    for (let next = page; ; next += step) {
+      try {
+        return await turnTo(paged, surface, next)
+      } catch (error) {
+        // With the page ready it is the surface that failed.
+        if (errorCode(error) === superseded[0] || paged.isPrepared(next)) throw error
+        onPassedOver?.(paged.id, surface, error)
+        if (Math.abs(step) !== 1 || next + step < 1 || next + step > paged.pageCount) throw error
+      }
+    }
   }
 
   /** Lets the page stand for its time, and then turns it. */
@@ -139,20 +161,26 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
     const order = { loop: settings?.loop === true, shuffle: settings?.shuffle === true }
 
     async function advance(): Promise<void> {
-      if (!isCurrent()) return
-      const next = takeNextPage(session, paged.pageCount, order, random)
-      if (next === undefined) {
-        session.playing = false
-        return onPlaybackChanged(paged.id, surface)
-      }
-      try {
-        await turnTo(paged, surface, next, { isAutomatic: true })
-      } catch (error) {
-        if (!isCurrent()) return
-        if (errorCode(error) !== superseded[0]) {
+      let from = session.page
+      for (let tries = 1; isCurrent(); tries++) {
+        const next = takeNextPage(session, from, paged, order, random)
+        if (next === undefined) {
           session.playing = false
-          onPlaybackFailed(paged.id, surface, error)
           return onPlaybackChanged(paged.id, surface)
+        }
+        try {
+          await turnTo(paged, surface, next, { isAutomatic: true })
+          break
+        } catch (error) {
+          if (!isCurrent()) return
+          if (errorCode(error) === superseded[0]) break
+          if (!onPassedOver || paged.isPrepared(next) || tries >= paged.pageCount) {
+            session.playing = false
+            onPlaybackFailed(paged.id, surface, error)
+            return onPlaybackChanged(paged.id, surface)
+          }
+          onPassedOver(paged.id, surface, error)
+          from = next
         }
       }
       if (isCurrent()) arm(paged, surface)
@@ -290,6 +318,7 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
 
   return Object.freeze({
     turnTo,
+    stepTo,
     control,
     settingsChanged,
     commitScene,

@@ -51,6 +51,7 @@ export function createDeckSessions({ controller, lives, idFactory }: DeckSession
       }
       const drawer = {
         pageCount: opened.slideCount,
+        hiddenPages: new Set(opened.hiddenSlides),
         renderPage: (slide: number) => drawSlide(session, slide),
         drawAhead: (slide: number) => controller.drawAhead?.(session, slide),
         retainPages: (slides: readonly number[]) => controller.retainPages?.(session, slides),

@@ -6,6 +6,7 @@ import type { PresentationControllerPort } from '#ports/presentation/presentatio
 /**
  * Reads any path, for tests: "live" ones need a program, "protected" ones the operator's consent, "bad" ones are damaged. All
  * have ten slides, and live ones one animation on each. Three live ones run at once.
+ * "Hidden" ones hide the slides 1, 3, 4 and 10.
  */
 export function createPlayedDecks() {
   const shows = new Map<string, { readonly id: string; step: number }>()
@@ -43,7 +44,8 @@ export function createPlayedDecks() {
       const running = new Set([...sessions.values()].filter((path) => path.includes('live') && path !== location))
       if (location.includes('live') && running.size >= 3) throw codedError('PPTX_SESSION_LIMIT', 'Three')
       sessions.set(session, location)
-      if (!location.includes('live')) return { mode: 'static', slideCount: 10, frame: frameOf(1) }
+      const hiddenSlides = location.includes('hidden') ? [1, 3, 4, 10] : []
+      if (!location.includes('live')) return { mode: 'static', slideCount: 10, hiddenSlides, frame: frameOf(1) }
       const show = shows.get(location) ?? { id: `window:${shows.size + 1}:0`, step: 0 }
       shows.set(location, show)
       const about = { location, targetName: '', processId: 1, hasAudio: true, thumbnailUrl: 'data:,', readOnly: false }

@@ -30,13 +30,13 @@ export function createPresentationController({ analyze, printer, documents, live
   async function prepareStill(
     location: string,
     materialId: string,
-    aspectRatio = WIDE_SCREEN,
+    { aspectRatio = WIDE_SCREEN, hiddenSlides }: PresentationAnalysis,
   ): Promise<StaticPresentationSession> {
     const document = await documents.open(await printer.print(location, { aspectRatio }))
     try {
       const frame = await document.renderPage(1)
       printed.set(materialId, document)
-      return { mode: 'static', frame, slideCount: document.pageCount }
+      return { mode: 'static', frame, slideCount: document.pageCount, hiddenSlides }
     } catch (error) {
       await document.dispose()
       throw error
@@ -48,7 +48,7 @@ export function createPresentationController({ analyze, printer, documents, live
       analyze,
       async prepare(location, { materialId }) {
         const analysis = await analyze(location)
-        if (analysis.route === PRESENTATION_ROUTES.still) return prepareStill(location, materialId, analysis.aspectRatio)
+        if (analysis.route === PRESENTATION_ROUTES.still) return prepareStill(location, materialId, analysis)
         const shows = liveShows()
         if (!shows) throw deckFaults.unavailable()
         return shows.prepare(location, { materialId, analysis })

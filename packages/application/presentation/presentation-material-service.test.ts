@@ -69,6 +69,23 @@ test('quick fingers count, also while the slides are still being drawn', async (
   expect(await service.resolveSceneSource(materialId)).toMatchObject({ presentation: { kind: 'pptx-static', slide: 4 } })
 })
 
+test('hidden slides are passed over by buttons and time, and come when they are chosen by their number', async () => {
+  const { service, add } = desk()
+  const materialId = await add('/hidden.pptx')
+  service.updateSettings({ materialId, patch: { intervalMs: 1000, loop: true } })
+  const slide = () => service.snapshotPositions()[materialId]?.program
+  const press = async (action: 'next' | 'previous' | 'first' | 'last' | 'play') => {
+    await service.controlPlayback({ materialId, action, surface: 'program' })
+    return slide()
+  }
+  expect([await press('next'), await press('next'), await press('previous'), await press('previous')]).toEqual([2, 5, 2, 2])
+  await service.changeSlide({ materialId, slide: 3, surface: 'program' })
+  expect([slide(), await press('last'), await press('next')]).toEqual([3, 9, 9])
+  await press('play')
+  await vi.advanceTimersByTimeAsync(2_050)
+  expect(slide()).toBe(5)
+})
+
 test('a deck within a composition keeps the slide that it went on air with', async () => {
   const { service, add } = desk()
   const materialId = await add('/talk.pptx')

@@ -26,7 +26,7 @@ import { assertPresentationControllerPort } from '#ports/core/port-checks.ts'
 import type { PresentationControllerPort } from '#ports/presentation/presentation-controller.ts'
 import { createPublisher } from '../core/publisher.ts'
 import { createMaterialLibrary, type MaterialProject } from '../material/material-library.ts'
-import { turnSettings } from '../material/page-session.ts'
+import { neighbourPage, turnSettings } from '../material/page-session.ts'
 import { createPageShows, type RefreshSurface } from '../material/page-shows.ts'
 import { createDeckSessions } from './deck-sessions.ts'
 import { deferDeck, isPlayingOn, slidesOf, viewOn, type Deck, type LiveDeck, type StillDeck } from './deck.ts'
@@ -377,7 +377,7 @@ export function createPresentationMaterialService({
       return surfaceEvent('pptx.playback.changed.v1', materialId, surface)
     }
     const { page, wantedPage = page } = deck.sessions[surface]
-    const slide = slideAfter(action, wantedPage, deck.pageCount)
+    const slide = slideAfter(action, wantedPage, deck)
     if (slide !== wantedPage) return turnStill(deck, surface, slide)
     if (action === 'play' || action === 'pause') await stills.control(deck, surface, action)
     return publishSurface('pptx.playback.changed.v1', materialId, surface)
@@ -499,11 +499,11 @@ const questionOf = (material: Material): PptxMaterialEvent => ({
   material,
 })
 
-function slideAfter(action: PlaybackAction, slide: number, count: number): number {
-  if (action === 'first') return 1
-  if (action === 'last') return count
-  if (action === 'previous') return Math.max(1, slide - 1)
-  return action === 'next' ? Math.min(count, slide + 1) : slide
+/** Slides that the speaker has hidden are passed over. */
+function slideAfter(action: PlaybackAction, slide: number, deck: StillDeck): number {
+  if (action === 'play' || action === 'pause') return slide
+  const from = { first: 0, last: deck.pageCount + 1, previous: slide, next: slide }[action]
+  return neighbourPage(from, action === 'first' || action === 'next' ? 1 : -1, deck) ?? slide
 }
 
 function createMaterial(id: string, { metadata }: Pick<Deck, 'metadata'>, location: string): Material {

@@ -12,6 +12,8 @@ export interface PresentationAnalysis {
   /** 0 while `slideCountPending`. */
   readonly slideCount: number
   readonly slideCountPending?: boolean
+  /** Slides that the speaker has hidden, by their numbers. */
+  readonly hiddenSlides?: readonly number[]
   readonly complexity: 'simple' | 'complex'
   readonly route: PresentationRoute
   /** Protected against changes: the operator is asked before it is opened. */

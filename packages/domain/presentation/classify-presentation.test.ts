@@ -5,7 +5,8 @@ const classify = (slides: readonly string[], media: readonly string[] = [], pres
   classifyPresentation({
     entries: [...slides.map((_, index) => `ppt/slides/slide${index + 1}.xml`), ...media.map((name) => `ppt/media/${name}`)],
     presentationXml,
-    slides: slides.map(readSlideTraits),
+    relationsXml: '',
+    slides: new Map(slides.map((xml, index) => [`ppt/slides/slide${index + 1}.xml`, readSlideTraits(xml)])),
   })
 
 test.each<[what: string, slide: string, media: readonly string[], reasons: readonly string[]]>([

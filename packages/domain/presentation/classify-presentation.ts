@@ -5,13 +5,17 @@ export interface SlideTraits {
   /** Names of telling elements, in small letters. */
   readonly elements: ReadonlySet<string>
   readonly isInteractive: boolean
+  readonly isHidden: boolean
 }
 
 export interface PresentationContents {
   /** Names of all entries of the package. */
   readonly entries: readonly string[]
   readonly presentationXml: string
-  readonly slides: readonly SlideTraits[]
+  /** Which entry of the package each slide is. */
+  readonly relationsXml: string
+  /** By the names of their entries. */
+  readonly slides: ReadonlyMap<string, SlideTraits>
 }
 
 const SLIDE = /^ppt\/slides\/slide\d+\.xml$/
@@ -29,6 +33,9 @@ const CLICK = /<(?:\w+:)?hlinkClick\b([^<>]*)>/gi
 const CONDITION = /<(?:\w+:)?cond\b([^<>]*)>/gi
 const ON_CLICK = /\bevt\s*=\s*["']onClick["']/i
 const SHAPE = /<(?:\w+:)?spTgt\b/i
+const HIDDEN = /<(?:\w+:)?sld\b[^<>]*\sshow\s*=\s*["'](?:0|false)["']/i
+const SLIDE_PLACE = /<(?:\w+:)?sldId\b[^<>]*\s\w+:id\s*=\s*["']([^"'<>]*)["']/gi
+const RELATION = /<(?:\w+:)?Relationship\b([^<>]*)>/gi
 const SEQUENCE = /\bnodeType\s*=\s*["']interactiveSeq["']/i
 
 export const isSlideEntry = (name: string): boolean => SLIDE.test(name)
@@ -40,7 +47,7 @@ export function readSlideTraits(xml: string): SlideTraits {
   const hasLink = Array.from(xml.matchAll(CLICK), ([, attributes = '']) => attributes).some((each) => !startsMedia(each))
   const click = Array.from(xml.matchAll(CONDITION)).find(([, attributes = '']) => ON_CLICK.test(attributes))
   const isInteractive = hasLink || SEQUENCE.test(xml) || (click !== undefined && SHAPE.test(xml.slice(click.index)))
-  return { elements, isInteractive }
+  return { elements, isInteractive, isHidden: HIDDEN.test(xml) }
 }
 
 function readSize(presentationXml: string): Pick<PresentationAnalysis, 'width' | 'height' | 'aspectRatio'> {
@@ -50,8 +57,21 @@ function readSize(presentationXml: string): Pick<PresentationAnalysis, 'width' |
   return width > 0 && height > 0 ? { width, height, aspectRatio: width / height } : {}
 }
 
+/** The numbers of hidden slides: the names of the entries don't tell in which order they are shown. */
+function findHidden({ presentationXml, relationsXml, slides }: PresentationContents): number[] {
+  const valueOf = (attributes: string, name: string) =>
+    new RegExp(`\\s${name}\\s*=\\s*["']([^"']*)["']`).exec(attributes)?.[1] ?? ''
+  const relations = Array.from(relationsXml.matchAll(RELATION), ([, attributes = '']) => attributes)
+  const targets = new Map(relations.map((each) => [valueOf(each, 'Id'), valueOf(each, 'Target').replace(/^\/ppt\//, '')]))
+  return Array.from(presentationXml.matchAll(SLIDE_PLACE)).flatMap(([, id = ''], index) =>
+    slides.get(`ppt/${targets.get(id)}`)?.isHidden ? [index + 1] : [],
+  )
+}
+
 /** Decides how a deck is shown: as still pictures where these lose nothing, else as a live show. */
-export function classifyPresentation({ entries, presentationXml, slides }: PresentationContents): PresentationAnalysis {
+export function classifyPresentation(contents: PresentationContents): PresentationAnalysis {
+  const { entries, presentationXml } = contents
+  const slides = [...contents.slides.values()]
   const mediaPaths = entries.filter((name) => name.startsWith('ppt/media/') && !name.endsWith('/'))
   const some = (...names: string[]) => slides.some(({ elements }) => names.some((name) => elements.has(name)))
   const hasVideo = mediaPaths.some((name) => VIDEO_FILE.test(name)) || some('video', 'videofile')
@@ -70,8 +90,10 @@ export function classifyPresentation({ entries, presentationXml, slides }: Prese
     [requiresReadOnly, 'защита от изменения'],
   ]
   const reasons = findings.flatMap(([isTrue, reason]) => (isTrue ? [reason] : []))
+  const hiddenSlides = findHidden(contents)
   return {
     slideCount: entries.filter(isSlideEntry).length,
+    ...(hiddenSlides.length > 0 && { hiddenSlides }),
     mediaCount: mediaPaths.length,
     mediaPaths,
     hasVideo,

@@ -10,6 +10,8 @@ export interface StaticPresentationSession {
   /** Slide 1. */
   readonly frame: FrameFile
   readonly slideCount: number
+  /** By their numbers. */
+  readonly hiddenSlides?: readonly number[] | undefined
 }
 
 export type PresentationSession = StaticPresentationSession | LivePresentationSession

@@ -11,15 +11,16 @@ let folder = ''
 beforeEach(async () => void (folder = await mkdtemp(join(tmpdir(), 'documents-'))))
 afterEach(() => rm(folder, { recursive: true, force: true }))
 
-/** Documents are texts here, a letter for each page. A "?" is never drawn. */
+const END = '%%EOF'
+
+/** Documents are texts here, a letter for each page before the end. A "?" is never drawn. */
 function openAdapter() {
   const drawn: string[] = []
   const jobPage = (name: string): PdfJobPage => {
     const texts = new Map<string, string>()
     let fail: (error: Error) => void = () => {}
     const open = async (id: string) => {
-      const text = await readFile(adapter.locationOf(id) ?? '', 'utf8')
-      if (text === '') throw new Error('Invalid PDF structure')
+      const [text = ''] = (await readFile(adapter.locationOf(id) ?? '', 'utf8')).split(END)
       texts.set(id, text)
       return { pageCount: text.length, title: '' }
     }
@@ -46,7 +47,7 @@ function openAdapter() {
   })
   async function open(name: string, text: string) {
     const path = join(folder, name)
-    await writeFile(path, text)
+    await writeFile(path, text + END)
     const document = await adapter.open(path)
     const read = async (page: number) => readFile((await document.renderPage(page)).runtimeLocation, 'utf8')
     return { path, document, read }
@@ -60,16 +61,16 @@ test('a document that is saved anew shows its new pages, also those drawn before
   const first = await document.renderPage(1)
   document.retainPages([1, 2])
   expect(await read(2)).toBe('b')
-  await writeFile(path, 'ABCD')
+  await writeFile(path, `ABCD${END}`)
   expect(await read(2)).toBe('B')
   expect(document.pageCount).toBe(4)
   // It still stands somewhere.
   expect(await readFile(first.runtimeLocation, 'utf8')).toBe('a')
   expect((await document.renderPage(1)).version).not.toBe(first.version)
 
-  await writeFile(path, '')
+  await writeFile(path, 'half')
   await expect(document.renderPage(3)).rejects.toThrow('новую версию не удалось открыть')
-  await writeFile(path, 'x')
+  await writeFile(path, `x${END}`)
   await expect(document.renderPage(3)).rejects.toMatchObject({ code: 'PDF_PAGE_MISSING' })
   expect(await read(1)).toBe('x')
   await adapter.dispose()

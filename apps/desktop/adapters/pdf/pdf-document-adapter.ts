@@ -3,7 +3,7 @@ import { basename, join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import type { FrameFile } from '#contracts/frame/frame-file.ts'
-import { lookAt } from '#adapters/files/media-files.ts'
+import { lookAt, openMedia } from '#adapters/files/media-files.ts'
 import { createWorkFolder } from '#adapters/files/work-folder.ts'
 import { createFrameFileCache } from '#adapters/frame-files/frame-file-cache.ts'
 import type { PdfDocument, PdfDocuments } from '#ports/pdf/pdf-documents.ts'
@@ -28,8 +28,30 @@ const NEED_FACTOR = 4
 const LOOK_MS = 250
 /** So often a page is drawn anew because its file changed meanwhile. */
 const MOST_ATTEMPTS = 3
+/** The mark of a document's end stands so near to it. */
+const END_BYTES = 2_048
 
 const disposedError = (message = 'Обработчик PDF закрыт.') => codedError('PDF_DOCUMENT_DISPOSED', message)
+
+const changedError = (cause?: unknown) =>
+  codedError(
+    'PDF_FILE_CHANGED',
+    'Файл PDF изменился, и новую версию не удалось открыть. Если она ещё копируется, повторите позже.',
+    { cause },
+  )
+
+/** A file that is still being copied has no end yet, and its reader would search all of it for one. */
+async function assertComplete(location: string): Promise<void> {
+  const file = await openMedia(location)
+  try {
+    const { size } = await file.stat()
+    const end = Buffer.alloc(Math.min(size, END_BYTES))
+    await file.read(end, size - end.length)
+    if (!end.includes('%%EOF')) throw new Error('The document has no end')
+  } finally {
+    file.close()
+  }
+}
 
 /** A document's file as it was saved at some time. */
 interface Version {
@@ -155,11 +177,11 @@ export function createPdfDocumentAdapter({
     }
 
     async function renew(): Promise<void> {
-      const next = await openVersion(place).catch((cause: unknown) => {
-        const message =
-          'Файл PDF изменился, и новую версию не удалось открыть. Если она ещё копируется, дождитесь конца копирования.'
-        throw codedError(errorCode(cause) ?? 'PDF_OPEN_FAILED', message, { cause })
-      })
+      const next = await assertComplete(place)
+        .then(() => openVersion(place))
+        .catch((cause: unknown) => {
+          throw changedError(cause)
+        })
       const former = version
       version = next
       savedAt = next.savedAt
@@ -222,7 +244,7 @@ export function createPdfDocumentAdapter({
         if (frame) return frame
         await followFile(false)
       }
-      throw codedError('PDF_FILE_CHANGING', 'Файл PDF сейчас перезаписывается. Повторите, когда это закончится.')
+      throw changedError()
     }
 
     async function renderPage(page: number): Promise<FrameFile> {

@@ -2,7 +2,7 @@ import { createSerialQueue } from '#application/core/serial-queue.ts'
 import type { PdfJobPage } from './pdf-job-page.ts'
 
 /** So long the others wait for one that is slow. */
-const PATIENCE_MS = 3_000
+const PATIENCE_MS = 1_500
 
 /**
  * Pages for what nobody waits for, one work after another. One that takes long keeps its page to itself, and the next ones
@@ -33,6 +33,7 @@ export function createSpareJobPages(createJobPage: () => PdfJobPage) {
       if (isDone || disposed) return
       busy.add(own)
       spare = createJobPage()
+      void spare.start().catch(() => undefined)
       void done.then(() => {
         busy.delete(own)
         own.stop()

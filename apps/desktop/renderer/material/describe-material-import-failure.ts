@@ -29,6 +29,7 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
   [/TIMEOUT/, 'Материал не подготовился вовремя. Попробуйте ещё раз.'],
   [/PASSWORD/, 'Файл защищён паролем.'],
   [/VIDEO_FILE_INCOMPLETE/, 'Файл скопирован не полностью. Дождитесь конца копирования и добавьте его снова.'],
+  [/IMAGE_FOLDER_ITEMS_INVALID/, 'В папке больше 10 000 изображений. Разделите её на несколько.'],
   [/IMAGE_FOLDER_EMPTY|В папке не найдено/, 'В папке не найдено поддерживаемых изображений.'],
   // These say nothing about the file itself.
   [/MATERIAL_IMPORT_KIND_UNSUPPORTED|No handler registered/, 'Материалы этого вида пока не поддерживаются.'],
@@ -43,7 +44,7 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
 ]
 
 /** Failures that have the best words for themselves. */
-const SELF_EXPLAINING = /MEMORY_LIMIT|DECODER_MISSING|PPTX?_/
+const SELF_EXPLAINING = /MEMORY_LIMIT|DECODER_MISSING|IMAGE_FOLDER_PICTURE_|PPTX?_/
 
 function reasonOf(error: MaterialImportFailure['error']): string {
   const all = searchableError(error)

@@ -69,6 +69,8 @@ export interface PagedLibraryOptions extends PagedLibraryPorts {
   }
   /** Whether a material has more steps than pages: then its owner hears of each step. */
   readonly stepsItself?: (material: ShownMaterial) => boolean
+  /** Whether the owner of the materials knows which page is next: it may pass some over. */
+  readonly choosesNext?: boolean
   readonly onForgotten?: (materialId: string) => void
   readonly renderCards: (entries: readonly MaterialCardEntry[]) => void
   readonly renderTransport: (stages: Readonly<Record<DirectionStage, PagedPlace | null>>) => void
@@ -102,6 +104,7 @@ export function createPagedLibraryController({
   unavailable,
   commands,
   stepsItself = () => false,
+  choosesNext = false,
   onForgotten = () => {},
   renderCards,
   renderTransport,
@@ -150,16 +153,21 @@ export function createPagedLibraryController({
   }
 
   /** A page that does not come says nothing against its material: the card stays, and the operator hears of it otherwise. */
+  async function sendTurn(stage: DirectionStage, command: object): Promise<void> {
+    try {
+      await commandPort.handle(command)
+    } catch (error) {
+      const code = failureCode(error) ?? ''
+      if (code.endsWith('_SUPERSEDED')) return
+      report({ source: 'scene', code, message: userFacingError(error), isReadable: true }, stage)
+    }
+  }
+
   async function select(stage: DirectionStage, page: number, purpose: 'navigation' | 'scrub-preview'): Promise<void> {
     const materialId = placeOf(stage)?.materialId
     if (!materialId) return
-    try {
-      await commandPort.handle(commands.select(stamp(), { materialId, surface: stage, page }, purpose))
-    } catch (error) {
-      const code = failureCode(error) ?? ''
-      if (purpose === 'scrub-preview' || code.endsWith('_SUPERSEDED')) return
-      report({ source: 'scene', code, message: userFacingError(error), isReadable: true }, stage)
-    }
+    const command = commands.select(stamp(), { materialId, surface: stage, page }, purpose)
+    await (purpose === 'scrub-preview' ? send(command) : sendTurn(stage, command))
   }
 
   async function turn(stage: DirectionStage, { materialId, page, pageCount }: PagedPlace, step: 1 | -1): Promise<void> {
@@ -170,18 +178,19 @@ export function createPagedLibraryController({
     if (turning[stage] === next) turning[stage] = null
   }
 
-  async function control(materialId: string, surface: DirectionStage, action: string): Promise<void> {
+  async function control(materialId: string, surface: DirectionStage, action: string, deliver = send): Promise<void> {
     const material = entries.get(materialId)?.material
     const command = material && commands.control(stamp(), material, surface, action)
-    if (command) await send(command)
+    if (command) await deliver(command)
   }
 
   async function transport(stage: DirectionStage, action: string): Promise<void> {
     const place = placeOf(stage)
     if (!place) return
     const step = STEPS[action]
-    if (step && !place.stepsItself) await turn(stage, place, step)
-    else await control(place.materialId, stage, action)
+    const isTurn = step !== undefined && !place.stepsItself
+    if (isTurn && !choosesNext) await turn(stage, place, step)
+    else await control(place.materialId, stage, action, isTurn ? (command) => sendTurn(stage, command) : send)
   }
 
   const actions: PagedActions = {
@@ -198,10 +207,9 @@ export function createPagedLibraryController({
   }
 
   /** What an event leaves out stays as it was. */
-  function keepCard(material: Material, frame?: MaterialCardEntry['frame'], deferred = false): void {
+  function keepCard(material: Material, frame: MaterialCardEntry['frame'] | undefined, change: Partial<MaterialCardEntry>): void {
     const known = entries.get(material.id)
-    const status = deferred ? 'needs-prepare' : 'ready'
-    entries.set(material.id, { ...known, material, frame: frame ?? known?.frame, status, error: null })
+    entries.set(material.id, { ...known, material, frame: frame ?? known?.frame, status: 'ready', ...change })
   }
 
   function forget(materialIds: readonly string[]): void {
@@ -234,9 +242,11 @@ export function createPagedLibraryController({
     } else if (name === 'failed.v1') {
       const known = { ...entries.get(materialId), material: nameOf(materialId, unavailable) }
       entries.set(materialId, { ...known, status: 'failed', error })
-    } else if (material && /^(ready|opened|settings\.changed)\.v1$/.test(name)) keepCard(material, frame, deferred)
+    } else if (material && /^(ready|opened|settings\.changed)\.v1$/.test(name))
+      keepCard(material, frame, { error: null, ...(deferred && { status: 'needs-prepare' }) })
     else if (material && surface && (type === turnedEvent || name === 'playback.changed.v1' || name === 'scrub.preview.v1')) {
-      if (name !== 'scrub.preview.v1') keepCard(material, frame)
+      // What could not be shown is still so on the next page.
+      if (name !== 'scrub.preview.v1') keepCard(material, frame, {})
       keepPlace(surface, material.id, playing, stepsOf(frame))
     } else return
     draw()

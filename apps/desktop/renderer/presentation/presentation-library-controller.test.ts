@@ -82,7 +82,7 @@ test('the card of a show follows it from its import to its end', () => {
   expect(say('library.reset')).toEqual([])
 })
 
-test('slides are turned by their number, a running show step by step, beyond its last slide, too', async () => {
+test('the buttons ask the owner for the next slide, in a running show beyond its last one, too', async () => {
   const { events, sent, actions, show, renderPresentationTransport } = desk()
   events.tell({ type: 'pptx.ready.v1', material: still, frame })
   events.tell({ type: 'pptx.ready.v1', material: live, frame: { slide: 9, slideCount: 9 } })
@@ -101,7 +101,7 @@ test('slides are turned by their number, a running show step by step, beyond its
     { materialId: 'live', surface: 'program' },
   ]
   expect(sent).toEqual([
-    ['pptx.slide.change.v1', { ...onPreview, slide: 3, purpose: 'navigation' }],
+    ['pptx.playback.control.v1', { ...onPreview, action: 'next' }],
     ['pptx.playback.control.v1', { ...onPreview, action: 'first' }],
     ['pptx.playback.control.v1', { ...onProgram, action: 'next' }],
     ['pptx.slide.change.v1', { ...onProgram, slide: 4, purpose: 'navigation' }],

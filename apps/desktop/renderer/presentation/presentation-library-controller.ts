@@ -86,6 +86,7 @@ export function createPresentationLibraryController({
       },
     },
     stepsItself: isLiveSlideShow,
+    choosesNext: true,
     onForgotten: (materialId) => publishMaterialThumbnail(document, materialId, ''),
     renderCards: view.renderPresentations,
     renderTransport: ({ preview, program }) =>

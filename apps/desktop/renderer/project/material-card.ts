@@ -135,7 +135,7 @@ function lookOf({ material, status, frame, error, location = '' }: MaterialCardE
   return {
     status,
     name: kind === 'video' && error ? 'Файл видео недоступен' : material.name,
-    detail: frame && !error ? detail(frame) : null,
+    detail: frame && (!error || status === 'ready') ? detail(frame) : null,
     error: error ? materialErrorText(error) : null,
     location,
     footer: footer(material),

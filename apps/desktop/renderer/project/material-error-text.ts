@@ -24,8 +24,8 @@ const RULES: readonly Rule[] = [
 ]
 
 const UNKNOWN = 'Не удалось открыть файл.'
-/** Slide shows and the program that runs them have the best words for themselves. */
-const SELF_EXPLAINING = /^PPTX?_/
+/** These have the best words for themselves. */
+const SELF_EXPLAINING = /^PPTX?_|^IMAGE_FOLDER_PICTURE_/
 
 /** Why a material cannot be shown, as its card says it. */
 export function materialErrorText(error: MaterialError): string {
