@@ -9,8 +9,8 @@ import { THUMBNAIL } from './thumbnail-size.ts'
 export interface DrawnThumbnail extends ImageDimensions {
   /** As PNG. Absent when the picture is larger than allowed. */
   readonly thumbnail?: Uint8Array
-  /** Pages show the picture as the sensor lay: they need a copy that stands upright. */
-  readonly isTurned?: boolean
+  /** Pages show the file itself turned or in other colours than everybody else: they need a copy. */
+  readonly needsCopy?: boolean
 }
 
 // One picture at a time, and nothing of it afterwards.
@@ -26,12 +26,15 @@ export async function drawThumbnail(path: string, maxPixels: number): Promise<Dr
   // Decoders ask for a file bit by bit, and a share takes its time for each answer.
   const source = shareOf(path) === undefined ? path : await readFile(path)
   const open = (failOn: 'error' | 'none') => sharp(source, { failOn, limitInputPixels: false })
-  const { autoOrient, format, orientation = 1, height: storedHeight } = await open('error').metadata()
+  const { autoOrient, format, orientation = 1, height: storedHeight, space, hasProfile } = await open('error').metadata()
   // Cameras store a photo as the sensor lay and note how to turn it.
   const { width, height } = autoOrient
   if (width * height > maxPixels) return { width, height }
   // Browsers follow that note in all formats but this one.
-  if (format === 'webp' && orientation > 1) return { width, height, isTurned: true }
+  const isTurned = format === 'webp' && orientation > 1
+  // What a print's colours look like on a screen is anybody's guess without a profile.
+  const isForPrint = space === 'cmyk' && !hasProfile
+  if (isTurned || isForPrint) return { width, height, needsCopy: true }
   const draw = (picture: Sharp) =>
     picture
       .autoOrient()

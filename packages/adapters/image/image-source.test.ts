@@ -31,6 +31,7 @@ beforeAll(async () => {
   vips('cast', 'noise.v', 'picture.png', 'uchar')
   for (const name of ['plain.jpg', 'picture.WEBP', 'picture.gif', 'picture.heic', 'odd [1].png'])
     vips('copy', 'picture.png', name)
+  vips('colourspace', 'picture.png', 'for print.jpg[strip]', 'cmyk')
   execFileSync('ffmpeg', ['-v', 'error', '-i', at('picture.png'), at('picture.bmp')])
   const plain = readFileSync(at('plain.jpg'))
   const withSegment = (segment: Buffer) => Buffer.concat([plain.subarray(0, 2), segment, plain.subarray(2)])
@@ -77,6 +78,8 @@ test.each([
   ['picture.heic', [640, 360]],
   // Pages do not follow its note that it lies on its side.
   ['turned.webp', [360, 640]],
+  // Nor does everybody see the same colours in it.
+  ['for print.jpg', [640, 360]],
 ])('%s, which pages can not show, is served as a PNG until it is disposed', async (name, size) => {
   const { width, height, runtimeLocation, dispose } = await source.prepare(at(name))
   expect([width, height]).toEqual(size)

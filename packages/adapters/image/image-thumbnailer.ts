@@ -101,8 +101,8 @@ export function createImageThumbnailer({ processes, maxConcurrent = 2, run = run
 
   /** Nothing when pages can't show the file as it is. */
   async function draw(path: string, maxDecodedBytes: number, signal: AbortSignal): Promise<RenderedImage | undefined> {
-    const { width, height, thumbnail, isTurned } = await processes.draw({ path, maxPixels: maxDecodedBytes / 4 }, signal)
-    if (isTurned) return undefined
+    const { width, height, thumbnail, needsCopy } = await processes.draw({ path, maxPixels: maxDecodedBytes / 4 }, signal)
+    if (needsCopy) return undefined
     if (!thumbnail) throw memoryLimit()
     return { width, height, thumbnailUrl: pngAddress(Buffer.from(thumbnail).toString('base64')) }
   }
@@ -118,9 +118,16 @@ export function createImageThumbnailer({ processes, maxConcurrent = 2, run = run
       const env = toolEnvironment(path)
       const tool = (command: string, ...args: string[]) => run(command, args, { cwd: folder, signal, env })
 
-      const size = shownSize(await tool('vipsheader', '-a', 'source'))
+      const header = await tool('vipsheader', '-a', 'source')
+      const size = shownSize(header)
       if (size.width * size.height * 4 > maxDecodedBytes) throw memoryLimit()
-      if (normalize) await tool('vips', 'autorot', 'source[fail_on=error]', 'frame.png[compression=1,filter=up]')
+      if (normalize) {
+        const isForPrint = /^interpretation: cmyk$/m.test(header)
+        if (isForPrint) await tool('vips', 'colourspace', 'source[fail_on=error]', 'screen.png[compression=1]', 'srgb')
+        const picture = isForPrint ? 'screen.png' : 'source[fail_on=error]'
+        await tool('vips', 'autorot', picture, 'frame.png[compression=1,filter=up]')
+        await rm(join(folder, 'screen.png'), { force: true })
+      }
       const limits = [`${THUMBNAIL.width}`, '--height', `${THUMBNAIL.height}`, '--size', 'down', '--fail-on', 'error']
       const input = normalize ? 'frame.png' : 'source'
       await tool('vips', 'thumbnail', input, 'thumbnail.png[strip]', ...limits)
