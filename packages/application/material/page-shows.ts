@@ -44,7 +44,7 @@ export interface PageShowsOptions<Paged extends PagedMaterial, Turned> {
   readonly onPlaybackChanged: (materialId: string, surface: MaterialSurface) => void
   /** A page could not be turned to; the show ends. */
   readonly onPlaybackFailed: (materialId: string, surface: MaterialSurface, error: unknown) => void
-  /** Told of a page that can't be shown, for materials that go on with the one behind it. Without it the show ends there. */
+  /** For materials that go on behind a page that can't be shown: told of the first one. Without it the show ends there. */
   readonly onPassedOver?: (materialId: string, surface: MaterialSurface, error: unknown) => void
   readonly random?: () => number
 }
@@ -143,7 +143,7 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
       } catch (error) {
         // With the page ready it is the surface that failed.
         if (errorCode(error) === superseded[0] || paged.isPrepared(next)) throw error
-        onPassedOver?.(paged.id, surface, error)
+        if (next === page) onPassedOver?.(paged.id, surface, error)
         if (Math.abs(step) !== 1 || next + step < 1 || next + step > paged.pageCount) throw error
       }
     }
@@ -179,7 +179,8 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
             onPlaybackFailed(paged.id, surface, error)
             return onPlaybackChanged(paged.id, surface)
           }
-          onPassedOver(paged.id, surface, error)
+          // Thousands may be gone with their disk.
+          if (tries === 1) onPassedOver(paged.id, surface, error)
           from = next
         }
       }

@@ -280,7 +280,8 @@ export function createPdfDocumentAdapter({
       track(closing, parsed)
       await parsed
       await cache.removeOwner(folder)
-      await rm(folder, { recursive: true, force: true })
+      // What was drawn ahead may just be written into it.
+      await rm(folder, { recursive: true, force: true, maxRetries: 3 })
     }
 
     const document: PdfDocument = Object.freeze({
@@ -301,10 +302,7 @@ export function createPdfDocumentAdapter({
       retainPages(pages: readonly number[]): void {
         pinned = pages
         // Surfaces may still show a page as it was before the file changed.
-        cache.retain(
-          folder,
-          pages.flatMap((page) => [keyOf(page), drawn.get(page) ?? []].flat()),
-        )
+        cache.retain(folder, [...pages.map(keyOf), ...pages.flatMap((page) => drawn.get(page) ?? [])])
       },
       dispose(): Promise<void> {
         closed ??= close()
