@@ -221,7 +221,10 @@ export function createRecordingRecovery({
       logger.error('[LYR2 RECORD RECOVERY FAILED]', cause)
       if (errorCode(cause)?.startsWith('RECORD_RECOVERY_')) throw cause
       if (/ENOSPC|EDQUOT|no space left/i.test(`${errorCode(cause) ?? ''} ${errorMessage(cause)}`))
-        throw refuse('DISK_FULL', 'На диске закончилось место. Освободите его или выберите другую папку.')
+        throw refuse(
+          'DISK_FULL',
+          'На диске закончилось место. Освободите его и восстановите запись снова: исходный файл сохранён.',
+        )
       const message = 'Не удалось восстановить запись. Исходный файл сохранён.'
       throw codedError('RECORD_RECOVERY_FAILED', message, { cause })
     } finally {

@@ -80,25 +80,25 @@ function explain(cause: unknown): unknown {
   if (code === 'ENOSPC' || code === 'EDQUOT' || /no space left/i.test(errorMessage(cause)))
     return codedError(
       'RECORD_DISK_FULL',
-      'Файл записи не удалось завершить. Записанное сохранено: студия предложит восстановить его при следующем запуске.',
+      'На диске закончилось место. Записанное сохранено: студия предложит восстановить его при следующем запуске.',
       { cause },
     )
   if (code === 'OUTPUT_QUEUE_LIMIT')
     return codedError(
       'RECORD_DISK_SLOW',
-      'Файл записи не удалось завершить. Записанное сохранено: студия предложит восстановить его при следующем запуске.',
+      'Диск не успевает за записью. Записанное сохранено: студия предложит восстановить его при следующем запуске.',
       { cause },
     )
   if (code === 'EFBIG')
     return codedError(
       'RECORD_FILE_TOO_LARGE',
-      'Файл записи не удалось завершить. Записанное сохранено: студия предложит восстановить его при следующем запуске.',
+      'Файл записи достиг предела этого диска. Записанное сохранено: студия предложит восстановить его при следующем запуске.',
       { cause },
     )
   if (isFileSilence(cause))
     return codedError(
       'RECORD_DISK_SILENT',
-      'Файл записи не удалось завершить. Записанное сохранено: студия предложит восстановить его при следующем запуске.',
+      'Диск записи не отвечает. Когда он ответит, студия предложит восстановить записанное при следующем запуске.',
       { cause },
     )
   return cause
@@ -118,7 +118,7 @@ async function makeFolder(folder: string): Promise<void> {
     await mkdir(folder, { recursive: true })
   } catch (cause) {
     if (!isDenied(cause)) throw cause
-    const message = 'В эту папку нельзя записывать. Выберите другую папку.'
+    const message = 'Папки для записей нет на месте. Подключите её диск или выберите другую папку.'
     throw codedError('RECORD_DIRECTORY_MISSING', message, { cause })
   }
 }
@@ -276,9 +276,10 @@ export async function createTimestampedRecordingFile({
     const smaller = seconds * (PCM_BYTES_PER_SECOND - audioBitrateKbps * 125)
     const missing = size - smaller + KEPT_FREE_BYTES - (await freeBytes(folder))
     if (missing <= 0) return
+    const megabytes = Math.ceil(missing / 1_000_000)
     throw codedError(
       'RECORD_DISK_FULL',
-      'Файл записи не удалось завершить. Записанное сохранено: студия предложит восстановить его при следующем запуске.',
+      `Чтобы завершить запись, освободите на её диске ещё ${megabytes} МБ. Записанное сохранено: студия предложит восстановить его при следующем запуске.`,
     )
   }
 
