@@ -52,10 +52,22 @@ test('the window that was chosen stands on Program, also after it was closed and
   first.close()
   await page.locator('#captureMaterials .media-item.unavailable').waitFor()
   expect(await colourOf('program')).toBe(GREEN)
+  await page.locator('#programMeta.is-error', { hasText: 'временно недоступен' }).waitFor()
   const second = await openColourWindow(display, { title: 'chosen', colour: 0x0000ff, place: [300, 300, 320, 180] })
   await page.locator('#captureMaterials .media-item.ready').waitFor()
   await expect.poll(() => colourOf('program')).toBe(BLUE)
+  await page.locator('#programMeta:not(.is-error)', { hasText: 'chosen' }).waitFor()
   for (const window of [other, second]) window.close()
+})
+
+test('a window on another desktop comes to this one when it is chosen', async () => {
+  const { page } = studio
+  const window = await openColourWindow(screen.display, { title: 'elsewhere', colour: 0x00ff00 })
+  await add('elsewhere')
+  await screen.tool('set_desktop_for_window', String(window.id), '1')
+  await page.locator('#captureMaterials .media-item', { hasText: 'elsewhere' }).click()
+  await expect.poll(() => colourOf('preview')).toBe(GREEN)
+  window.close()
 })
 
 test('a camera that was unplugged on air leaves its last picture and comes back by itself', async () => {

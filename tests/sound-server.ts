@@ -98,6 +98,14 @@ export async function openSoundServer({
     return program
   }
 
+  /** The output on which a program plays by itself. */
+  function outputOf({ pid }: { readonly pid?: number | undefined }): string {
+    const about = (what: string) => control('list', what).split('\n\n')
+    const playing = about('sink-inputs').find((one) => one.includes(`application.process.id = "${pid}"`))
+    const number = /Sink: (\d+)/.exec(playing ?? '')?.[1]
+    return /Name: (.+)/.exec(about('sinks').find((one) => one.startsWith(`Sink #${number}\n`)) ?? '')?.[1] ?? ''
+  }
+
   /** What an output plays from now on, or an input hears: its left channel, and when that began, in milliseconds of the wall clock. */
   async function recordInTime(output: string, seconds: number) {
     const format = ['--format=float32le', `--rate=${SAMPLE_RATE}`, '--channels=1', '--latency-msec=20']
@@ -145,6 +153,7 @@ export async function openSoundServer({
     environment,
     control,
     play,
+    outputOf,
     record,
     recordInTime,
     listen,

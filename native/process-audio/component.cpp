@@ -25,7 +25,7 @@ constexpr int64_t kLead = 15'000;
 
 struct Source {
   std::shared_ptr<SoundSource> sound;
-  /** Everything below this process belongs to it. 0: only what it was told. */
+  /** Meant whatever else it is told, with everything below it; see `ProgramSound`. 0: nothing. */
   int root = 0;
   /** Of those who ask for pieces. */
   uint32_t take = 0;
@@ -108,6 +108,18 @@ std::set<int> processesOf(const Napi::Value& rows) {
   return processes;
 }
 
+Napi::Value begin(const Napi::CallbackInfo& info, std::shared_ptr<SoundSource> sound, int root) {
+  SoundState now;
+  sound->ring().look(now);
+  const double position = now.pace == SoundPace::AsItComes ? now.written : now.position;
+  sources[info[0].ToString()] = {std::move(sound), root, now.take, position};
+  Napi::Object answer = Napi::Object::New(info.Env());
+  answer.Set("ok", true);
+  answer.Set("channels", now.channels);
+  answer.Set("sampleRate", now.rate);
+  return answer;
+}
+
 Napi::Value start(const Napi::CallbackInfo& info) {
   std::set<int> processes = processesOf(info[1]);
   const int root = std::max(0, info[2].ToNumber().Int32Value());
@@ -115,15 +127,16 @@ Napi::Value start(const Napi::CallbackInfo& info) {
   std::shared_ptr<SoundSource> sound;
   for (const int process : processes)
     if (auto film = sound ? nullptr : DecoderSound::of(process)) sound = std::make_shared<FilmSound>(process, std::move(film));
-  if (!sound) sound = std::make_shared<ProgramSound>(processes, info[3].ToBoolean(), !info[4].ToBoolean());
-  SoundState now;
-  sound->ring().look(now);
-  sources[info[0].ToString()] = {sound, root, now.take, now.pace == SoundPace::AsItComes ? now.written : now.position};
-  Napi::Object answer = Napi::Object::New(info.Env());
-  answer.Set("ok", true);
-  answer.Set("channels", now.channels);
-  answer.Set("sampleRate", now.rate);
-  return answer;
+  if (!sound) sound = std::make_shared<ProgramSound>(Programs{processes}, info[3].ToBoolean(), !info[4].ToBoolean());
+  return begin(info, sound, root);
+}
+
+/** What all other programs play. The studio's own sound is none of it: in the hall it would come back to itself. */
+Napi::Value startScreen(const Napi::CallbackInfo& info) {
+  std::set<int> excluded = processesOf(info[1]);
+  const int studio = getppid();
+  excluded.insert(studio);
+  return begin(info, std::make_shared<ProgramSound>(Programs{excluded, true}, true, info[2].ToBoolean()), studio);
 }
 
 Napi::Value setSuppressed(const Napi::CallbackInfo& info) {
@@ -216,9 +229,9 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   SoundServer::shared();
   Carrier::shared();
   const std::pair<const char*, Napi::Value (*)(const Napi::CallbackInfo&)> calls[] = {
-      {"list", list}, {"describeProcess", describeProcess}, {"start", start},         {"setSuppressed", setSuppressed},
-      {"update", update}, {"read", read},                   {"carry", carry},         {"listening", listening},
-      {"letGo", letGo},   {"stop", stop},
+      {"list", list},   {"describeProcess", describeProcess}, {"start", start}, {"startScreen", startScreen},
+      {"update", update}, {"setSuppressed", setSuppressed},     {"read", read},   {"carry", carry},
+      {"listening", listening}, {"letGo", letGo},               {"stop", stop},
   };
   for (const auto& [name, call] : calls) exports.Set(name, Napi::Function::New(env, guarded(call), name));
   return exports;

@@ -57,6 +57,11 @@ export interface ProcessAudio {
     early: boolean,
     passive: boolean,
   ): { readonly ok: true }
+  /**
+   * What all programs play, without the studio and the `excluded` ones. When `capturing` they fall silent themselves. The other
+   * calls are the same; `update` names those that are excluded.
+   */
+  startScreen(sourceId: string, excluded: readonly Pick<AudioProcess, 'pid'>[], capturing: boolean): { readonly ok: true }
   setSuppressed(sourceId: string, suppressed: boolean): void
   update(sourceId: string, processes: readonly Pick<AudioProcess, 'pid'>[]): void
   /** Throws when the source can't go on. */

@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -83,6 +83,57 @@ test('a program moves out of the hall into the mix, alone, and back', async () =
   expect(() => audio.start('nobody', [silent], 0, false, false)).toThrow(
     expect.objectContaining({ code: 'AUDIO_PROCESS_NOT_READY' }),
   )
+})
+
+/** The component in a studio apart: for that one the programs of this test are those of others. */
+function openStudio() {
+  const component = join(process.cwd(), 'build/native/tq_process_audio.node')
+  const script = `
+    const audio = require(${JSON.stringify(component)})
+    require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
+      const [call, ...words] = JSON.parse(line)
+      if (call === 'die') process.kill(process.pid, 'SIGKILL')
+      audio[call](...words)
+    })`
+  // The shell that stays behind it is its studio.
+  const shell = spawn('sh', ['-c', `"$0" -e "$1"; :`, process.execPath, script], { stdio: ['pipe', 'inherit', 'inherit'] })
+  onTestFinished(() => void shell.stdin.end())
+  return (call: string, ...words: readonly unknown[]) => void shell.stdin.write(`${JSON.stringify([call, ...words])}\n`)
+}
+
+test('a program is silent as long as anybody wants it, and then plays where it did, also after who kept it silent was killed', async () => {
+  const server = await openSoundServer({ outputs: ['hall', 'room'] })
+  onTestFinished(server.close)
+  const program = { pid: server.play(440).pid ?? 0 }
+  const settled = { timeout: 60_000 }
+  await vi.waitFor(() => server.control('move-sink-input', '0', 'room'), settled)
+  await vi.waitFor(() => expect(server.outputOf(program)).toBe('room'), settled)
+  const isSilent = () => vi.waitFor(() => expect(server.outputOf(program)).toContain('lyr-sound'), settled)
+  const isHome = () => vi.waitFor(() => expect(server.outputOf(program)).toBe('room'), settled)
+
+  const first = openStudio()
+  first('startScreen', 'screen', [], true)
+  await isSilent()
+  first('start', 'window', [program], 0, true, false)
+  first('stop', 'screen')
+  first('startScreen', 'screen', [], true)
+  first('stop', 'window')
+  await sleep(500)
+  await isSilent()
+  first('startScreen', 'film', [program], true)
+  first('stop', 'screen')
+  await isHome()
+
+  first('startScreen', 'screen', [], true)
+  await isSilent()
+  first('die')
+  const second = openStudio()
+  second('start', 'window', [program], 0, true, false)
+  await vi.waitFor(() => expect(server.control('list', 'short', 'sinks').split('lyr-sound')).toHaveLength(2), settled)
+  await isSilent()
+  second('stop', 'window')
+  await isHome()
+  expect(server.control('list', 'short', 'sinks').trim().split('\n')).toHaveLength(2)
 })
 
 /** A decoder that repeats one second of a tone. */

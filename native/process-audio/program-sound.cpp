@@ -1,9 +1,10 @@
 #include "program-sound.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "application.h"
-#include "node/background.h"
+#include "node/coded-error.h"
 #include "sound-server.h"
 
 namespace lyr {
@@ -12,13 +13,24 @@ namespace {
 /** Among the taps, which are otherwise known by the streams they record. */
 constexpr uint32_t kOutput = PA_INVALID_INDEX;
 
+/** All who keep programs silent now. One program may be wanted by several. Under a hold. */
+std::set<ProgramSound*>& suppressors() {
+  static auto* all = new std::set<ProgramSound*>();
+  return *all;
+}
+
 }  // namespace
 
-ProgramSound::ProgramSound(const std::set<int>& processes, bool early, bool suppressed) : processes_(processes) {
+bool Programs::contain(int process) const {
+  const auto isNamed = [this](int one) { return processes.contains(one); };
+  return (isNamed(process) || std::ranges::any_of(ancestorsOf(process), isNamed)) != others;
+}
+
+ProgramSound::ProgramSound(Programs programs, bool early, bool suppressed) : programs_(std::move(programs)) {
   SoundServer& server = SoundServer::shared();
   SoundServer::Hold hold;
   const bool there = server.ready();
-  const auto plays = [&](const auto& entry) { return isOurs(entry.second.process); };
+  const auto plays = [this](const auto& entry) { return programs_.contain(entry.second.process); };
   if (!there || (!early && std::ranges::none_of(server.playbacks(), plays)))
     throw CodedError("AUDIO_PROCESS_NOT_READY", "Приложение ещё не создало звуковой выход.");
   if (suppressed) suppress();
@@ -41,7 +53,7 @@ void ProgramSound::check() {
 
 void ProgramSound::setProcesses(const std::set<int>& processes) {
   SoundServer::Hold hold;
-  processes_ = processes;
+  programs_.processes = processes;
   follow();
 }
 
@@ -55,26 +67,34 @@ void ProgramSound::setSuppressed(bool suppressed) {
 
 void ProgramSound::suppress() {
   SoundServer& server = SoundServer::shared();
+  std::string home;
+  for (const auto& [playback, what] : server.playbacks())
+    if (home.empty() && programs_.contain(what.process)) home = server.homeOf(playback);
   name_ = newOutputName();
-  output_ = server.makeOutput(name_, "ЛИР: звук приложения");
+  output_ = server.makeOutput(name_, "ЛИР: звук приложения", home);
   if (output_ == PA_INVALID_INDEX) throw CodedError("SOUND_OUTPUT_FAILED", "Звуковой сервер не дал отдельного выхода.");
+  suppressors().insert(this);
   taps_.addOutput(kOutput, server.context(), name_);
 }
 
-/** The programs go on where they played before. */
 void ProgramSound::release() {
   SoundServer& server = SoundServer::shared();
-  if (output_ == PA_INVALID_INDEX) return;
+  suppressors().erase(this);
+  const uint32_t output = std::exchange(output_, PA_INVALID_INDEX);
+  if (output == PA_INVALID_INDEX) return;
   for (const auto& [playback, what] : server.playbacks())
-    if (what.output == output_) server.move(playback, homes_.contains(playback) ? homes_[playback] : PA_INVALID_INDEX);
+    if (what.output == output) letGo(playback, what.process);
   server.removeOutput(name_);
-  output_ = PA_INVALID_INDEX;
-  homes_.clear();
 }
 
-bool ProgramSound::isOurs(int process) const {
-  if (processes_.contains(process)) return true;
-  return std::ranges::any_of(ancestorsOf(process), [this](int ancestor) { return processes_.contains(ancestor); });
+/** It goes on where it played before, unless somebody else wants it silent: then it must not be heard in between. */
+void ProgramSound::letGo(uint32_t playback, int process) {
+  SoundServer& server = SoundServer::shared();
+  const auto heir = std::ranges::find_if(suppressors(), [&](const ProgramSound* other) {
+    return other != this && other->programs_.contain(process);
+  });
+  if (heir == suppressors().end()) server.bringHome(playback);
+  else server.sendAway(playback, (*heir)->output_);
 }
 
 /** Takes new streams, and lets go of those that have ended or are no longer wanted. */
@@ -84,25 +104,23 @@ void ProgramSound::follow() {
     lost_ = true;
     // By that number the next server knows another output.
     output_ = PA_INVALID_INDEX;
+    suppressors().erase(this);
     return;
   }
   for (const auto& [playback, what] : server.playbacks()) {
-    const bool ours = isOurs(what.process);
+    const bool ours = programs_.contain(what.process);
+    const bool isHere = what.output == output_;
     const auto output = server.outputs().find(what.output);
-    // It must stay silent also when this process ends.
-    const bool stays = output != server.outputs().end() && isSilentElsewhere(output->second);
-    if (output_ == PA_INVALID_INDEX || stays) {
-      if (ours && !taps_.has(playback)) taps_.addPlayback(playback, server.context());
-      if (!ours) taps_.remove(playback);
-    } else if (ours && what.output != output_) {
-      homes_.try_emplace(playback, what.output);
-      server.move(playback, output_);
-    } else if (!ours && what.output == output_) {
-      server.move(playback, homes_.contains(playback) ? homes_[playback] : PA_INVALID_INDEX);
-      homes_.erase(playback);
+    // Whoever keeps it silent goes on doing so, also when this process ends.
+    const bool stays = output_ == PA_INVALID_INDEX || (output != server.outputs().end() && isSilent(output->second));
+    if (ours && !isHere && stays) {
+      if (!taps_.has(playback)) taps_.addPlayback(playback, server.context());
+      continue;
     }
+    taps_.remove(playback);
+    if (ours && !isHere) server.sendAway(playback, output_);
+    if (!ours && isHere) letGo(playback, what.process);
   }
-  std::erase_if(homes_, [&](const auto& home) { return !server.playbacks().contains(home.first); });
 }
 
 }  // namespace lyr

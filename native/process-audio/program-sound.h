@@ -2,7 +2,7 @@
 
 #include <pulse/pulseaudio.h>
 
-#include <map>
+#include <atomic>
 #include <memory>
 #include <string>
 
@@ -11,14 +11,23 @@
 
 namespace lyr {
 
+/** These processes and all that they have started, or everybody else. */
+struct Programs {
+  std::set<int> processes;
+  bool others = false;
+
+  bool contain(int process) const;
+};
+
 /**
  * The sound of other programs, by way of the sound server. Suppressed, they play to an output that nobody hears and that is
- * recorded here; otherwise, and where nobody hears them anyway, each of their streams is recorded where it plays. Streams that they open later are taken at once.
+ * recorded here; otherwise, and where nobody hears them anyway, each of their streams is recorded where it plays. Streams that
+ * they open later are taken at once.
  */
 class ProgramSound : public SoundSource {
  public:
-  /** Throws when none of the processes plays anything, unless `early`: then it waits for the first one. */
-  ProgramSound(const std::set<int>& processes, bool early, bool suppressed);
+  /** Throws when none of the programs plays anything, unless `early`: then it waits for the first one. */
+  ProgramSound(Programs programs, bool early, bool suppressed);
   ~ProgramSound() override;
 
   const SoundRing& ring() const override { return taps_.ring(); }
@@ -27,19 +36,17 @@ class ProgramSound : public SoundSource {
   void setSuppressed(bool suppressed) override;
 
  private:
-  bool isOurs(int process) const;
   // From here on under a hold.
   void follow();
   void suppress();
   void release();
+  void letGo(uint32_t playback, int process);
 
-  std::set<int> processes_;
+  Programs programs_;
   /** The silent output, while there is one. */
   std::string name_;
   uint32_t output_ = PA_INVALID_INDEX;
-  /** Where the streams played that were moved there. */
-  std::map<uint32_t, uint32_t> homes_;
-  bool lost_ = false;
+  std::atomic<bool> lost_ = false;
   Taps taps_;
 };
 

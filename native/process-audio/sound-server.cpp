@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <utility>
 
@@ -11,6 +12,8 @@ namespace lyr {
 namespace {
 
 constexpr char kPrefix[] = "lyr-sound-";
+/** The output where the programs belong that play on a silent one. */
+constexpr char kHome[] = "lyr.home";
 constexpr pa_usec_t kPatience = 1'000'000;
 
 void begin(pa_operation* operation) {
@@ -75,10 +78,7 @@ uint32_t answerOf(SoundServer& server, Ask ask) {
 
 }  // namespace
 
-bool isSilentElsewhere(const std::string& output) {
-  const int maker = makerOf(output);
-  return maker != 0 && maker != getpid() && !isLeftOver(output);
-}
+bool isSilent(const std::string& output) { return makerOf(output) != 0 && !isLeftOver(output); }
 
 std::string newOutputName() {
   static unsigned count = 0;
@@ -118,8 +118,13 @@ void SoundServer::hear(pa_subscription_event_type_t event, uint32_t index) {
   const auto what = event & PA_SUBSCRIPTION_EVENT_FACILITY_MASK;
   if (what == PA_SUBSCRIPTION_EVENT_SERVER) return askForUsualOutput();
   if (gone) {
-    if (what == PA_SUBSCRIPTION_EVENT_SINK) outputs_.erase(index);
-    else playbacks_.erase(index);
+    if (what == PA_SUBSCRIPTION_EVENT_SINK) {
+      homesBehind_.erase(outputs_[index]);
+      outputs_.erase(index);
+    } else {
+      homes_.erase(index);
+      playbacks_.erase(index);
+    }
     return tell();
   }
   if (what == PA_SUBSCRIPTION_EVENT_SINK) {
@@ -178,8 +183,11 @@ void SoundServer::arrive() {
   }
   if (PA_CONTEXT_IS_GOOD(state)) return signal();
   playbacks_.clear();
+  homes_.clear();
   outputs_.clear();
+  homesBehind_.clear();
   modules_.clear();
+  unwanted_.clear();
   tell();
   // One failure may be told twice.
   if (returning_) return;
@@ -193,7 +201,9 @@ void SoundServer::arrive() {
 }
 
 void SoundServer::learn(const pa_sink_info& info) {
+  if (unwanted_.erase(info.name)) return begin(pa_context_unload_module(context_, info.owner_module, nullptr, nullptr));
   outputs_[info.index] = info.name;
+  if (const char* home = pa_proplist_gets(info.proplist, kHome)) homesBehind_[info.name] = home;
   if (lasting_.contains(info.name)) modules_[info.name] = info.owner_module;
 }
 
@@ -225,7 +235,7 @@ void SoundServer::sweep() {
       auto& self = *static_cast<SoundServer*>(given);
       if (!output) return;
       for (const auto& [playback, what] : self.playbacks_)
-        if (what.output == output->index) self.move(playback, PA_INVALID_INDEX);
+        if (what.output == output->index) self.bringHome(playback);
       self.removeOutput(output->name);
     };
     begin(pa_context_get_sink_info_by_name(context, name.c_str(), clear, given));
@@ -252,21 +262,21 @@ void SoundServer::makeMissing() {
   begin(pa_context_get_module_info_list(context_, look, this));
 }
 
-uint32_t SoundServer::makeOutput(const std::string& name, const std::string& description, bool lasting) {
-  std::string shown;
-  for (const char letter : description)
-    if (letter != '"' && letter != '\'' && letter != '\\') shown += letter;
+uint32_t SoundServer::makeOutput(const std::string& name, const std::string& description, const std::string& home, bool lasting) {
+  const auto quoted = [](std::string text) {
+    std::erase_if(text, [](char letter) { return letter == '"' || letter == '\'' || letter == '\\'; });
+    return '"' + text + '"';
+  };
   // With rewinds the first two seconds would come late, all at once.
   const std::string arguments = "sink_name=" + name + " rate=48000 channels=2 channel_map=stereo norewinds=1 " +
-                                "sink_properties='device.description=\"" + shown + "\"'";
+                                "sink_properties='device.description=" + quoted(description) + ' ' + kHome + '=' + quoted(home) + "'";
   if (lasting) lasting_[name] = arguments;
   const uint32_t module = answerOf(*this, [&](Answer* answer) {
     const auto take = [](pa_context*, uint32_t index, void* answer) { static_cast<Answer*>(answer)->give(index); };
     return pa_context_load_module(context_, "module-null-sink", arguments.c_str(), take, answer);
   });
-  if (module == PA_INVALID_INDEX) return module;
-  modules_[name] = module;
-  return answerOf(*this, [&](Answer* answer) {
+  if (module != PA_INVALID_INDEX) modules_[name] = module;
+  const uint32_t output = module == PA_INVALID_INDEX ? module : answerOf(*this, [&](Answer* answer) {
     const auto take = [](pa_context*, const pa_sink_info* output, int, void* answer) {
       auto& given = *static_cast<Answer*>(answer);
       if (output) given.give(output->index);
@@ -274,20 +284,52 @@ uint32_t SoundServer::makeOutput(const std::string& name, const std::string& des
     };
     return pa_context_get_sink_info_by_name(context_, name.c_str(), take, answer);
   });
+  if (output == PA_INVALID_INDEX && !lasting) removeOutput(name);
+  return output;
 }
 
 void SoundServer::removeOutput(const std::string& name) {
   lasting_.erase(name);
   const auto module = modules_.find(name);
-  if (module == modules_.end()) return;
+  if (module == modules_.end()) {
+    // The server was asked for it, and may still make it.
+    unwanted_.insert(name);
+    return;
+  }
   begin(pa_context_unload_module(context_, module->second, nullptr, nullptr));
   modules_.erase(module);
 }
 
 void SoundServer::move(uint32_t playback, uint32_t output) {
-  begin(output == PA_INVALID_INDEX
-            ? pa_context_move_sink_input_by_name(context_, playback, "@DEFAULT_SINK@", nullptr, nullptr)
-            : pa_context_move_sink_input_by_index(context_, playback, output, nullptr, nullptr));
+  begin(pa_context_move_sink_input_by_index(context_, playback, output, nullptr, nullptr));
+}
+
+std::string SoundServer::homeOf(uint32_t playback) const {
+  const auto sentAway = homes_.find(playback);
+  if (sentAway != homes_.end()) return sentAway->second;
+  const auto what = playbacks_.find(playback);
+  const auto output = what == playbacks_.end() ? outputs_.end() : outputs_.find(what->second.output);
+  if (output == outputs_.end()) return "";
+  // A process that ended while it kept the program silent wrote this down.
+  const auto described = homesBehind_.find(output->second);
+  return described == homesBehind_.end() ? output->second : described->second;
+}
+
+void SoundServer::sendAway(uint32_t playback, uint32_t output) {
+  homes_[playback] = homeOf(playback);
+  playbacks_[playback].output = output;
+  move(playback, output);
+}
+
+void SoundServer::bringHome(uint32_t playback) {
+  std::string home = homeOf(playback);
+  homes_.erase(playback);
+  auto output = std::ranges::find_if(outputs_, [&](const auto& one) { return one.second == home; });
+  if (output == outputs_.end())
+    output = std::ranges::find_if(outputs_, [&](const auto& one) { return one.second == usualOutput_; });
+  if (output == outputs_.end()) return;
+  playbacks_[playback].output = output->first;
+  move(playback, output->first);
 }
 
 void SoundServer::mute(uint32_t playback, bool muted) {
@@ -295,8 +337,10 @@ void SoundServer::mute(uint32_t playback, bool muted) {
 }
 
 void SoundServer::settle() {
+  // It answers one request after another. The library's own drain can't be given up: it aborts when its end comes later.
   answerOf(*this, [&](Answer* answer) {
-    return pa_context_drain(context_, [](pa_context*, void* answer) { static_cast<Answer*>(answer)->give(0); }, answer);
+    const auto take = [](pa_context*, const pa_server_info*, void* answer) { static_cast<Answer*>(answer)->give(0); };
+    return pa_context_get_server_info(context_, take, answer);
   });
 }
 

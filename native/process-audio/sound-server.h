@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -59,13 +60,17 @@ class SoundServer {
 
   /**
    * Makes an output that nobody hears. Answers its number, or PA_INVALID_INDEX when there is no server or it refuses. One that is
-   * `lasting` comes with every server from then on.
+   * `lasting` comes with every server from then on. Whatever is left there when this process has been killed goes to `home`.
    */
-  uint32_t makeOutput(const std::string& name, const std::string& description, bool lasting = false);
+  uint32_t makeOutput(const std::string& name, const std::string& description, const std::string& home = "", bool lasting = false);
   /** What still plays there goes on where the server thinks best. */
   void removeOutput(const std::string& name);
-  /** To PA_INVALID_INDEX: to the output that programs get by themselves. */
   void move(uint32_t playback, uint32_t output);
+  /** The output that its program has chosen, also while it plays on a silent one. */
+  std::string homeOf(uint32_t playback) const;
+  /** To an output that nobody hears, until it is brought home. */
+  void sendAway(uint32_t playback, uint32_t output);
+  void bringHome(uint32_t playback);
   void mute(uint32_t playback, bool muted);
 
   /** Sleeps until `done`, for a second at most. */
@@ -93,9 +98,15 @@ class SoundServer {
   /** It will look again in a moment. */
   bool returning_ = false;
   std::map<uint32_t, Playback> playbacks_;
+  /** Of what was sent away. */
+  std::map<uint32_t, std::string> homes_;
   std::map<uint32_t, std::string> outputs_;
+  /** What silent outputs say of the programs that play there, by their names. */
+  std::map<std::string, std::string> homesBehind_;
   std::string usualOutput_;
   std::map<std::string, uint32_t> modules_;
+  /** Asked for, and given up before the server had made them. */
+  std::set<std::string> unwanted_;
   /** How to make the lasting outputs again, by their names. */
   std::map<std::string, std::string> lasting_;
   std::map<const void*, std::function<void()>> listeners_;
@@ -103,8 +114,8 @@ class SoundServer {
   std::vector<MadeDevice> missing_;
 };
 
-/** Whether another process of the studio made that output to keep a program silent, and still runs. */
-bool isSilentElsewhere(const std::string& output);
+/** Whether a process of the studio made that output to keep programs silent, and still runs. */
+bool isSilent(const std::string& output);
 
 /** A name that no output ever had: servers remember where a program played last, by the name. */
 std::string newOutputName();

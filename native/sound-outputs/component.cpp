@@ -69,7 +69,7 @@ Napi::Value openSilent(const Napi::CallbackInfo& info) {
     SoundServer::Hold hold;
     const std::string name = newOutputName();
     const bool there = server.ready();
-    if (server.makeOutput(name, title, true) == PA_INVALID_INDEX && there) {
+    if (server.makeOutput(name, title, "", true) == PA_INVALID_INDEX && there) {
       server.removeOutput(name);
       throw CodedError("SOUND_OUTPUT_FAILED", "Звуковой сервер не дал отдельного выхода.");
     }

@@ -1,10 +1,12 @@
 import type { DesktopWindow, WindowRegistry } from '#contracts/capture/desktop-windows.ts'
+import { AS_TOOL, windowManagerOf } from './tell-window-manager.ts'
 import { CAPTURED_WINDOW } from './x-box.ts'
 import { findExtension, words, type XConnection } from './x-connection.ts'
 import { createXProperties } from './x-properties.ts'
 
 const MAP_WINDOW = 8
 const ICONIC = 3
+const ALL_DESKTOPS = 0xffffffff
 
 /** Asks for the process behind a window, whether or not its program tells it. */
 const QUERY_CLIENT_IDS = 4
@@ -14,7 +16,9 @@ const text = (value: Buffer): string => value.toString('utf8').replaceAll('\0', 
 
 /** The windows of all programs on a screen. */
 export async function openXWindowRegistry(x: XConnection): Promise<WindowRegistry> {
-  const { atom, readProperty, readNumbers } = createXProperties(x)
+  const properties = createXProperties(x)
+  const { atom, readProperty, readNumbers } = properties
+  const tellManager = windowManagerOf(x, properties)
   const resources = await findExtension(x, 'X-Resource')
 
   const stateAtoms = await Promise.all(['_NET_WM_STATE_HIDDEN', '_NET_WM_STATE_SKIP_TASKBAR'].map(atom))
@@ -66,6 +70,16 @@ export async function openXWindowRegistry(x: XConnection): Promise<WindowRegistr
     return described.filter((window) => window !== undefined)
   }
 
+  /** What stands on another desktop is not painted either. */
+  async function bringToDesktop(windowId: number): Promise<void> {
+    const [[current], [own]] = await Promise.all([
+      readNumbers(x.root, '_NET_CURRENT_DESKTOP'),
+      readNumbers(windowId, '_NET_WM_DESKTOP'),
+    ])
+    if (current === undefined || own === undefined || own === current || own === ALL_DESKTOPS) return
+    await tellManager(windowId, '_NET_WM_DESKTOP', current, AS_TOOL)
+  }
+
   return Object.freeze({
     listWindows,
     async windowOwner(windowId: number) {
@@ -75,6 +89,7 @@ export async function openXWindowRegistry(x: XConnection): Promise<WindowRegistr
     async keepWindowVisible(windowId: number) {
       const isThere = (await readNumbers(x.root, '_NET_CLIENT_LIST')).includes(windowId)
       if (!isThere) return { ok: false, reason: 'WINDOW_GONE', minimizedStatus: '' } as const
+      await bringToDesktop(windowId)
       // The window manager takes this for the wish to have it back.
       x.send(MAP_WINDOW, 0, words(windowId))
       return { ok: true } as const

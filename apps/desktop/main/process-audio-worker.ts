@@ -9,9 +9,7 @@ raiseProcess(process.pid)
 
 const worker = createProcessAudioWorker({
   programs,
-  openScreen() {
-    throw new Error('Звук всего экрана на этом компьютере не записывается.')
-  },
+  openScreen: () => ({ ...programs, start: programs.startScreen }),
   openOwnership: () => createMacAudioOwnership(),
   send: parentPort.postMessage,
   exit(code) {

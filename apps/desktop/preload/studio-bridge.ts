@@ -167,6 +167,8 @@ export function createStudioBridge({ link, pathFromFile, post }: StudioBridgeOpt
       list: ask(channels.captureSources),
       select: request(channels.captureSelect),
       seesScreens: capabilities.screenCapture,
+      /** Whether a captured screen brings the sound of this machine. */
+      hearsScreens: ask(channels.captureScreenSound),
     },
     managedBrowser: {
       open: request(channels.managedBrowserOpen),

@@ -30,6 +30,17 @@ export const createCaptureAudio =
     if (!isProgram && surface !== 'preview' && surface !== 'stream-preview') return undefined
     if (compositionLayer && (compositionLayer.gainDb <= SILENCE_DB || (isProgram && !compositionLayer.playing))) return undefined
     const { captureKind } = captureSourceOf(material)
+    const wish = {
+      materialId: material.id,
+      settings: material.settings,
+      compositionLayer,
+      isCurrent: isPreparationCurrent,
+    }
+    // As a layer a screen is only a picture, and on previews everybody goes on playing where he does.
+    if (captureKind === 'screen')
+      return isProgram && !compositionLayer
+        ? audio.prepareCapture({ ...wish, surface, findOwner: async () => 'everybody' })
+        : undefined
     const windowId = windowNumberOf(captureId)
     if ((captureKind !== 'window' && captureKind !== 'browser') || windowId === 0) return undefined
     const owner = await registry.windowOwner(windowId)
@@ -38,14 +49,7 @@ export const createCaptureAudio =
     if (isProgram) {
       const source = captureSourceOf(material)
       const windowNow = () => (source.browserSlot ? windowNumberOf(browserWindow(source)) : windowId)
-      return audio.prepareCapture({
-        materialId: material.id,
-        surface,
-        settings: material.settings,
-        compositionLayer,
-        isCurrent: isPreparationCurrent,
-        findOwner: async () => registry.windowOwner(windowNow()),
-      })
+      return audio.prepareCapture({ ...wish, surface, findOwner: async () => registry.windowOwner(windowNow()) })
     }
     /** What the last look found; each question has it look again. */
     let isOwners = true

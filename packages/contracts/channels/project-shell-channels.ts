@@ -26,6 +26,7 @@ export const PROJECT_SHELL_REQUESTS = Object.freeze({
   captureSources: 'lyr2:capture:sources',
   captureSelect: 'lyr2:capture:select',
   captureThumbnail: 'lyr2:capture:thumbnail',
+  captureScreenSound: 'lyr2:capture:screen-sound',
   managedBrowserOpen: 'lyr2:managed-browser:open',
   managedBrowserClose: 'lyr2:managed-browser:close',
   clickerConfigure: 'lyr2:clicker:configure',

@@ -24,6 +24,11 @@ interface SoundSources {
   /** Throws when the source can't go on. */
   read(sourceId: string, maxFrames: number): SoundPiece
   stop(sourceId: string): void
+  /** Brings the sound into a page from now on, without messages. Throws when there is no such place. */
+  carry?(sourceId: string, place: SoundPlace): void
+  /** What the page tells of it; `beats` rises as long as it plays. Throws when the source can't go on. */
+  listening?(sourceId: string): { readonly beats: number } | null
+  letGo?(sourceId: string): void
 }
 
 /** The sound of chosen processes. Unless observed only, they fall silent themselves. */
@@ -40,11 +45,6 @@ export interface ProcessSounds extends SoundSources {
   /** Absent where a running capture can't be switched. */
   setSuppressed?(sourceId: string, suppressed: boolean): void
   update(sourceId: string, processes: readonly AudioProcessRow[]): void
-  /** Brings the sound into a page from now on, without messages. Throws when there is no such place. */
-  carry?(sourceId: string, place: SoundPlace): void
-  /** What the page tells of it; `beats` rises as long as it plays. Throws when the source can't go on. */
-  listening?(sourceId: string): { readonly beats: number } | null
-  letGo?(sourceId: string): void
 }
 
 /** The sound of the whole system. */

@@ -81,6 +81,7 @@ function buildCaptures(root: Root): void {
 
   const { handle } = createCaptureCommandHandler({ service: captures })
   root.contribute('shellRequests', 10, { channel: CHANNEL.captureCommand, run: handle })
+  root.contribute('shellRequests', 10, { channel: CHANNEL.captureScreenSound, run: () => hearsScreens(root) })
   root.contribute('shellEvents', 10, { channel: CHANNEL.captureEvent, source: captures })
 
   root.provide('overlayCaptures', {
@@ -90,6 +91,14 @@ function buildCaptures(root: Root): void {
       throw codedError('OVERLAY_CAPTURE_UNAVAILABLE', 'Источник оверлея недоступен.')
     },
   })
+}
+
+async function hearsScreens(root: Root): Promise<boolean> {
+  try {
+    return (await root.find('processAudio')?.probeSystemAudio()) !== undefined
+  } catch {
+    return false
+  }
 }
 
 function buildNativeCapture(root: Root): void {

@@ -80,9 +80,12 @@ function physicalCaptures(root: Root, manager: ProcessAudioManager): PhysicalSou
 
 /** A film whose sound can't be had is shown without it, and the operator is told. */
 function decoderSounds(root: Root, manager: ProcessAudioManager): DecoderSounds {
+  const materialOf = ({ materialId }: Pick<DecoderSound, 'materialId'>) =>
+    root.need('projectCoordinator').read((project) => project?.workspace.materials.find(({ id }) => id === materialId))
+
   async function claim({ pid = 0, ...sound }: DecoderSound & { readonly enabled: boolean }): Promise<void> {
     try {
-      await manager.setMediaSource({ ...sound, pid })
+      await manager.setMediaSource({ ...sound, pid, name: materialOf(sound)?.name })
     } catch (error) {
       const { sourceId, materialId } = sound
       console.error('[LYR2 PROCESS AUDIO FAILED]', sourceId, error)

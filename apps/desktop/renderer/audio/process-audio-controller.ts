@@ -30,6 +30,9 @@ interface Source {
   failed: boolean
 }
 
+/** Films are called as their files are. */
+const LONGEST_NAME = 256
+
 const routeKeyOf = ({ materialId, independent, originSurface, name, sourceId }: ProcessAudioState): string =>
   materialId && independent ? `material:${materialId}:${originSurface || 'program'}` : `application:${name || sourceId}`
 
@@ -66,8 +69,9 @@ export function createProcessAudioController(options: ProcessAudioControllerOpti
   /** It enters silent: level and routes come first. */
   async function attach(state: ProcessAudioState, source: Source): Promise<void> {
     const { sourceId, bus, materialId, name } = state
-    const about = { sourceKind: 'process-audio', bus, ...(materialId && { materialId }), name: name || 'Звук приложения' }
-    await send(TYPES.attach, sourceId, { ...about, routeKey: routeKeyOf(state) })
+    const title = (name || 'Звук приложения').slice(0, LONGEST_NAME)
+    const about = { sourceKind: 'process-audio', bus, ...(materialId && { materialId }), name: title }
+    await send(TYPES.attach, sourceId, { ...about, routeKey: routeKeyOf(state).slice(0, LONGEST_NAME) })
     source.bound = true
     try {
       await send(TYPES.mute, sourceId, { muted: true })

@@ -16,12 +16,22 @@ export interface CaptureMaterialCardsOptions {
   readonly findEntry: (captureId: string) => CaptureSourceEntry | undefined
   /** Whether the first picture of the material is being made. */
   readonly isPreparing: (materialId: string) => boolean
+  /** Whether a captured screen brings the sound of this machine. */
+  readonly hearsScreens: () => Promise<boolean>
   readonly remove: (materialId: string) => unknown
+}
+
+/** On the document, when a live source is lost, comes back, or something else becomes known of it. */
+export const CAPTURE_PROBLEM = 'lyr-capture-problem'
+export interface CaptureProblem {
+  readonly materialId: string
+  readonly problem: string
 }
 
 const AWAY = 'Источник отключён. Выберите доступное окно в источниках.'
 const RECOVERING = 'Источник временно недоступен. Восстанавливаем изображение.'
 const NO_SIGNAL = 'Нет видеосигнала.'
+const NO_SCREEN_SOUND = 'Звуковой сервер не отвечает. Звук вернётся, как только он запустится.'
 const DIMMED = '0.48'
 
 /** The live sources among the materials. */
@@ -31,11 +41,13 @@ export function createCaptureMaterialCards({
   findCapture,
   findEntry,
   isPreparing,
+  hearsScreens,
   remove,
 }: CaptureMaterialCardsOptions) {
   const list = pageElement(document, '#captureMaterials')
   const cards = new Map<string, HTMLElement>()
   const clicks = new AbortController()
+  let hasScreenSound = true
 
   function paintPreview(card: HTMLElement, material: Material): void {
     const area = card.querySelector<HTMLElement>('.media-preview')
@@ -44,33 +56,59 @@ export function createCaptureMaterialCards({
     if (area) paintMaterialThumbnail(area, { material, frame: findEntry(captureSourceOf(material).captureId), status })
   }
 
+  /** Says it on the card and wherever else the source is seen; empty when nothing is wrong. */
+  function tell(card: HTMLElement, problem: string): void {
+    card.title = problem
+    const detail: CaptureProblem = { materialId: card.dataset['materialId'] ?? '', problem }
+    document.dispatchEvent(new CustomEvent(CAPTURE_PROBLEM, { detail }))
+  }
+
   function drawHealth(card: HTMLElement, ok: boolean, title: string): void {
     card.classList.toggle('unavailable', !ok)
     card.classList.toggle('ready', ok)
     card.style.opacity = ok ? '' : DIMMED
-    card.title = title
+    tell(card, title)
   }
 
-  function drawText(card: HTMLElement, { id, name, settings }: Material): void {
+  const isScreen = (material: Material) => captureSourceOf(material).captureKind === 'screen'
+
+  function drawText(card: HTMLElement, material: Material): void {
+    const { id, name, settings } = material
     const title = card.querySelector('.media-title-name')
     if (title) title.textContent = name
     const sound = card.querySelector<HTMLButtonElement>("[data-material-control='sound']")
+    const mixer = card.querySelector<HTMLButtonElement>("[data-material-control='mixer']")
+    if (!sound || !mixer) return
+    const available = hasScreenSound || !isScreen(material)
     const isMuted = settings['muted'] === true
-    if (!sound) return
     drawFooterControl(sound, 'sound', {
-      available: true,
-      active: !isMuted,
-      title: isMuted ? 'Включить звук материала' : 'Заглушить материал',
+      available,
+      active: available && !isMuted,
+      title: available ? (isMuted ? 'Включить звук материала' : 'Заглушить материал') : NO_SCREEN_SOUND,
       marks: { 'data-capture-mute': id },
     })
+    drawFooterControl(mixer, 'mixer', {
+      available,
+      ...(!available && { title: NO_SCREEN_SOUND }),
+      marks: { 'data-material-audio-strip': id },
+    })
+  }
+
+  /** The sound server may come and go. */
+  async function lookForScreenSound(): Promise<void> {
+    const screens = () => [...materials.values()].filter(isScreen)
+    if (screens().length === 0) return
+    hasScreenSound = await hearsScreens()
+    for (const material of screens()) {
+      const card = cards.get(material.id)
+      if (card) drawText(card, material)
+    }
   }
 
   function createCard(material: Material): HTMLElement {
     const card = createMaterialCard(document, { material, status: 'ready' })
     appendMaterialKindLabel(card, 'capture')
     if (captureSourceOf(material).captureKind === 'browser') card.classList.add('browser-material-card')
-    const mixer = card.querySelector<HTMLButtonElement>("[data-material-control='mixer']")
-    if (mixer) drawFooterControl(mixer, 'mixer', { available: true, marks: { 'data-material-audio-strip': material.id } })
     return card
   }
 
@@ -99,6 +137,7 @@ export function createCaptureMaterialCards({
       for (const [id, card] of cards) {
         if (materials.has(id)) continue
         cards.delete(id)
+        tell(card, '')
         card.remove()
       }
       for (const material of materials.values()) draw(material)
@@ -107,6 +146,7 @@ export function createCaptureMaterialCards({
         const present = list.children[index] ?? null
         if (present !== card) list.insertBefore(card, present)
       }
+      lookForScreenSound().catch(() => undefined)
     },
     /** Its name and its sound have changed, nothing else. False when there is no such card. */
     refresh(material: Material): boolean {
@@ -130,7 +170,7 @@ export function createCaptureMaterialCards({
       if (!card) return
       // Only the operator knows which of several windows is meant.
       const [, question] = /CAPTURE_SOURCE_AMBIGUOUS: (.+)/.exec(errorMessage(error)) ?? []
-      card.title = question ?? userFacingError(error)
+      tell(card, question ?? userFacingError(error))
     },
     dispose(): void {
       clicks.abort()

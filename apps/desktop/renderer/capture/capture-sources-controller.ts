@@ -276,6 +276,7 @@ export function createCaptureSourcesController({
     findCapture,
     findEntry: (captureId) => listed.find(({ id }) => id === captureId),
     isPreparing: thumbnails.isPreparing,
+    hearsScreens: bridge.captureSources.hearsScreens<boolean>,
     remove,
   })
 
@@ -323,6 +324,7 @@ export function createCaptureSourcesController({
   async function lookAtDevices(): Promise<void> {
     if (closed) return
     await Promise.all([pane.update(), listDevices()])
+    cards.render()
     acquisition.checkDevices(await mediaDevices.enumerateDevices())
   }
   const reportDevices = (error: unknown) => console.error('[LYR2 CAPTURE RECONNECT FAILED]', error)

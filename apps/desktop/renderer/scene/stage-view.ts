@@ -8,6 +8,7 @@ import type {
   SurfaceRefreshedEvent,
 } from '#contracts/scene/scene-event.ts'
 import { isTakeTransition, type TakeTransition } from '#contracts/scene/take-transition.ts'
+import { CAPTURE_PROBLEM, type CaptureProblem } from '../capture/capture-material-cards.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 import { applyMaterialPresentation, fitOf } from './material-presentation-style.ts'
@@ -88,6 +89,9 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     meta: pageElement(document, `#${surface}Meta`),
   })
   const stages = { preview: createStage('preview'), program: createStage('program') }
+  /** What stands on each, in words. */
+  const shown: Record<DirectionStage, string> = { preview: '', program: '' }
+  const problems = new Map<string, string>()
   /** A show that turns its pages must not take the words away that the operator reads. */
   const readUntil: Record<DirectionStage, number> = { preview: 0, program: 0 }
   const { showScene: showTransports, ...transports } = createStageTransports(document, signal)
@@ -118,6 +122,28 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     meta.classList.toggle('is-error', isFailure)
   }
 
+  const materialOf = (surface: DirectionStage) => stages[surface].frame.dataset['materialId'] ?? ''
+
+  /** A source that is lost leaves its last picture: only words can tell. */
+  function sayShown(surface: DirectionStage): void {
+    const problem = problems.get(materialOf(surface))
+    say(surface, problem ?? shown[surface], { isFailure: problem !== undefined })
+  }
+
+  document.addEventListener(
+    CAPTURE_PROBLEM,
+    (event) => {
+      const { materialId, problem } = (event as CustomEvent<CaptureProblem>).detail
+      if (problem === (problems.get(materialId) ?? '')) return
+      if (problem === '') problems.delete(materialId)
+      else problems.set(materialId, problem)
+      // What could not be taken from Preview has been told beside Program.
+      const isTaken = problem === '' && materialOf('preview') === materialId
+      for (const surface of DIRECTION_STAGES) if (isTaken || materialOf(surface) === materialId) sayShown(surface)
+    },
+    { signal },
+  )
+
   /** The old picture stays, so the desk has to say that it is not the one that the scene means. */
   async function reportMissingPicture(surface: DirectionStage, materialId: string): Promise<void> {
     const hooks = sceneFrameHooks(stages[surface].frame)
@@ -133,10 +159,11 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     const { scene, materialId, presentation, alt, emptyText, emptyMeta, synchronizeClock } = update
     const { frame } = stages[surface]
     if (surface === 'program') frame.dataset['finalCompositionRevision'] = String(scene.revision)
-    const isRead = Date.now() < readUntil[surface] && (frame.dataset['materialId'] ?? '') === (materialId ?? '')
+    const isRead = Date.now() < readUntil[surface] && materialOf(surface) === (materialId ?? '')
     const options = { materialId, alt, emptyText, transitionAdapter, addressOf: stageAddress, synchronizeClock }
     const isFilled = renderPresentation(document, frame, presentation, options)
-    if (!isRead) say(surface, isFilled && presentation ? metaText(presentation, materialId) : emptyMeta)
+    shown[surface] = isFilled && presentation ? metaText(presentation, materialId) : emptyMeta
+    if (!isRead) sayShown(surface)
     if (isFilled && materialId !== null) void reportMissingPicture(surface, materialId)
   }
 

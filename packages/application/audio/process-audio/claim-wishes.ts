@@ -20,19 +20,22 @@ export function materialWish({ volume, audioRoutes }: SoundSettings): Pick<Claim
 export interface FilmSound {
   readonly pid: number
   readonly materialId?: string
+  /** As the operator knows it. */
+  readonly name?: string | undefined
   readonly enabled: boolean
   readonly settings?: SoundSettings
   readonly surface?: string
 }
 
 /** The sound of a film, out of its decoder and whatever that has started. */
-export function filmWish({ pid, materialId = '', enabled, settings = {}, surface = 'program' }: FilmSound): ClaimWish {
+export function filmWish({ pid, materialId = '', name, enabled, settings = {}, surface = 'program' }: FilmSound): ClaimWish {
   const { compositionGainDb, muted } = settings
   const { routes, level = 1 } = materialWish(settings)
   const gainDb = typeof compositionGainDb === 'number' ? compositionGainDb : undefined
   return {
     pid,
     ownerRootPid: pid,
+    ...(name !== undefined && { ownerName: name }),
     materialId,
     originSurface: surface,
     enabled: enabled && !muted && gainDb !== SILENT_GAIN,

@@ -92,6 +92,12 @@ export function claimOf(wish: ClaimWish, ownerCoalitionId: string): ProcessAudio
   }
 }
 
+export const hasEnabledClaim = ({ claims }: ProcessAudioEntry) => [...claims.values()].some(({ enabled }) => enabled)
+
+/** Whether its material stands on an output, though maybe muted. */
+export const isOnAir = ({ claims }: ProcessAudioEntry) =>
+  [...claims.values()].some(({ enabled, takesOutput }) => enabled || takesOutput)
+
 /** Where a capture of only a process and its children begins; 0 when whole applications are meant. */
 export const ownerRootOf = ({ claims }: ProcessAudioEntry) =>
   [...claims.values()].find(({ ownerRootPid }) => ownerRootPid !== 0)?.ownerRootPid ?? 0

@@ -1,8 +1,16 @@
 import type { AudioProcessRow } from '#contracts/audio/process-audio-protocol.ts'
 import { codedError, errorCode } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
-import { claimOf, ownerRootOf, type ClaimWish, type ProcessAudioClaim, type ProcessAudioEntry } from './process-audio-claim.ts'
-import { hasEnabledClaim, type ProcessAudioEntries } from './process-audio-entries.ts'
+import {
+  claimOf,
+  hasEnabledClaim,
+  isOnAir,
+  ownerRootOf,
+  type ClaimWish,
+  type ProcessAudioClaim,
+  type ProcessAudioEntry,
+} from './process-audio-claim.ts'
+import type { ProcessAudioEntries } from './process-audio-entries.ts'
 import { familySignature, haveCommonProcess, processFamily, uniqueProcesses } from './process-family.ts'
 import type { SoundProcessLink } from './sound-process-link.ts'
 
@@ -161,7 +169,7 @@ export function createProcessAudioClaiming({ entries, link, report }: ProcessAud
     const claim = entry.claims.get(claimId)
     if (claim && wish.isCurrent?.() === false) entry.claims.set(claimId, { ...claim, enabled: false, takesOutput: false })
     await entries.finishStart(entry)
-    if (entry.screenCapture && !hasEnabledClaim(entry)) await entries.publish([entry])
+    if (entry.screenCapture && !isOnAir(entry)) await entries.publish([entry])
   }
 
   async function addClaim(claimId: string, wish: ClaimWish): Promise<ClaimResult> {
@@ -180,7 +188,7 @@ export function createProcessAudioClaiming({ entries, link, report }: ProcessAud
     try {
       await entries.protect(entry)
       if (isMaterialClaim(claim)) await entries.refreshScreens()
-      if (entry.screenCapture && !hasEnabledClaim(entry)) await entries.publish([entry])
+      if (entry.screenCapture && !isOnAir(entry)) await entries.publish([entry])
       else if (!existing) await startNew(entry, claimId, wish, owner.rootPid)
       else if (!entry.started || entry.error !== null) await startAgain(entry, owner.rootPid)
       else await entries.sendState(entry)
@@ -207,7 +215,7 @@ export function createProcessAudioClaiming({ entries, link, report }: ProcessAud
     try {
       await entries.protect(entry)
       if (isMaterialClaim(claim)) await entries.refreshScreens()
-      if (entry.screenCapture && !hasEnabledClaim(entry)) await entries.publish([entry])
+      if (entry.screenCapture && !isOnAir(entry)) await entries.publish([entry])
       else if (!entry.started || entry.error !== null) await startAgain(entry, wish.ownerRootPid ?? 0)
       else await entries.sendState(entry)
     } catch (error) {

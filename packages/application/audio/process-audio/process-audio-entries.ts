@@ -3,7 +3,7 @@ import type { ProcessAudioRecord } from '#contracts/audio/process-audio-state.ts
 import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import type { PcmPort } from '#ports/audio/process-audio.ts'
 import type { PageStates } from './page-states.ts'
-import { type ProcessAudioEntry, wantsSuppression } from './process-audio-claim.ts'
+import { isOnAir, type ProcessAudioEntry, wantsSuppression } from './process-audio-claim.ts'
 import { type LiveSceneMode, processAudioRecord } from './process-audio-record.ts'
 import { uniqueProcesses } from './process-family.ts'
 import type { SoundProcessLink } from './sound-process-link.ts'
@@ -15,7 +15,6 @@ export interface ProcessAudioEntriesOptions {
   readonly report: (error: unknown) => void
 }
 
-export const hasEnabledClaim = ({ claims }: ProcessAudioEntry) => [...claims.values()].some(({ enabled }) => enabled)
 const hasMaterialClaim = ({ claims }: ProcessAudioEntry) =>
   [...claims.values()].some(({ automatic, bus }) => automatic && bus === 'material')
 const isManaged = ({ claims }: ProcessAudioEntry) => [...claims.values()].some(({ automatic }) => automatic)
@@ -83,7 +82,7 @@ export function createProcessAudioEntries(options: ProcessAudioEntriesOptions) {
   }
 
   async function start(entry: ProcessAudioEntry, ownerRootPid = 0): Promise<void> {
-    if (entry.screenCapture && !hasEnabledClaim(entry)) return
+    if (entry.screenCapture && !isOnAir(entry)) return
     try {
       if (entry.retainedSuppression) await link.call('reconnect', { sourceId: entry.id })
       else {
@@ -109,13 +108,13 @@ export function createProcessAudioEntries(options: ProcessAudioEntriesOptions) {
   /** A destination passes from one source to another without being heard twice: whoever falls silent goes first. */
   async function publish(changed: readonly ProcessAudioEntry[]): Promise<void> {
     for (const entry of changed)
-      if (entry.screenCapture && !entry.started && entry.error === null && hasEnabledClaim(entry)) await start(entry)
+      if (entry.screenCapture && !entry.started && entry.error === null && isOnAir(entry)) await start(entry)
     const followers = changed.some(({ screenCapture }) => screenCapture) ? all().filter((entry) => !isManaged(entry)) : []
     const touched = [...new Set([...changed, ...followers])].filter(({ id }) => entries.has(id))
     const silentFirst = touched.toSorted((a, b) => Number(recordOf(a).enabled) - Number(recordOf(b).enabled))
     for (const entry of silentFirst) await sendState(entry)
     for (const entry of touched) {
-      if (!entry.screenCapture || !entry.started || hasEnabledClaim(entry)) continue
+      if (!entry.screenCapture || !entry.started || isOnAir(entry)) continue
       await link.call('stop', { sourceId: entry.id })
       entry.started = false
     }

@@ -80,12 +80,13 @@ const manual = { pid: 10, startedAt: 'start-10', enabled: true, routes: { 'custo
 
 test('a film is ready before it is heard, and takes its place in the mixes by its settings', async () => {
   const { manager, log, state } = openManager()
-  await manager.setMediaSource({ ...film, enabled: false })
+  await manager.setMediaSource({ ...film, name: 'Ролик.mp4', enabled: false })
   expect(log.toSorted()).toEqual(['connect', 'page is silent anew', 'start'])
   await manager.setMediaSource({ ...film, enabled: true })
   expect(log.slice(3)).toEqual(['page plays'])
   const entry = { group: 'air', level: 0.5 }
   expect(state()).toMatchObject({
+    name: 'Ролик.mp4',
     bus: 'material',
     materialId: 'm',
     originSurface: 'program',
@@ -155,6 +156,27 @@ test('the sound on air comes back by itself when the sound process ends', async 
   expect(onError).toHaveBeenCalledWith(expect.objectContaining({ code: 'PROCESS_AUDIO_EXIT', message: text }))
   await vi.waitFor(() => expect(state()).toMatchObject({ enabled: true, error: null }))
   expect(workers).toHaveLength(2)
+})
+
+test('the sound on air comes back however often the sound process ends in an evening', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { manager, workers, state } = openManager()
+  await manager.setMediaSource({ ...film, enabled: true })
+  for (let loss = 1; loss <= 10; ++loss) {
+    workers.at(-1)?.end(9)
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(state()).toMatchObject({ enabled: true, error: null })
+    await vi.advanceTimersByTimeAsync(10_000)
+  }
+  // Four losses at once are too many for a while, but not for good.
+  for (let loss = 1; loss <= 4; ++loss) {
+    workers.at(-1)?.end(9)
+    await vi.advanceTimersByTimeAsync(100)
+  }
+  expect(state().enabled).toBe(false)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(state()).toMatchObject({ enabled: true, error: null })
 })
 
 test('a source that lost its receiver says so, but not for a connection that is history', async () => {

@@ -1,7 +1,7 @@
 import type { SourceError } from '#contracts/audio/process-audio-protocol.ts'
 import { errorCode } from '#contracts/core/coded-error.ts'
-import { ownerRootOf, type ProcessAudioEntry } from './process-audio-claim.ts'
-import { hasEnabledClaim, type ProcessAudioEntries } from './process-audio-entries.ts'
+import { isOnAir, ownerRootOf, type ProcessAudioEntry } from './process-audio-claim.ts'
+import type { ProcessAudioEntries } from './process-audio-entries.ts'
 
 export interface ProcessAudioRecoveryOptions {
   readonly entries: ProcessAudioEntries
@@ -15,6 +15,8 @@ export interface ProcessAudioRecoveryOptions {
 
 const MOST_RESTORES = 3
 const RESTORE_PAUSE = 300
+/** Whoever has run for so long was well: what ends him then is news. */
+const CALM = 10_000
 const MOST_RECONNECTIONS = 2
 
 /** Brings sound back after its receiver or the whole sound process was lost, without the operator. */
@@ -22,7 +24,9 @@ export function createProcessAudioRecovery(options: ProcessAudioRecoveryOptions)
   const { entries, enqueue, isOpen, isWorkerRunning, report } = options
   let restores = 0
   let restoring = false
+  let postponed = false
   let timer: NodeJS.Timeout | undefined
+  let calm: NodeJS.Timeout | undefined
 
   /** Tells the page, which may be what was lost. */
   const tell = (entry: ProcessAudioEntry) =>
@@ -40,12 +44,21 @@ export function createProcessAudioRecovery(options: ProcessAudioRecoveryOptions)
   }
 
   /** What is on air must be heard, and slide shows may be at any moment. */
-  const isNeeded = (entry: ProcessAudioEntry) => entry.keepSuppression || hasEnabledClaim(entry)
+  const isNeeded = (entry: ProcessAudioEntry) => entry.keepSuppression || isOnAir(entry)
 
   async function restore(): Promise<void> {
-    if (!isOpen() || restoring || restores >= MOST_RESTORES || !entries.all().some(isNeeded)) return
+    if (!isOpen() || restoring || !entries.all().some(isNeeded)) return
+    if (restores >= MOST_RESTORES) return void (postponed = true)
     restores++
     restoring = true
+    clearTimeout(calm)
+    calm = setTimeout(() => {
+      restores = 0
+      // An evening is long: nothing on air stays silent for good.
+      if (postponed) void restore()
+      postponed = false
+    }, CALM)
+    calm.unref()
     try {
       await enqueue(async () => {
         for (const entry of entries.all()) if (isNeeded(entry) && !entry.started) await startAgain(entry)
@@ -100,7 +113,7 @@ export function createProcessAudioRecovery(options: ProcessAudioRecoveryOptions)
     /** The sound process is gone, with all it captured. */
     workerFailed(error: Error): void {
       for (const entry of entries.all()) {
-        if (entry.screenCapture && !entry.started && !hasEnabledClaim(entry)) continue
+        if (entry.screenCapture && !entry.started && !isOnAir(entry)) continue
         entries.fail(entry, error)
         entry.retainedSuppression = false
         if (isOpen()) void tell(entry)
@@ -112,6 +125,9 @@ export function createProcessAudioRecovery(options: ProcessAudioRecoveryOptions)
     /** The operator or a new page asks for it: it may be tried as often as at the beginning. */
     beginAnew: () => void (restores = 0),
     restore,
-    dispose: () => clearTimeout(timer),
+    dispose(): void {
+      clearTimeout(timer)
+      clearTimeout(calm)
+    },
   })
 }

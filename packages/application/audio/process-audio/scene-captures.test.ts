@@ -7,13 +7,19 @@ const settled = () => new Promise((resolve) => setTimeout(resolve, 5))
 
 function openCaptures() {
   const claims = new Map<string, { pid: number; enabled: boolean }>()
+  const heard: string[][] = []
+  const note = () => heard.push([...claims].flatMap(([id, { enabled }]) => (enabled ? [id] : [])))
   const state = { server: true, pid: 7, failed: false }
   const captures = createSceneCaptures({
     async setClaim(id, { pid, enabled = false }) {
       if (!state.server) throw codedError('AUDIO_PROCESS_NOT_READY', '')
       claims.set(id, { pid, enabled })
+      note()
     },
-    removeClaim: async (id) => claims.delete(id),
+    async removeClaim(id) {
+      claims.delete(id)
+      note()
+    },
     hasFailed: () => state.failed,
     isOpen: () => true,
     report: (error) => expect.fail(String(error)),
@@ -31,7 +37,7 @@ function openCaptures() {
     await settled()
     return [...claims.values()].map(({ enabled }) => enabled)
   }
-  return { captures, claims, state, prepare, show }
+  return { captures, claims, heard, state, prepare, show }
 }
 
 test('a captured window is silent while its take is prepared, heard while it is shown, and let go afterwards', async () => {
@@ -44,6 +50,18 @@ test('a captured window is silent while its take is prepared, heard while it is 
   for (const { resourceLease } of [first, second, muted]) await resourceLease?.release()
   await settled()
   expect(claims.size).toBe(0)
+})
+
+test('programs that stay on air are not let go in between', async () => {
+  const { heard, prepare, show } = openCaptures()
+  const [first, second] = await Promise.all([prepare(), prepare()])
+  await show(first.processAudioToken)
+  heard.length = 0
+  const shown = show(second.processAudioToken)
+  await first.resourceLease?.release()
+  await shown
+  expect(heard.at(-1)).toEqual([`capture:${second.processAudioToken}`])
+  expect(heard).not.toContainEqual([])
 })
 
 test('a missing sound server holds up no take, and a program that was started anew is heard again', async () => {

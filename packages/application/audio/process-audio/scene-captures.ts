@@ -11,15 +11,20 @@ const CAPTURE_PROGRAMS = ['program', 'stream-program'] as const
 type CaptureProgram = (typeof CAPTURE_PROGRAMS)[number]
 export const isCaptureProgram = isOneOf(CAPTURE_PROGRAMS)
 
-/** A captured window on its way to a program. */
+/** A captured window or screen on its way to a program. */
 export interface SceneCapture {
   readonly materialId: string
   readonly surface: CaptureProgram
   readonly settings: SoundSettings
   readonly compositionLayer?: CompositionLayerRequest | undefined
-  /** Whose window it is now: a closed program may be back as another process. */
-  readonly findOwner: () => Promise<{ readonly pid: number; readonly name: string } | undefined>
+  /** Whose window it is now: a closed program may be back as another process. A screen belongs to all of them. */
+  readonly findOwner: () => Promise<CaptureOwner | 'everybody' | undefined>
   readonly isCurrent: () => boolean
+}
+
+export interface CaptureOwner {
+  readonly pid: number
+  readonly name: string
 }
 
 export interface SceneCapturesOptions {
@@ -34,13 +39,16 @@ export interface SceneCapturesOptions {
 interface Capture {
   readonly token: string
   readonly wish: SceneCapture
+  settings: SoundSettings
   heard: boolean
-  /** The process whose sound it has; 0 before there is one. */
-  pid: number
+  /** The process whose sound it has; 0 for a screen, and nothing before there is one. */
+  pid: number | undefined
   nextLook: number
 }
 
 const LOOK_EVERY = 900
+
+const pidOf = (owner: CaptureOwner | 'everybody') => (owner === 'everybody' ? 0 : owner.pid)
 
 /** The sounds that belong to what a program shows. */
 function tokensOf(presentation: unknown): ReadonlySet<unknown> {
@@ -48,22 +56,27 @@ function tokensOf(presentation: unknown): ReadonlySet<unknown> {
   return new Set([presentation, ...layers.map((layer) => layer.presentation)].map((one) => ownField(one, 'processAudioToken')))
 }
 
-/** The sound of captured windows on the programs: silent and at hand while a take is prepared, heard from the moment it is shown. */
+/** The sound of captured windows and screens on the programs: silent and at hand while a take is prepared, heard from the moment it is shown. */
 export function createSceneCaptures({ setClaim, removeClaim, hasFailed, isOpen, report }: SceneCapturesOptions) {
   const captures = new Map<string, Capture>()
+  let shown: Promise<unknown> = Promise.resolve()
   const claimIdOf = ({ token }: Capture) => `capture:${token}`
 
-  function claimWish({ wish, heard, pid }: Capture, ownerName: string): ClaimWish {
-    const { materialId, settings, surface, compositionLayer } = wish
+  function claimWish({ wish, settings, heard }: Capture, owner: CaptureOwner | 'everybody'): ClaimWish {
+    const { materialId, surface, compositionLayer } = wish
     const muted = settings['muted'] === true
     return {
       materialId,
-      pid,
-      // Browsers and their like play their sound in processes of their own.
-      ownerRootPid: pid,
-      ownerName,
-      // A page that is paused plays nothing, and is listened to all the same.
-      prearmPowerPoint: true,
+      ...(owner === 'everybody'
+        ? { pid: 0, screenCapture: true }
+        : {
+            pid: owner.pid,
+            // Browsers and their like play their sound in processes of their own.
+            ownerRootPid: owner.pid,
+            ownerName: owner.name,
+            // A page that is paused plays nothing, and is listened to all the same.
+            prearmPowerPoint: true,
+          }),
       ...materialWish(settings),
       originSurface: surface,
       bus: compositionLayer ? 'material' : 'capture',
@@ -82,40 +95,36 @@ export function createSceneCaptures({ setClaim, removeClaim, hasFailed, isOpen, 
     const id = claimIdOf(capture)
     const owner = await capture.wish.findOwner()
     if (!owner || !captures.has(capture.token)) return
-    if (capture.pid !== 0 && capture.pid !== owner.pid) await removeClaim(id)
-    capture.pid = owner.pid
+    const pid = pidOf(owner)
+    if (capture.pid !== undefined && capture.pid !== pid) await removeClaim(id)
+    capture.pid = pid
     try {
-      await setClaim(id, claimWish(capture, owner.name))
+      await setClaim(id, claimWish(capture, owner))
     } catch (error) {
       // Without a sound server there is nothing to hear yet, and the picture can be shown all the same.
       if (errorCode(error) !== 'AUDIO_PROCESS_NOT_READY') throw error
-      capture.pid = 0
+      capture.pid = undefined
     }
     // Nobody wanted it any more by then.
     if (!captures.has(capture.token)) await removeClaim(id)
   }
 
-  /** Its program was closed, and is back as another process. */
-  async function follow(capture: Capture): Promise<void> {
-    const owner = await capture.wish.findOwner()
-    if (owner && owner.pid !== capture.pid) await claim(capture)
-  }
-
-  function quietly(work: Promise<void>): void {
+  const quietly = (work: Promise<void>) =>
     work.catch((error: unknown) => {
       if (isOpen()) report(error)
     })
-  }
 
   return Object.freeze({
     async prepare(wish: SceneCapture): Promise<{ readonly processAudioToken?: string; readonly resourceLease?: ResourceLease }> {
       const { compositionLayer, settings } = wish
       if (compositionLayer && (settings['muted'] === true || compositionLayer.gainDb <= SILENT_GAIN)) return {}
-      const capture: Capture = { token: crypto.randomUUID(), wish, heard: false, pid: 0, nextLook: 0 }
+      const capture: Capture = { token: crypto.randomUUID(), wish, settings, heard: false, pid: undefined, nextLook: 0 }
       const { token } = capture
       captures.set(token, capture)
       function release(): void {
-        if (captures.delete(token) && isOpen()) removeClaim(claimIdOf(capture)).catch(report)
+        if (!captures.delete(token)) return
+        // Its successor may want the same programs, which must not be heard in between.
+        void shown.then(() => isOpen() && removeClaim(claimIdOf(capture)).catch(report))
       }
       try {
         await claim(capture)
@@ -138,15 +147,23 @@ export function createSceneCaptures({ setClaim, removeClaim, hasFailed, isOpen, 
           changed.push(capture)
         }
       }
-      for (const capture of changed.toSorted((a, b) => Number(b.heard) - Number(a.heard))) quietly(claim(capture))
+      const inOrder = changed.toSorted((a, b) => Number(b.heard) - Number(a.heard))
+      shown = Promise.all(inOrder.map((capture) => quietly(claim(capture))))
     },
-    /** Brings back the sound of programs that were closed and started anew. */
+    /** The next change finds these settings; what is claimed already its owner changes. */
+    remember(materialId: string, settings: SoundSettings): void {
+      for (const capture of captures.values()) if (capture.wish.materialId === materialId) capture.settings = settings
+    },
+    /** Brings back the sound of programs that were closed and started anew, and what was lost on its way. */
     lookAfterLost(): void {
       const now = performance.now()
       for (const capture of captures.values()) {
         if (now < capture.nextLook) continue
         capture.nextLook = now + LOOK_EVERY
-        if (capture.pid === 0 || hasFailed(claimIdOf(capture))) quietly(follow(capture))
+        if (capture.pid !== undefined && !hasFailed(claimIdOf(capture))) continue
+        // A page that stands still must not find a long row of them.
+        capture.nextLook = Infinity
+        void quietly(claim(capture)).then(() => (capture.nextLook = performance.now() + LOOK_EVERY))
       }
     },
     clear: () => captures.clear(),
