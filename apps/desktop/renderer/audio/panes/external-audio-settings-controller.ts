@@ -327,7 +327,9 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
       await run(async () => {
         const { enabled, deviceId } = settings.microphone
         if (!enabled || microphone.isConnected()) return
-        if (deviceId !== 'default' && !devices.some((device) => device.deviceId === deviceId)) await loseMicrophone()
+        // A busy machine may not have said what is there.
+        const isGone = devices.length > 0 && deviceId !== 'default' && !devices.some((device) => device.deviceId === deviceId)
+        if (isGone) await loseMicrophone()
         await connectMicrophone(settings.microphone, isWished)
       })
     },
