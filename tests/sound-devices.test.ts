@@ -19,6 +19,8 @@ beforeAll(async () => {
   const tone = join(folder, 'tone.wav')
   execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', `sine=440:r=${SAMPLE_RATE}:d=600`, tone])
   await chooseOutputs()
+  // Switched on later than the studio.
+  server.unplug('hall')
   studio = await startStudio({ folder })
   await dropFiles(studio.page, [tone])
   await studio.page.locator('.media-item.ready:visible .media-preview').click()
@@ -51,6 +53,12 @@ const heard = (levels: Readonly<Record<string, unknown>>) =>
     expect(Object.fromEntries(all)).toEqual(levels)
   })
 
+test('a device that comes after the start takes the sound over that is meant for it', async () => {
+  await heard({ room: TONE, phones: TONE })
+  server.plug('hall')
+  await heard({ room: SILENT, hall: TONE, phones: TONE })
+})
+
 test('an output that goes away falls silent and comes back, the others go on', async () => {
   await heard({ room: SILENT, hall: TONE, phones: TONE })
   server.unplug('hall')
@@ -67,6 +75,24 @@ test('an output that goes away falls silent and comes back, the others go on', a
 test('all sound comes back after the sound server itself was restarted', async () => {
   await server.restart()
   await heard({ room: SILENT, hall: TONE, phones: TONE })
+})
+
+test('who monitors on the device of the hall makes it no louder', async () => {
+  const { page } = studio
+  await page.locator('#appSettingsBtn').click()
+  await page.locator('[data-app-settings-tab=audio]').first().click()
+  const output = page.getByLabel('Аудиовыход студии')
+  await output.selectOption({ label: 'phones' })
+  await heard({ room: SILENT, hall: SILENT, phones: TONE })
+  // Also when one of both only follows the system.
+  server.control('set-default-sink', 'phones')
+  await output.selectOption('default')
+  await heard({ room: SILENT, hall: SILENT, phones: TONE })
+  server.control('set-default-sink', 'room')
+  await heard({ room: TONE, hall: SILENT, phones: TONE })
+  await output.selectOption({ label: 'hall' })
+  await heard({ room: SILENT, hall: TONE, phones: TONE })
+  await page.locator('#appSettingsBtn').click()
 })
 
 test("what stands on Program is heard again when the operator's page comes back", async () => {
