@@ -39,16 +39,27 @@ test('a captured screen brings what other programs play, which are silent themse
   await vi.waitFor(async () => expect(await hall()).toEqual([TONE, TONE]), settled)
   expect(server.outputOf(late)).not.toBe('hall')
 
+  await page.evaluate(
+    async (materialId) => {
+      const stamp = { commandId: crypto.randomUUID(), createdAt: new Date().toISOString() }
+      const payload = { materialId, patch: { volume: 50 } }
+      await window.lyrStudio2.captureCommands.handle({ ...stamp, type: 'capture.source.settings.v1', payload })
+    },
+    await card.getAttribute('data-material-id'),
+  )
+  const LOWER = expect.closeTo(-12, 0)
+  await vi.waitFor(async () => expect(await hall()).toEqual([LOWER, LOWER]), settled)
+
   const sound = card.locator("[data-material-control='sound']")
   await sound.click()
   await vi.waitFor(async () => expect(await hall()).toEqual([SILENT, SILENT]), settled)
   expect([server.outputOf(early), server.outputOf(late)]).not.toContain('hall')
 
   await sound.click()
-  await vi.waitFor(async () => expect(await hall()).toEqual([TONE, TONE]), settled)
+  await vi.waitFor(async () => expect(await hall()).toEqual([LOWER, LOWER]), settled)
   // What the studio plays would go round for ever if it came back.
   early.kill()
-  await vi.waitFor(async () => expect(await hall()).toEqual([SILENT, TONE]), settled)
+  await vi.waitFor(async () => expect(await hall()).toEqual([SILENT, LOWER]), settled)
   await card.locator("[data-material-control='remove']").click()
   await page.getByRole('button', { name: 'Удалить из проекта' }).click()
   await vi.waitFor(() => expect(server.outputOf(late)).toBe('hall'), settled)

@@ -20,4 +20,6 @@ const worker = createProcessAudioWorker({
   now: () => performance.now(),
 })
 parentPort.on('message', (message, ports) => void worker.receive(message, ports))
+// Also when the studio was killed.
+process.on('exit', worker.end)
 worker.begin()

@@ -92,7 +92,7 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
     source.port = undefined
     source.ready = false
     source.credits.clear()
-    if (source.carried) programs.letGo?.(sourceId)
+    if (source.carried) soundsOf(source).letGo?.(sourceId)
     source.carried = false
     port?.close()
   }
@@ -149,7 +149,7 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
   function lookAtListener(sourceId: string, source: Source): void {
     if (now() < source.nextLook) return
     source.nextLook = now() + LISTENING_BEAT
-    const beats = programs.listening?.(sourceId)?.beats ?? 0
+    const beats = soundsOf(source).listening?.(sourceId)?.beats ?? 0
     if (beats !== source.beats) source.lastProgress = now()
     source.beats = beats
     if (now() - source.lastProgress > STANDSTILL_LIMIT)
@@ -182,9 +182,10 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
 
   /** Sound in shared memory needs nobody's attention on its way. Where that can't be had, packets do it. */
   function carry(sourceId: string, source: Source, place: unknown): void {
-    if (source.screenCapture || !programs.carry || !isSoundPlace(place)) return
+    const sounds = soundsOf(source)
+    if (!sounds.carry || !isSoundPlace(place)) return
     try {
-      programs.carry(sourceId, place)
+      sounds.carry(sourceId, place)
       source.carried = true
     } catch (error) {
       console.warn('[LYR2 PROCESS AUDIO] The sound goes in packets', errorMessage(error))
@@ -329,5 +330,7 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
       send({ type: 'ready' })
     },
     receive,
+    /** Gives all programs their sound back. */
+    end: () => void shutDown(),
   })
 }

@@ -73,6 +73,10 @@ function buildCaptures(root: Root): void {
   })
   root.provide('captures', captures)
   root.atShutdown('media', 1, captures.dispose, { together: true })
+  captures.subscribe((event) => {
+    if (event.type !== 'capture.settings.changed.v1') return
+    root.find('processAudio')?.setCaptureLevel(event.material.id, event.material.settings)
+  })
   root.contribute('sceneSourceOwners', 7, { resolveSceneSource: captures.resolveSceneSource })
   root.contribute('restoreOwners', 7, { name: 'Источники', restore: captures.synchronizeProject })
   root.contribute('idleBeforeSave', 7, captures.whenIdle)

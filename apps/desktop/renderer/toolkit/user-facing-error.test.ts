@@ -18,6 +18,10 @@ test.each([
   ],
   [new Error("ENOENT: no such file, open '/Users/anna/слайд.png'"), NO_FILE],
   ["Error invoking remote method 'lyr2:pdf:command': Error: Страница 7 не найдена.", 'Страница 7 не найдена.'],
+  [
+    "Error invoking remote method 'a': Error: [ONE] Error invoking remote method 'b': Error: [TWO] Повторите выбор источника.",
+    'Повторите выбор источника.',
+  ],
   [new Error('[PROJECT_BUSY] Проект занят.'), 'Проект занят.'],
   [new Error('Не удалось записать /Volumes/Показ/форум.lyrstudio2'), UNKNOWN],
   [new Error('Cannot read properties of undefined'), UNKNOWN],

@@ -68,8 +68,8 @@ export function failureCode(error: unknown): string | undefined {
   return errorCode(error) ?? TAG.exec(textOf(error))?.[1]
 }
 
-/** What the page's link to the main process puts before the message of a failed request. */
-const LINK_PREFIX = /^Error invoking remote method '[^']*':\s*(?:Error:\s*)?/
+/** What the page's link to the main process puts before the message of a failed request, once for each way that it has gone. */
+const PREFIXES = /^(?:Error invoking remote method '[^']*':\s*|Error:\s*|\[[A-Z0-9_]+\]\s*)+/
 const PATH = /file:\/\/|\/(?:Users|private|var|Volumes|tmp)\/|[A-Z]:\\/
 
 /** Names of files and materials: what they are called says nothing about a failure. */
@@ -83,11 +83,8 @@ export function userFacingError(error: unknown, fallback = UNKNOWN_FAILURE): str
   const all = searchableError(error)
   const known = KNOWN.find(([pattern]) => pattern.test(all))
   if (known) return known[1]
-  const own = textOf(error)
-    .replace(LINK_PREFIX, '')
-    .replace(/^Error:\s*/, '')
-  if (!/[А-яЁё]/.test(own) || PATH.test(own)) return fallback
-  return own.replace(/^\[[A-Z0-9_]+\]\s*/, '')
+  const own = textOf(error).replace(PREFIXES, '')
+  return /[А-яЁё]/.test(own) && !PATH.test(own) ? own : fallback
 }
 
 function textOf(error: unknown): string {

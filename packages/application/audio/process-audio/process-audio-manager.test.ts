@@ -254,6 +254,15 @@ test('a page of a browser that is silent for a while is heard as soon as it play
   resourceLease.release()
 })
 
+test('the fader of a captured window acts at once, and only its newest place counts', async () => {
+  const { manager, log, state } = openManager()
+  await manager.setIndependentCapture({ materialId: 'm', pid: 10, enabled: true, settings: { volume: 100 } })
+  const before = log.length
+  for (const volume of [90, 70, 50]) manager.setCaptureLevel('m', { volume })
+  await vi.waitFor(() => expect(state().routeMix?.air).toEqual([{ group: 'shared', level: 0.5 }]))
+  expect(log.slice(before)).toEqual(['page plays'])
+})
+
 test('nothing begins once it ends', async () => {
   const { manager, log } = openManager()
   await manager.setMediaSource({ ...film, enabled: true })

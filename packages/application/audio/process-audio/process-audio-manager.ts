@@ -105,6 +105,19 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
     }
   }
 
+  /** Those that wait for their turn: of a fader that moves only the newest place counts. */
+  const levels = new Map<string, SoundSettings>()
+
+  async function applyLevel(materialId: string): Promise<void> {
+    const { level = 1 } = materialWish(levels.get(materialId) ?? {})
+    levels.delete(materialId)
+    for (const entry of entries.all()) {
+      const own = [...entry.claims].filter(([, claim]) => claim.materialId === materialId && !claim.observation)
+      for (const [id, claim] of own) entry.claims.set(id, { ...claim, level })
+      if (own.length > 0 && entry.started) await entries.sendState(entry)
+    }
+  }
+
   let refreshedAt = performance.now()
   const timer = setInterval(() => {
     if (entries.all().length > 0 && performance.now() - refreshedAt >= REFRESH_INTERVAL) {
@@ -200,6 +213,14 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
         ...owner,
         ...materialWish(settings),
       })
+    },
+
+    /** The operator moves the fader of a captured material. */
+    setCaptureLevel(materialId: string, settings: SoundSettings): void {
+      captures.remember(materialId, settings)
+      const isWaiting = levels.has(materialId)
+      levels.set(materialId, settings)
+      if (!isWaiting) enqueue(() => applyLevel(materialId)).catch(report)
     },
 
     acquireObservation: observations.acquire,
