@@ -95,3 +95,11 @@ test('opening a project waits for what its scenes show; the rest follows, withou
   // A page that comes back hears the same of all that is there.
   expect(service.currentEvents().map(({ type }) => type)).toEqual(['image.ready.v1', 'image.failed.v1', 'image.ready.v1'])
 })
+
+test('a picture that another program has to read lets the others pass', async () => {
+  const slow = testMaterial('slow', 'image', { source: { uri: 'external-file:slow', lastKnownPath: '/slow.bmp' } })
+  const { images, service, project, told } = desk([slow, stored('quick')])
+  images.hold('/slow.bmp')
+  await service.synchronizeProject(project())
+  await vi.waitFor(() => expect(told()).toContainEqual(['image.ready.v1', 'quick']))
+})

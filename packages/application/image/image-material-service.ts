@@ -1,4 +1,5 @@
 import { codedError } from '#contracts/core/coded-error.ts'
+import { fileExtension } from '#contracts/material/file-extensions.ts'
 import { imageUrl, type ImageCardFrame, type ImageEvent, type ImageReadyEvent } from '#contracts/material/image-event.ts'
 import type { MaterialRemovedEvent } from '#contracts/material/material-event.ts'
 import type { MaterialImportPayload } from '#contracts/material/material-import.ts'
@@ -37,6 +38,8 @@ export function createImageMaterialService({
     idFactory,
     publish: events.publish,
     load: ({ source: { lastKnownPath = '' } }) => source.prepare(lastKnownPath),
+    // Other programs read these.
+    takesLong: ({ source }) => ['bmp', 'heic', 'heif'].includes(fileExtension(source.lastKnownPath ?? '')),
     relocate: (image, { source: { lastKnownPath } }) => lastKnownPath && image.relocate(lastKnownPath),
     close: (image) => image.dispose(),
     createMaterial,

@@ -24,6 +24,8 @@ export interface MaterialLibraryOptions<Domain extends string, Loaded, Ready ext
   ) => Promise<Loaded>
   /** Those whose loading takes no time: they need not wait for the others when a project is opened. */
   readonly comesAtOnce?: (material: Material) => boolean
+  /** Those whose loading takes so long that it comes last when a project is opened. */
+  readonly takesLong?: (material: Material) => boolean
   /** The files of a loaded material lie where it says now. Mostly they did before. */
   readonly relocate: (loaded: Loaded, material: Material) => void
   /** Lets go of what was loaded. */
@@ -48,6 +50,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
   publish,
   load,
   comesAtOnce,
+  takesLong,
   relocate,
   close,
   createMaterial,
@@ -178,6 +181,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
     await restoreMaterials(project, {
       kind,
       ...(comesAtOnce && { comesAtOnce }),
+      ...(takesLong && { takesLong }),
       isCurrent,
       announce: (material) => publish(restoringEvent(material)),
       restore: (material) => restore(material),

@@ -5,6 +5,8 @@ export interface RestoreMaterialsOptions {
   readonly kind: string
   /** Those that need no work: they don't wait for the others. */
   readonly comesAtOnce?: (material: Material) => boolean
+  /** Those that the others need not wait for. */
+  readonly takesLong?: (material: Material) => boolean
   /** False once another project is open, or the service is closed. */
   readonly isCurrent: () => boolean
   /** Told at once for every material, in the order of the project: each has its card while it waits. */
@@ -19,7 +21,7 @@ export interface RestoreMaterialsOptions {
  */
 export async function restoreMaterials(
   project: ProjectDocument,
-  { kind, comesAtOnce = () => false, isCurrent, announce, restore }: RestoreMaterialsOptions,
+  { kind, comesAtOnce = () => false, takesLong = () => false, isCurrent, announce, restore }: RestoreMaterialsOptions,
 ): Promise<void> {
   async function inOrder(materials: readonly Material[]): Promise<void> {
     for (const material of materials) {
@@ -34,5 +36,6 @@ export async function restoreMaterials(
   await inOrder(own.filter(comesAtOnce))
   const slow = own.filter((material) => !comesAtOnce(material))
   await inOrder(slow.filter(({ id }) => shown.has(id)))
-  void inOrder(slow.filter(({ id }) => !shown.has(id)))
+  const hidden = slow.filter(({ id }) => !shown.has(id))
+  void inOrder([...hidden.filter((material) => !takesLong(material)), ...hidden.filter(takesLong)])
 }
