@@ -88,6 +88,8 @@ export function createStudioBridge({ link, pathFromFile, post }: StudioBridgeOpt
       hasUnsavedChanges: ask('lyr2:lifecycle:has-unsaved-changes'),
       subscribeCloseRequest: subscription('lyr2:lifecycle:request-close'),
       completeCloseRequest: notice('lyr2:lifecycle:close-decision'),
+      unfinishedWork: ask('lyr2:lifecycle:unfinished-work'),
+      keepUnfinished: notice('lyr2:lifecycle:keep-unfinished'),
       rendererReady: ask('lyr2:lifecycle:renderer-ready'),
       subscribePrepareClose: subscription('lyr2:lifecycle:prepare-close'),
       completeClose: notice('lyr2:lifecycle:closed'),
@@ -116,7 +118,7 @@ export function createStudioBridge({ link, pathFromFile, post }: StudioBridgeOpt
       ack: notice('lyr2:process-audio:ack'),
     },
     systemHealth: { read: ask(SYSTEM_HEALTH_CHANNEL) },
-    projectCommands: { handle: request(channels.command) },
+    projectCommands: { handle: request(channels.command), requirePreviousCopy: request(channels.previousCopy) },
     projectDialogs: {
       openProject: ask(channels.openDialog),
       saveProject: request(channels.saveDialog),

@@ -24,7 +24,7 @@ test.each([
 test('a missing file stays in the project and is told; a path out of the project folder is refused', async () => {
   const { project, unresolved } = await resolve([], { uri: own })
   expect(project.workspace.materials[0]?.source).toEqual({ uri: own })
-  expect(unresolved).toEqual([{ materialId: 'a', uri: own }])
+  expect(unresolved).toEqual([{ materialId: 'a', uri: own, name: 'a' }])
   await expect(resolve([], { uri: own, itemFiles: ['project-file:../a.png'] })).rejects.toThrow(
     'Ссылка выходит за каталог проекта.',
   )

@@ -1,4 +1,5 @@
 import { dirname, resolve } from 'node:path'
+import type { UnresolvedFile } from '#application/project/project-state-coordinator.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { projectFileReferences, type ProjectFileEntry } from '#contracts/project/project-file-references.ts'
 import { parseProjectSourceUri } from '#contracts/project/project-source-uri.ts'
@@ -53,14 +54,14 @@ export function createProjectPathResolver({ fileReferenceIndex, exists }: Projec
     const folder = projectDirectory ?? dirname(resolve(location))
     const project = cloneProjectDocument(document)
     const bindings: { materialId: string; resolvedPath: string }[] = []
-    const unresolved: { materialId: string; uri: string }[] = []
+    const unresolved: UnresolvedFile[] = []
     for (const { entry } of projectFileReferences(project)) {
       const materialId = entry.id ?? ''
       const path = await find(entry, folder)
       if (path !== undefined) {
         entry.source.lastKnownPath = path
         bindings.push({ materialId, resolvedPath: path })
-      } else unresolved.push({ materialId, uri: String(entry.source.uri) })
+      } else unresolved.push({ materialId, uri: entry.source.uri, name: entry.name ?? '' })
     }
     return { project, bindings, unresolved }
   }

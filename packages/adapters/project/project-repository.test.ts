@@ -29,7 +29,14 @@ test('a project file always ends in its extension', () => {
 test('each save keeps the version before it, byte for byte', async () => {
   const saved = await repository.writeAtomic(join(folder, 'show'), version(1))
   const first = await textOf(file)
-  expect(saved).toEqual({ location: file, bytes: Buffer.byteLength(first), revision: 1, fileBindings: [], missingFiles: [] })
+  expect(saved).toEqual({
+    location: file,
+    madeFile: true,
+    bytes: Buffer.byteLength(first),
+    revision: 1,
+    fileBindings: [],
+    missingFiles: [],
+  })
   expect(first).toBe(`${JSON.stringify(await repository.read(file), null, 2)}\n`)
   expect(await readdir(folder)).toEqual(['show.lyrstudio2'])
 

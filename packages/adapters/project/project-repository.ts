@@ -56,7 +56,7 @@ export function createProjectRepository({ imageFolders }: { readonly imageFolder
     if (Buffer.byteLength(basename(target)) > MAX_NAME_BYTES)
       throw refusal('PROJECT_NAME_TOO_LONG', 'Имя файла проекта слишком длинное.', { target })
     const madeFolder = (await reach(target, () => mkdir(dirname(target), { recursive: true }))) !== undefined
-    await refuseLink(target)
+    const isThere = await refuseLink(target)
     try {
       const stored = cloneProjectDocument(document)
       const { fileBindings, missingFiles, cleanup } = await preparePortableProjectAssets(stored, target, imageFolders, signal)
@@ -83,6 +83,7 @@ export function createProjectRepository({ imageFolders }: { readonly imageFolder
         fileBindings,
         missingFiles,
         ...(madeFolder && { madeFolder }),
+        ...(!isThere && { madeFile: true }),
         ...(keptVersion !== undefined && { keptVersion }),
       }
     } catch (error) {
@@ -142,11 +143,13 @@ const reach = <Answer>(target: string, question: () => Promise<Answer>): Promise
 
 const serialize = (document: ProjectDocument) => Buffer.from(`${JSON.stringify(document, null, 2)}\n`)
 
-async function refuseLink(target: string): Promise<void> {
+/** Answers whether anything lies there. */
+async function refuseLink(target: string): Promise<boolean> {
   const found = await reach(target, () => lstat(target)).catch((error: unknown) => {
     if (errorCode(error) !== 'ENOENT') throw error
   })
   if (found?.isSymbolicLink()) throw linkRefusal(target)
+  return found !== undefined
 }
 
 const linkRefusal = (target: string) =>

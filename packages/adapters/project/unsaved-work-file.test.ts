@@ -15,7 +15,7 @@ test('work that can not be read is put aside, and later work does not touch it',
   await expect(file.load()).rejects.toThrow()
   expect(await file.load()).toBeNull()
 
-  const work = { location: '/show', project: cloneProjectDocument(testProject([])) }
+  const work = { location: '/show', project: cloneProjectDocument(testProject([])), unfinished: { drafts: [1] } }
   await file.save(work)
   expect(await file.load()).toEqual(work)
   await file.remove()

@@ -1,7 +1,7 @@
 import { readFile, rename, rm } from 'node:fs/promises'
 import type { UnsavedWork } from '#application/project/project-application-service.ts'
-import { errorCode } from '#contracts/core/coded-error.ts'
-import { ownField } from '#contracts/core/shape.ts'
+import { codedError, errorCode } from '#contracts/core/coded-error.ts'
+import { isRecord, ownField } from '#contracts/core/shape.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { replaceFile } from '../files/private-files.ts'
 
@@ -21,11 +21,18 @@ export function createUnsavedWorkFile({ filePath, migrate }: UnsavedWorkFileOpti
     try {
       const stored: unknown = JSON.parse(text)
       const location = ownField(stored, 'location')
-      return { location: typeof location === 'string' ? location : null, project: await migrate(ownField(stored, 'project')) }
+      const unfinished = ownField(stored, 'unfinished')
+      return {
+        location: typeof location === 'string' ? location : null,
+        project: await migrate(ownField(stored, 'project')),
+        ...(isRecord(unfinished) && { unfinished }),
+      }
     } catch (error) {
       // A newer studio may still read it, and the end of this run would remove it.
-      await rename(filePath, `${filePath}.unreadable`)
-      throw error
+      const place = `${filePath}.unreadable`
+      await rename(filePath, place)
+      const message = `Несохранённую работу прошлого запуска не удалось прочитать. Её файл остался здесь: ${place}.`
+      throw codedError('UNSAVED_WORK_UNREADABLE', message, { cause: error })
     }
   }
 

@@ -58,6 +58,8 @@ export interface UnsavedWork {
   /** The project's file, if it was ever saved. */
   readonly location: string | null
   readonly project: ProjectDocument
+  /** What belongs to it and has no place in a project yet. */
+  readonly unfinished?: Readonly<Record<string, unknown>>
 }
 
 const OPENING_ATTEMPTS = 5
@@ -75,11 +77,14 @@ interface SavedEvent {
   readonly location: string
   readonly missingFiles: readonly MissingProjectFile[]
   readonly madeFolder: boolean
+  readonly madeFile: boolean
   readonly keptVersion?: string
 }
 
 /** What an operator would not expect of a save that he did not have to choose a place for. */
-const changedPlace = ({ location, madeFolder, keptVersion }: SavedEvent): readonly string[] => [
+const changedPlace = ({ location, madeFolder, madeFile, keptVersion }: SavedEvent): readonly string[] => [
+  // It was moved or renamed, or the disk that it lies on is gone.
+  ...(madeFile && !madeFolder ? [`Файла проекта не было на прежнем месте. Проект сохранён заново: ${location}.`] : []),
   ...(madeFolder ? [`Папка проекта исчезла и создана заново. Проект сохранён здесь: ${location}.`] : []),
   ...(keptVersion === undefined ? [] : [`Файл проекта был изменён не в этом окне. Та версия осталась рядом: ${keptVersion}.`]),
 ]
@@ -336,12 +341,15 @@ export function createProjectApplicationService({
     return location === null || coordinator.hasUnsavedChanges()
   }
 
-  /** What would be lost if the studio ended now. A new project that nobody has touched is no work. */
-  function unsavedWork(): UnsavedWork | null {
-    if (location !== null && !coordinator.hasUnsavedChanges()) return null
+  /**
+   * What would be lost if the studio ended now. A new project that nobody has touched is no work, unless more belongs to it
+   * than it holds.
+   */
+  function unsavedWork({ hasMore = false } = {}): UnsavedWork | null {
+    if (!hasMore && location !== null && !coordinator.hasUnsavedChanges()) return null
     const project = snapshot()
     const fresh = createEmptyProject({ projectId: project.projectId, now, title: project.title })
-    if (location === null && isSameWork(project, fresh)) return null
+    if (!hasMore && location === null && isSameWork(project, fresh)) return null
     return { location, project: captureRuntimeState?.(project) ?? project }
   }
 
@@ -449,6 +457,8 @@ export function createProjectApplicationService({
     removeCatalogPage: removePage,
     getCurrentLocation: () => location,
     subscribe: events.subscribe,
+    /** Tells the operator what he has to know of his work. */
+    warn,
     dispose,
   })
 }

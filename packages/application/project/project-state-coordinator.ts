@@ -30,6 +30,8 @@ export interface ProjectWriteResult {
   readonly missingFiles?: readonly MissingProjectFile[]
   /** The project's folder was gone and has been made anew. */
   readonly madeFolder?: boolean
+  /** Nothing lay where the project was saved to. */
+  readonly madeFile?: boolean
   /** Where a version lies that somebody else had saved over the one that was open here. */
   readonly keptVersion?: string
 }
@@ -46,6 +48,7 @@ export interface ProjectRepository {
 export interface UnresolvedFile {
   readonly materialId: string
   readonly uri: string
+  readonly name: string
 }
 
 export interface ResolvedProject {
@@ -172,7 +175,7 @@ export function createProjectStateCoordinator({
     written.revision += 1
     written.updatedAt = now()
     const result = await repository.writeAtomic(location, deepCopy(written), { projectId, revision, updatedAt })
-    const { fileBindings = [], missingFiles = [], madeFolder = false, keptVersion } = result
+    const { fileBindings = [], missingFiles = [], madeFolder = false, madeFile = false, keptVersion } = result
     // Edits made while the file was written are in the active document: only what the save itself decides is set.
     const next = deepCopy(requireCurrent())
     next.revision = written.revision
@@ -183,7 +186,7 @@ export function createProjectStateCoordinator({
     }
     baseline = validateProjectDocument(written)
     active = validateProjectDocument(next)
-    return publish('project.saved.v1', { location, missingFiles, madeFolder, keptVersion })
+    return publish('project.saved.v1', { location, missingFiles, madeFolder, madeFile, keptVersion })
   }
 
   async function save(location: string): Promise<ProjectDocument> {

@@ -10,13 +10,27 @@ export interface UnsavedWorkKeeperOptions {
     save(work: UnsavedWork): Promise<unknown>
     remove(): Promise<unknown>
   }
+  /** Told once when nothing can be kept any more, until it works again. */
+  readonly onFailure?: (error: unknown) => void
   /** Between a change and its copy in the file: many changes make one copy. */
   readonly pauseMs?: number
 }
 
 /** The one place that keeps unsaved work, from soon after each change until it is saved or given up: no end can lose it. */
-export function createUnsavedWorkKeeper({ service, coordinator, file, pauseMs = 3_000 }: UnsavedWorkKeeperOptions) {
+export function createUnsavedWorkKeeper({
+  service,
+  coordinator,
+  file,
+  onFailure = () => {},
+  pauseMs = 3_000,
+}: UnsavedWorkKeeperOptions) {
   const writes = createSerialQueue()
+  /** What the operator's page holds of the open project and no project can store yet, by the pane that knows what it means. */
+  let unfinished: Readonly<Record<string, unknown>> = {}
+  /** Of the project that is being resumed. */
+  let resumed: typeof unfinished = {}
+  let isOver = false
+  let isFailing = false
   let timer: ReturnType<typeof setTimeout> | undefined
 
   /** Without an open project the run has not got as far as to take up the work that waits. */
@@ -28,21 +42,32 @@ export function createUnsavedWorkKeeper({ service, coordinator, file, pauseMs = 
     clearTimeout(timer)
     timer = undefined
     return writes.run(async () => {
-      const work = coordinator.snapshot() && service.unsavedWork()
-      if (work) await file.save(work)
+      const hasMore = Object.keys(unfinished).length > 0
+      const work = coordinator.snapshot() && service.unsavedWork({ hasMore })
+      if (work) await file.save({ ...work, ...(hasMore && { unfinished }) })
       else await forget()
     })
   }
 
   function keepQuietly(): void {
-    keep().catch((error: unknown) => console.warn('[LYR2 UNSAVED WORK]', error))
+    keep().then(
+      () => (isFailing = false),
+      (error: unknown) => {
+        console.warn('[LYR2 UNSAVED WORK]', error)
+        if (!isFailing) onFailure(error)
+        isFailing = true
+      },
+    )
   }
+
+  const keepSoon = () => void (timer ??= setTimeout(keepQuietly, pauseMs))
 
   const subscriptions = [
     coordinator.subscribe(({ type }) => {
-      if (type === 'project.updated.v1') timer ??= setTimeout(keepQuietly, pauseMs)
+      if (type === 'project.updated.v1') return keepSoon()
       // Saved, or another project has taken its place.
-      else keepQuietly()
+      if (type !== 'project.saved.v1') [unfinished, resumed] = [resumed, {}]
+      keepQuietly()
     }),
     // A new project has its file only from now on.
     service.subscribe(({ type }) => type === 'project-shell.saved-as.v1' && keepQuietly()),
@@ -51,18 +76,31 @@ export function createUnsavedWorkKeeper({ service, coordinator, file, pauseMs = 
   /** Opens what the last run had to leave. False when it left nothing. */
   async function resume(): Promise<boolean> {
     const work = await file.load()
+    resumed = work?.unfinished ?? {}
     if (work) await service.resume(work)
     return work !== null
   }
 
   /** The last word of this run: what the operator has saved or given up does not come back. */
   async function finish({ decided }: { readonly decided: boolean }): Promise<void> {
+    isOver = true
     for (const end of subscriptions) end()
     clearTimeout(timer)
     await (decided ? writes.run(forget) : keep())
   }
 
-  return Object.freeze({ resume, finish })
+  return Object.freeze({
+    resume,
+    finish,
+    unfinished: () => unfinished,
+    /** Null for a part that has nothing left. */
+    keepUnfinished(part: string, value: unknown): void {
+      if (isOver) return
+      const { [part]: _before, ...others } = unfinished
+      unfinished = value === null ? others : { ...others, [part]: value }
+      keepSoon()
+    },
+  })
 }
 
 export type UnsavedWorkKeeper = ReturnType<typeof createUnsavedWorkKeeper>

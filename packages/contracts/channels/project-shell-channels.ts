@@ -1,6 +1,7 @@
 /** Asked by the operator page and answered by the main process. */
 export const PROJECT_SHELL_REQUESTS = Object.freeze({
   command: 'lyr2:project:command',
+  previousCopy: 'lyr2:project:previous-copy',
   openDialog: 'lyr2:project:dialog:open',
   saveDialog: 'lyr2:project:dialog:save',
   imageCommand: 'lyr2:image:command',

@@ -1,5 +1,5 @@
 import { mkdir, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, parse } from 'node:path'
 import type { BundleFiles } from '#adapters/bundle/bundle-files.ts'
 import { writeNewFile } from '#adapters/files/private-files.ts'
 import type { PreferenceStore } from '#adapters/preferences/preference-store.ts'
@@ -64,6 +64,9 @@ export function registerStudioBundleBridge({
   userData,
   idFactory,
 }: StudioBundleBridgeOptions) {
+  /** The name of the bundle that was read last. */
+  let opened = ''
+
   /** The project's materials and pages: nothing of it is on air. */
   function readMaterials(): ProjectDocument | null {
     const project = projectCoordinator.snapshot()
@@ -112,20 +115,23 @@ export function registerStudioBundleBridge({
 
   async function open() {
     const file = await dialogs().openBundle()
-    return file === null ? null : (await files.read(file)).document
+    if (file === null) return null
+    const { document } = await files.read(file)
+    opened = parse(file).name
+    return document
   }
 
-  /** The bundle's project gets a file of its own, so that saving it never touches another. */
+  /** The bundle's project gets a file of its own, so that saving it never touches another. It is called like the bundle. */
   async function applyMaterials(project: ProjectDocument): Promise<unknown> {
-    const folder = join(userData, 'imported-material-projects')
-    const location = join(folder, `${idFactory()}.${PROJECT_EXTENSION}`)
+    const folder = join(userData, 'imported-material-projects', idFactory())
+    const location = join(folder, `${opened}.${PROJECT_EXTENSION}`)
     const text = JSON.stringify(cloneProjectDocument(project))
     await mkdir(folder, { recursive: true, mode: 0o700 })
     await writeNewFile(location, text)
     try {
       return await projectService.open({ location })
     } catch (error) {
-      await rm(location, { force: true }).catch(() => {})
+      await rm(folder, { recursive: true, force: true }).catch(() => {})
       throw error
     }
   }

@@ -1,7 +1,10 @@
 import { resolveMaterialFileSelections } from '#adapters/material/resolve-material-file-selections.ts'
 import { hasPreviousCopy } from '#adapters/project/project-repository.ts'
 import { explainProjectFailure } from '#application/project/explain-project-failure.ts'
+import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import { toText } from '#contracts/core/to-text.ts'
 import type { MaterialSelection } from '#contracts/material/material-selection.ts'
 import { createStudioFileDialogs, type StudioFileDialogs } from '../../adapters/project-shell/file-dialogs.ts'
 import { createSerialQueue, type SerialQueue } from '#application/core/serial-queue.ts'
@@ -49,6 +52,8 @@ function installPreferenceChannels(root: Root): void {
   })
 }
 
+const RECOVER = 'project.recover-previous.v1'
+
 function contributeProject(root: Root): void {
   const dialogs = createStudioFileDialogs({
     dialogs: root.shell.dialogs,
@@ -73,6 +78,10 @@ function contributeProject(root: Root): void {
         const hasCopy = typeof location === 'string' && (await hasPreviousCopy(location))
         throw explainProjectFailure(command?.type ?? '', error, { hasCopy })
       }),
+    async [CHANNEL.previousCopy](location: string) {
+      const missing = codedError('ENOENT', 'ENOENT')
+      if (!(await hasPreviousCopy(location))) throw explainProjectFailure(RECOVER, missing, { hasCopy: false })
+    },
     [CHANNEL.openDialog]: dialogs.openProject,
     [CHANNEL.saveDialog]: dialogs.saveProject,
     [CHANNEL.materialDialog]: async () => choose(await dialogs.openMaterials()),
@@ -120,6 +129,7 @@ function installLifecycleChannels(root: Root): void {
   const lifecycle = root.need('lifecycle')
   const service = root.need('projectService')
   const coordinator = root.need('projectCoordinator')
+  const unsavedWork = root.need('unsavedWork')
 
   function tellState(): void {
     for (const state of root.contributions('initialState')) {
@@ -128,19 +138,21 @@ function installLifecycleChannels(root: Root): void {
     }
   }
 
-  async function resumeWork(): Promise<boolean> {
-    return root
-      .need('unsavedWork')
-      .resume()
-      .catch((error: unknown) => {
-        console.error('[LYR2 UNSAVED WORK]', error)
-        return false
-      })
+  /** The operator's work of the last run, or a new project. */
+  async function beginProject(): Promise<void> {
+    let failure: unknown
+    const isResumed = await unsavedWork.resume().catch((error: unknown) => {
+      console.error('[LYR2 UNSAVED WORK]', error)
+      failure = error
+      return false
+    })
+    if (!isResumed) await service.create({ title: 'Новый проект' })
+    if (failure) service.warn(errorCode(failure) ?? 'UNSAVED_WORK_LOST', errorMessage(failure))
   }
 
   async function welcomePage(): Promise<{ readonly ready: true }> {
     tellState()
-    if (!coordinator.snapshot() && !(await resumeWork())) await service.create({ title: 'Новый проект' })
+    if (!coordinator.snapshot()) await beginProject()
     return { ready: true }
   }
 
@@ -167,6 +179,10 @@ function installLifecycleChannels(root: Root): void {
       return welcomed
     }),
     channels.handle('lyr2:lifecycle:has-unsaved-changes', 'CLOSE_STATUS_SENDER_DENIED', service.hasUnsavedChanges),
+    channels.handle('lyr2:lifecycle:unfinished-work', 'UNFINISHED_WORK_SENDER_DENIED', unsavedWork.unfinished),
+    channels.on('lyr2:lifecycle:keep-unfinished', (kept) =>
+      unsavedWork.keepUnfinished(toText(ownField(kept, 'part')), ownField(kept, 'value') ?? null),
+    ),
   ]
   root.atShutdown('subscriptions', 8, () => {
     for (const end of registrations) end()

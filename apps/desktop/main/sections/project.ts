@@ -131,7 +131,13 @@ function buildService(root: Root): void {
   root.atShutdown('project', 1, () => service.dispose())
   const filePath = join(root.shell.application.folder('userData'), 'unsaved-work.json')
   const file = createUnsavedWorkFile({ filePath, migrate: root.need('projectMigrations').migrate })
-  root.provide('unsavedWork', createUnsavedWorkKeeper({ service, coordinator: root.need('projectCoordinator'), file }))
+  const coordinator = root.need('projectCoordinator')
+  const onFailure = () => {
+    const message =
+      'Несохранённая работа не переживёт сбоя: её копия не записывается. Проверьте место на диске и сохраните проект.'
+    service.warn('UNSAVED_WORK_NOT_KEPT', message)
+  }
+  root.provide('unsavedWork', createUnsavedWorkKeeper({ service, coordinator, file, onFailure }))
 }
 
 export const projectSection: MainSection = {

@@ -15,6 +15,9 @@ export interface CompositionDraft {
   composition: Composition
 }
 
+/** All that it takes to go on with a draft in another page. */
+export type UnsavedDraft = Readonly<Pick<CompositionDraft, 'id' | 'name' | 'composition'>>
+
 export function createCompositionDraft(material: Material | null, defaultName = 'Новая композиция'): CompositionDraft {
   return {
     id: material?.id ?? null,

@@ -1,9 +1,11 @@
+import { createPacedTask } from '#application/core/paced-task.ts'
 import {
   COMPOSITION_COPY,
   COMPOSITION_REMOVE,
   COMPOSITION_SAVE,
   type CompositionCommand,
 } from '#contracts/composition/composition-command.ts'
+import { normalizeComposition } from '#contracts/composition/composition.ts'
 import { editableCompositionLayers } from '#contracts/composition/composition-layers.ts'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import type { DomainEvent } from '#contracts/core/envelopes.ts'
@@ -25,6 +27,7 @@ import {
   hasLayerSound,
   isEmptyDraft,
   type CompositionDraft,
+  type UnsavedDraft,
 } from './composition-draft.ts'
 import { createCompositionEditor } from './composition-editor.ts'
 import { createCompositionLibrary, type CompositionKey } from './composition-library.ts'
@@ -42,6 +45,8 @@ export interface CompositionWorkspaceOptions {
   readonly navigation: StudioWorkspaceNavigation
   /** Absent, only materials of the project can be chosen for a layer. */
   readonly captures?: { listWorkspaceSources(): Promise<readonly ConnectedSource[]> } | undefined
+  /** Hears of every change of the drafts that would be lost with the page; null for none. */
+  readonly keepDrafts?: (drafts: readonly UnsavedDraft[] | null) => void
   readonly idFactory: () => string
   readonly now: () => string
 }
@@ -71,7 +76,7 @@ const signatureOf = ({ workspace }: ProjectDocument): string =>
  * project or everything; only then does the program follow.
  */
 export function createCompositionWorkspace(options: CompositionWorkspaceOptions) {
-  const { document, bridge, navigation, captures, idFactory, now } = options
+  const { document, bridge, navigation, captures, keepDrafts = () => {}, idFactory, now } = options
   const drafts = new Map<CompositionKey, CompositionDraft>()
   const ended = new AbortController()
   let current: CompositionKey | undefined
@@ -125,6 +130,16 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
 
   const unsavedDrafts = () => [...drafts.values()].filter((draft) => draft.dirty && !(draft.id === null && isEmptyDraft(draft)))
 
+  let keptDrafts = 'null'
+  const keeping = createPacedTask(() => {
+    const unsaved = unsavedDrafts().map(({ id, name, composition }): UnsavedDraft => ({ id, name, composition }))
+    const kept = unsaved.length > 0 ? unsaved : null
+    const content = JSON.stringify(kept)
+    if (content === keptDrafts) return
+    keptDrafts = content
+    keepDrafts(kept)
+  }, 500)
+
   function draftOf(key: CompositionKey): CompositionDraft | undefined {
     const present = drafts.get(key)
     const material = compositionOf(key)
@@ -138,6 +153,7 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
   function markEdited(draft: CompositionDraft, says?: string): void {
     if (says !== undefined || !draft.dirty || status.classList.contains('is-error')) tell(says ?? UNSAVED)
     draft.dirty = true
+    keeping.ask()
   }
 
   function edit(key: CompositionKey): void {
@@ -419,6 +435,7 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
       return { key, name, color: composition?.color }
     })
     library.paint(entries, current, project !== undefined && !isBusy())
+    keeping.ask()
     const isOpen = currentDraft() !== undefined
     editor.root.hidden = !isOpen
     note.hidden = isOpen
@@ -505,7 +522,17 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
         )
       if (refused.length > 0) throw new AggregateError(refused)
     },
+    /** Takes drafts up that an earlier page had to leave. Those of compositions that are gone are dropped. */
+    resumeDrafts(left: readonly UnsavedDraft[]): void {
+      for (const { id, name, composition } of left)
+        if (id === null || compositionOf(id))
+          drafts.set(id, { id, name, dirty: true, composition: normalizeComposition(composition) })
+      // Also when none is left: whoever kept them hears of that.
+      keptDrafts = ''
+      drawAvailability()
+    },
     dispose(): void {
+      keeping.dispose()
       ended.abort()
       for (const end of endings) end()
       editor.dispose()

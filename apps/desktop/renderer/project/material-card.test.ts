@@ -42,7 +42,7 @@ test('a card follows its material through failure and back, and a name is never 
   const failed: MaterialStatus = 'failed'
   drawMaterialCard(card, film({}, true, { status: failed, frame: null, error: { code: 'ENOENT', message: '' } }), 'video')
   expect([text('.media-title-name'), text('[data-material-error]'), text('.media-title-duration')]).toEqual([
-    'Файл видео недоступен',
+    '<b>Ролик</b>',
     'Файл не найден.',
     undefined,
   ])

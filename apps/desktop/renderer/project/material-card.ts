@@ -134,7 +134,7 @@ function lookOf({ material, status, frame, error, location = '' }: MaterialCardE
   const { detail, footer } = KINDS[kind]
   return {
     status,
-    name: kind === 'video' && error ? 'Файл видео недоступен' : material.name,
+    name: kind === 'video' && error && material.kind === undefined ? 'Файл видео недоступен' : material.name,
     detail: frame && (!error || status === 'ready') ? detail(frame) : null,
     error: error ? materialErrorText(error) : null,
     location,

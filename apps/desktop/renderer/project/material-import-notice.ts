@@ -4,6 +4,7 @@ import {
   type MaterialImportFailure,
 } from '../material/describe-material-import-failure.ts'
 import { element } from '../toolkit/element.ts'
+import { noticePlace } from '../toolkit/trouble-notice.ts'
 
 const SHOWN_FOR = 12_000
 
@@ -48,7 +49,7 @@ export function createMaterialImportNotice(document: Document) {
   return {
     show(failure: MaterialImportFailure): void {
       const words = describeMaterialImportFailure(failure)
-      if (!notice.isConnected) document.body.append(notice)
+      if (!notice.isConnected) noticePlace(document).append(notice)
       heading.textContent = words.heading
       reason.textContent = words.reason
       const alike = failures.get(words.reason) ?? 0

@@ -5,7 +5,7 @@ const SHOWN_AFTER = 500
 
 /** Says where files are added that one is on its way: a slide show is printed first, and a share may be slow. */
 export function createMaterialImportProgress(document: Document, place: HTMLElement) {
-  const line = element(document, 'small', { hidden: true })
+  const line = element(document, 'small', { class: 'import-progress', hidden: true })
   place.append(line)
   let timer: ReturnType<typeof setTimeout> | undefined
 

@@ -1,4 +1,6 @@
 import { deepEqual } from '#contracts/core/deep-equal.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import { toText } from '#contracts/core/to-text.ts'
 import { describeMaterialImportFailure, failedFileName } from '../material/describe-material-import-failure.ts'
 import { element } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
@@ -22,6 +24,22 @@ const RESTORE_FAILED = 'PROJECT_RUNTIME_RESTORE_FAILED'
 function warningText(warning: Problem): string {
   if (warning.code === 'RECENT_PROJECTS_UPDATE_FAILED') return RECENT_LIST_FAILED
   return warning.code === RESTORE_FAILED ? userFacingError(warning) : warning.message
+}
+
+const MOST_NAMES = 12
+
+/** What of a warning the operator has to read in full, line by line. */
+function warningLines(warning: Problem & { readonly details?: unknown }): readonly string[] {
+  const failures = ownField(warning.details, 'failures')
+  if (warning.code !== RESTORE_FAILED || !Array.isArray(failures)) return [warningText(warning)]
+  return failures.map((failure: unknown) => {
+    const missing = ownField(failure, 'details')
+    if (ownField(failure, 'code') !== 'PROJECT_FILES_UNAVAILABLE' || !Array.isArray(missing)) return userFacingError(failure)
+    const names = missing.map((file: unknown) => toText(ownField(file, 'name')))
+    const named = names.slice(0, MOST_NAMES).join(', ')
+    const others = names.length - MOST_NAMES
+    return others > 0 ? `Недоступные файлы: ${named} и ещё ${others}.` : `Недоступные файлы: ${named}.`
+  })
 }
 
 function problemText({ error, warning }: ProjectShellSnapshot): string | undefined {
@@ -55,10 +73,12 @@ export function createProjectHeaderView(document: Document) {
     button('projectSaveAs'),
     button('projectRecover'),
   ]
+  const warningNotice = createTroubleNotice({ document, title: 'Проект' })
   const leftOutNotice = createTroubleNotice({ document, title: 'Сохранено не всё' })
   const bindings = new AbortController()
   const { signal } = bindings
   let reported = ''
+  let shownWarning: ProjectShellSnapshot['warning'] = null
   let shownProjects: readonly RecentProject[] = []
   let busyTimer: ReturnType<typeof setTimeout> | undefined
   /** The button that had the focus when it was switched off: it gets it back. */
@@ -72,6 +92,14 @@ export function createProjectHeaderView(document: Document) {
     if (text !== undefined && key !== reported)
       reportRuntimeError(document, { source: 'project', code, message: text, isReadable: true })
     reported = key
+  }
+
+  /** The line in the header has room for a few words only. What is over goes by itself. */
+  function showWarning({ warning }: ProjectShellSnapshot): void {
+    if (deepEqual(warning, shownWarning)) return
+    shownWarning = warning
+    if (warning) warningNotice.show(...warningLines(warning))
+    else warningNotice.hide()
   }
 
   function renderRecent(projects: readonly RecentProject[]): void {
@@ -115,6 +143,7 @@ export function createProjectHeaderView(document: Document) {
     render(snapshot: ProjectShellSnapshot): void {
       const { location, revision, recentProjects } = snapshot
       reportProblem(snapshot)
+      showWarning(snapshot)
       title.textContent = shownTitle(snapshot.title, location)
       title.translate = title.textContent === UNTITLED
       meta.title = location ?? ''
@@ -170,6 +199,7 @@ export function createProjectHeaderView(document: Document) {
     },
     dispose(): void {
       clearTimeout(busyTimer)
+      warningNotice.dispose()
       leftOutNotice.dispose()
       bindings.abort()
     },

@@ -61,6 +61,8 @@ export interface ProjectShellControllerOptions {
   readonly confirmClose?: (snapshot: ProjectShellSnapshot) => Promise<SaveDecision>
   /** The same question, asked before another project takes the place of one with unsaved work. */
   readonly confirmReplace?: (snapshot: ProjectShellSnapshot) => Promise<SaveDecision>
+  /** Fails, in words, when there is no copy to go back to. */
+  readonly requirePreviousCopy?: (location: string) => Promise<unknown>
   /** Asked before the last save gives way to the copy before it. */
   readonly confirmRecover?: (snapshot: ProjectShellSnapshot) => Promise<boolean>
 }
@@ -126,6 +128,7 @@ export function createProjectShellController({
   hasUnsavedChanges,
   confirmClose = async () => false,
   confirmReplace = confirmClose,
+  requirePreviousCopy = async () => {},
   confirmRecover = async () => true,
 }: ProjectShellControllerOptions) {
   const saving = singleFlight<ProjectCommandResult | null>()
@@ -291,7 +294,14 @@ export function createProjectShellController({
     saveAs: () => save(true),
     async recover() {
       const snapshot = readModel.snapshot()
-      if (snapshot.location === null || !(await confirmRecover(snapshot))) return null
+      if (snapshot.location === null) return null
+      try {
+        await requirePreviousCopy(snapshot.location)
+      } catch (error) {
+        await view.reportOpenError?.(error)
+        return null
+      }
+      if (!(await confirmRecover(snapshot))) return null
       if (generation() !== snapshot.generation) return null
       return sendAloud('project.recover-previous.v1', snapshot.location)
     },

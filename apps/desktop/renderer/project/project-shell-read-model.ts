@@ -46,6 +46,9 @@ const READY_EVENTS = new Set(['project-shell.created.v1', 'project-shell.opened.
 const SAVED_EVENTS = new Set(['project-shell.saved.v1', 'project-shell.saved-as.v1'])
 const SAVE_WARNINGS = new Set(['PROJECT_FILES_NOT_COPIED', 'PROJECT_PLACE_CHANGED', 'RECENT_PROJECTS_UPDATE_FAILED'])
 
+/** Saved, the work is as safe as any other. */
+const UNSAVED_WORK_WARNINGS = new Set(['PROJECT_UNSAVED_WORK_RESUMED', 'UNSAVED_WORK_NOT_KEPT', 'UNSAVED_WORK_UNREADABLE'])
+
 const EMPTY: ProjectShellSnapshot = {
   status: 'empty',
   generation: 0,
@@ -87,8 +90,7 @@ export function createProjectShellReadModel({ service, recentProjects }: Project
   function endsWarning({ type }: ProjectShellEvent): boolean {
     const { warning } = state
     if (!SAVED_EVENTS.has(type) || !warning) return false
-    // Saved, the work that came back is as safe as any other.
-    if (warning.code === 'PROJECT_UNSAVED_WORK_RESUMED') return true
+    if (UNSAVED_WORK_WARNINGS.has(warning.code)) return true
     if (!SAVE_WARNINGS.has(warning.code)) return false
     const isOld = warning === warnedBySave
     warnedBySave = warning
@@ -140,6 +142,10 @@ export function createProjectShellReadModel({ service, recentProjects }: Project
       listener(snapshot())
       return () => void listeners.delete(listener)
     },
+    /** As the open project has it, whether its file is there or not. */
+    material: (materialId: string) => current?.workspace.materials.find(({ id }) => id === materialId),
+    /** Whether a material of the open project was made from this file. */
+    hasFile: (location: string) => current?.workspace.materials.some(({ source }) => source.lastKnownPath === location) === true,
     /** Whether a new project is still as empty as it was made: nobody has to be asked about it. */
     isUntouched: () => created !== null && current !== null && isSameWork(created, current),
     setBusy: () => change({ status: 'busy', error: null }),

@@ -54,7 +54,11 @@ export interface VideoMaterialActions extends SoundMaterialActions, VideoTranspo
 export interface AudioMaterialActions extends SoundMaterialActions, AudioTransportActions {}
 
 /** The project area of the operator page. It shows what controllers hand it and passes on what the operator does. */
-export function createDomProjectShellView(document: Document) {
+export function createDomProjectShellView(
+  document: Document,
+  /** A material of the open project, whatever has become of its file. */
+  materialOf: (materialId: string) => Material | undefined = () => undefined,
+) {
   const bindings = new AbortController()
   const { signal } = bindings
   const header = createProjectHeaderView(document)
@@ -93,6 +97,16 @@ export function createDomProjectShellView(document: Document) {
     disposers.add(end)
     return end
   }
+
+  /** While the file of a material is read, and when it can't be, the card is known by what the project says of it. */
+  const named = new WeakMap<MaterialCardEntry, MaterialCardEntry>()
+  function nameOne(entry: MaterialCardEntry): MaterialCardEntry {
+    if (entry.material.kind !== undefined) return entry
+    const present = named.get(entry) ?? { ...entry, material: materialOf(entry.material.id) ?? entry.material }
+    named.set(entry, present)
+    return present
+  }
+  const known = (entries: readonly MaterialCardEntry[]) => entries.map(nameOne)
 
   function renderTabs(): void {
     const { pages = [], activePageId } = tray.catalog()
@@ -161,13 +175,13 @@ export function createDomProjectShellView(document: Document) {
     showMaterialImport: importProgress.show,
     reportMaterialImportFailure: (failure: MaterialImportFailure) => importNotice.show(failure),
 
-    renderImages: (entries: readonly MaterialCardEntry[]) => images.render(entries),
-    renderImageFolders: (entries: readonly MaterialCardEntry[]) => imageFolders.render(entries),
-    renderPdfs: (entries: readonly MaterialCardEntry[]) => pdfs.render(entries),
-    renderPresentations: (entries: readonly MaterialCardEntry[]) => decks.render(entries),
+    renderImages: (entries: readonly MaterialCardEntry[]) => images.render(known(entries)),
+    renderImageFolders: (entries: readonly MaterialCardEntry[]) => imageFolders.render(known(entries)),
+    renderPdfs: (entries: readonly MaterialCardEntry[]) => pdfs.render(known(entries)),
+    renderPresentations: (entries: readonly MaterialCardEntry[]) => decks.render(known(entries)),
     showPresentationExport: decks.showExport,
-    renderVideos: (entries: readonly MaterialCardEntry[]) => videos.render(entries),
-    renderAudioMaterials: (entries: readonly MaterialCardEntry[]) => audio.render(entries),
+    renderVideos: (entries: readonly MaterialCardEntry[]) => videos.render(known(entries)),
+    renderAudioMaterials: (entries: readonly MaterialCardEntry[]) => audio.render(known(entries)),
     renderCompositionMaterials(
       materials: readonly Material[],
       referenced: ReadonlyMap<string, Material>,

@@ -197,8 +197,10 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
       drawStage('preview', { ...ASSIGNED, scene, materialId: scene.previewMaterialId, presentation, synchronizeClock: false })
     },
     renderTake(event: ProgramCommittedEvent): void {
-      const { scene, previewPresentation, programPresentation, refreshedMaterialId } = event
+      const { scene, previewPresentation, programPresentation, refreshedMaterialId, transition } = event
       const synchronizeClock = refreshedMaterialId === undefined
+      // A finished TAKE answers whatever was said of the one before it.
+      if (transition) readUntil.preview = readUntil.program = 0
       rememberScene(scene)
       drawStage('preview', {
         ...WORDS.preview,

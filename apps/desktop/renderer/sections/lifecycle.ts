@@ -1,4 +1,5 @@
 import { createShutdownSequence } from '#application/core/shutdown-sequence.ts'
+import { ownField } from '#contracts/core/shape.ts'
 import { PAGE_SHUTDOWN_STEPS } from '../page-plan.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
 import { cancelStudioDialogs } from '../toolkit/studio-dialog.ts'
@@ -7,6 +8,10 @@ declare module '../page-root.ts' {
   interface PageServices {
     /** Set once the main process asked this page to prepare for its end. */
     closing: { requested: boolean }
+  }
+  interface PageRegistries {
+    /** Takes up what `keepUnfinished` was given under this name before the page or the whole studio ended too soon. */
+    unfinishedWork: { readonly part: string; readonly resume: (value: unknown) => unknown }
   }
 }
 
@@ -49,11 +54,26 @@ function installClosing(root: PageRoot): void {
   })
 }
 
+async function resumeUnfinished(root: PageRoot): Promise<void> {
+  const kept: unknown = await root.bridge.lifecycle.unfinishedWork()
+  for (const { part, resume } of root.contributions('unfinishedWork')) {
+    const value = ownField(kept, part)
+    try {
+      if (value !== undefined) resume(value)
+    } catch (error) {
+      console.error('[LYR2 UNFINISHED WORK]', part, error)
+    }
+  }
+}
+
 export const lifecycleSection: PageSection = {
   name: 'lifecycle',
   steps: {
     82: installClosing,
-    84: (root) => root.bridge.lifecycle.rendererReady(),
+    async 84(root) {
+      await root.bridge.lifecycle.rendererReady()
+      await resumeUnfinished(root)
+    },
     85(root) {
       if (!root.need('closing').requested) root.document.body.inert = false
     },

@@ -3,6 +3,7 @@ import type { Material, ProjectDocument } from '#contracts/project/project-docum
 import { describeMaterialImportFailure, failedFileName } from '../material/describe-material-import-failure.ts'
 import { createMaterialImportCommandRouter, type ImportSelection } from '../material/material-import-command-router.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
+import type { WaitingFiles } from '../material/materials-under-way.ts'
 import { createPhysicalPagesController } from '../material/physical-pages-controller.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
 import { confirmStudioAction } from '../toolkit/studio-dialog.ts'
@@ -109,6 +110,22 @@ function buildImport(root: PageRoot): void {
     },
   })
   root.atShutdown('interface', 20, () => controller.dispose())
+
+  const underWay = root.need('materialsUnderWay')
+  underWay.subscribe(() => {
+    const value = underWay.waiting().filter(({ locations }) => locations.length > 0)
+    root.bridge.lifecycle.keepUnfinished({ part: 'materials', value: value.length > 0 ? value : null })
+  })
+  root.contribute('unfinishedWork', 2, {
+    part: 'materials',
+    resume(lists) {
+      for (const { locations, catalogScope } of lists as readonly WaitingFiles[]) {
+        // The first was on its way, and may have arrived without anybody left to hear of it.
+        const missing = locations.filter((location, index) => index > 0 || !root.need('projectReadModel').hasFile(location))
+        void controller.importLocations(missing, catalogScope)
+      }
+    },
+  })
 }
 
 export const materialsSection: PageSection = {

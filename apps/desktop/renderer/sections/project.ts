@@ -131,6 +131,7 @@ function buildShell(root: PageRoot): void {
       acceptLabel: 'Сохранить и продолжить',
       discardLabel: 'Продолжить без сохранения',
     }),
+    requirePreviousCopy: root.bridge.projectCommands.requirePreviousCopy,
     confirmRecover: async () =>
       (await showStudioDialog(root.document, {
         title: 'Вернуть предыдущую копию?',
@@ -152,7 +153,7 @@ export const projectSection: PageSection = {
       root.atShutdown('interface', 91, () => model.dispose())
       root.provide('materialsUnderWay', createMaterialsUnderWay())
     },
-    15: (root) => root.provide('projectView', createDomProjectShellView(root.document)),
+    15: (root) => root.provide('projectView', createDomProjectShellView(root.document, root.need('projectReadModel').material)),
     17: buildShell,
   },
 }

@@ -10,6 +10,15 @@ export interface TroubleNoticeOptions {
   readonly isGood?: boolean
 }
 
+/** Where notices stand, the newest lowest: none covers another. */
+export function noticePlace(document: Document): Element {
+  const present = document.querySelector('.notices')
+  if (present) return present
+  const place = element(document, 'div', { class: 'notices' })
+  document.body.append(place)
+  return place
+}
+
 /** Tells the operator what went wrong, or what he waits for, wherever he works at the moment. */
 export function createTroubleNotice({ document, title, shownForMs, isGood = false }: TroubleNoticeOptions) {
   const closing = 'Закрыть сообщение'
@@ -34,7 +43,7 @@ export function createTroubleNotice({ document, title, shownForMs, isGood = fals
   return {
     /** Each message is a line of its own. */
     show(...messages: readonly string[]): void {
-      if (!notice.isConnected) document.body.append(notice)
+      if (!notice.isConnected) noticePlace(document).append(notice)
       for (const line of notice.querySelectorAll('p')) line.remove()
       close.before(...messages.map((message) => element(document, 'p', {}, message)))
       notice.hidden = false
