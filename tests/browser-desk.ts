@@ -58,6 +58,12 @@ export async function findBrowser({ tool }: Screen, slot = 1) {
       await point(x, y)
       await tool('click', '1')
     },
+    /** Long enough for whatever the browser would say of the place. */
+    async rest(x: number, y: number): Promise<void> {
+      await point(x, y)
+      await point(x + 1, y)
+      await new Promise((waited) => setTimeout(waited, 1500))
+    },
     async scroll(x: number, y: number, turns: number): Promise<void> {
       await point(x, y)
       for (let turn = 0; turn < turns; ++turn) await tool('click', '5')

@@ -30,10 +30,17 @@ onclick = async () => {
   onbeforeunload = () => { while (true); }
 }</script>`
 
+/** Red, and a link all over. */
+const LINK = '<body style="margin:0"><a href="https://a.org/where/it/leads" style="display:block;height:100vh;background:red">'
+
 beforeEach(async () => {
   folder = await temporaryFolder()
   const outputs = ['hall', 'phones']
-  ;[screen, sound, site] = await Promise.all([startScreen(), openSoundServer({ outputs }), openWebSite({ '/asking': ASKING })])
+  ;[screen, sound, site] = await Promise.all([
+    startScreen(),
+    openSoundServer({ outputs }),
+    openWebSite({ '/asking': ASKING, '/link': LINK }),
+  ])
   studio = await start()
 })
 afterEach(async () => {
@@ -137,4 +144,12 @@ test('no question of a page stands on the program, and one that hangs gives way 
     .toEqual([BLUE, BLUE])
   await browser.go(site.address)
   await expect.poll(() => colourOf('program')).toBe(RED)
+})
+
+test('the audience does not read where a link leads while the mouse rests on it', async () => {
+  await showPage(`${site.address}link`)
+  const browser = await findBrowser(screen)
+  await browser.rest(300, 300)
+  const corner = [1, 5, 10, 15].map((across) => [across, 98] as const)
+  expect(await coloursOf(studio.page, '#programFrame', corner)).toEqual(corner.map(() => RED))
 })

@@ -63,6 +63,8 @@ export const VISITOR_PREFERENCES = {
 const WINDOWS_OF_PAGES = ['DocumentPictureInPictureAPI', 'EyeDropperAPI', 'FedCm', 'FileSystemAccessLocal', 'WebAuth']
 
 export const VISITOR_SWITCHES = [
+  // No box in the corner tells the audience where a link leads.
+  '--kiosk',
   // Its address is opened as a tab instead.
   '--block-new-web-contents',
   `--disable-blink-features=${WINDOWS_OF_PAGES.join()}`,
