@@ -19,6 +19,7 @@ import { createOverlayPaints } from './overlay-paints.ts'
 import type { CompositorFrameRate, PageCompositor } from './page-compositor.ts'
 import { createProgramCompositions, type Composition } from './program-compositions.ts'
 import { createSignal } from './signal.ts'
+import { takeAtOnce } from './take-at-once.ts'
 
 /** A picture, or a layer of one, that the page can't draw by itself. */
 export interface ExternalSourceRequest extends CompositorSourceRequest {
@@ -242,17 +243,7 @@ export function createGpuProgramCompositor({
     start,
     prepare,
     stageCommit,
-    async commit(prepared, { transition, commitState } = {}) {
-      const staged = await stageCommit(prepared, transition && { transition })
-      try {
-        const result = staged.commit(commitState)
-        await staged.finalize()
-        return result
-      } catch (error) {
-        await staged.rollback()
-        throw error
-      }
-    },
+    commit: (prepared, take) => takeAtOnce({ stageCommit }, prepared, take),
     async discard({ token }) {
       const composition = compositions.get(token)
       if (!composition) return

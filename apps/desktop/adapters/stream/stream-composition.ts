@@ -1,7 +1,7 @@
 import type { FinalFrameMetadata } from '#contracts/frame/final-frame-metadata.ts'
 import { isAdditionalDirection, MAIN_DIRECTION_ID, type DirectionId } from '#contracts/output/directions.ts'
 import type { OverlayState } from '#contracts/overlay/overlay-state.ts'
-import type { PreparedProgram, StagedFrameCommit } from '#contracts/scene/program-compositor.ts'
+import type { PreparedProgram, ProgramCompositor, StagedFrameCommit } from '#contracts/scene/program-compositor.ts'
 import { CUT } from '#contracts/scene/scene-event.ts'
 import { streamFrameMaterialId } from '#contracts/stream/stream-frame-material-id.ts'
 import type { StreamStageRecord, StreamSurface } from '#contracts/stream/stream-views.ts'
@@ -10,6 +10,7 @@ import { createSerialQueue } from '#application/core/serial-queue.ts'
 import type { Page } from '#platform/shell.ts'
 import type { CompositorFrameRate, PageCompositor } from '../compositor/page-compositor.ts'
 import { createSignal } from '../compositor/signal.ts'
+import { takeAtOnce } from '../compositor/take-at-once.ts'
 import type { EncodedFrameWish } from '../encoder/video-encoder-host.ts'
 import type { ConsumeFrame, Detach, PageConsumerOptions } from '../frame/frame-distribution.ts'
 import type { DirectionProgram } from '../program-compositor/direction-program.ts'
@@ -17,9 +18,14 @@ import { createEncoderRoute, type EncoderRoute } from './encoder-route.ts'
 import { finalProgramReference } from './final-program-reference.ts'
 import { createViewerRoute, type ViewedPicture, type ViewerRoute } from './viewer-route.ts'
 
+/** What draws a stage: a hidden page, or a program like those of the directions, which looks after its pages itself. */
+export type StageCompositor = ProgramCompositor &
+  Pick<PageCompositor, 'attach' | 'attachNative' | 'resumeConsumers'> &
+  Partial<Pick<PageCompositor, 'lost'>> & { setFrameRate(framesPerSecond: number): number }
+
 export interface StreamCompositionOptions {
-  /** Makes the hidden page that draws this stage. */
-  readonly createCompositor: () => PageCompositor
+  /** Makes what draws this stage. */
+  readonly createCompositor: () => StageCompositor
   /** What lies over the stage's picture. */
   readonly getOverlays?: () => OverlayState | undefined
   readonly sourceId?: StreamSurface
@@ -66,11 +72,11 @@ export function createStreamComposition({
   const viewers = new Map<string, ViewerRoute>()
   const routes = new Map<string, { readonly route: EncoderRoute; readonly fps: number }>()
   let shown: ShownView | undefined
-  let page: PageCompositor | undefined
+  let page: StageCompositor | undefined
   /** What the page shows; behind `shown` while it opens. */
   let drawn: ShownView | undefined
   /** The page while somebody gets its pictures. One that rests shows an old program: it is drawn anew before it is seen. */
-  let awake: PageCompositor | undefined
+  let awake: StageCompositor | undefined
   let waking: Promise<unknown> | undefined
   /** Frames without these overlays must not be encoded any more. */
   let neededOverlays: number | undefined
@@ -93,12 +99,12 @@ export function createStreamComposition({
 
   /* ------------------------------------------------------------ the page */
 
-  function openPage(): PageCompositor {
+  function openPage(): StageCompositor {
     if (page) return page
     const made = createCompositor()
     page = made
     if (rate !== 30) made.setFrameRate(rate)
-    void made.lost.then(() => renew(made))
+    void made.lost?.then(() => renew(made))
     made.start().catch((error: unknown) => renew(made, error))
     return made
   }
@@ -126,20 +132,23 @@ export function createStreamComposition({
 
   function closeLater(): void {
     clearTimeout(leaving)
-    leaving = setTimeout(() => void changes.run(closeUnneeded), UNNEEDED_PAGE_MS).unref()
+    leaving = setTimeout(() => void changes.run(closeUnneeded).catch(onError), UNNEEDED_PAGE_MS).unref()
   }
 
   /** Whoever opens the workspace again brings it back. With overlays up it stays, or they would be missing at first. */
   async function closeUnneeded(): Promise<void> {
-    if (page && viewers.size === 0 && neededOverlays === undefined && !awake && !waking) dropPage(page)
+    if (!page || neededOverlays !== undefined || awake || waking || disposing) return
+    if (viewers.size === 0) return dropPage(page)
+    // It stays at hand for the next take, but mixes no old program for nobody.
+    await takeAtOnce(page, await page.prepare({ presentation: null, materialId: null, metadata: { sceneRevision: 0 } }))
   }
 
-  async function layOverlays(on: PageCompositor): Promise<void> {
+  async function layOverlays(on: StageCompositor): Promise<void> {
     const overlays = getOverlays()
     if (overlays) await on.paintOverlays(visibleOverlays(overlays), { revision: overlays.revision })
   }
 
-  function dropPage(dropped: PageCompositor): void {
+  function dropPage(dropped: StageCompositor): void {
     if (page !== dropped) return
     page = undefined
     drawn = undefined
@@ -148,7 +157,7 @@ export function createStreamComposition({
   }
 
   /** A page that ended or could not draw is replaced for as long as somebody needs it. */
-  async function renew(lost: PageCompositor, error?: unknown): Promise<void> {
+  async function renew(lost: StageCompositor, error?: unknown): Promise<void> {
     if (page !== lost || disposing) return
     if (error !== undefined) {
       onError(error)
@@ -160,7 +169,7 @@ export function createStreamComposition({
     followPicture()
   }
 
-  function prepare(on: PageCompositor, { record, name: { materialId, sceneRevision } }: ShownView): Promise<PreparedProgram> {
+  function prepare(on: StageCompositor, { record, name: { materialId, sceneRevision } }: ShownView): Promise<PreparedProgram> {
     const { mode, presentation } = record
     return on.prepare({
       materialId,
@@ -170,14 +179,14 @@ export function createStreamComposition({
   }
 
   /** Brings a page that nobody sees yet to what the stage shows. */
-  async function drawShown(on: PageCompositor): Promise<void> {
+  async function drawShown(on: StageCompositor): Promise<void> {
     const view = shown
     if (on !== page || !view || view === drawn) return
-    await on.commit(await prepare(on, view))
+    await takeAtOnce(on, await prepare(on, view))
     drawn = view
   }
 
-  async function stageFrame(on: PageCompositor, next: ShownView): Promise<StagedFrameCommit> {
+  async function stageFrame(on: StageCompositor, next: ShownView): Promise<StagedFrameCommit> {
     let prepared: PreparedProgram | undefined
     try {
       await layOverlays(on)
@@ -206,7 +215,7 @@ export function createStreamComposition({
 
   function createStagedView(
     next: ShownView,
-    on: PageCompositor | undefined,
+    on: StageCompositor | undefined,
     frame: StagedFrameCommit | undefined,
   ): StagedFrameCommit {
     const done = createSignal()

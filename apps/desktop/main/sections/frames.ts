@@ -18,7 +18,10 @@ import { joinNativeSourceOwners, type NativeSourceOwner } from '../../adapters/f
 import type { MainSection, Root } from '../root.ts'
 
 /** How a page for program pictures has to be. */
-export type AssetCompositorWish = Pick<GpuProgramCompositorOptions, 'transparent' | 'width' | 'height'>
+export interface AssetCompositorWish extends Pick<GpuProgramCompositorOptions, 'transparent' | 'width' | 'height'> {
+  /** Hears of each overlay whose file the page can't show. */
+  readonly onOverlayFailed?: (error: unknown) => void
+}
 
 /** Brings a page what it can't draw by itself. */
 export interface PageSourceRouter extends Pick<CompositionSourceRouter, 'prepare' | 'release'> {
@@ -33,8 +36,6 @@ export interface PageCompositorWish extends AssetCompositorWish, Pick<GpuProgram
   readonly reports: string
   /** Whether its overlays may show captures. */
   readonly hasLiveOverlays: boolean
-  /** Hears of each overlay whose file the page can't show. */
-  readonly onOverlayFailed?: (error: unknown) => void
   /** Adds sources to the usual ones. */
   readonly routeSources?: (others: CompositionSourceRouter) => PageSourceRouter
 }

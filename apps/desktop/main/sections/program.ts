@@ -10,7 +10,11 @@ import { loadOutputView, type OutputView } from '#native/output-view/index.ts'
 import { loadProgramCompositor, type ProgramCompositorComponent } from '#native/program-compositor/index.ts'
 import { joinNativeSourceOwners } from '../../adapters/frame/native-source-owners.ts'
 import type { DirectionProgram } from '../../adapters/program-compositor/direction-program.ts'
-import { createNativeProgramCompositor } from '../../adapters/program-compositor/native-program-compositor.ts'
+import {
+  createNativeProgramCompositor,
+  type NativeProgramCompositorOptions,
+} from '../../adapters/program-compositor/native-program-compositor.ts'
+import { referencedDirection } from '../../adapters/stream/final-program-reference.ts'
 import type { MainSection, Root } from '../root.ts'
 
 /** Everything native that pictures pass through. */
@@ -21,34 +25,55 @@ export interface NativeFrames {
   readonly tag: FrameTagReader
 }
 
+export interface ProgramWish extends Pick<
+  NativeProgramCompositorOptions,
+  'width' | 'height' | 'fps' | 'prewarmAssetHosts' | 'overlaysEnabled'
+> {
+  /** Names it in the log. */
+  readonly name: string
+  /** Hears of each overlay whose file can't be shown. */
+  readonly onOverlayFailed?: (error: unknown) => void
+}
+
 declare module '../root.ts' {
   interface Services {
     nativeFrames: NativeFrames
+    /** Makes what mixes a program picture. It can show the programs of the directions, too. */
+    createProgram: (wish: ProgramWish) => DirectionProgram
   }
 }
 
-function createProgram(root: Root, directionId: DirectionId): DirectionProgram {
+function createProgram(root: Root, { name, onOverlayFailed, ...wish }: ProgramWish): DirectionProgram {
   const { compositor, relay, view } = root.need('nativeFrames')
-  const isMain = directionId === MAIN_DIRECTION_ID
-  const resolution = root.need('mainOutputResolution')
   const sources = joinNativeSourceOwners(() => root.contributions('nativeSourceOwners'))
   return createNativeProgramCompositor({
     createCore: compositor.createInstance,
     view,
     createRelay: relay.create,
-    createAssetCompositor: root.need('createAssetCompositor'),
+    createAssetCompositor: (kind) => root.need('createAssetCompositor')({ ...kind, ...(onOverlayFailed && { onOverlayFailed }) }),
     createBlackProvider: (width, height) => createBlackProvider(view, width, height),
     async getNativeProvider(sourceId) {
+      const directionId = referencedDirection(sourceId)
+      if (directionId) return root.need('directionCompositors').get(directionId).frameProvider
       await sources.prepare(sourceId, 30)
       return sources.getFrameProviderHandle(sourceId) ?? undefined
     },
-    retainNativeSource: sources.retainForComposition,
+    retainNativeSource: async (sourceId) =>
+      referencedDirection(sourceId) ? { release: () => undefined } : sources.retainForComposition(sourceId),
     stillFileOf: root.need('stillFileOf'),
     openStill: (path, box) => root.need('stillPictures').open({ path, ...box }),
     sharedTexture: root.shell.textures,
     waitForConsumption: root.need('frameAcknowledgements').wait,
-    onError: (error, details) => console.error('[LYR2 FINAL COMPOSITION FAILED]', directionId, details, error),
-    ...(isMain ? resolution.renderSize() : { width: 1920, height: 1080 }),
+    onError: (error, details) => console.error('[LYR2 FINAL COMPOSITION FAILED]', name, details, error),
+    ...wish,
+  })
+}
+
+function createDirectionProgram(root: Root, directionId: DirectionId): DirectionProgram {
+  const isMain = directionId === MAIN_DIRECTION_ID
+  return root.need('createProgram')({
+    name: directionId,
+    ...(isMain ? root.need('mainOutputResolution').renderSize() : { width: 1920, height: 1080 }),
     fps: outputCompositorRate(directionId, root.find('outputs')?.snapshot() ?? []),
     prewarmAssetHosts: isMain ? 2 : 0,
     overlaysEnabled: isMain,
@@ -56,11 +81,12 @@ function createProgram(root: Root, directionId: DirectionId): DirectionProgram {
 }
 
 function buildDirectionPrograms(root: Root): void {
+  root.provide('createProgram', (wish) => createProgram(root, wish))
   const programs = new Map<DirectionId, DirectionProgram>()
   root.provide('directionCompositors', {
     has: (directionId) => programs.has(directionId),
     get(directionId) {
-      const program = programs.get(directionId) ?? createProgram(root, directionId)
+      const program = programs.get(directionId) ?? createDirectionProgram(root, directionId)
       programs.set(directionId, program)
       return program
     },

@@ -107,18 +107,24 @@ function createComposition(
     directionId === MAIN_DIRECTION_ID || compositors.has(directionId) ? compositors.get(directionId) : undefined
   return createStreamComposition({
     sourceId,
+    // What is streamed has to be as much in time as the hall's program; the other stage is only looked at.
     createCompositor: () =>
-      root.need('createPageCompositor')({
-        consumerId: sourceId,
-        reports: 'STREAM COMPOSITION',
-        fps: 30,
-        steady: isLive,
-        hasLiveOverlays: isLive,
-        // Nobody has looked at their files before.
-        onOverlayFailed: (error) => root.find('operatorChannels')?.send(CHANNEL.streamOverlayEvent, overlayFailureEvent(error)),
-        routeSources: (otherSources) =>
-          createFinalCompositionReferenceRouter({ getProgram, otherSources, consumerId: `${sourceId}-mirror` }),
-      }),
+      isLive
+        ? root.need('createProgram')({
+            name: sourceId,
+            fps: 30,
+            // Nobody has looked at their files before.
+            onOverlayFailed: (error) =>
+              root.find('operatorChannels')?.send(CHANNEL.streamOverlayEvent, overlayFailureEvent(error)),
+          })
+        : root.need('createPageCompositor')({
+            consumerId: sourceId,
+            reports: 'STREAM COMPOSITION',
+            fps: 30,
+            hasLiveOverlays: false,
+            routeSources: (otherSources) =>
+              createFinalCompositionReferenceRouter({ getProgram, otherSources, consumerId: `${sourceId}-mirror` }),
+          }),
     getProgram,
     ...(isLive && { getOverlays: root.need('streamOverlays').snapshot, onEncodingRate }),
     onError: (error) => console.error('[LYR2 STREAM COMPOSITION FAILED]', sourceId, error),
