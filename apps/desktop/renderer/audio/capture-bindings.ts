@@ -2,6 +2,7 @@ import { codedError } from '#contracts/core/coded-error.ts'
 import { isFilledText } from '#contracts/core/shape.ts'
 import { BINDING_CANCELLED, type BindingQueue, type StillCurrent } from './binding-queue.ts'
 import type { AudioGraphRuntime } from './graph/audio-graph-runtime.ts'
+import { createStreamSource, type StreamSource } from './graph/stream-source.ts'
 import type { GraphSources, SoundSettings } from './graph-sources.ts'
 
 /** Where a capture stands that is a layer of a composition. */
@@ -27,6 +28,8 @@ export interface CaptureSound {
   readonly materialId: string
   readonly epoch: number
   readonly node: AudioNode
+  /** What the node is the end of, where the browser brings the sound. */
+  readonly own: StreamSource | undefined
   readonly ownerMaterialId?: string | undefined
 }
 
@@ -79,7 +82,7 @@ export function createCaptureBindings({ runtime, sources, queue, isDisposed, nod
         name: (isFilledText(name) ? name : 'Захват — отдельный выход').slice(0, 256),
       }),
     })
-    let own: AudioNode | undefined
+    let own: StreamSource | undefined
     try {
       await sources.setRoutes(sourceId, surface, settings, layer?.gainDb)
       await setLevel(sourceId, materialId, settings)
@@ -88,13 +91,13 @@ export function createCaptureBindings({ runtime, sources, queue, isDisposed, nod
         await sources.detach(sourceId)
         return undefined
       }
-      const node = nodeOf(stream) ?? (own = runtime.getProcessingContext().createMediaStreamSource(stream))
+      const node = nodeOf(stream) ?? (own = createStreamSource(runtime.getProcessingContext(), stream)).node
       runtime.bindAudioNode(sourceId, node)
-      const sound = { sourceId, stream, materialId, epoch: place.epoch, node, ownerMaterialId: layer?.ownerMaterialId }
+      const sound = { sourceId, stream, materialId, epoch: place.epoch, node, own, ownerMaterialId: layer?.ownerMaterialId }
       sounds.set(sourceId, sound)
       return sound
     } catch (error) {
-      own?.disconnect()
+      own?.close()
       await sources.detach(sourceId)
       throw error
     }
@@ -107,6 +110,7 @@ export function createCaptureBindings({ runtime, sources, queue, isDisposed, nod
     for (const [key, id] of active) if (id === sourceId) active.delete(key)
     for (const [token, entry] of staged) if (entry.sound === sound) staged.delete(token)
     runtime.unbindMediaElement(sourceId, { node: sound.node })
+    sound.own?.close()
     await sources.detach(sourceId)
   }
 

@@ -20,10 +20,20 @@ const MOST_VALUES = 40
 /** Milliseconds a beat by which sound follows another way of the pictures: nobody hears that it runs a little faster. */
 const FOLLOWING = 0.25
 
+/** Out of many values the middle one, as soon as there are enough. */
+export function createMiddleValue(): (value: number) => number | undefined {
+  const values: number[] = []
+  return (value) => {
+    values.push(value)
+    if (values.length > MOST_VALUES) values.shift()
+    return values.length < FIRST_VALUES ? undefined : values.toSorted((a, b) => a - b)[values.length >> 1]
+  }
+}
+
 /** Tells the audio thread when its sound is heard, as long as the graph runs. Answers how to end it. */
 export function followOutputClock({ context, memory, heardAt, pictureDelay }: OutputClockOptions): () => void {
   const clocks = clocksOf(memory)
-  const values: number[] = []
+  const middleOf = createMiddleValue()
   /** Milliseconds from this graph's own output to the device. While that is silent, those that it was last. */
   let behind = 0
 
@@ -36,10 +46,8 @@ export function followOutputClock({ context, memory, heardAt, pictureDelay }: Ou
     const own = performance.timeOrigin + performanceTime - contextTime * 1000
     const heard = heardAt()
     if (heard !== undefined) behind = heard - own
-    values.push(own + behind)
-    if (values.length > MOST_VALUES) values.shift()
-    const middle = values.toSorted((a, b) => a - b)[values.length >> 1]
-    if (values.length >= FIRST_VALUES && middle !== undefined) clocks[CLOCK.Heard] = middle
+    const middle = middleOf(own + behind)
+    if (middle !== undefined) clocks[CLOCK.Heard] = middle
   }
 
   const timer = setInterval(look, BEAT)

@@ -75,7 +75,7 @@ export function createProcessAudioController(options: ProcessAudioControllerOpti
     source.bound = true
     try {
       await send(TYPES.mute, sourceId, { muted: true })
-      runtime.bindAudioNode(sourceId, source.receiver.node)
+      runtime.bindAudioNode(sourceId, source.receiver.node, source.receiver)
     } catch (error) {
       await detach(sourceId, source)
       throw error

@@ -1,10 +1,12 @@
 import type { PageSound } from '#platform/sound/page-sound.ts'
 import { CLOCK, clocksOf } from '#contracts/audio/sound-lanes.ts'
+import type { EarlySound } from './graph/early-roads.ts'
+import { loadProcessor } from './graph/graph-modules.ts'
 import { followOutputClock } from './output-clock.ts'
-import type { ReceiverOrder } from './receiving/receiver.ts'
+import type { LaneWay, ReceiverOrder } from './receiving/receiver.ts'
 
 /** Sound from outside the page as a node of its graph. It enters whatever it is connected to, and is silent until then. */
-export interface SoundReceiver {
+export interface SoundReceiver extends EarlySound {
   readonly node: AudioWorkletNode
   /** Plays what comes over that port, which is the far end of a sender's, from now on. */
   connect(port: MessagePort): void
@@ -41,7 +43,6 @@ export const USUAL_PICTURE_DELAY = 45
  */
 export function createSoundReceivers(options: SoundReceiversOptions) {
   const { context, heardAt = () => undefined, pictureDelay = () => undefined, openSound, onError } = options
-  const modules = new Map<string, Promise<void>>()
   let stopClock = () => {}
   let clocks: Float64Array | undefined
   let disposed = false
@@ -60,23 +61,17 @@ export function createSoundReceivers(options: SoundReceiversOptions) {
     },
   )
 
-  function load(name: string): Promise<void> {
-    const known = modules.get(name)
-    if (known) return known
-    const loading = context.audioWorklet.addModule(`${name}-processor.js`)
-    modules.set(name, loading)
-    loading.catch(() => modules.delete(name))
-    return loading
-  }
-
   async function open(name: string, channels: number, processorOptions?: object): Promise<SoundReceiver> {
-    const [shared] = await Promise.all([sound, load(name)])
+    const [shared] = await Promise.all([sound, loadProcessor(context, name)])
     const node = new AudioWorkletNode(context, `lyr-${name}`, {
       numberOfInputs: 0,
       outputChannelCount: [channels],
       processorOptions,
     })
     let lane: ReturnType<PageSound['openLane']>
+    let way: LaneWay | undefined
+    /** Those that play it at devices. */
+    const others = new Set<MessagePort>()
     const order = (message: ReceiverOrder, ports: MessagePort[] = []) => node.port.postMessage(message, ports)
 
     return Object.freeze({
@@ -84,8 +79,30 @@ export function createSoundReceivers(options: SoundReceiversOptions) {
       connect(port: MessagePort) {
         lane?.close()
         lane = shared?.openLane()
-        const way = shared && lane && { memory: shared.memory, place: lane.place, burst: context.baseLatency * 1000 }
+        way = shared && lane && { memory: shared.memory, place: lane.place, burst: context.baseLatency * 1000 }
         order({ type: 'connect', ...(way && { lane: way }) }, [port])
+        for (const other of others) other.postMessage(way ?? 'none')
+      },
+      async playAt(device: AudioContext, heard: SharedArrayBuffer, tell: (plays: boolean) => void) {
+        await loadProcessor(device, 'early-sound')
+        const processorOptions = { heard }
+        const player = new AudioWorkletNode(device, 'lyr-early-sound', {
+          numberOfInputs: 0,
+          outputChannelCount: [2],
+          processorOptions,
+        })
+        const { port } = player
+        port.onmessage = ({ data }: MessageEvent<boolean>) => tell(data)
+        others.add(port)
+        port.postMessage(way ?? 'none')
+        return {
+          node: player,
+          close() {
+            others.delete(port)
+            port.postMessage('close')
+            player.disconnect()
+          },
+        }
       },
       dispose() {
         lane?.close()

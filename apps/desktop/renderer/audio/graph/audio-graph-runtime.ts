@@ -4,6 +4,7 @@ import type { AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
 import { deepCopy } from '#contracts/core/deep-copy.ts'
 import type { AudioGraphRuntimePort, AudioGraphTransaction } from '#ports/audio/audio-graph-runtime.ts'
 import { closeGraph, runOn, SAMPLE_RATE } from './device-context.ts'
+import { createEarlyRoads } from './early-roads.ts'
 import { createGainStages } from './gain-stages.ts'
 import { createLevelMeters } from './level-meters.ts'
 import { listOutputDevices, type OutputLabel } from './listed-outputs.ts'
@@ -53,16 +54,18 @@ export function createAudioGraphRuntime({
     mixerClock?.context ??
     new window.AudioContext({ sampleRate: SAMPLE_RATE, latencyHint: 'interactive', sinkId: { type: 'none' } })
   const mixes = createMixes(mixer)
-  const stages = createGainStages(mixer)
+  const stages = createGainStages()
+  const roads = createEarlyRoads(mixes)
   const state = () => applied
   let applied: AudioGraphState | undefined
   let disposed = false
 
-  const sources = createMixerSources({ mixer, mixes, stages, state, isUnavailable: (id) => outputs.isUnavailable(id) })
+  const sources = createMixerSources({ mixer, mixes, stages, roads, state, isUnavailable: (id) => outputs.isUnavailable(id) })
   const outputs = createPhysicalOutputs({
     window,
     mixer,
     mixes,
+    roads,
     state,
     apply(next) {
       applied = next

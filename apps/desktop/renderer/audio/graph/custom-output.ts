@@ -1,5 +1,7 @@
 import type { AudioDestination } from '#contracts/audio/audio-graph-state.ts'
 import { closeGraph, openDeviceGraph, runOn } from './device-context.ts'
+import { openEarlyEnd, type EarlyEnd } from './early-end.ts'
+import { LIVE_STORE } from './mix-line.ts'
 import type { Mix } from './mixes.ts'
 import { openMixLine, type MixLine } from './open-mix-line.ts'
 import { type DevicePlayer, type DeviceStore, openSteadyOutput, type SteadyOutput } from './steady-output.ts'
@@ -17,6 +19,7 @@ export type OpenChannels = (
 
 export interface CustomOutput extends SteadyOutput<ChannelPlayer> {
   readonly signature: string
+  readonly early: EarlyEnd
 }
 
 const LET_GO_MS = 1000
@@ -24,6 +27,31 @@ const LET_GO_MS = 1000
 const channelsOf = ({ channels = [1, 2] }: AudioDestination) => channels
 
 export const signatureOf = (route: AudioDestination): string => JSON.stringify([route.deviceId, channelsOf(route)])
+
+/** Leads a sound to the channels in use. */
+function wireChannels(sound: AudioNode, route: AudioDestination): ChannelMergerNode {
+  const { context } = sound
+  const { destination } = context
+  const channels = channelsOf(route)
+  const width = Math.max(2, ...channels)
+  if (destination.maxChannelCount < width) throw new Error('На выбранном устройстве недостаточно выходных каналов.')
+  destination.channelCount = width
+  destination.channelInterpretation = 'discrete'
+
+  const merger = context.createChannelMerger(width)
+  const [left = 1, right] = channels
+  if (right === undefined) {
+    const folded = new GainNode(context, { channelCount: 1, channelCountMode: 'explicit', channelInterpretation: 'speakers' })
+    sound.connect(folded).connect(merger, 0, left - 1)
+  } else {
+    const splitter = context.createChannelSplitter(2)
+    sound.connect(splitter)
+    splitter.connect(merger, 0, left - 1)
+    splitter.connect(merger, 1, right - 1)
+  }
+  merger.connect(destination)
+  return merger
+}
 
 async function openPlayer(
   window: Window & typeof globalThis,
@@ -38,26 +66,8 @@ async function openPlayer(
     closeGraph(context)
   }
   try {
-    const channels = channelsOf(route)
-    const width = Math.max(2, ...channels)
-    const { destination } = context
-    if (destination.maxChannelCount < width) throw new Error('На выбранном устройстве недостаточно выходных каналов.')
-    destination.channelCount = width
-    destination.channelInterpretation = 'discrete'
-
-    const merger = context.createChannelMerger(width)
-    line = await openMixLine(mix.gain, context)
-    const [left = 1, right] = channels
-    if (right === undefined) {
-      const folded = new GainNode(context, { channelCount: 1, channelCountMode: 'explicit', channelInterpretation: 'speakers' })
-      line.node.connect(folded).connect(merger, 0, left - 1)
-    } else {
-      const splitter = context.createChannelSplitter(2)
-      line.node.connect(splitter)
-      splitter.connect(merger, 0, left - 1)
-      splitter.connect(merger, 1, right - 1)
-    }
-    merger.connect(destination)
+    line = await openMixLine(mix.live, context, LIVE_STORE)
+    const merger = wireChannels(line.node, route)
     await runOn(context)
     return { context, line, merger, close }
   } catch (error) {
@@ -77,15 +87,20 @@ export async function openCustomOutput(
   if (!route.deviceId) throw new Error('Сначала выберите устройство пользовательского аудиовыхода.')
   const own = await openChannels(route.deviceId, channelsOf(route))
   const played = own ? { ...route, deviceId: own.deviceId, channels: [1, 2] } : route
+  let live: SteadyOutput<ChannelPlayer> | undefined
   try {
-    const output = await openSteadyOutput((store) => openPlayer(window, played, mix, store), inTurn)
+    const output = (live = await openSteadyOutput((store) => openPlayer(window, played, mix, store), inTurn))
+    const liveHeardAt = () => output.player().line.heardAt()
+    const early = await openEarlyEnd(window, played.deviceId, (sound) => wireChannels(sound, played), liveHeardAt)
     const close = () => {
       output.close()
+      early.close()
       // What still plays there would go on in the hall.
       setTimeout(() => own?.close(), LET_GO_MS)
     }
-    return { ...output, signature: signatureOf(route), close }
+    return { ...output, close, signature: signatureOf(route), early }
   } catch (error) {
+    live?.close()
     own?.close()
     throw error
   }

@@ -1,4 +1,6 @@
 import { canChooseDevice, canChooseGraphDevice, closeGraph, isOnDevice, openDeviceGraph, runOn } from './device-context.ts'
+import { openEarlyEnd, type EarlyEnd } from './early-end.ts'
+import { LIVE_STORE } from './mix-line.ts'
 import type { Mix } from './mixes.ts'
 import { openMixLine, type MixLine } from './open-mix-line.ts'
 import { type DevicePlayer, type DeviceStore, openSteadyOutput, type SteadyOutput } from './steady-output.ts'
@@ -11,14 +13,19 @@ export function createDeviceOutput(
   window: Window & typeof globalThis,
   mix: Mix,
   inTurn: (step: () => Promise<void>) => Promise<void>,
+  /** Told whenever sound that is there early can enter the device, or no more. */
+  tellEarly: (end: EarlyEnd | undefined) => void,
 ) {
   /** Plays the mix where a graph can't choose its device. */
   const element = window.document.createElement('audio')
   element.srcObject = mix.output.stream
-  let current: { readonly deviceId: string; readonly output: SteadyOutput<DevicePlayer> } | undefined
+  let current: { readonly deviceId: string; readonly output: SteadyOutput<DevicePlayer>; readonly early: EarlyEnd } | undefined
 
   function close(): void {
-    current?.output.close()
+    if (!current) return
+    tellEarly(undefined)
+    current.output.close()
+    current.early.close()
     current = undefined
   }
 
@@ -30,13 +37,23 @@ export function createDeviceOutput(
       closeGraph(context)
     }
     try {
-      line = await openMixLine(mix.gain, context)
+      line = await openMixLine(mix.live, context, LIVE_STORE)
       line.node.connect(context.destination)
       await runOn(context)
       if (context.state !== 'running' || !isOnDevice(context, sinkId)) throw new Error('AUDIO_OUTPUT_SELECTION_UNAVAILABLE')
       return { context, line, close: end }
     } catch (error) {
       end()
+      throw error
+    }
+  }
+
+  async function openEarly(sinkId: string, output: SteadyOutput<DevicePlayer>): Promise<EarlyEnd> {
+    const wire = (sound: AudioNode) => void sound.connect(sound.context.destination)
+    try {
+      return await openEarlyEnd(window, sinkId, wire, () => output.player().line.heardAt())
+    } catch (error) {
+      output.close()
       throw error
     }
   }
@@ -49,15 +66,18 @@ export function createDeviceOutput(
     }
     if (canChooseGraphDevice(window) && deviceId !== 'internal') {
       const sinkId = sinkOf(deviceId)
-      const known = current?.output.player().context
-      if (known && current?.deviceId === deviceId && isOnDevice(known, sinkId)) {
-        await runOn(known)
-        if (known.state === 'running' && isOnDevice(known, sinkId)) return
+      const known = current?.deviceId === deviceId ? [current.output.player().context, current.early.context] : []
+      const isThere = () => known.length > 0 && known.every((context) => isOnDevice(context, sinkId))
+      if (isThere()) {
+        await Promise.all(known.map(runOn))
+        if (isThere() && known.every(({ state }) => state === 'running')) return
       }
       const output = await openSteadyOutput((store) => open(sinkId, store), inTurn)
+      const early = await openEarly(sinkId, output)
       element.pause()
       close()
-      current = { deviceId, output }
+      current = { deviceId, output, early }
+      tellEarly(early)
       return
     }
     close()

@@ -14,15 +14,15 @@ function valueAt({ target, initial, start, duration }: Ramp, time: number): numb
   return target + (initial - target) * rest
 }
 
-/** Moves gain stages without a click. Where a stage stands is computed: the audio thread is not asked. */
-export function createGainStages(mixer: BaseAudioContext) {
+/** Moves gain stages of any graph without a click. Where a stage stands is computed: the audio thread is not asked. */
+export function createGainStages() {
   const ramps = new WeakMap<AudioParam, Ramp>()
 
   return {
-    set({ gain }: GainNode, target: number, durationMs = 0): void {
+    set({ gain, context }: GainNode, target: number, durationMs = 0): void {
       const known = ramps.get(gain)
       if (known?.target === target) return
-      const now = mixer.currentTime
+      const now = context.currentTime
       const initial = known ? valueAt(known, now) : gain.value
       const duration = durationMs / 1000
       ramps.set(gain, { target, initial, start: now, duration })
@@ -32,19 +32,19 @@ export function createGainStages(mixer: BaseAudioContext) {
       else gain.setTargetAtTime(target, now, APPROACH)
     },
     /** Stands there at once: only for a stage behind which nothing sounds, or a click is heard. */
-    place({ gain }: GainNode, target: number): void {
+    place({ gain, context }: GainNode, target: number): void {
       const known = ramps.get(gain)
       if (known?.target === target && known.initial === target) return
-      const now = mixer.currentTime
+      const now = context.currentTime
       ramps.set(gain, { target, initial: target, start: now, duration: 0 })
       gain.cancelScheduledValues(now)
       gain.setValueAtTime(target, now)
     },
     /** Goes to silence, and keeps no memory of how it stood. */
-    silence({ gain }: GainNode): void {
+    silence({ gain, context }: GainNode): void {
       ramps.delete(gain)
-      gain.cancelScheduledValues(mixer.currentTime)
-      gain.setTargetAtTime(0, mixer.currentTime, APPROACH)
+      gain.cancelScheduledValues(context.currentTime)
+      gain.setTargetAtTime(0, context.currentTime, APPROACH)
     },
   }
 }

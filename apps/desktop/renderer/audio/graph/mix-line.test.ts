@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createLinePlayer, createLineWriter, LINE_BYTES, readLineAhead } from './mix-line.ts'
+import { createLinePlayer, createLineWriter, FILE_STORE, LINE_BYTES, readLineAhead } from './mix-line.ts'
 
 const QUANTUM = 128
 const RATE = 48_000
@@ -9,7 +9,7 @@ const TONE = 9000
 function open(millionths: number, burst = 1) {
   const memory = new SharedArrayBuffer(LINE_BYTES)
   const writer = createLineWriter(memory, RATE)
-  const player = createLinePlayer(memory, RATE, burst === 1 ? undefined : (burst * QUANTUM * 1000) / RATE)
+  const player = createLinePlayer(memory, RATE, FILE_STORE, burst === 1 ? undefined : (burst * QUANTUM * 1000) / RATE)
   const input = new Float32Array(QUANTUM)
   const output = [new Float32Array(QUANTUM), new Float32Array(QUANTUM)]
   const pace = 1 + millionths / 1e6

@@ -59,16 +59,21 @@ const PATIENCE = 15
 /** No ear notices such a change of pitch, nor one that comes in steps so small. */
 const MOST_CORRECTION = 0.002
 const MOST_STEP = 0.00005
-/**
- * Milliseconds: in store when it begins; left in store at the worst moment; by which it grows after a gap beside what was missing;
- * its limit. A machine whose host is busy stands still for 100 now and then.
- */
+/** Milliseconds: in store when it begins; left in store at the worst moment; by which it grows after a gap beside what was missing. */
 const FIRST_STORE = 30
 const RESERVE = 5
 const GROWTH = 10
-const MOST_STORE = 200
-/** By which the store shrinks in a minute without need. */
-const SHRINKING = 4
+
+/** Milliseconds. */
+export interface LineStore {
+  readonly most: number
+  /** By which it shrinks in a minute without need. */
+  readonly shrinking: number
+}
+/** A machine whose host is busy stands still for 100 now and then. */
+export const FILE_STORE: LineStore = { most: 200, shrinking: 4 }
+/** Who speaks into a microphone hears himself: a gap is soon over, a delay is not. */
+export const LIVE_STORE: LineStore = { most: 50, shrinking: 30 }
 /**
  * What a device takes at once, for which all this is meant. One that takes more needs as much more in store from the beginning,
  * and as much more left in it: now and then it takes twice in a row.
@@ -83,7 +88,12 @@ const SILENT = 1e-4
 const within = (value: number, most: number) => Math.min(most, Math.max(-most, value))
 
 /** The end at the device. `burst`: milliseconds that it takes at once. */
-export function createLinePlayer(memory: SharedArrayBuffer, rate: number, burst = USUAL_BURST) {
+export function createLinePlayer(
+  memory: SharedArrayBuffer,
+  rate: number,
+  { most: mostStore, shrinking } = FILE_STORE,
+  burst = USUAL_BURST,
+) {
   const written = writtenOf(memory)
   const times = timesOf(memory)
   const rings = channelsOf(memory)
@@ -129,7 +139,7 @@ export function createLinePlayer(memory: SharedArrayBuffer, rate: number, burst 
   }
 
   function growBy(missing: number): void {
-    sway = Math.min(frames(MOST_STORE), sway + missing)
+    sway = Math.min(frames(mostStore), sway + missing)
   }
 
   /** What no store would have held is an accident, and a delay would not make up for it. */
@@ -138,7 +148,7 @@ export function createLinePlayer(memory: SharedArrayBuffer, rate: number, burst 
     if (!goesOn) lack += length
     else {
       // The next standstill may come before this one is made up for.
-      if (lack < frames(MOST_STORE)) growBy(1.5 * lack)
+      if (lack < frames(mostStore)) growBy(1.5 * lack)
       lack = undefined
     }
   }
@@ -152,7 +162,7 @@ export function createLinePlayer(memory: SharedArrayBuffer, rate: number, burst 
     seconds += length / rate
     if (seconds < LOOK) return
     const mean = sum / looks
-    sway = Math.min(frames(MOST_STORE), Math.max(Math.min(mean - least, fall), sway - (frames(SHRINKING) * seconds) / 60))
+    sway = Math.min(frames(mostStore), Math.max(Math.min(mean - least, fall), sway - (frames(shrinking) * seconds) / 60))
     const error = mean - usualStore()
     if (error > frames(MOST_ERROR)) isPlaying = false
     const wanted = drift + error / rate / PATIENCE

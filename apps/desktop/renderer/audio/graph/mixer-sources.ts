@@ -4,6 +4,8 @@ import type { AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
 import { ownEntry } from '#contracts/core/shape.ts'
 import { resolveAudioRouteLevel } from '#domain/audio/audio-route-level.ts'
 import { resolveAudioSendGain } from '#domain/audio/audio-sends.ts'
+import { earlyLine } from './early-line.ts'
+import type { EarlyRoads, EarlySound, EarlySource } from './early-roads.ts'
 import { createFilePlaybackEnvelope, type FilePlaybackEnvelope } from './file-playback-envelope.ts'
 import type { GainStages } from './gain-stages.ts'
 import type { Mixes } from './mixes.ts'
@@ -12,6 +14,7 @@ export interface MixerSourcesOptions {
   readonly mixer: AudioContext
   readonly mixes: Mixes
   readonly stages: GainStages
+  readonly roads: EarlyRoads
   readonly state: () => AudioGraphState | undefined
   /** An output that can't play gets nothing. */
   readonly isUnavailable: (destinationId: AudioDestinationId) => boolean
@@ -25,6 +28,10 @@ interface Entry {
   readonly sourceGain: GainNode
   readonly busGain: GainNode
   readonly routeGains: Readonly<Record<AudioDestinationId, GainNode>>
+  /** How its sound can be had well before it is heard. */
+  early?: EarlySound | undefined
+  /** Its ways to the devices then. */
+  source?: EarlySource
   connected: boolean
   token: number
 }
@@ -35,7 +42,7 @@ export interface SourceIdentity {
 }
 
 /** Everything that sounds in the mixer, each with gains of its own on its way into every mix. */
-export function createMixerSources({ mixer, mixes, stages, state, isUnavailable }: MixerSourcesOptions) {
+export function createMixerSources({ mixer, mixes, stages, roads, state, isUnavailable }: MixerSourcesOptions) {
   const installed = new Map<string, Entry>()
   // An element can become a source only once in its life.
   const elements = new WeakMap<HTMLMediaElement, Entry>()
@@ -53,7 +60,7 @@ export function createMixerSources({ mixer, mixes, stages, state, isUnavailable 
     if (node.context !== mixer) throw new Error('AUDIO_NODE_CONTEXT_MISMATCH')
   }
 
-  const createEntry = (source: Pick<Entry, 'node' | 'element' | 'envelope'>): Entry => ({
+  const createEntry = (source: Pick<Entry, 'node' | 'element' | 'envelope' | 'early'>): Entry => ({
     ...source,
     sourceGain: silentStage(),
     busGain: silentStage(),
@@ -65,11 +72,8 @@ export function createMixerSources({ mixer, mixes, stages, state, isUnavailable 
   function entryOf(element: HTMLMediaElement): Entry {
     const known = elements.get(element)
     if (known) return known
-    const entry = createEntry({
-      node: mixer.createMediaElementSource(element),
-      element,
-      envelope: createFilePlaybackEnvelope(mixer, element),
-    })
+    const envelope = createFilePlaybackEnvelope(mixer, element)
+    const entry = createEntry({ node: mixer.createMediaElementSource(element), element, envelope })
     elements.set(element, entry)
     return entry
   }
@@ -81,7 +85,8 @@ export function createMixerSources({ mixer, mixes, stages, state, isUnavailable 
     for (const id of AUDIO_DESTINATIONS) {
       const isSilent = master.muted || !master.enabled || isUnavailable(id)
       const streamed = id === 'record' || id === 'stream' ? (current.streamMix.master ?? 1) : 1
-      stages.set(mixes[id].gain, isSilent ? 0 : master.level * streamed, durationOf('master'))
+      for (const stage of [mixes[id].gain, mixes[id].live, roads.ends.get(id)?.entrance])
+        if (stage) stages.set(stage, isSilent ? 0 : master.level * streamed, durationOf('master'))
     }
   }
 
@@ -92,13 +97,18 @@ export function createMixerSources({ mixer, mixes, stages, state, isUnavailable 
     const isSilent = !source || source.muted || source.userMuted || suppressed.has(source.materialId ?? '')
     const level = isSilent ? 0 : source.level * (source.userLevel ?? 1)
     const durationMs = durationOf(id)
-    // A file that is about to fade in must not begin while its level is still on its way down.
-    if (!durationMs && entry.envelope?.isClosed()) stages.place(entry.sourceGain, level)
-    else stages.set(entry.sourceGain, level, durationMs)
-    stages.set(entry.busGain, bus.muted || !bus.enabled ? 0 : bus.level, durationOf(busId))
+    const early = [...(entry.source?.roads.values() ?? [])]
+    for (const stage of [entry.sourceGain, ...early.map((road) => road.source)])
+      // A file that is about to fade in must not begin while its level is still on its way down.
+      if (!durationMs && entry.envelope?.isClosed()) stages.place(stage, level)
+      else stages.set(stage, level, durationMs)
+    for (const stage of [entry.busGain, ...early.map((road) => road.bus)])
+      stages.set(stage, bus.muted || !bus.enabled ? 0 : bus.level, durationOf(busId))
     for (const destinationId of AUDIO_DESTINATIONS) {
       const send = source ? resolveAudioSendGain(current, id, destinationId) : 0
-      stages.set(entry.routeGains[destinationId], send && send * resolveAudioRouteLevel(current, id, destinationId))
+      const sent = send && send * resolveAudioRouteLevel(current, id, destinationId)
+      for (const stage of [entry.routeGains[destinationId], entry.source?.roads.get(destinationId)?.route])
+        if (stage) stages.set(stage, sent)
     }
   }
 
@@ -115,11 +125,15 @@ export function createMixerSources({ mixer, mixes, stages, state, isUnavailable 
   /* ------------------------------------------------------------ chains */
 
   function connect(entry: Entry): void {
-    const { node, envelope, sourceGain, busGain, routeGains } = entry
+    const { node, envelope, sourceGain, busGain, routeGains, early } = entry
     envelope?.connect(node)
     ;(envelope?.output ?? node).connect(sourceGain)
     sourceGain.connect(busGain)
-    for (const id of AUDIO_DESTINATIONS) busGain.connect(routeGains[id]).connect(mixes[id].gain)
+    for (const id of AUDIO_DESTINATIONS) {
+      busGain.connect(routeGains[id]).connect(mixes[id].gain)
+      if (!early) routeGains[id].connect(mixes[id].live)
+    }
+    if (early) entry.source = roads.open(early, routeGains)
     entry.connected = true
   }
 
@@ -127,6 +141,8 @@ export function createMixerSources({ mixer, mixes, stages, state, isUnavailable 
     const { node, envelope, element, sourceGain, busGain, routeGains } = entry
     if (!entry.connected) return
     entry.connected = false
+    entry.source?.close()
+    delete entry.source
     for (const stage of [sourceGain, busGain, ...Object.values(routeGains)]) stage.disconnect()
     ;(envelope?.output ?? node).disconnect(sourceGain)
     envelope?.disconnect(node)
@@ -174,25 +190,33 @@ export function createMixerSources({ mixer, mixes, stages, state, isUnavailable 
   return {
     apply,
     /** The mixer stops sounding, whatever it was told before. */
-    silence: (): void => installed.forEach(({ sourceGain }) => stages.silence(sourceGain)),
+    silence(): void {
+      for (const { sourceGain, source } of installed.values())
+        for (const stage of [sourceGain, ...[...(source?.roads.values() ?? [])].map((road) => road.source)]) stages.silence(stage)
+    },
     entry: (sourceId: string): Readonly<Entry> | undefined => installed.get(sourceId),
     assertOwn,
 
     bindMediaElement(sourceId: string, element: HTMLMediaElement): void {
-      install(sourceId, entryOf(element))
+      const entry = entryOf(element)
+      // A pad is heard when it is pressed.
+      const isLive = !entry.envelope || ownEntry(state()?.sources, sourceId)?.bus === 'sampler'
+      if (!entry.connected) entry.early = isLive ? undefined : earlyLine(entry.envelope.output, element)
+      install(sourceId, entry)
       element.volume = 1
       element.dataset['audioGraphBound'] = 'true'
       element.muted = false
     },
-    bindAudioNode(sourceId: string, node: AudioNode): void {
+    /** `early`: the same sound, for devices that can have it before it is heard. */
+    bindAudioNode(sourceId: string, node: AudioNode, early?: EarlySound): void {
       assertOwn(node)
-      if (installed.get(sourceId)?.node !== node) install(sourceId, createEntry({ node }))
+      if (installed.get(sourceId)?.node !== node) install(sourceId, createEntry({ node, early }))
     },
     unbindMediaElement,
     forkSource(sourceId: string, forkId: string): void {
       const source = installed.get(sourceId)
       if (!source?.connected) throw new Error('Выбранный аудиовход сейчас недоступен.')
-      install(forkId, createEntry({ node: source.envelope?.output ?? source.node }))
+      install(forkId, createEntry({ node: source.envelope?.output ?? source.node, early: source.early }))
     },
     getSourceToken: (sourceId: string): number => installed.get(sourceId)?.token ?? 0,
     setMaterialSuppressed(materialId: string, on: boolean): void {
@@ -202,9 +226,11 @@ export function createMixerSources({ mixer, mixes, stages, state, isUnavailable 
     },
 
     async pauseMediaElement(element: HTMLMediaElement, stillWanted: () => boolean = () => true): Promise<void> {
-      const envelope = elements.get(element)?.envelope
+      const { envelope, source } = elements.get(element) ?? {}
+      if (!element.paused) source?.hush(true)
       if (envelope) await envelope.pause(stillWanted)
       else element.pause()
+      if (!element.paused) source?.hush(false)
     },
     async seekMediaElement(element: HTMLMediaElement, seek: () => unknown): Promise<void> {
       const envelope = elements.get(element)?.envelope

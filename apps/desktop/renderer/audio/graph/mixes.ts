@@ -2,6 +2,8 @@ import { AUDIO_DESTINATIONS, type AudioDestinationId } from '#contracts/audio/au
 
 export interface Mix {
   readonly gain: GainNode
+  /** The same without what its device has already. */
+  readonly live: GainNode
   /** The mix as everybody outside of the mixer hears it. */
   readonly output: MediaStreamAudioDestinationNode
 }
@@ -12,7 +14,7 @@ export type Mixes = Readonly<Record<AudioDestinationId, Mix>>
 export const createMixes = (mixer: AudioContext): Mixes =>
   Object.fromEntries(
     AUDIO_DESTINATIONS.map((id) => {
-      const mix = { gain: mixer.createGain(), output: mixer.createMediaStreamDestination() }
+      const mix = { gain: mixer.createGain(), live: mixer.createGain(), output: mixer.createMediaStreamDestination() }
       mix.gain.connect(mix.output)
       return [id, mix]
     }),

@@ -1,4 +1,5 @@
-import { LINE_BYTES, readLineAhead, readLineHeard } from './mix-line.ts'
+import { loadProcessor } from './graph-modules.ts'
+import { LINE_BYTES, readLineAhead, readLineHeard, type LineStore } from './mix-line.ts'
 
 /** What a device plays of a mix. */
 export interface MixLine {
@@ -8,26 +9,21 @@ export interface MixLine {
   heardAt(): number | undefined
   /** For how many seconds nothing has been heard. */
   silence(): number
-  close(): void
+  /** Nothing enters any more; what is in store may be heard for so many milliseconds. */
+  close(rest?: number): void
 }
 
-const modules = new WeakMap<BaseAudioContext, Promise<void>>()
-
-function load(context: BaseAudioContext): Promise<void> {
-  const known = modules.get(context)
-  if (known) return known
-  const loading = context.audioWorklet.addModule('mix-line-processor.js')
-  modules.set(context, loading)
-  loading.catch(() => modules.delete(context))
-  return loading
+function end(node: AudioWorkletNode): void {
+  node.port.postMessage('close')
+  node.disconnect()
 }
 
 /** Carries a mix to the graph of a device, which runs by the clock of that device. */
-export async function openMixLine(mix: AudioNode, context: AudioContext): Promise<MixLine> {
+export async function openMixLine(mix: AudioNode, context: AudioContext, store: LineStore): Promise<MixLine> {
   const mixer = mix.context
-  await Promise.all([load(mixer), load(context)])
+  await Promise.all([mixer, context].map((graph) => loadProcessor(graph, 'mix-line')))
   const memory = new SharedArrayBuffer(LINE_BYTES)
-  const processorOptions = { memory, burst: context.baseLatency * 1000 }
+  const processorOptions = { memory, store, burst: context.baseLatency * 1000 }
   const stereo = { channelCount: 2, channelCountMode: 'explicit', channelInterpretation: 'speakers' } as const
   const sender = new AudioWorkletNode(mixer, 'lyr-mix-line-in', { ...stereo, outputChannelCount: [1], processorOptions })
   const node = new AudioWorkletNode(context, 'lyr-mix-line-out', { numberOfInputs: 0, outputChannelCount: [2], processorOptions })
@@ -44,14 +40,13 @@ export async function openMixLine(mix: AudioNode, context: AudioContext): Promis
       return performance.timeOrigin + performanceTime - (contextTime + ahead) * 1000
     },
     silence: () => context.currentTime - readLineHeard(memory),
-    close() {
+    close(rest = 0) {
       if (!isOpen) return
       isOpen = false
       mix.disconnect(sender)
-      for (const end of [sender, node]) {
-        end.port.postMessage('close')
-        end.disconnect()
-      }
+      end(sender)
+      if (rest > 0) setTimeout(end, rest, node)
+      else end(node)
     },
   }
 }

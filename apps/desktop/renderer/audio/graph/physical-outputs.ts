@@ -12,6 +12,8 @@ import { createDeviceOutput, type DeviceOutput } from './device-output.ts'
 import { openCustomOutput, signatureOf, type CustomOutput, type OpenChannels } from './custom-output.ts'
 import { canChooseGraphDevice, runOn } from './device-context.ts'
 import { audioOutputs, mediaDevices } from './listed-outputs.ts'
+import type { EarlyEnd } from './early-end.ts'
+import type { EarlyRoads } from './early-roads.ts'
 import type { Mixes } from './mixes.ts'
 
 export interface AudioOutputStatus {
@@ -25,6 +27,7 @@ export interface PhysicalOutputsOptions {
   readonly window: Window & typeof globalThis
   readonly mixer: AudioContext
   readonly mixes: Mixes
+  readonly roads: EarlyRoads
   readonly state: () => AudioGraphState | undefined
   /** Takes a state over and makes it heard. */
   readonly apply: (state: AudioGraphState, command?: AudioCommand) => void
@@ -66,7 +69,7 @@ function namedOutput(command: AudioCommand | undefined): AudioDestinationId | un
 
 /** Carries the mixes to the devices of this machine, and follows them when they come and go. */
 export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
-  const { window, mixer, mixes, state, apply, forget, refresh, onSoundServer, openChannels, findUsualDevice } = options
+  const { window, mixer, mixes, roads, state, apply, forget, refresh, onSoundServer, openChannels, findUsualDevice } = options
   const chain = createSerialQueue()
   const statuses = new Map<PhysicalId | 'inventory', AudioOutputStatus>()
   const customs = new Map<PhysicalId, CustomOutput>()
@@ -87,8 +90,12 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
       return step()
     })
 
-  const [air, monitor, conference] = [mixes.air, mixes.monitor, mixes.conference].map((mix) =>
-    createDeviceOutput(window, mix, onChain),
+  function setEarly(id: PhysicalId, end: EarlyEnd | undefined): void {
+    roads.set(id, end)
+    refresh()
+  }
+  const [air, monitor, conference] = (['air', 'monitor', 'conference'] as const).map((id) =>
+    createDeviceOutput(window, mixes[id], onChain, (end) => setEarly(id, end)),
   ) as [DeviceOutput, DeviceOutput, DeviceOutput]
   const main = { air, monitor }
 
@@ -144,6 +151,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
   }
 
   function closeCustom(id: PhysicalId): void {
+    if (customs.has(id)) setEarly(id, undefined)
     customs.get(id)?.close()
     customs.delete(id)
   }
@@ -164,10 +172,12 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     const last = statuses.get(id)
     if (!required && !again && last?.status === 'unavailable' && last.requestedDeviceId === deviceId) return
     try {
-      if (known?.signature === signature) await runOn(known.player().context)
+      if (known?.signature === signature) await Promise.all([known.player().context, known.early.context].map(runOn))
       else {
-        customs.set(id, await openCustomOutput(window, route, mixes[id], onChain, openChannels))
-        known?.close()
+        const opened = await openCustomOutput(window, route, mixes[id], onChain, openChannels)
+        closeCustom(id)
+        customs.set(id, opened)
+        setEarly(id, opened.early)
       }
       statuses.set(id, { status: 'ready', requestedDeviceId: deviceId, actualDeviceId: deviceId })
     } catch (error) {

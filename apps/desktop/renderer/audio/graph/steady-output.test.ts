@@ -38,24 +38,15 @@ test('a device that runs dry twice in ten minutes is opened with a larger store,
   expect(closed).toEqual(['interactive', 0.021])
 })
 
-test('a device that stands still for long gets at once a store that lasts', async () => {
-  const { stores, standStill } = await open()
-  await standStill(70)
-  await standStill(70)
-  expect(stores).toEqual(['interactive', 0.064])
-})
-
 test('after a calm while the store becomes smaller again, while nobody hears it', async () => {
   const { output, stores, standStill, becomeQuiet } = await open()
   await standStill(70)
   await standStill(70)
   await vi.advanceTimersByTimeAsync(2_400_000)
-  expect(stores).toEqual(['interactive', 0.064])
+  expect(stores).toEqual(['interactive', 0.021])
   becomeQuiet()
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(stores).toEqual(['interactive', 0.064, 0.042])
-  await vi.advanceTimersByTimeAsync(4_000_000)
-  expect(stores.at(-1)).toBe('interactive')
+  expect(stores).toEqual(['interactive', 0.021, 'interactive'])
   output.close()
 })
 

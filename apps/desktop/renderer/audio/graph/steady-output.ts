@@ -8,11 +8,8 @@ export interface DevicePlayer {
   close(): void
 }
 
-/** Seconds that the browser computes at once for a device; it keeps three times as much in store. */
-const STORES = ['interactive', 0.021, 0.042, 0.064] as const
-const TIMES_IN_STORE = 3
-/** A standstill shows how long the next one will be, but only about. */
-const MARGIN = 1.5
+/** Seconds that the browser computes at once for a device; it keeps three times as much in store. More, and speech comes too late. */
+const STORES = ['interactive', 0.021] as const
 export type DeviceStore = (typeof STORES)[number]
 /** Milliseconds. Two standstills within so long are no accident: the machine is now and then away for longer than the store. */
 const STANDSTILLS_WITHIN = 600_000
@@ -62,18 +59,10 @@ export async function openSteadyOutput<Player extends DevicePlayer>(
   }
   let current = await start(0)
 
-  /** The next larger one, or the first that would have lasted. */
-  function sizeFor(missing: number): number {
-    const wanted = current.player.context.baseLatency * TIMES_IN_STORE + (MARGIN * missing) / 1000
-    const lasts = (store: DeviceStore, size: number) => size > current.size && Number(store) * TIMES_IN_STORE >= wanted
-    const size = STORES.findIndex(lasts)
-    return size < 0 ? STORES.length - 1 : size
-  }
-
-  function noteStandstill(missing: number): void {
+  function noteStandstill(): void {
     const isAccident = performance.now() - lastStandstill > STANDSTILLS_WITHIN
     lastStandstill = performance.now()
-    if (!isAccident && current.size < STORES.length - 1) change(sizeFor(missing))
+    if (!isAccident && current.size < STORES.length - 1) change(current.size + 1)
   }
 
   function noteCalm(): void {

@@ -15,6 +15,7 @@ import type { StudioBridge } from '../../../preload/studio-bridge.ts'
 import { reportRuntimeError } from '../../toolkit/runtime-error.ts'
 import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
 import { levelOf } from '../graph-sources.ts'
+import { earlyLine } from '../graph/early-line.ts'
 import { type FileLoop, openFileLoop } from '../loops/open-file-loop.ts'
 import { createFileSound, type FileSound } from './file-sound.ts'
 
@@ -264,7 +265,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     entries.set(key, entry)
     try {
       await attach(key, { ...material })
-      runtime.bindAudioNode(key, loop.output)
+      runtime.bindAudioNode(key, loop.output, earlyLine(loop.output))
       return entry
     } catch (error) {
       await remove(key)

@@ -41,7 +41,7 @@ beforeEach(() => {
     },
     graph: { handle: async () => {}, snapshot: initialAudioGraph, subscribe: () => () => {} } as never,
     runtime: {
-      getProcessingContext: () => ({ createMediaStreamSource: () => new Node() }),
+      getProcessingContext: () => ({ createMediaStreamSource: () => new Node(), createGain: () => new Node() }),
       bindAudioNode() {},
       unbindMediaElement() {},
       activateProcessing() {},

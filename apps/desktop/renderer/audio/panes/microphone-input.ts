@@ -5,6 +5,7 @@ import { hardwareInputRoutes, inputGain, MICROPHONE_SOURCE as SOURCE } from '#do
 import { isStudioConferenceDevice } from '#domain/audio/output-devices.ts'
 import { audioCommandSender } from '../audio-command-sender.ts'
 import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
+import { createStreamSource, type StreamSource } from '../graph/stream-source.ts'
 
 export interface MicrophoneInputOptions {
   readonly window: Window
@@ -36,7 +37,7 @@ const stop = (capture: MediaStream) => {
 /** One microphone as a source of the mixer, as it sounds: nothing of it is filtered. */
 export function createMicrophoneInput({ window, graph, runtime, onEnd }: MicrophoneInputOptions) {
   const send = audioCommandSender(graph)
-  let connected: { readonly capture: MediaStream; readonly source: AudioNode; readonly gain: GainNode } | undefined
+  let connected: { readonly capture: MediaStream; readonly source: StreamSource; readonly gain: GainNode } | undefined
   /** Rises with every wish: a device that was asked for before comes too late. */
   let attempts = 0
 
@@ -62,16 +63,16 @@ export function createMicrophoneInput({ window, graph, runtime, onEnd }: Microph
     connected = undefined
     stop(stream)
     runtime.unbindMediaElement(SOURCE, { node: gain })
-    source.disconnect()
+    source.close()
     gain.disconnect()
     await send(TYPES.detach, SOURCE)
   }
 
   async function enter(stream: MediaStream, { gainDb, routes }: MicrophoneSettings): Promise<void> {
     const context = runtime.getProcessingContext()
-    const source = context.createMediaStreamSource(stream)
+    const source = createStreamSource(context, stream)
     const gain = new GainNode(context, { gain: inputGain(gainDb) })
-    source.connect(gain)
+    source.node.connect(gain)
     await disconnect()
     connected = { capture: stream, source, gain }
     await send(TYPES.attach, SOURCE, { sourceKind: 'microphone', bus: 'microphone' })

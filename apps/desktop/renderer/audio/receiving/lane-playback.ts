@@ -41,6 +41,11 @@ export interface LanePlaybackOptions extends Omit<PlaybackOptions, 'channels'> {
   readonly claim: number
   /** Milliseconds that the graph computes at once: it takes them out of the store in one go. */
   readonly burst?: number
+  /**
+   * When the beginning of the graph's time is heard, in a graph that is not the mixer's. There only timed sound is played, and the
+   * sender hears nothing of it.
+   */
+  readonly heard?: Float64Array
 }
 
 /**
@@ -48,11 +53,11 @@ export interface LanePlaybackOptions extends Omit<PlaybackOptions, 'channels'> {
  * does; other sound as soon as enough of it is in store.
  */
 export function createLanePlayback(options: LanePlaybackOptions) {
-  const { memory, lane, claim, contextRate, initialBufferMs, targetBufferMs, burst = 0 } = options
+  const { memory, lane, claim, contextRate, initialBufferMs, targetBufferMs, burst = 0, heard: ownHeard } = options
   const leastGrowth = Math.max(0, burst - USUAL_BURST)
   const head = headAt(memory, placeOfHead(lane))
   const samples = new Float32Array(memory, placeOfSamples(lane), LANE_SAMPLES)
-  const report = reportOf(memory, lane)
+  const report = ownHeard ? new Int32Array(Object.keys(REPORT).length) : reportOf(memory, lane)
   const clocks = clocksOf(memory)
   let state = newLaneState()
   let fresh = newLaneState()
@@ -180,7 +185,7 @@ export function createLanePlayback(options: LanePlaybackOptions) {
       missed = lack = 0
       return
     }
-    const heard = clocks[CLOCK.Heard] ?? 0
+    const heard = (ownHeard ? ownHeard[0] : clocks[CLOCK.Heard]) ?? 0
     // Nobody knows yet when it would be heard.
     if (heard === 0) return
     const due = now * 1000 + heard - (clocks[CLOCK.Ahead] ?? 0) - (clocks[CLOCK.Picture] ?? 0)
@@ -239,6 +244,7 @@ export function createLanePlayback(options: LanePlaybackOptions) {
       Atomics.add(report, REPORT.Beats, 1)
       if (head.claim() !== claim) return false
       if (head.read(fresh)) [state, fresh] = [fresh, state]
+      if (ownHeard && (ownHeard[0] === 0 || state.pace === SOUND_PACE.AsItComes)) return false
       const [{ length } = { length: 0 }] = output
       if (take !== state.take) {
         if (!silenced(output, length)) return true

@@ -1,0 +1,30 @@
+import { type EarlySound, STORE_MS } from './early-roads.ts'
+import { FILE_STORE } from './mix-line.ts'
+import { openMixLine } from './open-mix-line.ts'
+
+/**
+ * Sound of files that the page plays by itself: it comes to each device by a line of its own. `output`: as it is before all gains.
+ * `element`: what plays it, if anything but the graph does.
+ */
+export const earlyLine = (output: AudioNode, element?: HTMLMediaElement): EarlySound => ({
+  async playAt(context, _, tell) {
+    const line = await openMixLine(output, context, FILE_STORE)
+    const listening = new AbortController()
+    // Here it is heard somewhat later than by the other way, so a change has to wait for a pause.
+    let isOurs = !element || element.paused
+    const take = () => {
+      isOurs = true
+      tell(true, 0)
+    }
+    if (isOurs) take()
+    element?.addEventListener('pause', take, { once: true, signal: listening.signal })
+    element?.addEventListener('playing', () => isOurs && take(), { signal: listening.signal })
+    return {
+      node: line.node,
+      close() {
+        listening.abort()
+        line.close(STORE_MS)
+      },
+    }
+  },
+})
