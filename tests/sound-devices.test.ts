@@ -14,7 +14,7 @@ let folder: string
 let studio: Studio
 beforeAll(async () => {
   // Whatever finds no better place plays in the first one.
-  server = await openSoundServer({ outputs: ['room', 'hall', 'phones'] })
+  server = await openSoundServer({ outputs: ['room', 'hall', 'phones'], microphones: ['mic', 'laptop'] })
   folder = await temporaryFolder()
   const tone = join(folder, 'tone.wav')
   execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', `sine=440:r=${SAMPLE_RATE}:d=600`, tone])
@@ -92,6 +92,61 @@ test('who monitors on the device of the hall makes it no louder', async () => {
   await heard({ room: TONE, hall: SILENT, phones: TONE })
   await output.selectOption({ label: 'hall' })
   await heard({ room: SILENT, hall: TONE, phones: TONE })
+  await page.locator('#appSettingsBtn').click()
+})
+
+test('a microphone that is unplugged is silent and no other one takes its place', async () => {
+  const { page } = studio
+  server.play(880, { output: 'mic-voice' })
+  server.play(1320, { output: 'laptop-voice' })
+  const voices = () => server.listen('hall', 880, 1320)
+  // One loud tone is a little of every other.
+  const QUIET = expect.toSatisfy((level: number) => level < -25)
+  const HEARD = expect.toSatisfy((level: number) => level > -10)
+  await page.locator('#appSettingsBtn').click()
+  await page.locator('[data-audio-section=matrix]').click()
+  await page.getByRole('switch', { name: 'Микрофоны → Эфир / зал', exact: true }).check()
+  await page.locator('[data-audio-section=virtual]').click()
+  const pane = page.locator('[data-external-microphone-settings]')
+  await pane.locator('select').selectOption({ label: 'mic' })
+  await pane.getByRole('switch').check()
+  await vi.waitFor(async () => expect(await voices()).toEqual([HEARD, QUIET]))
+  server.unplug('mic')
+  await pane.getByText('Микрофон отключён.').waitFor()
+  expect(await voices()).toEqual([QUIET, QUIET])
+  server.plug('mic')
+  await pane.getByText('Микрофон включён').waitFor()
+  await vi.waitFor(async () => expect(await voices()).toEqual([HEARD, QUIET]))
+  await pane.getByRole('switch').uncheck()
+})
+
+test('an output plays on the third and the fourth channel of a device, and on no other', async () => {
+  const { page } = studio
+  const map = 'aux0,aux1,aux2,aux3'
+  server.control(
+    'load-module',
+    'module-null-sink',
+    'sink_name=desk',
+    'rate=48000',
+    'channels=4',
+    `channel_map=${map}`,
+    'sink_properties=device.description=desk',
+  )
+  for (const place of map.split(',')) {
+    const one = ['channels=1', 'channel_map=mono', `master_channel_map=${place}`, 'remix=no']
+    server.control('load-module', 'module-remap-source', `source_name=${place}`, 'master=desk.monitor', ...one)
+  }
+  const output = page.locator('[data-custom-audio-outputs] details').nth(2)
+  await output.locator('summary').click()
+  await output.locator('select').selectOption({ label: 'desk' })
+  await output.getByLabel('Первый канал').fill('3')
+  await output.getByLabel('Второй канал').fill('4')
+  await output.getByRole('button', { name: 'Применить' }).click()
+  await page.locator('[data-audio-section=matrix]').click()
+  await page.locator('[data-send-destination=custom-3]').check()
+  await page.getByRole('switch', { name: /^Материалы → Аудиовыход 3/ }).check()
+  const channels = () => Promise.all(map.split(',').map(async (place) => (await server.listen(place, 440))[0]))
+  await vi.waitFor(async () => expect(await channels()).toEqual([SILENT, SILENT, TONE, TONE]))
   await page.locator('#appSettingsBtn').click()
 })
 
