@@ -180,3 +180,20 @@ test('a film trimmed to nothing plays two pictures, and tells its end once', asy
     decoders[0]?.say({ type: 'clock', state: { ...state, paused: true, eofReached: true, 'time-pos': position } })
   expect(events.filter(({ type }) => type === 'video.playback.ended.v1')).toHaveLength(1)
 })
+
+test.each(['before', 'after'])(
+  'a film paused %s the decoders follow another change of the scene stays paused',
+  async (moment) => {
+    const { service, show, decoders } = await openFilm()
+    await show('preview')
+    const pause = () => service.playback({ materialId: 'film', surface: 'program', action: 'pause' })
+    const plan = service.prepareSceneActivation({ preview: null })
+    if (moment === 'before') await pause()
+    await plan.activate()
+    if (moment === 'after') await pause()
+    plan.commit(() => {})
+    await service.prepareSceneActivation({ preview: null }).activate()
+    const pauses = decoders[0]?.orders.flatMap((order) => (order.type === 'properties' ? [order.values['pause']] : []))
+    expect(pauses?.at(-1)).toBe(true)
+  },
+)

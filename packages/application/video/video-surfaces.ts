@@ -142,9 +142,8 @@ export function createVideoSurfaces({ decoders, isReady, publish }: VideoSurface
     { surfaces }: { readonly surfaces?: readonly MaterialSurface[] } = {},
   ): SceneActivationPlan {
     if (!Object.keys(changes).every(isMaterialSurface)) throw new Error('VIDEO_SCENE_SURFACE_INVALID')
-    const before = committed
-    const beforeApplied = applied
-    const next: Committed = { ...committed, ...changes }
+    // The operator may play or pause a film meanwhile: what does not change here is taken as it is then.
+    const next = (): Committed => ({ ...committed, ...changes })
     const scope = surfaces && { surfaces }
     let phase: 'prepared' | 'activated' | 'committed' = 'prepared'
     return Object.freeze({
@@ -155,12 +154,13 @@ export function createVideoSurfaces({ decoders, isReady, publish }: VideoSurface
         const incoming = Object.values(changes).flatMap((presentation) => nativeLayersOf(presentation))
         if (incoming.some((layer) => !decoders.has(sourceOf(layer) ?? '')))
           throw codedError('NATIVE_VIDEO_SOURCE_MISSING', 'Подготовленный видеоисточник больше недоступен.')
-        await decoders.activate(running(next), scope)
+        await decoders.activate(running(next()), scope)
       },
       commit<Result>(commitState: () => Result): Result {
         if (phase !== 'activated') throw new Error('VIDEO_SCENE_NOT_ACTIVATED')
-        committed = next
-        applied = signatureOf(next)
+        const before = [committed, applied] as const
+        committed = next()
+        applied = signatureOf(committed)
         try {
           const result = commitState()
           if (typeof ownField(result, 'then') === 'function' || result instanceof Promise)
@@ -168,16 +168,13 @@ export function createVideoSurfaces({ decoders, isReady, publish }: VideoSurface
           phase = 'committed'
           return result
         } catch (error) {
-          committed = before
-          applied = beforeApplied
+          ;[committed, applied] = before
           throw error
         }
       },
       async rollback() {
         if (phase === 'committed') throw new Error('VIDEO_SCENE_ALREADY_COMMITTED')
-        committed = before
-        applied = beforeApplied
-        await decoders?.activate(running(before), scope)
+        await decoders?.activate(running(committed), scope)
       },
     })
   }
