@@ -150,7 +150,7 @@ test('the last picture of a film stays when its decoder is lost on air, which is
   expect(lost.length).toBeGreaterThan(0)
   for (const id of lost) process.kill(id, 'SIGKILL')
   await expect.poll(() => failures.evaluate((told) => told.length), settled).toBe(lost.length)
-  await studio.page.locator('.notice:visible', { hasText: 'Видео остановилось' }).waitFor()
+  await studio.page.locator('.notice:visible', { hasText: 'Видео «film.mp4» остановилось' }).waitFor()
   expect(await seen()).toBeGreaterThan(0)
   await take()
   await watch(20)

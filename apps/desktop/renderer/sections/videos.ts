@@ -41,7 +41,7 @@ export const videosSection: PageSection = {
         commandPort: bridge.videoCommands,
         events: bridge.videoEvents,
         sceneEvents: bridge.sceneEvents,
-        warn: notice.show,
+        warn: notice.add,
         idFactory,
         now,
       })

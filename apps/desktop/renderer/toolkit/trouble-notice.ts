@@ -33,23 +33,30 @@ export function createTroubleNotice({ document, title, shownForMs, isGood = fals
     close,
   )
   let timer: ReturnType<typeof setTimeout> | undefined
+  let shown: readonly string[] = []
 
   function hide(): void {
     clearTimeout(timer)
     notice.hidden = true
+    shown = []
   }
   close.addEventListener('click', hide)
 
+  function show(...messages: readonly string[]): void {
+    shown = messages
+    if (!notice.isConnected) noticePlace(document).append(notice)
+    for (const line of notice.querySelectorAll('p')) line.remove()
+    close.before(...messages.map((message) => element(document, 'p', {}, message)))
+    notice.hidden = false
+    clearTimeout(timer)
+    if (shownForMs !== undefined) timer = setTimeout(hide, shownForMs)
+  }
+
   return {
     /** Each message is a line of its own. */
-    show(...messages: readonly string[]): void {
-      if (!notice.isConnected) noticePlace(document).append(notice)
-      for (const line of notice.querySelectorAll('p')) line.remove()
-      close.before(...messages.map((message) => element(document, 'p', {}, message)))
-      notice.hidden = false
-      clearTimeout(timer)
-      if (shownForMs !== undefined) timer = setTimeout(hide, shownForMs)
-    },
+    show,
+    /** Leaves what still stands there. */
+    add: (message: string) => show(...new Set([...shown, message])),
     hide,
     dispose(): void {
       clearTimeout(timer)

@@ -41,7 +41,6 @@ type SeekPurpose = NonNullable<Parameters<typeof createVideoSeekCommand>[0]['pur
 
 const PREPARING = 'Подготовка VIDEO…'
 const FAILED = 'VIDEO недоступно'
-const STOPPED = 'Видео остановилось из-за сбоя. Нажмите «Воспроизвести», чтобы продолжить.'
 
 function runtimeOf(presentation: MaterialPresentation | null | undefined): VideoRuntime | null {
   if (presentation?.kind !== 'video') return null
@@ -125,7 +124,8 @@ export function createVideoLibraryController({
     if (surface === undefined || materialId === undefined) return
     const runtime = isDirectionStage(surface) ? runtimes[surface] : undefined
     const playing = runtime?.playing ? runtime.materialId : elsewhere.get(surface)
-    if (playing === materialId) warn(STOPPED)
+    const name = entries.get(materialId)?.material.name
+    if (playing === materialId) warn(`Видео «${name}» остановилось из-за сбоя. Нажмите «Воспроизвести», чтобы продолжить.`)
   }
 
   function follow(event: VideoEvent): void {
