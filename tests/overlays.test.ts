@@ -142,12 +142,14 @@ test('black picture and test chart lie over everything, one in place of the othe
 })
 
 test('the program shows through a clip, which leaves when it has ended', async () => {
-  await put(2, { kind: 'video', source: file('square.webm') })
+  // It repeats until it was seen: a busy machine may need longer for a look than the clip lasts.
+  await put(2, { kind: 'video', source: file('square.webm'), loop: true })
   await quick(2).click()
   await shows([
     [100, 540, LIME],
     [1800, 540, BLUE],
   ])
+  await put(2, { kind: 'video', source: file('square.webm'), loop: false })
   await shows([[100, 540, BLUE]])
   expect(await quick(2).getAttribute('aria-pressed')).toBe('false')
 })

@@ -33,5 +33,11 @@ export function createBarHold(range: HTMLInputElement, onRelease: () => void, si
       newest = undefined
       if (!isPressed && !signal.aborted) onRelease()
     },
+    /** Something newer was ordered than that place: the bar shows what comes of it. */
+    letGo(): void {
+      if (!newest) return
+      newest = undefined
+      if (!isPressed) onRelease()
+    },
   }
 }

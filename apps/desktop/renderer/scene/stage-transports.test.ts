@@ -72,3 +72,16 @@ test('quick steps of the wheel add up, and a bar whose search is over follows th
   show(50)
   expect(bar.value).toBe('50')
 })
+
+test('the bar follows a button pressed while a chosen picture is still awaited, and the same picture can be chosen again', async () => {
+  const { asked, bar, move, show } = desk()
+  move(98, 'change')
+  expect(bar.value).toBe('99')
+  document.querySelector<HTMLElement>('.lyr-program-panel [data-transport-action="restart"]')?.click()
+  show(1)
+  expect(bar.value).toBe('1')
+  move(98, 'change')
+  asked[0]?.arrive()
+  await settled()
+  expect(asked.map(({ page }) => page)).toEqual([99, 99])
+})

@@ -52,6 +52,7 @@ export function createStageTransports(document: Document, signal: AbortSignal) {
     preview: createBarHold(bars.preview.range, draw, signal),
     program: createBarHold(bars.program.range, draw, signal),
   }
+  for (const surface of DIRECTION_STAGES) bars[surface].onAction(holds[surface].letGo)
   const transports = new Map<TransportKind, StageTransports<StageTransport>>()
   let shown: Readonly<Record<DirectionStage, string | null>> = { preview: null, program: null }
   /** Whose place the bars show. */

@@ -138,7 +138,14 @@ export function createStreamTransportController({
       (button) => [button.dataset['streamCommand'] as TransportAction, button] as const,
     )
     for (const [action, button] of buttons)
-      button.addEventListener('click', () => void control(role, action).catch(onError), { signal })
+      button.addEventListener(
+        'click',
+        () => {
+          hold.letGo()
+          control(role, action).catch(onError)
+        },
+        { signal },
+      )
     for (const type of ['input', 'change'])
       range.addEventListener(type, () => void hold.until(seek(role, Number(range.value))), { signal })
     const hold = createBarHold(range, draw, signal)
