@@ -94,10 +94,13 @@ export function createAudioSurfaces({ createPlayer, preparations, loudnessOf, ch
       player.metadata,
       isNew ? player.bind({ ...settings, muted: true }, { staged: true }) : player.bind(settings),
     ])
-    if (disposed || generations[surface] !== own) return
+    if (disposed || places[surface].player !== player) return
     if (isNew) player.moveTo(position)
-    if (playing) await element.play()
-    else element.pause()
+    // Whoever pressed a button meanwhile has the last word, but the sound still takes its place.
+    if (generations[surface] === own) {
+      if (playing) await element.play()
+      else element.pause()
+    }
     if (!isNew) return
     // First the old one falls silent, then the new one is heard.
     await before.player?.silence(soundOf(before.player, before.presentation))
