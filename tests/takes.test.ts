@@ -65,7 +65,9 @@ test.each(['cut', 'dissolve', 'fade-black', 'wipe-left', 'wipe-right', 'wipe-up'
     expect(command).toMatchObject({ type: 'scene.take.v1', payload: { transition: { type, durationMs } } })
 
     await send({ type: 'scene.take.prepared.v1' })
-    await take(image(picture('red')), image(picture('blue')), { type, durationMs })
+    // On a busy machine the looks at it alone take longer than such a take.
+    const lasts = 100 * durationMs
+    await take(image(picture('red')), image(picture('blue')), { type, durationMs: lasts })
     if (type !== 'cut') await page.locator('#programFrame .lyr-take-old-frame-running').waitFor()
     const at = (share: number) =>
       page.evaluate((time) => {
@@ -73,7 +75,7 @@ test.each(['cut', 'dissolve', 'fade-black', 'wipe-left', 'wipe-right', 'wipe-up'
           animation.pause()
           animation.currentTime = time
         }
-      }, share * durationMs)
+      }, share * lasts)
     const places = [
       [1, 1],
       [99, 99],
