@@ -135,4 +135,8 @@ test('a further output is streamed as loud as it plays', () => {
   expect(heard(withDevice('foyer'))['physical-audio:physical-1:1']).toBe('. -6 -6 . . -6 .')
   // Without a device nobody sees that level.
   expect(heard(withDevice(''))['physical-audio:physical-1:1']).toMatch(/^. 0 0 /)
+
+  const inMatrix = (destinationId: string, enabled: boolean) => ({ ...send, sourceId: 'material', destinationId, enabled })
+  const withoutStream = change(change(withDevice('foyer'), inMatrix('stream', false)), inMatrix('record', true))
+  expect(heard(withoutStream)['physical-audio:physical-1:1']).toBe('. -12 . . . -6 .')
 })

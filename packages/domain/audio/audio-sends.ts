@@ -66,7 +66,7 @@ const isStreamed = (destinationId: AudioDestinationId) => destinationId === 'str
 
 /**
  * Whether and how loud a source, a bus or a direction's own sound reaches a destination. What a direction itself shows is
- * heard on its output, and as loud as there by whoever streams or records that output's program.
+ * heard on its output, and as loud as there by whoever streams or records that output's program, unless the matrix differs.
  */
 export function resolveAudioSendConfiguration(
   state: AudioRouting,
@@ -99,8 +99,15 @@ export function resolveAudioSendConfiguration(
 
   if (directionDestination || (isDirectionAudioDestination(output) && applicationMix?.[output]?.length)) {
     const send = own ?? directionSend(state, source, output)
+    // Its own output has switches for what it shows; in a stream or a recording the matrix has its say as well.
+    const inMatrix =
+      inherited && isStreamed(destinationId) ? resolveAudioSendConfiguration(state, source.bus, destinationId) : null
     const isOwnDirection = directionDestination === null || directionDestination === output
-    return { enabled: isOwnDirection && isOnRoute && send?.enabled !== false, gainDb: send?.gainDb ?? 0, inherited }
+    return {
+      enabled: isOwnDirection && isOnRoute && send?.enabled !== false && inMatrix?.enabled !== false,
+      gainDb: (send?.gainDb ?? 0) + (inMatrix?.gainDb ?? 0),
+      inherited,
+    }
   }
 
   // The application is heard on directions alone.
