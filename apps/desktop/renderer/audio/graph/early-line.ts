@@ -10,15 +10,12 @@ export const earlyLine = (output: AudioNode, element?: HTMLMediaElement): EarlyS
   async playAt(context, _, tell) {
     const line = await openMixLine(output, context, FILE_STORE)
     const listening = new AbortController()
-    // Here it is heard somewhat later than by the other way, so a change has to wait for a pause.
+    // Here it is heard somewhat later than by the other way, so a change has to wait for a pause. What is in store then stays unheard.
     let isOurs = !element || element.paused
-    const take = () => {
-      isOurs = true
-      tell(true, 0)
-    }
-    if (isOurs) take()
-    element?.addEventListener('pause', take, { once: true, signal: listening.signal })
-    element?.addEventListener('playing', () => isOurs && take(), { signal: listening.signal })
+    const take = () => isOurs && tell(true, 0)
+    take()
+    element?.addEventListener('pause', () => (isOurs = true), { signal: listening.signal })
+    element?.addEventListener('playing', take, { signal: listening.signal })
     return {
       node: line.node,
       close() {
