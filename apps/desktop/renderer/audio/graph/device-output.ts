@@ -94,8 +94,9 @@ export function createDeviceOutput(
     },
     /** Where the sound can be measured on its way to the device. */
     carrier() {
-      const player = current?.output.player()
-      return player && { context: player.context, node: player.line.node }
+      if (!current) return undefined
+      const { context, line } = current.output.player()
+      return { context, nodes: [line.node, current.early.entrance] }
     },
     /** When the beginning of the mixer's time is heard, in milliseconds of the page's clock. Nothing while nothing is. */
     heardAt: (): number | undefined => current?.output.player().line.heardAt(),

@@ -10,7 +10,7 @@ export const earlyLine = (output: AudioNode, element?: HTMLMediaElement): EarlyS
   async playAt(context, _, tell) {
     const line = await openMixLine(output, context, FILE_STORE)
     const listening = new AbortController()
-    // Here it is heard somewhat later than by the other way, so a change has to wait for a pause. What is in store then stays unheard.
+    // Here it is heard somewhat later than by the other way, so a change waits for a pause, and for the next beginning.
     let isOurs = !element || element.paused
     const take = () => isOurs && tell(true, 0)
     take()

@@ -32,7 +32,7 @@ export function traceOutputs({ window, mixer, mixes, outputs, state, clockMode, 
 
   const wallTime = (pageTime: number) => Math.round((window.performance.timeOrigin + pageTime) * 1000)
 
-  function levelOf(point: string, node: AudioNode): number {
+  function powerAt(point: string, node: AudioNode): number {
     let known = analysers.get(point)
     if (known?.node !== node) {
       known?.analyser.disconnect()
@@ -41,7 +41,11 @@ export function traceOutputs({ window, mixer, mixes, outputs, state, clockMode, 
       analysers.set(point, known)
     }
     known.analyser.getFloatTimeDomainData(samples)
-    const power = samples.reduce((sum, sample) => sum + sample * sample, 0) / WINDOW
+    return samples.reduce((sum, sample) => sum + sample * sample, 0) / WINDOW
+  }
+
+  function levelOf(point: string, ...nodes: readonly AudioNode[]): number {
+    const power = nodes.reduce((sum, node, way) => sum + powerAt(`${point}:${way}`, node), 0)
     return Math.round(100 * Math.log10(Math.max(FLOOR, power))) / 10
   }
 
@@ -54,7 +58,7 @@ export function traceOutputs({ window, mixer, mixes, outputs, state, clockMode, 
     return [
       enabled ? (statuses[id]?.status ?? 'enabled') : 'disabled',
       enabled && mixer.state === 'running' ? levelOf(`mix:${id}`, mixes[id].gain) : null,
-      enabled && carrier && context?.state === 'running' ? levelOf(`sink:${id}`, carrier.node) : null,
+      enabled && carrier && context?.state === 'running' ? levelOf(`sink:${id}`, ...carrier.nodes) : null,
       context?.state ?? null,
       context ? micro(context.currentTime) : null,
       stamp?.contextTime === undefined ? null : micro(stamp.contextTime),

@@ -407,10 +407,12 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     isUnavailable: (id: AudioDestinationId): boolean =>
       isCustomAudioDestination(id) && statuses.get(id)?.status === 'unavailable',
     /** Where a mix can be measured on its way to its device. */
-    carrier(id: AudioDestinationId): { readonly context: AudioContext; readonly node: AudioNode } | undefined {
+    carrier(id: AudioDestinationId): { readonly context: AudioContext; readonly nodes: readonly AudioNode[] } | undefined {
       if (id === 'air') return air.carrier()
-      const custom = isCustomAudioDestination(id) ? customs.get(id)?.player() : undefined
-      return custom && { context: custom.context, node: custom.merger }
+      const custom = isCustomAudioDestination(id) ? customs.get(id) : undefined
+      if (!custom) return undefined
+      const { context, merger } = custom.player()
+      return { context, nodes: [merger, custom.early.entrance] }
     },
     /** When the hall hears the beginning of the mixer's time. */
     airHeardAt: air.heardAt,
