@@ -129,6 +129,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       temporaryFolder: join(temporaryFolder(), `${ownName}-${name}`),
       frameFolder: join(runFolder(), `${ownName}-${name}`),
       headless: unseen,
+      // A new window has the colour of the desktop's theme until its page has painted: a light one would flash in a dark hall.
+      environment: { GTK_THEME: 'Adwaita:dark' },
       ...more,
       switches: [
         ...STUDIO_PAGE_SWITCHES,

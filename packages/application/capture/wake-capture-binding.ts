@@ -27,7 +27,7 @@ export async function wakeCaptureBinding({
   const { windowId, pid, title } = systemWindow
   const wake = await native.keepWindowVisible(windowId, pid, title)
   if (!wake.ok) {
-    const message = 'Не удалось развернуть выбранное окно. Проверьте разрешение «Универсальный доступ» для Студии.'
+    const message = 'Не удалось развернуть выбранное окно. Разверните его сами и выберите ещё раз.'
     throw codedError('CAPTURE_WINDOW_WAKE_FAILED', message, { details: { reason: wake.reason, status: wake.minimizedStatus } })
   }
   if (!(await native.activateApplication(pid)))

@@ -18,7 +18,7 @@ const KEY_NAMES: Readonly<Record<string, string>> = {
 
 export function bindingLabel({ code, ctrlKey, altKey, shiftKey, metaKey }: Partial<ClickerBinding>): string {
   if (!code) return 'Не назначено'
-  const held = [ctrlKey && 'Ctrl', altKey && 'Alt', shiftKey && 'Shift', metaKey && 'Command']
+  const held = [ctrlKey && 'Ctrl', altKey && 'Alt', shiftKey && 'Shift', metaKey && 'Super']
   return [...held, KEY_NAMES[code] ?? code].filter(Boolean).join(' + ')
 }
 
@@ -28,5 +28,5 @@ export function clickerStatusText(device: ClickerDevice | null, enabled: boolean
   if (status?.state === 'powerpoint') return 'Кликер передан PowerPoint. Блокировка Студии выключена.'
   if (status?.state === 'held') return 'Кликер под управлением Студии.'
   if (status?.state === 'waiting') return 'Приёмник кликера отключён. Ожидаем подключения.'
-  return status?.error?.message || 'Нужен доступ «Мониторинг ввода» для тестовой Студии.'
+  return status?.error?.message || 'Кликер не захватывается.'
 }

@@ -162,7 +162,7 @@ export function createSystemHealthController(options: SystemHealthControllerOpti
     showItem(system, state, SYSTEM_TEXTS[state], parts.join(SEPARATOR))
 
     const single = isPercent(studioCpuSingleCorePercent)
-      ? `${SEPARATOR}CPU Студии в шкале «Мониторинга системы» — ${Math.round(studioCpuSingleCorePercent)}%.`
+      ? `${SEPARATOR}CPU Студии в процентах одного ядра — ${Math.round(studioCpuSingleCorePercent)}%.`
       : ''
     const fresh = (value: number | null): Shown => ({ value, stale: false })
     showMeter(cpu, 'CPU', fresh(cpuPercent), fresh(studioCpuPercent), load + single)
