@@ -23,7 +23,7 @@ function createPort() {
   return { port: port as PcmPort & typeof port, packets, say: (message: object) => listeners.get('message')?.(message) }
 }
 
-function openWorker(change: object = {}) {
+function openWorker(change: object = {}, now = () => performance.now()) {
   const piece = { frames: 2, pcmFloat32: new Uint8Array(16), position: 0, sampleRate: 48_000, droppedFrames: 0 }
   const programs = {
     list: () => [],
@@ -45,7 +45,7 @@ function openWorker(change: object = {}) {
     openOwnership: () => ({ owner: async () => null, annotate: async (rows) => rows }),
     send: (message) => messages.push(message),
     exit,
-    now: () => performance.now(),
+    now,
   })
   worker.begin()
   let lastId = 0
@@ -151,6 +151,18 @@ test('sound that goes its own way needs no packets, only a page that plays', asy
   await after(11_000)
   expect(losses()).toHaveLength(1)
   expect(programs.read).not.toHaveBeenCalled()
+})
+
+test('nobody loses his sound because the machine slept', async () => {
+  let time = 0
+  const listening = () => ({ beats: 0 })
+  const { ask, connect, losses } = openWorker({ carry: vi.fn(), letGo: vi.fn(), listening }, () => time + performance.now())
+  await ask(START)
+  await connect('first', { place: { path: '/dev/shm/sound', mark: 'm', lane: 1, claim: 2 } })
+  await after(1000)
+  time = 8 * 3_600_000
+  await after(1000)
+  expect(losses()).toEqual([])
 })
 
 test('what can not be carried goes in packets', async () => {

@@ -14,6 +14,8 @@ const MOST_DRAINS = 8
 const LISTENING_BEAT = 100
 /** Nothing piles up for a page that stands still, and its films must be heard again when it goes on. */
 const STANDSTILL_LIMIT = 30_000
+/** Between two beats. Longer than that this process has stood still itself, and receivers had no chance to answer either. */
+const LONGEST_BEAT = 500
 
 const SOURCE_MISSING = 'Не найден звуковой источник.'
 const RECEIVER_LOST = 'Звуковой канал приложения потерян.'
@@ -58,6 +60,9 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
   let screen: ScreenSounds | undefined
   let ownership: AudioOwnership | undefined
   let closing = false
+  /** Milliseconds that this process has been awake: a machine that slept must not cost anybody his sound. */
+  let awake = 0
+  let lastBeat = now()
 
   const screenSounds = () => (screen ??= openScreen())
   const owners = () => (ownership ??= openOwnership())
@@ -82,7 +87,7 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
       errorNotified: false,
       credits: new Set(),
       sequence: 0,
-      lastProgress: now(),
+      lastProgress: awake,
     })
   }
 
@@ -129,7 +134,7 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
 
   function sendPacket(sourceId: string, source: Source): void {
     if (source.credits.size >= PACKET_WINDOW) {
-      if (now() - source.lastProgress > STALL_LIMIT)
+      if (awake - source.lastProgress > STALL_LIMIT)
         loseConsumer(sourceId, source, 'Получатель звука приложения перестал принимать данные.')
       return
     }
@@ -147,16 +152,18 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
   }
 
   function lookAtListener(sourceId: string, source: Source): void {
-    if (now() < source.nextLook) return
-    source.nextLook = now() + LISTENING_BEAT
+    if (awake < source.nextLook) return
+    source.nextLook = awake + LISTENING_BEAT
     const beats = soundsOf(source).listening?.(sourceId)?.beats ?? 0
-    if (beats !== source.beats) source.lastProgress = now()
+    if (beats !== source.beats) source.lastProgress = awake
     source.beats = beats
-    if (now() - source.lastProgress > STANDSTILL_LIMIT)
+    if (awake - source.lastProgress > STANDSTILL_LIMIT)
       loseConsumer(sourceId, source, 'Получатель звука приложения перестал принимать данные.')
   }
 
   function tick(): void {
+    awake += Math.min(LONGEST_BEAT, now() - lastBeat)
+    lastBeat = now()
     for (const [sourceId, source] of sources) {
       if (!source.port || !source.ready) continue
       try {
@@ -207,12 +214,12 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
         if (!isCurrent() || !isRecord(message)) return
         if (message['type'] === 'ready' && !source.ready) {
           source.ready = true
-          source.lastProgress = now()
+          source.lastProgress = awake
           carry(sourceId, source, message['place'])
           beat.keep(wantedPace())
           resolve({ ok: true })
         } else if (message['type'] === 'credit') {
-          if (source.credits.delete(message['sequence'])) source.lastProgress = now()
+          if (source.credits.delete(message['sequence'])) source.lastProgress = awake
         } else if (message['type'] === 'closed') lose(RECEIVER_LOST)
         else if (message['type'] === 'error') lose(errorMessage(message) || 'Ошибка звукового приёмника.')
       })

@@ -27,6 +27,7 @@ function openManager() {
   const workers: { end: (code: number) => void; notify: (message: object) => void }[] = []
   const onError = vi.fn()
   let refusal: string | undefined
+  let held: (() => void)[] | undefined
 
   function spawnWorker() {
     const listeners = new Map<string, (value: never) => void>()
@@ -58,7 +59,9 @@ function openManager() {
       states.push(state)
       log.push(state.remove ? 'page removes' : `page ${state.enabled ? 'plays' : 'is silent'}${ports.length > 0 ? ' anew' : ''}`)
       const message = refusal
-      queueMicrotask(() => manager.acknowledge({ token: state.token, ok: message === undefined, message }))
+      const answer = () => void manager.acknowledge({ token: state.token, ok: message === undefined, message })
+      if (held) held.push(answer)
+      else queueMicrotask(answer)
     },
     onError,
   })
@@ -71,6 +74,15 @@ function openManager() {
     answers,
     setRows: (next: readonly AudioProcessRow[]) => (rows = next),
     setRefusal: (text: string | undefined) => (refusal = text),
+    /** While it stands still it answers nobody; then all at once. */
+    standStill(): () => void {
+      held = []
+      return () => {
+        const answers = held ?? []
+        held = undefined
+        for (const answer of answers) answer()
+      }
+    },
     state: () => states.at(-1) as ProcessAudioState,
   }
 }
@@ -179,17 +191,38 @@ test('the sound on air comes back however often the sound process ends in an eve
   expect(state()).toMatchObject({ enabled: true, error: null })
 })
 
-test('a source that lost its receiver says so, but not for a connection that is history', async () => {
-  const { manager, workers, state } = openManager()
+test('a source that lost its receiver says so and comes back, but not for a connection that is history', async () => {
+  const { manager, workers, onError, log, state } = openManager()
   await manager.setMediaSource({ ...film, enabled: true })
   const { sourceId } = state()
   const lost = { type: 'source-error', sourceId, message: 'Потерян.', retainedSuppression: false, reconnectable: false }
+  const before = log.length
   workers[0]?.notify({ ...lost, connectionId: 'earlier' })
   await Promise.resolve()
   expect(state().error).toBe(null)
   workers[0]?.notify({ ...lost, connectionId: '' })
-  await vi.waitFor(() => expect(state()).toMatchObject({ enabled: false, error: 'Потерян.' }))
-  await manager.recover(sourceId)
+  await vi.waitFor(() => expect(log.slice(before)).toContain('page plays anew'))
+  expect(log[before]).toBe('page is silent')
+  expect(state()).toMatchObject({ enabled: true, error: null })
+  expect(onError).toHaveBeenCalledWith(new Error('Потерян.'))
+})
+
+test.each([
+  ['film', false],
+  ['slide show', true],
+])('the sound of a %s is back as soon as a page goes on that stood still for minutes', async (_, retainedSuppression) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { manager, workers, standStill, state } = openManager()
+  if (retainedSuppression) await manager.setAutomatic(10, true)
+  else await manager.setMediaSource({ ...film, enabled: true })
+  const goOn = standStill()
+  const lost = { sourceId: state().sourceId, message: 'Потерян.', retainedSuppression, reconnectable: retainedSuppression }
+  workers[0]?.notify({ type: 'source-error', ...lost })
+  await vi.advanceTimersByTimeAsync(200_000)
+  expect(state().enabled).toBe(false)
+  goOn()
+  await vi.advanceTimersByTimeAsync(1000)
   expect(state()).toMatchObject({ enabled: true, error: null })
 })
 

@@ -34,20 +34,41 @@ export function createProcessAudioRecovery(options: ProcessAudioRecoveryOptions)
       if (isOpen()) report(error)
     })
 
+  const isSilentPage = (error: unknown) => errorCode(error) === 'PROCESS_AUDIO_GRAPH_TIMEOUT'
+
+  /** A page that stands still has its sound again as soon as it answers. */
+  async function bringBack(entry: ProcessAudioEntry): Promise<void> {
+    const isLost = () => isOpen() && entries.get(entry.id) === entry && !entry.started
+    while (isLost()) {
+      try {
+        await entries.sendState(entry)
+        return await restore()
+      } catch (error) {
+        if (isSilentPage(error)) continue
+        if (isOpen()) report(error)
+        return
+      }
+    }
+  }
+
   async function startAgain(entry: ProcessAudioEntry): Promise<void> {
+    const reason = entry.error
     try {
       await entries.start(entry, ownerRootOf(entry))
     } catch (error) {
-      await tell(entry)
+      // What the operator has read of it is still the truth.
+      if (reason !== null && errorCode(error) === 'AUDIO_PROCESS_NOT_READY') return void (entry.error = reason)
+      if (isSilentPage(error)) void bringBack(entry)
+      else await tell(entry)
       report(error)
     }
   }
 
   /** What is on air must be heard, and slide shows may be at any moment. */
-  const isNeeded = (entry: ProcessAudioEntry) => entry.keepSuppression || isOnAir(entry)
+  const isMissing = (entry: ProcessAudioEntry) => !entry.started && (entry.keepSuppression || isOnAir(entry))
 
   async function restore(): Promise<void> {
-    if (!isOpen() || restoring || !entries.all().some(isNeeded)) return
+    if (!isOpen() || restoring || !entries.all().some(isMissing)) return
     if (restores >= MOST_RESTORES) return void (postponed = true)
     restores++
     restoring = true
@@ -61,7 +82,7 @@ export function createProcessAudioRecovery(options: ProcessAudioRecoveryOptions)
     calm.unref()
     try {
       await enqueue(async () => {
-        for (const entry of entries.all()) if (isNeeded(entry) && !entry.started) await startAgain(entry)
+        for (const entry of entries.all()) if (isMissing(entry)) await startAgain(entry)
       })
     } catch (error) {
       if (isOpen()) report(error)
@@ -89,7 +110,8 @@ export function createProcessAudioRecovery(options: ProcessAudioRecoveryOptions)
           }
         }
         if (!isOpen()) return
-        await entries.sendState(entry)
+        if (isSilentPage(failure)) void bringBack(entry)
+        else await entries.sendState(entry)
         report(failure)
       })
     } catch (error) {
@@ -107,7 +129,7 @@ export function createProcessAudioRecovery(options: ProcessAudioRecoveryOptions)
       entries.fail(entry, error)
       entry.retainedSuppression = retainedSuppression
       if (reconnectable && retainedSuppression) return void reconnect(entry)
-      void tell(entry)
+      void (retainedSuppression ? tell(entry) : bringBack(entry))
       report(error)
     },
     /** The sound process is gone, with all it captured. */
