@@ -12,6 +12,7 @@ import type { StudioWindow } from '#platform/shell.ts'
 import { makeNumberedVideo, numberOf, openDecoder } from './decoder.ts'
 import { type FrameDesk, openFrameDesk } from './frame-desk.ts'
 import { NUMBERED_PAGE } from './numbered-page.ts'
+import { until } from './studio.ts'
 
 const [WIDTH, HEIGHT] = [1280, 722]
 
@@ -75,16 +76,15 @@ async function seen(operator: StudioWindow) {
   return heard<readonly (readonly [number, number])[]>('seen')
 }
 
-/** Sees every picture of two seconds: none torn, none again, none older than the one before. */
+/** Sees every picture of two seconds, or more on a busy machine: none torn, none again, none older than the one before. */
 async function expectInTurn(operator: StudioWindow) {
+  const numbers: (readonly [number, number])[] = []
+  const shown = () => numbers.map(([top]) => top).filter((number, index, all) => number !== all[index - 1])
   await seen(operator)
   await sleep(2000)
-  const numbers = await seen(operator)
+  await until(async () => numbers.push(...(await seen(operator))) > 0 && shown().length > 10, { what: 'Ten pictures' })
   expect(numbers.filter(([top, bottom]) => top !== bottom)).toEqual([])
-  const shown = numbers.map(([top]) => top).filter((number, index, all) => number !== all[index - 1])
-  expect(shown).toEqual([...new Set(shown)].toSorted((a, b) => a - b))
-  // How many a busy machine manages is judged by the bench.
-  expect(shown.length).toBeGreaterThan(10)
+  expect(shown()).toEqual([...new Set(shown())].toSorted((a, b) => a - b))
 }
 
 /** Shows a provider's pictures through a core on the operator's page. */
