@@ -11,7 +11,7 @@ import { loadFrameTagReader } from '#native/frame-tag/index.ts'
 import { loadOutputView } from '#native/output-view/index.ts'
 import type { FrameDesk } from './frame-desk.ts'
 import type { Shown } from './stage-page.ts'
-import { until } from './studio.ts'
+import { LONGEST_WAIT, until } from './studio.ts'
 
 /** The studio's real compositor page under its driver. */
 export async function openCompositor({ shell }: FrameDesk, options: Partial<GpuProgramCompositorOptions> = {}) {
@@ -23,6 +23,7 @@ export async function openCompositor({ shell }: FrameDesk, options: Partial<GpuP
     reader: loadFrameTagReader(),
     waitForConsumption: createGpuConsumptionAcks({ channels }).wait,
     fps: 60,
+    timeoutMs: LONGEST_WAIT,
     ...options,
   })
   await compositor.start()

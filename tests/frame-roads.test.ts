@@ -76,15 +76,23 @@ async function seen(operator: StudioWindow) {
   return heard<readonly (readonly [number, number])[]>('seen')
 }
 
-/** Sees every picture of two seconds, or more on a busy machine: none torn, none again, none older than the one before. */
-async function expectInTurn(operator: StudioWindow) {
+/**
+ * Sees every picture of two seconds, or more on a busy machine: none torn, none again, none older than the one before. After
+ * `length` pictures they begin anew.
+ */
+async function expectInTurn(operator: StudioWindow, length = 2 ** 16) {
   const numbers: (readonly [number, number])[] = []
   const shown = () => numbers.map(([top]) => top).filter((number, index, all) => number !== all[index - 1])
   await seen(operator)
   await sleep(2000)
   await until(async () => numbers.push(...(await seen(operator))) > 0 && shown().length > 10, { what: 'Ten pictures' })
   expect(numbers.filter(([top, bottom]) => top !== bottom)).toEqual([])
-  expect(shown()).toEqual([...new Set(shown())].toSorted((a, b) => a - b))
+  let rounds = 0
+  const places = shown().map((number, index, all) => {
+    if (number + length / 2 < (all[index - 1] ?? 0)) rounds++
+    return number + rounds * length
+  })
+  expect(places).toEqual([...new Set(places)].toSorted((a, b) => a - b))
 }
 
 /** Shows a provider's pictures through a core on the operator's page. */
@@ -211,7 +219,7 @@ test('a video goes from its own process through the mixer into a page, and a see
   const decoder = await openDecoder(desk.shell, transport, receiver)
   await decoder.play(video)
   const air = await putOnAir(decoder.provider)
-  await expectInTurn(air.operator)
+  await expectInTurn(air.operator, 600)
   expect(sequences.length).toBeGreaterThan(10)
 
   await decoder.ask({ type: 'properties', values: { pause: true } })
