@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -73,6 +73,9 @@ test('a document that is saved anew shows its new pages, also those drawn before
   await writeFile(path, `x${END}`)
   await expect(document.renderPage(3)).rejects.toMatchObject({ code: 'PDF_PAGE_MISSING' })
   expect(await read(1)).toBe('x')
+  await writeFile(path, 'without end')
+  await utimes(path, 0, 0)
+  expect(await read(1)).toBe('w')
   await adapter.dispose()
 })
 

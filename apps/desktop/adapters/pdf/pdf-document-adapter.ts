@@ -30,6 +30,8 @@ const LOOK_MS = 250
 const MOST_ATTEMPTS = 3
 /** The mark of a document's end stands so near to it. */
 const END_BYTES = 2_048
+/** Nobody copies a file any more that has not changed for so long. */
+const REST_MS = 10_000
 
 const disposedError = (message = 'Обработчик PDF закрыт.') => codedError('PDF_DOCUMENT_DISPOSED', message)
 
@@ -40,11 +42,12 @@ const changedError = (cause?: unknown) =>
     { cause },
   )
 
-/** A file that is still being copied has no end yet, and its reader would search all of it for one. */
+/** A file that is still being copied has no end yet, and its reader would search all of it for one. Some never have one. */
 async function assertComplete(location: string): Promise<void> {
   const file = await openMedia(location)
   try {
-    const { size } = await file.stat()
+    const { size, mtimeMs } = await file.stat()
+    if (Date.now() - mtimeMs > REST_MS) return
     const end = Buffer.alloc(Math.min(size, END_BYTES))
     await file.read(end, size - end.length)
     if (!end.includes('%%EOF')) throw new Error('The document has no end')
