@@ -8,19 +8,17 @@ export function createBarHold(range: HTMLInputElement, onRelease: () => void, si
   let newest: Promise<unknown> | undefined
 
   range.addEventListener('pointerdown', () => void (isPressed = true), { signal })
-  for (const type of ['pointerup', 'pointercancel', 'blur'])
-    window.addEventListener(
-      type,
-      () => {
-        if (!isPressed) return
-        // The bar tells its last value after the pointer has gone up.
-        setTimeout(() => {
-          isPressed = false
-          if (!newest) onRelease()
-        })
-      },
-      { capture: true, signal },
-    )
+  function release(): void {
+    if (!isPressed) return
+    // The bar tells its last value after the pointer has gone up.
+    setTimeout(() => {
+      isPressed = false
+      if (!newest) onRelease()
+    })
+  }
+  for (const type of ['pointerup', 'pointercancel']) window.addEventListener(type, release, { capture: true, signal })
+  // Only the window's own: the press itself takes the focus from another element.
+  window.addEventListener('blur', release, { signal })
 
   return {
     isHeld: (): boolean => isPressed || newest !== undefined,

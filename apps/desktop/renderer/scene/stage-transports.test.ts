@@ -37,8 +37,13 @@ function desk() {
 }
 
 test('a drag ends at the picture where the operator lets go, however late the others come', async () => {
-  const { asked, bar, move } = desk()
+  const { asked, bar, move, show } = desk()
   bar.dispatchEvent(new PointerEvent('pointerdown'))
+  // The press takes the focus from whatever was used before.
+  document.querySelector('button')?.dispatchEvent(new FocusEvent('blur'))
+  await settled()
+  show(9)
+  expect(bar.value).toBe('1')
   for (let step = 0; step < 3; step++) move(10)
   asked[0]?.arrive()
   await settled()

@@ -22,7 +22,11 @@ test('a search sends one place at a time, always the newest, and lets go once', 
     range.dispatchEvent(new Event(type))
   }
 
+  const usedBefore = document.body.appendChild(document.createElement('button'))
   range.dispatchEvent(new PointerEvent('pointerdown', { pointerId: 1 }))
+  usedBefore.dispatchEvent(new FocusEvent('blur'))
+  await settled()
+  expect(holdsVideoProgress(range, 'film')).toBe(true)
   for (const value of [10, 20, 30]) moveTo(value)
   expect(sought).toEqual([10])
   arrive()

@@ -104,7 +104,9 @@ export function bindVideoTransportScrub({ range, getMaterialId, seek, onRelease,
     )
   }
   for (const type of ['lostpointercapture', 'blur']) range.addEventListener(type, release, options)
-  for (const type of ['pointerup', 'pointercancel', 'blur']) window.addEventListener(type, release, options)
+  for (const type of ['pointerup', 'pointercancel']) window.addEventListener(type, release, options)
+  // Only the window's own: the press itself takes the focus from another element.
+  window.addEventListener('blur', release, { signal })
 
   return () => {
     bindings.abort()
