@@ -281,10 +281,14 @@ export function createStreamComposition({
     return record
   }
 
-  async function ready(): Promise<true> {
+  async function begun(): Promise<void> {
     await changes.whenIdle()
     assertOpen()
     if (!shown) await commit(MIRROR)
+  }
+
+  async function ready(): Promise<true> {
+    await begun()
     if (!repeatedProgram()) await changes.run(() => drawShown(openPage()))
     assertOpen()
     return true
@@ -392,6 +396,8 @@ export function createStreamComposition({
   }
 
   return Object.freeze({
+    /** Resolves when it is known what the stage shows, though its page may still have to draw it. */
+    begun,
     /** Resolves when there is a picture; the main program's, when nobody has chosen another. */
     ready,
     stage,

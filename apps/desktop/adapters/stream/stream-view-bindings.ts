@@ -2,7 +2,7 @@ import type { Page } from '#platform/shell.ts'
 import type { Detach } from '../frame/frame-distribution.ts'
 import type { StreamComposition } from './stream-composition.ts'
 
-type ViewedComposition = Pick<StreamComposition, 'ready' | 'attach' | 'frameReference'>
+type ViewedComposition = Pick<StreamComposition, 'begun' | 'attach' | 'frameReference'>
 
 export interface StreamViewBindingsOptions {
   readonly preview: ViewedComposition
@@ -26,8 +26,8 @@ export function createStreamViewBindings({ preview, live }: StreamViewBindingsOp
     if (!target) throw new TypeError('STREAM_VIEWS_TARGET_REQUIRED')
     const own = ++generation
     detach()
-    // A stage that a busy machine could not draw in time is drawn again for whoever looks at it.
-    await Promise.allSettled([preview.ready(), live.ready()])
+    // Neither stage waits for the other to be drawn: each picture comes as soon as it is there.
+    await Promise.allSettled([preview.begun(), live.begun()])
     if (isDisposed || own !== generation) throw new Error('STREAM_VIEWS_CANCELLED')
     const attach = (composition: ViewedComposition, consumerView: string) => {
       const projectMetadata = <Metadata extends object>(metadata: Metadata) => ({ ...metadata, consumerView })

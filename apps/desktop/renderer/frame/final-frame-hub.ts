@@ -38,11 +38,10 @@ export function subscribeFinalFrames({
   const routes = views.get(window) ?? new Map<string, Receive>()
   if (routes.has(consumerView)) throw refuse('FINAL_FRAME_VIEW_ALREADY_ATTACHED')
   if (routes.size >= MOST_VIEWS) throw refuse('FINAL_FRAME_VIEW_LIMIT')
-  if (routes.size === 0) window.addEventListener('message', route)
+  // For good: frames may still be on their way when the last view has gone.
+  window.addEventListener('message', route)
   views.set(window, routes.set(consumerView, receive))
   return () => {
-    if (routes.get(consumerView) !== receive) return
-    routes.delete(consumerView)
-    if (routes.size === 0) window.removeEventListener('message', route)
+    if (routes.get(consumerView) === receive) routes.delete(consumerView)
   }
 }

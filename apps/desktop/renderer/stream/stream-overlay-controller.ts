@@ -78,7 +78,8 @@ export function createStreamOverlayController({ document, panel, bridge, idFacto
     button.addEventListener('click', () => store.toggle(index + 1), { signal: clicks.signal })
   // The cards are drawn only while somebody sees them.
   const showCards = () => workspace.selectSlot(workspace.getSelectedSlot())
-  panel.galleryButton.addEventListener('click', showCards, { signal: clicks.signal })
+  for (const opener of [panel.galleryButton, panel.expandButton, panel.tabs.overlays])
+    opener.addEventListener('click', showCards, { signal: clicks.signal })
   const unsubscribeFailures = bridge.streamOverlayEvents.subscribe((event) => {
     const failure = failureOfOverlayEvent(event)
     if (failure) report(failure)

@@ -25,7 +25,7 @@ const EXPAND_TITLES = {
 
 /** The lower half of the stream's workspace: materials or sources at the left, one module beside them or alone. */
 export function createStreamWorkspaceLayout({ document, panel }: StreamWorkspaceLayoutOptions) {
-  const { lower, tabs, views, side, gallery, galleryButton, expandButton } = panel
+  const { lower, tabs, views, side, gallery, galleryList, galleryButton, expandButton } = panel
   const bindings = new AbortController()
   const { signal } = bindings
   let left: (typeof LEFT_TABS)[number] = 'materials'
@@ -67,6 +67,12 @@ export function createStreamWorkspaceLayout({ document, panel }: StreamWorkspace
     showsGallery &&= isOverlays
     lower.dataset['gallery'] = String(showsGallery)
     gallery.hidden = !showsGallery
+    // The wide editor has the cards beside it, where the materials were.
+    const isWide = mode === 'overlays' && expanded
+    if (isWide !== views.overlays.contains(galleryList)) {
+      if (isWide) views.overlays.prepend(galleryList)
+      else gallery.append(galleryList)
+    }
     for (const name of LEFT_TABS) {
       views[name].hidden = showsGallery || name !== left
       setControlActive(tabs[name], mode === 'none' && name === left)
