@@ -50,7 +50,7 @@ export interface DirectionWorkspaceOptions {
   readonly bridge: StudioBridge
   /** Nothing as long as there are no live captures. */
   readonly captures: () => WorkspaceCaptures | undefined
-  readonly outputSettings: Pick<OutputSettingsController, 'openDirection' | 'getDirectionSettings'>
+  readonly outputSettings: Pick<OutputSettingsController, 'openDirection' | 'openPageChoice' | 'getDirectionSettings'>
   /** Opens all settings of a material beside its button; nothing as long as there are only the small ones. */
   readonly materialMenu: () => OpenMaterialMenu | undefined
   readonly importSelection: ImportSelection
@@ -496,9 +496,8 @@ export function createDirectionWorkspaceController({
       { signal },
     )
   }
-  const openSettings = () => outputSettings.openDirection(opened())
-  onPress(panel.settings, openSettings)
-  onPress(panel.choosePage, openSettings)
+  onPress(panel.settings, () => outputSettings.openDirection(opened()))
+  onPress(panel.choosePage, () => outputSettings.openPageChoice(opened()))
   onPress(panel.close, close)
   onPress(panel.air, toggleAir)
   onPress(panel.take, take)

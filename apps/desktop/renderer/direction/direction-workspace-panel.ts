@@ -36,7 +36,7 @@ export function createDirectionWorkspacePanel(document: Document) {
   const take = button('TAKE →', {
     id: 'directionTakeBtn',
     class: 'workspace-take-button main-button',
-    'aria-label': 'Переход физического выхода',
+    'aria-label': 'TAKE физического выхода',
     disabled: true,
   })
 

@@ -364,6 +364,12 @@ export function createOutputSettingsController({
     open()
   }
 
+  function openPageChoice(directionId: DirectionId): void {
+    showSection(video)
+    openDirection(directionId)
+    page.root.scrollIntoView({ block: 'nearest' })
+  }
+
   openButton.disabled = false
   openButton.addEventListener('click', () => (isOpen() && !home ? hide() : openDirection(MAIN_DIRECTION_ID)), { signal })
   pane.addEventListener('keydown', (event) => {
@@ -401,6 +407,8 @@ export function createOutputSettingsController({
     open,
     close: hide,
     openDirection,
+    /** Opens them where the output's page of materials is chosen. */
+    openPageChoice,
     mount,
     restoreMount,
     flush: profile.flush,
