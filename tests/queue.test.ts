@@ -32,13 +32,28 @@ test('an evening is prepared as a queue, and goes over the program step by step'
     await pane.getByLabel('Материал').selectOption({ label: name })
     await pane.locator('.two-line-row', { hasText: name }).waitFor()
   }
-  await pane.getByRole('button', { name: 'Запустить очередь' }).click()
+  await pane.getByLabel('Название', { exact: true }).fill('Финал')
+  // As long as a finger takes: the text is stored while the button is down.
+  await pane.getByRole('button', { name: 'Запустить очередь' }).click({ delay: 90 })
   await programShows(RED)
   await pane.getByRole('button', { name: 'Следующий шаг' }).click()
   await programShows(BLUE)
-  expect(await pane.locator('.is-running').innerText()).toContain('2. blue.png')
+  expect(await pane.locator('.is-running').innerText()).toContain('2. Финал')
   await pane.getByRole('button', { name: 'Следующий шаг' }).click()
   await pane.getByText('Выполнено').waitFor()
+})
+
+test('a queue that ended with the page is told of when the page is back', async () => {
+  const start = () => studio.page.getByRole('button', { name: 'Запустить очередь' })
+  await start().click()
+  await studio.page.locator('#showQueueWorkspacePane').getByText('Шаг в эфире').waitFor()
+  const session = await studio.page.context().newCDPSession(studio.page)
+  session.send('Page.crash').catch(() => undefined)
+  const page = await studio.reconnect()
+  studio = { ...studio, page }
+  await page.locator('.notice', { hasText: 'Очередь остановлена на шаге «1. red.png»' }).waitFor()
+  await page.locator('#showQueueModeBtn').click()
+  await start().waitFor()
 })
 
 test('steps that were dragged to another place stand there after the studio was killed', async () => {

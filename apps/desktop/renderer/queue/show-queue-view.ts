@@ -15,7 +15,7 @@ import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import { formatTakeTransitionDuration, TAKE_TRANSITION_LABELS } from '../take/take-transition-text.ts'
 import { element, type ElementAttributes } from '../toolkit/element.ts'
 import type { Choice } from '../toolkit/setting-row.ts'
-import { queueName } from './show-queue-names.ts'
+import { queueName, stepName } from './show-queue-names.ts'
 import type { ShowQueueRunnerSnapshot } from './show-queue-runner.ts'
 
 export interface ShownQueues {
@@ -98,7 +98,7 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
     return element(document, 'label', { class: 'setting-line' }, element(document, 'span', {}, label), input)
   }
 
-  function toolbar({ collection, queue, run, canEdit }: ShownQueues): HTMLElement {
+  function toolbar({ collection, queue, run, canEdit, status }: ShownQueues): HTMLElement {
     const running = collection.queues.find(({ id }) => id === run.queueId)
     const canStart = canEdit && queue?.steps.some(hasShowQueueAction) === true
     return element(
@@ -108,6 +108,7 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
       button('Запустить очередь', actions.start, { disabled: !canStart }),
       button('Следующий шаг', actions.next, { class: 'main-button', disabled: run.state !== 'running' || run.busy }),
       button('Остановить очередь', actions.stop, { disabled: !isRunning(run) }),
+      element(document, 'p', { class: 'queue-status', role: 'status', title: status || null }, status),
       isRunning(run) && running
         ? element(
             document,
@@ -204,10 +205,6 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
     )
   }
 
-  function stepName({ title, materialId }: ShowQueueStep, materials: ShownQueues['materials']): string {
-    return title || (materialId !== null && materials.get(materialId)?.name) || ''
-  }
-
   function stepRow({ materials, run, queue, step: selected }: ShownQueues, step: ShowQueueStep, index: number): HTMLElement {
     const material = step.materialId === null ? undefined : materials.get(step.materialId)
     const isMissing = step.materialId !== null && !material
@@ -273,7 +270,6 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
         ...named('Добавить шаг'),
         disabled: !canEdit || !queue || all.length >= MAX_SHOW_QUEUE_STEPS,
       }),
-      element(document, 'p', { role: 'status' }, shown.status),
     )
   }
 

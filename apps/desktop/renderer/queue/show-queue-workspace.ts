@@ -16,12 +16,14 @@ import { openContextMenu } from '../toolkit/context-menu.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { confirmStudioAction } from '../toolkit/studio-dialog.ts'
 import type { StudioWorkspaceNavigation } from '../toolkit/studio-workspace-navigation.ts'
+import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
 import { openColorMenu } from '../toolkit/workspace-color-palette.ts'
 import { bindListReorder } from './bind-list-reorder.ts'
 import { createShowQueueStepPlayer, type QueueOverlays } from './play-show-queue-step.ts'
-import { freeQueueNumber, queueName } from './show-queue-names.ts'
-import { createShowQueueRunner } from './show-queue-runner.ts'
+import { createQueueBookmark } from './queue-bookmark.ts'
+import { freeQueueNumber, queueName, stepName } from './show-queue-names.ts'
+import { createShowQueueRunner, type ShowQueueRunnerSnapshot } from './show-queue-runner.ts'
 import { createShowQueueView } from './show-queue-view.ts'
 
 export interface ShowQueueWorkspaceOptions {
@@ -38,6 +40,7 @@ export interface ShowQueueWorkspaceOptions {
     | 'audioMaterialEvents'
   >
   readonly navigation: StudioWorkspaceNavigation
+  readonly storage: Storage
   readonly overlays?: (QueueOverlays & { subscribe(listener: () => void): () => void }) | undefined
   readonly idFactory: () => string
   readonly now: () => string
@@ -60,8 +63,12 @@ function moved<Item>(items: readonly Item[], from: number, to: number): readonly
 
 /** The pane in which the operator prepares a show as queues of steps, and from which he plays it. */
 export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
-  const { document, bridge, navigation, overlays, idFactory, now, onError } = options
+  const { document, bridge, navigation, storage, overlays, idFactory, now, onError } = options
   const ended = new AbortController()
+  const bookmark = createQueueBookmark(storage)
+  const notice = createTroubleNotice({ document, title: 'Очередь' })
+  /** Where a queue ended with the page before this one, until the next one runs. */
+  let interruption = ''
   let projectId: string | undefined
   let generation: number | undefined
   let restoring = false
@@ -95,14 +102,28 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
       stamp,
       idFactory,
     }),
-    onChange: () => draw(),
+    onChange(run) {
+      mark(run)
+      draw()
+    },
     onError,
   })
+
+  function mark({ state, busy, queueId, activeId }: ShowQueueRunnerSnapshot): void {
+    const steps = collection.queues.find(({ id }) => id === queueId)?.steps ?? []
+    const step = steps.find(({ id }) => id === activeId)
+    if (projectId === undefined || !step || !(busy || state === 'running')) return bookmark.clear()
+    interruption = ''
+    notice.hide()
+    const name = stepName(step, materials)
+    bookmark.keep(projectId, `${steps.indexOf(step) + 1}${name && `. ${name}`}`)
+  }
 
   /* ------------------------------------------------------------ edits */
 
   async function write(next: ShowQueueCollection, step: string | undefined): Promise<void> {
     const own = generation
+    const chosen = selectedStep
     try {
       const queue = normalizeShowQueueCollection(next)
       const payload = { projectId, sessionGeneration: own, queue }
@@ -111,7 +132,8 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
       if (ownField(answer, 'ok') !== true) throw new Error('Не удалось изменить очередь.')
       const project = ownField(answer, 'project') as ProjectDocument | undefined
       if (own !== generation || !project) return
-      selectedStep = step
+      // Another step may have been chosen meanwhile.
+      if (selectedStep === chosen) selectedStep = step
       follow({ type: 'saved', project })
     } catch (error) {
       if (own === generation) saveError = userFacingError(error)
@@ -128,6 +150,14 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
     })
     draw()
   }
+
+  /** A button that is pressed right after typing is pressed while the text is still being stored. */
+  const onceSaved =
+    <Values extends unknown[]>(act: (...values: Values) => unknown) =>
+    (...values: Values): void => {
+      if (saving) void saving.then(() => act(...values))
+      else act(...values)
+    }
 
   const withQueue = (queueId: string, change: Partial<ShowQueue>): ShowQueueCollection => ({
     ...collection,
@@ -245,15 +275,15 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
   /* ------------------------------------------------------------ drawing */
 
   const view = createShowQueueView(document, {
-    start: () => void runner.start(collection.selectedQueueId),
+    start: onceSaved(() => runner.start(collection.selectedQueueId)),
     next: () => void runner.next(),
     stop: () => void runner.stop(),
-    selectQueue(queueId) {
+    selectQueue: onceSaved((queueId) => {
       if (queueId === collection.selectedQueueId) return
       renaming = undefined
       save({ ...collection, selectedQueueId: queueId }, collection.queues.find(({ id }) => id === queueId)?.steps[0]?.id)
-    },
-    addQueue,
+    }),
+    addQueue: onceSaved(addQueue),
     openMenu,
     rename(name) {
       const queue = collection.queues.find(({ id }) => id === renaming)
@@ -265,12 +295,12 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
       selectedStep = stepId
       draw()
     },
-    runStep: () => void (selectedStep !== undefined && runner.runOne(collection.selectedQueueId, selectedStep)),
-    moveStep: (from, to) => saveSteps(moved(selectedQueue()?.steps ?? [], from, to)),
-    removeStep,
-    addStep,
-    changeStep,
-    follow: (nextQueueId) => save(withQueue(collection.selectedQueueId, { nextQueueId })),
+    runStep: onceSaved(() => selectedStep !== undefined && runner.runOne(collection.selectedQueueId, selectedStep)),
+    moveStep: onceSaved((from, to) => saveSteps(moved(selectedQueue()?.steps ?? [], from, to))),
+    removeStep: onceSaved(removeStep),
+    addStep: onceSaved(addStep),
+    changeStep: onceSaved(changeStep),
+    follow: onceSaved((nextQueueId) => save(withQueue(collection.selectedQueueId, { nextQueueId }))),
   })
 
   /** A button that is pressed has to stay until it is let go, and a field that is left until the next one has the focus. */
@@ -305,7 +335,7 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
       canSelect: canSelect(),
       canEdit: canEdit(),
       renaming: collection.queues.find(({ id }) => id === renaming),
-      status: saveError || run.message || STATUS[run.state],
+      status: saveError || run.message || STATUS[run.state] || interruption,
     })
     const [rail, steps] = [...view.pane.querySelectorAll<HTMLElement>('.module-list, .module-content')]
     const reorder = (list: HTMLElement | undefined, selector: string, onMove: (from: number, to: number) => void) =>
@@ -329,6 +359,7 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
     if (!project) return
     const isOther = project.projectId !== projectId || sessionGeneration !== generation
     const before = collection
+    if (project.projectId !== projectId) interruption = ''
     projectId = project.projectId
     generation = sessionGeneration
     const { workspace } = project
@@ -340,6 +371,11 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
       saveError = ''
       program = workspace.scene.programMaterialId
       void runner.reset(collection.queues)
+      const step = bookmark.takeLeft(projectId)
+      if (step !== undefined) {
+        interruption = `Очередь остановлена на шаге «${step}»: окно студии открылось заново.`
+        notice.show(interruption)
+      }
     } else if (JSON.stringify(before.queues) !== JSON.stringify(collection.queues)) runner.setQueues(collection.queues)
     const steps = selectedQueue()?.steps ?? []
     if (!steps.some(({ id }) => id === selectedStep)) selectedStep = steps[0]?.id
@@ -381,7 +417,9 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
 
   const { signal } = ended
   view.pane.addEventListener('pointerdown', () => (isPressed = true), { capture: true })
-  for (const name of ['pointerup', 'pointercancel', 'blur']) window.addEventListener(name, letGo, { capture: true, signal })
+  for (const name of ['pointerup', 'pointercancel']) window.addEventListener(name, letGo, { capture: true, signal })
+  // Only the window's own: the press itself takes the focus from a field.
+  window.addEventListener('blur', letGo, { signal })
   pageElement(document, '#lowerWorkspace').append(view.pane)
   const endings = [
     navigation.register('queue', {
@@ -399,12 +437,16 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
 
   return Object.freeze({
     /** A save of the project takes the last edit along. */
-    flush: async (): Promise<void> => saving,
+    async flush(): Promise<void> {
+      while (saving) await saving
+    },
     async dispose(): Promise<void> {
       for (const end of endings) end()
       ended.abort()
       drawn.abort()
+      notice.dispose()
       await runner.dispose()
+      bookmark.clear()
       view.pane.remove()
     },
   })

@@ -18,6 +18,7 @@ export const queueSection: PageSection = {
         document,
         bridge,
         navigation: root.need('workspaceNavigation'),
+        storage: root.window.localStorage,
         overlays: overlays && {
           slots: () => overlays.snapshot().slots,
           showSlots: overlays.showSlots,
