@@ -12,7 +12,8 @@ export const earlyLine = (output: AudioNode, element?: HTMLMediaElement): EarlyS
     const listening = new AbortController()
     // Here it is heard somewhat later than by the other way, so a change waits for a pause, and for the next beginning.
     let isOurs = !element || element.paused
-    const take = () => isOurs && tell(true, 0)
+    // A device that refuses a second stream would leave it silent.
+    const take = () => isOurs && tell(context.state === 'running', 0)
     take()
     element?.addEventListener('pause', () => (isOurs = true), { signal: listening.signal })
     element?.addEventListener('playing', take, { signal: listening.signal })
