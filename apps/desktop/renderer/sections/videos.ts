@@ -3,6 +3,7 @@ import { createNativeSceneController } from '../frame/native-scene-controller.ts
 import type { PageRoot, PageSection } from '../page-root.ts'
 import { getCompositionLayer } from '../scene/composition-visual.ts'
 import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
+import { tellStoppedFilms } from '../video/tell-stopped-films.ts'
 import { createVideoLibraryController } from '../video/video-library-controller.ts'
 
 const stageOf = ({ document }: PageRoot, id: string) =>
@@ -35,18 +36,19 @@ export const videosSection: PageSection = {
     25(root) {
       const { idFactory, now } = root
       const { bridge } = root.need('directionScope')
-      const notice = createTroubleNotice({ document: root.document, title: 'Видео', shownForMs: 12_000 })
       const controller = createVideoLibraryController({
         view: root.need('projectView'),
         commandPort: bridge.videoCommands,
         events: bridge.videoEvents,
         sceneEvents: bridge.sceneEvents,
-        warn: notice.add,
         idFactory,
         now,
       })
+      const notice = createTroubleNotice({ document: root.document, title: 'Видео', shownForMs: 12_000 })
+      const endNotices = tellStoppedFilms({ events: root.bridge.videoEvents, warn: notice.add })
       root.atShutdown('interface', 42, () => {
         controller.dispose()
+        endNotices()
         notice.dispose()
       })
     },

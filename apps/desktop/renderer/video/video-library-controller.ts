@@ -11,7 +11,7 @@ import {
   createVideoSettingsCommand,
 } from '#contracts/video/create-video-command.ts'
 import type { FootageDescriptor } from '#contracts/video/footage-descriptor.ts'
-import type { VideoEvent, VideoPlaybackEvent, VideoPositionEvent, VideoRuntimeFailure } from '#contracts/video/video-event.ts'
+import type { VideoEvent, VideoPlaybackEvent, VideoPositionEvent } from '#contracts/video/video-event.ts'
 import { isUnknownMaterial } from '../material/is-unknown-material.ts'
 import type { MaterialCardEntry } from '../project/material-card.ts'
 import type { VideoMaterialActions } from '../project/project-shell-view.ts'
@@ -30,8 +30,6 @@ export interface VideoLibraryOptions {
   readonly commandPort: { handle(command: object): Promise<unknown> }
   readonly events: { subscribe(listener: (event: VideoEvent) => void): () => void }
   readonly sceneEvents: { subscribe(listener: (event: SceneEvent) => void): () => void }
-  /** Tells the operator of a film that has stopped by itself. */
-  readonly warn: (message: string) => void
   readonly idFactory: () => string
   readonly now: () => string
 }
@@ -56,20 +54,10 @@ function runtimeOf(presentation: MaterialPresentation | null | undefined): Video
 }
 
 /** Keeps the cards of the project's films and the bars of those on Preview and Program. */
-export function createVideoLibraryController({
-  view,
-  commandPort,
-  events,
-  sceneEvents,
-  warn,
-  idFactory,
-  now,
-}: VideoLibraryOptions) {
+export function createVideoLibraryController({ view, commandPort, events, sceneEvents, idFactory, now }: VideoLibraryOptions) {
   const entries = new Map<string, MaterialCardEntry>()
   const runtimes: Record<DirectionStage, VideoRuntime | null> = { preview: null, program: null }
   let shown: Readonly<Record<DirectionStage, string | null>> = { preview: null, program: null }
-  /** The films that play on displays and in the stream, by their stages. */
-  const elsewhere = new Map<string, string>()
   let warming: Promise<unknown> = Promise.resolve()
   let disposed = false
 
@@ -98,12 +86,7 @@ export function createVideoLibraryController({
   }
 
   function followPlayback({ type, surface, material, state, ...event }: VideoPlaybackEvent | VideoPositionEvent): void {
-    if (!isDirectionStage(surface)) {
-      if (state.playing) elsewhere.set(surface, material.id)
-      else elsewhere.delete(surface)
-      return
-    }
-    if (shown[surface] !== material.id) return
+    if (!isDirectionStage(surface) || shown[surface] !== material.id) return
     const before = runtimes[surface]
     const kept = before?.materialId === material.id ? before : { duration: 0, footage: null }
     const runtime: VideoRuntime = {
@@ -117,15 +100,6 @@ export function createVideoLibraryController({
     runtimes[surface] = runtime
     if (type === 'video.position.changed.v1' && ownField(event, 'purpose') === 'clock-observation') drawTransports()
     else view.applyVideoPlayback(surface, runtime, transports())
-  }
-
-  /** It would look as if somebody had paused it. */
-  function tellStop({ surface, materialId }: VideoRuntimeFailure): void {
-    if (surface === undefined || materialId === undefined) return
-    const runtime = isDirectionStage(surface) ? runtimes[surface] : undefined
-    const playing = runtime?.playing ? runtime.materialId : elsewhere.get(surface)
-    const name = entries.get(materialId)?.material.name
-    if (playing === materialId) warn(`Видео «${name}» остановилось из-за сбоя. Нажмите «Воспроизвести», чтобы продолжить.`)
   }
 
   function follow(event: VideoEvent): void {
@@ -165,9 +139,6 @@ export function createVideoLibraryController({
       case 'video.playback.changed.v1':
       case 'video.position.changed.v1':
         followPlayback(event)
-        return
-      case 'video.runtime.failed.v1':
-        tellStop(event)
         return
       default:
         return
