@@ -4,9 +4,12 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createStageView } from './stage-view.ts'
 
-test('a finished take answers what was said of the one before it, also when Program shows the same material', () => {
+const LISTS = ['image', 'imageFolder', 'pdf', 'presentation', 'video', 'audio', 'composition', 'capture']
+
+test('the next take ends what was said of the one before it, also when Program shows the same material', () => {
   const panels = ['preview-panel', 'program-panel'].map((name) => readFileSync(join(import.meta.dirname, `${name}.html`), 'utf8'))
-  document.body.innerHTML = `${panels.join('')}<button id="sceneTake"></button><div id="audioMaterials"></div>`
+  document.body.innerHTML = `${panels.join('')}<button id="sceneTake"></button>`
+  for (const name of LISTS) document.body.append(Object.assign(document.createElement('div'), { id: `${name}Materials` }))
   const view = createStageView(document, { showScene() {} })
   const picture = { kind: 'image', url: 'studio://red.png', width: 160, height: 90, settings: {} } as never
   const take = (revision: number) =>
@@ -26,5 +29,11 @@ test('a finished take answers what was said of the one before it, also when Prog
   view.renderFailure('program', 'TAKE прерван.')
   expect(program()).toBe('TAKE прерван.')
   take(2)
+  expect(program()).toBe('IMAGE · 160 × 90')
+
+  // It may take long until a pressed one is finished.
+  view.bindPreviewActions({ assign() {}, take() {} })
+  view.renderFailure('program', 'TAKE прерван.')
+  document.querySelector<HTMLElement>('#sceneTake')?.click()
   expect(program()).toBe('IMAGE · 160 × 90')
 })

@@ -90,7 +90,7 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
   })
   const stages = { preview: createStage('preview'), program: createStage('program') }
   /** What stands on each, in words. */
-  const shown: Record<DirectionStage, string> = { preview: '', program: '' }
+  const shown: Record<DirectionStage, string> = { preview: WORDS.preview.emptyMeta, program: WORDS.program.emptyMeta }
   const problems = new Map<string, string>()
   /** A show that turns its pages must not take the words away that the operator reads. */
   const readUntil: Record<DirectionStage, number> = { preview: 0, program: 0 }
@@ -245,7 +245,15 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
           { signal },
         )
       }
-      takeButton.addEventListener('click', () => void take(chosenTransition()), { signal })
+      takeButton.addEventListener(
+        'click',
+        () => {
+          // What was said of the last TAKE is not true of this one, however long it takes.
+          if (stages.program.meta.classList.contains('is-error')) sayShown('program')
+          void take(chosenTransition())
+        },
+        { signal },
+      )
     },
     dispose: () => bindings.abort(),
   })
