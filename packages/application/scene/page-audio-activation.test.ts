@@ -13,7 +13,7 @@ test('the mixer is asked only when the sound of the scene changes', async () => 
 
   async function change(changes: PresentationChanges, context: SceneActivationContext = {}, commits = true): Promise<boolean> {
     prepare.mockClear()
-    const plan = activation(changes, context)
+    const plan = activation.prepare(changes, context)
     await plan.activate()
     if (commits) plan.commit(() => {})
     else await plan.rollback()
@@ -26,6 +26,11 @@ test('the mixer is asked only when the sound of the scene changes', async () => 
   expect(await change({ program: show('audio') })).toBe(true)
   expect(await change({ preview: show('image') })).toBe(false)
   expect(await change({}, { streamMode: 'custom' })).toBe(true)
+  expect(await change({})).toBe(false)
+  activation.forgetPage()
+  expect(await change({})).toBe(true)
+  expect(prepare).toHaveBeenCalledWith({}, { streamMode: 'custom' })
+  expect(await change({})).toBe(false)
   const layer = (token?: string) => ({ presentation: show('capture', token) })
   const composition = (token?: string) => ({ ...show('composition'), layers: [layer(token)] }) as unknown as ScenePresentation
   expect(await change({ 'physical-1': composition() })).toBe(false)

@@ -9,6 +9,7 @@ type AudioRoles = Readonly<Record<string, ReturnType<typeof rendererAudioRole>>>
 export function createPageAudioActivation(prepare: PrepareSceneActivation) {
   let roles: AudioRoles = {}
   let streamMode: NonNullable<SceneActivationContext['streamMode']> = 'mirror'
+  let page = 1
 
   const rolesAfter = (changes: PresentationChanges): AudioRoles => ({
     ...roles,
@@ -17,6 +18,7 @@ export function createPageAudioActivation(prepare: PrepareSceneActivation) {
   const activation = createSceneActivationProjection({
     prepare,
     project: (changes, context) => ({
+      page,
       roles: Object.entries(rolesAfter(changes))
         .filter(([, role]) => role)
         .sort(([a], [b]) => (a < b ? -1 : 1)),
@@ -24,8 +26,8 @@ export function createPageAudioActivation(prepare: PrepareSceneActivation) {
     }),
   })
 
-  return (changes: PresentationChanges, context: SceneActivationContext): SceneActivationPlan => {
-    const plan = activation(changes, context)
+  function prepareActivation(changes: PresentationChanges, context: SceneActivationContext): SceneActivationPlan {
+    const plan = activation(changes, { streamMode, ...context })
     return Object.freeze({
       ...plan,
       commit: <Result>(commitState: () => Result): Result =>
@@ -37,4 +39,12 @@ export function createPageAudioActivation(prepare: PrepareSceneActivation) {
         }),
     })
   }
+
+  return Object.freeze({
+    prepare: prepareActivation,
+    /** The next change tells a new page whose program is streamed, even if nothing else changes for it. */
+    forgetPage(): void {
+      page += 1
+    },
+  })
 }

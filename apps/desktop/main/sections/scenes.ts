@@ -167,11 +167,17 @@ function buildMediaSceneCommit(root: Root): void {
       const plans: SceneActivationPlan[] = []
       for (const { everyDirection, prepare } of root.contributions('sceneActivations'))
         if (isMain || everyDirection) plans.push(await prepare(changes, context))
-      return combineSceneActivations([...plans, pageAudio(changes, isMain ? context : {})])
+      return combineSceneActivations([...plans, pageAudio.prepare(changes, isMain ? context : {})])
     },
     onError: (error, info) => console.error('[LYR2 MEDIA SCENE COMMIT FAILED]', info, error),
   })
   root.provide('mediaSceneCommit', commit)
+  root.contribute('pageReturns', 1, () => {
+    pageAudio.forgetPage()
+    commit
+      .commit({ changes: {}, commitState: () => undefined })
+      .catch((error: unknown) => console.error('[LYR2 PAGE AUDIO FAILED]', error))
+  })
   root.atShutdown('media-scene-commit', 1, commit.dispose)
 }
 
