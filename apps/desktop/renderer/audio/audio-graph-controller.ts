@@ -149,6 +149,8 @@ export function createAudioGraphController(options: AudioGraphControllerOptions)
     setStreamMix: (mix: Partial<StreamAudioMix>) => send(TYPES.streamMix, { mix }),
     setSourceLevel: (materialId: string, level: number) => send(TYPES.level, { sourceId: `video:${materialId}`, level }),
     setSourceMuted: (materialId: string, muted: boolean) => send(TYPES.mute, { sourceId: `video:${materialId}`, muted }),
+    /** For what is heard with a program without being brought there by a take. */
+    sources,
     prepareSceneActivation,
     prepareCaptureStream: captures.prepareCaptureStream,
     bindCaptureStream: captures.bindCaptureStream,

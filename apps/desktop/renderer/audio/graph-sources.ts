@@ -92,8 +92,9 @@ export function createGraphSources({ graph, idFactory, now }: GraphSourcesOption
       const before = mode
       mode = next
       try {
-        if (isAdditionalDirection(before) || isAdditionalDirection(next)) await sendStreamedOutput()
         for (const [sourceId, role] of heard()) await applyRole(sourceId, role)
+        // Whoever gives a source another role for it does so now, and has the last word.
+        if (isAdditionalDirection(before) || isAdditionalDirection(next)) await sendStreamedOutput()
       } catch (failure) {
         mode = before
         const roles = heard().map(([sourceId, role]) => applyRole(sourceId, role))

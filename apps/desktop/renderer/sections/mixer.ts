@@ -148,6 +148,7 @@ function buildAudioMaterials(root: PageRoot): void {
 function linkInputs(root: PageRoot): void {
   const controller = createMaterialAudioInputController({
     graph: root.need('audioCoordinator'),
+    sources: root.need('audioGraph').sources,
     runtime: root.need('audioRuntime'),
     bridge: root.bridge,
     onError: (error) => console.error('[LYR2 MATERIAL AUDIO INPUT]', error),
@@ -161,6 +162,7 @@ function buildIndependentSound(root: PageRoot): void {
     document,
     window,
     graph: root.need('audioCoordinator'),
+    sources: root.need('audioGraph').sources,
     runtime: root.need('audioRuntime'),
     bridge,
   })

@@ -6,7 +6,6 @@ import type { OverlayEvent } from '#contracts/overlay/overlay-event.ts'
 import { overlayFilePath } from '#contracts/overlay/overlay-file-path.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import type { VideoEvent } from '#contracts/video/video-event.ts'
-import { materialAudioRouteMix, physicalMaterialAudioRoutes } from '#domain/audio/surface-audio-routes.ts'
 import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 import { createSerialQueue, type SerialQueue } from '#application/core/serial-queue.ts'
 import type { PhysicalAudioNotice } from '#application/output/physical-audio-notices.ts'
@@ -14,7 +13,7 @@ import { audioCommandSender } from '../audio-command-sender.ts'
 import type { StudioBridge } from '../../../preload/studio-bridge.ts'
 import { reportRuntimeError } from '../../toolkit/runtime-error.ts'
 import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
-import { levelOf } from '../graph-sources.ts'
+import { type GraphSources, levelOf } from '../graph-sources.ts'
 import { earlyLine } from '../graph/early-line.ts'
 import { type FileLoop, openFileLoop } from '../loops/open-file-loop.ts'
 import { createFileSound, type FileSound } from './file-sound.ts'
@@ -23,6 +22,7 @@ export interface IndependentMediaAudioOptions {
   readonly document: Document
   readonly window: Window
   readonly graph: Pick<AudioGraphCoordinator, 'handle'>
+  readonly sources: Pick<GraphSources, 'attach' | 'detach' | 'setRole'>
   readonly runtime: Pick<
     AudioGraphRuntime,
     | 'bindMediaElement'
@@ -68,6 +68,8 @@ const SOUNDING: readonly unknown[] = ['video', 'audio']
 const fieldOf = (record: Sounding, name: string): unknown => ownField(record, name) ?? ownField(record['settings'], name)
 const secondsOf = (record: Sounding, name: string): number => Math.max(0, Number(fieldOf(record, name) ?? 0) || 0)
 const isMuted = (record: Sounding) => fieldOf(record, 'pingPong') === true || fieldOf(record, 'muted') === true
+/** Overlays lie over the studio's program, and are heard wherever that is. */
+const surfaceOf = (key: string) => (key.startsWith(OVERLAY) ? 'program' : key.startsWith(PHYSICAL) ? key : 'shared')
 const materialIdOf = (key: string) => key.slice(INDEPENDENT.length)
 
 /**
@@ -75,7 +77,7 @@ const materialIdOf = (key: string) => key.slice(INDEPENDENT.length)
  * sound the operator lets run by itself.
  */
 export function createIndependentMediaAudioController(options: IndependentMediaAudioOptions) {
-  const { document, window, graph, runtime, bridge } = options
+  const { document, window, graph, sources, runtime, bridge } = options
   const { prepareMaterialFile, physicalFileLoop, independent } = bridge.processAudio
   const entries = new Map<string, Entry>()
   const queues = new Map<string, SerialQueue>()
@@ -128,7 +130,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
 
   async function attach(key: string, record: Sounding): Promise<void> {
     const name = fieldOf(record, 'name')
-    await send(TYPES.attach, key, {
+    await sources.attach(key, {
       sourceKind: record['kind'] === 'video' ? 'video' : 'audio-material',
       bus: 'material',
       name: (isFilledText(name) ? name : 'Звук видеооверлея').slice(0, 256),
@@ -139,10 +141,8 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
 
   async function route(key: string, record: Sounding): Promise<void> {
     const wanted = ownField(record, 'audioRoutes') ?? ownField(record['settings'], 'audioRoutes')
-    const own = { air: true, record: true, stream: true, monitor: false, conference: false, ...(wanted as object | null) }
-    const isPhysical = key.startsWith(PHYSICAL)
-    const routes = isPhysical ? physicalMaterialAudioRoutes(key, wanted) : materialAudioRoutes(own)
-    await send(TYPES.sourceRoutes, key, { routes, ...(isPhysical && { routeMix: materialAudioRouteMix(key) }) })
+    const routes = materialAudioRoutes({ monitor: false, conference: false, ...(wanted as object | null) })
+    await sources.setRole(key, { surface: surfaceOf(key), routes })
     await send(TYPES.level, key, { level: levelOf({ volume: fieldOf(record, 'volume') ?? 100 }) })
   }
 
@@ -154,7 +154,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
       await entry.loop.dispose()
       runtime.unbindMediaElement(key, { node: entry.loop.output })
       try {
-        await send(TYPES.detach, key)
+        await sources.detach(key)
       } finally {
         entry.ending.abort()
       }
@@ -163,7 +163,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     if (entry.independent) runtime.setMaterialSuppressed(materialIdOf(key), false)
     await entry.sound.pause()
     runtime.unbindMediaElement(key, { element: entry.sound.element })
-    await send(TYPES.detach, key)
+    await sources.detach(key)
     entry.sound.dispose()
   }
 

@@ -9,9 +9,11 @@ import type { PhysicalAudioNotice } from '#application/output/physical-audio-not
 import { audioCommandSender } from '../audio-command-sender.ts'
 import type { StudioBridge } from '../../../preload/studio-bridge.ts'
 import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
+import type { GraphSources } from '../graph-sources.ts'
 
 export interface MaterialAudioInputOptions {
   readonly graph: Pick<AudioGraphCoordinator, 'handle' | 'snapshot' | 'subscribe'>
+  readonly sources: Pick<GraphSources, 'attach' | 'detach' | 'setRole' | 'mode'>
   readonly runtime: Pick<AudioGraphRuntime, 'forkSource' | 'getSourceToken' | 'unbindMediaElement'>
   readonly bridge: Pick<StudioBridge, 'projectEvents' | 'sceneEvents' | 'output'>
   readonly onError: (error: unknown) => void
@@ -21,9 +23,10 @@ const PREFIX = 'material-input:'
 const UNHEARD_ROUTES = { monitor: false, conference: false }
 
 /** Gives a material the sound of an input that the operator chose for it, heard while the material is on air. */
-export function createMaterialAudioInputController({ graph, runtime, bridge, onError }: MaterialAudioInputOptions) {
+export function createMaterialAudioInputController({ graph, sources, runtime, bridge, onError }: MaterialAudioInputOptions) {
   /** How each linked source stands, by its key; nothing where it has to be made right. */
   const linked = new Map<string, { readonly origin: string; readonly token: number; readonly look: string } | null>()
+  /** What further outputs show, by their ids as in "physical-1:1". */
   const outputs = new Map<string, string>()
   const work = createSerialQueue()
   let materials: readonly Material[] = []
@@ -37,39 +40,42 @@ export function createMaterialAudioInputController({ graph, runtime, bridge, onE
     if (!linked.has(key)) return
     runtime.unbindMediaElement(key)
     linked.delete(key)
-    await send(TYPES.detach, key)
+    await sources.detach(key)
   }
 
-  async function link({ id, name, settings }: Material, sources: ReturnType<typeof graph.snapshot>['sources']): Promise<void> {
+  async function link({ id, name, settings }: Material, heard: ReturnType<typeof graph.snapshot>['sources']): Promise<void> {
     const key = `${PREFIX}${id}`
     const [origin, source] =
-      Object.entries(sources).find(
+      Object.entries(heard).find(
         ([sourceId, { routeKey = sourceId }]) => !sourceId.startsWith(PREFIX) && routeKey === settings['audioInputSourceId'],
       ) ?? []
     if (origin === undefined || !source) return drop(key)
-    const isActive = settings['audioInputIndependent'] === true || id === onProgram || [...outputs.values()].includes(id)
+    const isIndependent = settings['audioInputIndependent'] === true
+    const isActive = isIndependent || id === onProgram || [...outputs.values()].includes(id)
+    // What comes with a material is not streamed with a program that lacks it.
+    const surface = isIndependent || outputs.get(`${sources.mode()}:1`) === id ? 'shared' : 'program'
     const routes = materialAudioRoutes({ ...UNHEARD_ROUTES, ...(settings['audioRoutes'] as object | undefined) })
     const token = runtime.getSourceToken(origin)
-    const look = JSON.stringify([isActive, routes])
+    const look = JSON.stringify([isActive, surface, routes])
     const before = linked.get(key)
     if (before?.origin === origin && before.token === token && before.look === look) return
     if (before === undefined) {
       const about = { sourceKind: 'linked-input', bus: source.bus, name: `${name.slice(0, 240)} — аудиовход`, routeKey: key }
-      await send(TYPES.attach, key, about)
+      await sources.attach(key, about)
       linked.set(key, null)
       await send(TYPES.mute, key, { muted: true })
     }
     if (before?.origin !== origin || before.token !== token) runtime.forkSource(origin, key)
-    await send(TYPES.sourceRoutes, key, { routes })
+    await sources.setRole(key, { surface, routes })
     await send(TYPES.mute, key, { muted: !isActive })
     linked.set(key, { origin, token, look })
   }
 
   async function reconcile(): Promise<void> {
     isWaiting = false
-    const { sources } = graph.snapshot()
+    const { sources: heard } = graph.snapshot()
     const wanted = materials.filter(({ settings }) => isFilledText(settings['audioInputSourceId']))
-    for (const material of wanted) await link(material, sources)
+    for (const material of wanted) await link(material, heard)
     const keys = new Set(wanted.map(({ id }) => `${PREFIX}${id}`))
     for (const key of [...linked.keys()]) if (!keys.has(key)) await drop(key)
   }
