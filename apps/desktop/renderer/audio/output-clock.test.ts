@@ -22,5 +22,9 @@ test('sound does not follow a device that is wrong about itself for a moment, bu
   heard = 1030
   const values = Array.from({ length: 40 }, () => after(100))
   expect([Math.max(...values), values.at(-1)]).toEqual([1030, 1030])
+  // After a sleep nobody waits for it.
+  heard = 31_030
+  expect(after(400)).toBe(31_030)
+  expect([after(100), after(3000)]).toEqual([31_030, 31_030])
   end()
 })

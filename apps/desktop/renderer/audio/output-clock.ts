@@ -20,13 +20,26 @@ const MOST_VALUES = 40
 /** Milliseconds a beat by which sound follows another way of the pictures: nobody hears that it runs a little faster. */
 const FOLLOWING = 0.25
 
+/** Milliseconds. No device is so wrong about itself: the machine has stood still, and what was before says nothing any more. */
+const STANDSTILL = 1000
+const NEWEST = 5
+
+const middleIn = (values: readonly number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0
+
 /** Out of many values the middle one, as soon as there are enough. */
 export function createMiddleValue(): (value: number) => number | undefined {
   const values: number[] = []
+  let hasBegun = false
   return (value) => {
     values.push(value)
     if (values.length > MOST_VALUES) values.shift()
-    return values.length < FIRST_VALUES ? undefined : values.toSorted((a, b) => a - b)[values.length >> 1]
+    hasBegun ||= values.length === FIRST_VALUES
+    if (!hasBegun) return undefined
+    const middle = middleIn(values)
+    const newest = middleIn(values.slice(-NEWEST))
+    if (Math.abs(newest - middle) < STANDSTILL) return middle
+    values.splice(0, values.length - NEWEST)
+    return newest
   }
 }
 
