@@ -3,6 +3,7 @@ import { type InputPcmPacket, PACKET_WINDOW } from '#contracts/audio/input-pcm.t
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import type { PcmPort } from '#ports/audio/process-audio.ts'
+import { createAwakeClock } from '../core/awake-clock.ts'
 import { createBeat } from '../core/beat.ts'
 
 export interface HardwareAudioWorkerOptions {
@@ -28,6 +29,7 @@ const SILENCE_MS = 5000
 /** Reads multichannel devices and sends their sound to the operator's page. */
 export function createHardwareAudioWorker({ inputs, send, exit, now }: HardwareAudioWorkerOptions) {
   const sources = new Map<string, Source>()
+  const awake = createAwakeClock(now)
   let closing = false
 
   function stop(uid: string): void {
@@ -44,12 +46,12 @@ export function createHardwareAudioWorker({ inputs, send, exit, now }: HardwareA
 
   function sendPacket(uid: string, source: Source): void {
     if (source.credits.size >= PACKET_WINDOW) {
-      if (now() - source.lastProgress > STALL_MS) fail(uid, 'Получатель аудиовхода не отвечает.')
+      if (awake() - source.lastProgress > STALL_MS) fail(uid, 'Получатель аудиовхода не отвечает.')
       return
     }
     const piece = inputs.read(uid)
     if (!piece.frames) {
-      if (now() - source.lastProgress > SILENCE_MS) fail(uid, 'От аудиоустройства больше не поступает сигнал.')
+      if (awake() - source.lastProgress > SILENCE_MS) fail(uid, 'От аудиоустройства больше не поступает сигнал.')
       return
     }
     const sequence = ++source.sequence
@@ -76,7 +78,7 @@ export function createHardwareAudioWorker({ inputs, send, exit, now }: HardwareA
     if (closing) throw new Error('Аудиовходы закрываются.')
     const started = inputs.start(uid)
     if (!sources.has(uid))
-      sources.set(uid, { port: undefined, ready: false, credits: new Set(), sequence: 0, lastProgress: now() })
+      sources.set(uid, { port: undefined, ready: false, credits: new Set(), sequence: 0, lastProgress: awake() })
     return started
   }
 
@@ -91,10 +93,10 @@ export function createHardwareAudioWorker({ inputs, send, exit, now }: HardwareA
       const type = ownField(message, 'type')
       if (type === 'ready') {
         source.ready = true
-        source.lastProgress = now()
+        source.lastProgress = awake()
         keepPace()
       } else if (type === 'credit') {
-        if (source.credits.delete(ownField(message, 'sequence'))) source.lastProgress = now()
+        if (source.credits.delete(ownField(message, 'sequence'))) source.lastProgress = awake()
       } else if (type === 'closed' && sources.get(uid) === source) stop(uid)
     })
     port.start()

@@ -64,7 +64,7 @@ function desk() {
   return { manager, state, workers, stop, page, first: ports[0]!, tick }
 }
 
-test('a desk sends what its receiver can take, and a receiver that stalls ends it', async () => {
+test('a desk sends what its receiver can take, and only a receiver that stalls ends it, not a machine that slept', async () => {
   const { manager, page, first, tick, stop } = desk()
   await expect(manager.connect('desk')).rejects.toThrow('Аудиовход не запущен.')
   expect([await manager.list(), await manager.start('desk')]).toEqual([
@@ -80,7 +80,10 @@ test('a desk sends what its receiver can take, and a receiver that stalls ends i
   first.say({ type: 'credit', sequence: 1 })
   tick()
   expect(first.sent).toHaveBeenCalledTimes(9)
-  tick(3000)
+  tick(3_600_000)
+  await Promise.resolve()
+  expect(stop).not.toHaveBeenCalled()
+  for (let times = 0; times < 600; times++) tick()
   await Promise.resolve()
   expect(page.at(-1)).toEqual({
     channel: 'lyr2:hardware-audio:error',

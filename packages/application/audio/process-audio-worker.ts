@@ -3,6 +3,7 @@ import { type InputPcmPacket, isSoundPlace, PACKET_WINDOW } from '#contracts/aud
 import type { ProcessAudioMessage, ProcessAudioRequest } from '#contracts/audio/process-audio-protocol.ts'
 import { isRecord, ownField } from '#contracts/core/shape.ts'
 import type { AudioOwnership, PcmPort, ProcessSounds, ScreenSounds } from '#ports/audio/process-audio.ts'
+import { createAwakeClock } from '../core/awake-clock.ts'
 import { createBeat } from '../core/beat.ts'
 
 const BEAT = 5
@@ -14,8 +15,6 @@ const MOST_DRAINS = 8
 const LISTENING_BEAT = 100
 /** Nothing piles up for a page that stands still, and its films must be heard again when it goes on. */
 const STANDSTILL_LIMIT = 30_000
-/** Between two beats. Longer than that this process has stood still itself, and receivers had no chance to answer either. */
-const LONGEST_BEAT = 500
 
 const SOURCE_MISSING = 'Не найден звуковой источник.'
 const RECEIVER_LOST = 'Звуковой канал приложения потерян.'
@@ -60,9 +59,7 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
   let screen: ScreenSounds | undefined
   let ownership: AudioOwnership | undefined
   let closing = false
-  /** Milliseconds that this process has been awake: a machine that slept must not cost anybody his sound. */
-  let awake = 0
-  let lastBeat = now()
+  const awake = createAwakeClock(now)
 
   const screenSounds = () => (screen ??= openScreen())
   const owners = () => (ownership ??= openOwnership())
@@ -87,7 +84,7 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
       errorNotified: false,
       credits: new Set(),
       sequence: 0,
-      lastProgress: awake,
+      lastProgress: awake(),
     })
   }
 
@@ -134,7 +131,7 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
 
   function sendPacket(sourceId: string, source: Source): void {
     if (source.credits.size >= PACKET_WINDOW) {
-      if (awake - source.lastProgress > STALL_LIMIT)
+      if (awake() - source.lastProgress > STALL_LIMIT)
         loseConsumer(sourceId, source, 'Получатель звука приложения перестал принимать данные.')
       return
     }
@@ -152,18 +149,16 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
   }
 
   function lookAtListener(sourceId: string, source: Source): void {
-    if (awake < source.nextLook) return
-    source.nextLook = awake + LISTENING_BEAT
+    if (awake() < source.nextLook) return
+    source.nextLook = awake() + LISTENING_BEAT
     const beats = soundsOf(source).listening?.(sourceId)?.beats ?? 0
-    if (beats !== source.beats) source.lastProgress = awake
+    if (beats !== source.beats) source.lastProgress = awake()
     source.beats = beats
-    if (awake - source.lastProgress > STANDSTILL_LIMIT)
+    if (awake() - source.lastProgress > STANDSTILL_LIMIT)
       loseConsumer(sourceId, source, 'Получатель звука приложения перестал принимать данные.')
   }
 
   function tick(): void {
-    awake += Math.min(LONGEST_BEAT, now() - lastBeat)
-    lastBeat = now()
     for (const [sourceId, source] of sources) {
       if (!source.port || !source.ready) continue
       try {
@@ -214,12 +209,12 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
         if (!isCurrent() || !isRecord(message)) return
         if (message['type'] === 'ready' && !source.ready) {
           source.ready = true
-          source.lastProgress = awake
+          source.lastProgress = awake()
           carry(sourceId, source, message['place'])
           beat.keep(wantedPace())
           resolve({ ok: true })
         } else if (message['type'] === 'credit') {
-          if (source.credits.delete(message['sequence'])) source.lastProgress = awake
+          if (source.credits.delete(message['sequence'])) source.lastProgress = awake()
         } else if (message['type'] === 'closed') lose(RECEIVER_LOST)
         else if (message['type'] === 'error') lose(errorMessage(message) || 'Ошибка звукового приёмника.')
       })
