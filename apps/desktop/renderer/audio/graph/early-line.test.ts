@@ -1,7 +1,7 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { earlyLine } from './early-line.ts'
 
-vi.mock('./open-mix-line.ts', () => ({ openMixLine: async () => ({ node: {}, close() {} }) }))
+const openLine = async () => ({ node: {} as AudioNode, heardAt: () => 0, silence: () => 0, close() {} })
 
 test.each([
   ['that rests when the device opens', true, [true], [true, true]],
@@ -11,7 +11,8 @@ test.each([
   const told: boolean[] = []
   const context = { state: 'running' } as AudioContext
   const tell = (plays: boolean) => void told.push(plays)
-  await earlyLine({} as AudioNode, element as HTMLMediaElement).playAt(context, new SharedArrayBuffer(8), tell)
+  const sound = earlyLine({} as AudioNode, element as HTMLMediaElement, openLine)
+  await sound.playAt(context, new SharedArrayBuffer(8), tell)
   element.dispatchEvent(new Event('pause'))
   expect(told).toEqual(before)
   element.dispatchEvent(new Event('playing'))

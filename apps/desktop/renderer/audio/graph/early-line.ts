@@ -6,9 +6,9 @@ import { openMixLine } from './open-mix-line.ts'
  * Sound of files that the page plays by itself: it comes to each device by a line of its own. `output`: as it is before all gains.
  * `element`: what plays it, if anything but the graph does.
  */
-export const earlyLine = (output: AudioNode, element?: HTMLMediaElement): EarlySound => ({
+export const earlyLine = (output: AudioNode, element?: HTMLMediaElement, openLine = openMixLine): EarlySound => ({
   async playAt(context, _, tell) {
-    const line = await openMixLine(output, context, FILE_STORE)
+    const line = await openLine(output, context, FILE_STORE)
     const listening = new AbortController()
     // Here it is heard somewhat later than by the other way, so a change waits for a pause, and for the next beginning.
     let isOurs = !element || element.paused
