@@ -72,6 +72,7 @@ async function openFilm() {
     nativeSources: owner,
     onMaterialChanged: async () => {},
     onSurfaceChanged: refreshed,
+    preparePageFile: async (location) => `${location}.webm`,
   })
   service.subscribe((event) => void events.push(event))
   await service.importMaterial({ location: '/film.mp4', catalogScope: 'studio' })
@@ -86,6 +87,14 @@ test('a film that goes forth and back is saved and shown by its own time', async
   await service.seek({ materialId: 'film', surface: 'program', positionSeconds: 3, purpose: 'playback' })
   expect(program()).toMatchObject({ position: 1, sourcePosition: 3 })
   expect(service.snapshotPositions()['film']).toMatchObject({ program: { position: 3, direction: 'forward' } })
+})
+
+test('the film that frames a composition is given to pages as one that they can play', async () => {
+  const { service } = await openFilm()
+  const compositionLayer = { role: 'frame', key: 'frame', playing: true, gainDb: -90 } as never
+  const source = await service.resolveSceneSource('film', { surface: 'program', compositionLayer })
+  const { searchParams } = new URL(source?.presentation.url ?? '')
+  expect(service.getLocation('film', searchParams.get('variant') ?? undefined)).toBe('/film.mp4.webm')
 })
 
 test('a film whose decoder falls is not said to play, and goes on from there when asked to', async () => {

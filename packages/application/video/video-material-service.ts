@@ -42,6 +42,8 @@ export interface VideoMaterialServiceOptions {
   readonly idFactory: () => string
   /** Without them the pages play the files themselves. */
   readonly nativeSources?: VideoDecoders | undefined
+  /** Pages play the frame of a composition themselves: answers where the film lies as one that they can play. */
+  readonly preparePageFile?: (location: string) => Promise<string>
   readonly removeMaterial?: (materialId: string) => Promise<unknown>
   readonly onMaterialChanged?: (materialId: string) => Promise<unknown>
   readonly onSurfaceChanged?: (materialId: string, surface: MaterialSurface) => Promise<unknown>
@@ -58,6 +60,7 @@ export function createVideoMaterialService({
   projectCoordinator,
   idFactory,
   nativeSources,
+  preparePageFile = async (location) => location,
   removeMaterial,
   onMaterialChanged = async () => {},
   onSurfaceChanged = async () => {},
@@ -239,7 +242,14 @@ export function createVideoMaterialService({
     await library.synchronizeProject(project, options)
   }
 
-  const { resolveSceneSource } = createVideoSceneSources({ files: source, decoders: nativeSources, surfaces, scope, find })
+  const { resolveSceneSource } = createVideoSceneSources({
+    files: source,
+    decoders: nativeSources,
+    surfaces,
+    scope,
+    find,
+    preparePageFile,
+  })
   const transport = createVideoTransport({
     decoders: nativeSources,
     surfaces,
@@ -329,6 +339,7 @@ export function createVideoMaterialService({
       }),
     getLocation(materialId: string, variant = 'source', revision: string | null = null): string | undefined {
       const resource = library.loaded.get(materialId)
+      if (variant === 'page') return resource?.pageLocation
       if (variant !== 'pingpong') return resource?.location
       const own = revision === null ? resource?.footage : resource?.footageByRevision.get(Number(revision))
       return own?.location

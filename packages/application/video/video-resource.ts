@@ -10,6 +10,8 @@ import type { FootageFile } from '#ports/video/video-files.ts'
 export interface VideoResource {
   location: string
   probe: VideoProbe
+  /** What pages play of it. */
+  pageLocation?: string
   /** What plays instead of the file while it goes forth and back. */
   footage: FootageFile | undefined
   /** All that some page may still read, by the revision of the settings they were made for. */

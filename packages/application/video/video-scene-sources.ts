@@ -21,6 +21,7 @@ export interface VideoSceneSourcesOptions {
   readonly surfaces: VideoSurfaces
   readonly scope: MaterialOperationScope
   readonly find: (materialId: string) => ReadyVideo | undefined
+  readonly preparePageFile: (location: string) => Promise<string>
 }
 
 export interface VideoSceneSourceRequest extends SceneSourceRequest {
@@ -43,7 +44,7 @@ interface Start {
 }
 
 /** Makes films ready to be shown: which range, from where, on which decoder. */
-export function createVideoSceneSources({ files, decoders, surfaces, scope, find }: VideoSceneSourcesOptions) {
+export function createVideoSceneSources({ files, decoders, surfaces, scope, find, preparePageFile }: VideoSceneSourcesOptions) {
   function startOf(
     video: ReadyVideo,
     base: number,
@@ -119,10 +120,14 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
     const isHeard =
       hasAudio && !surface.startsWith('physical-') && (!compositionLayer || (isLiveMaterialSurface(surface) && gain > SILENCE_DB))
 
+    const isFrame = compositionLayer?.role === 'frame'
+    if (isFrame) resource.pageLocation = await preparePageFile(location)
+    const variant = footage ? `&variant=pingpong&revision=${resource.revision}` : isFrame ? '&variant=page' : ''
+
     const presentation = {
       kind: 'video' as const,
       materialId,
-      url: `lyr-video://media/${encodeURIComponent(materialId)}?surface=${surface}${footage ? `&variant=pingpong&revision=${resource.revision}` : ''}`,
+      url: `lyr-video://media/${encodeURIComponent(materialId)}?surface=${surface}${variant}`,
       width: probe.width,
       height: probe.height,
       frameRate: 1 / frameSeconds(probe),
@@ -137,7 +142,7 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
       ...(request.queueVideoLoop !== undefined && surface === 'program' && { queueVideoLoop: request.queueVideoLoop }),
       footage: footage ? descriptorOf(footage) : null,
     }
-    if (!decoders || (compositionLayer?.role === 'frame' && !isHeard)) return { materialId, presentation }
+    if (!decoders || (isFrame && !isHeard)) return { materialId, presentation }
 
     const token = scope.begin(signal && { signal })
     const path = footage?.location ?? (await files.preparePlayback(location))
@@ -185,7 +190,7 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
     }
     const source = await decoders.prepare(wish)
     // The lowest layer of a composition may lend it nothing but its sound.
-    const key = compositionLayer?.role === 'frame' ? 'audioNativeSourceId' : 'nativeSourceId'
+    const key = isFrame ? 'audioNativeSourceId' : 'nativeSourceId'
     return {
       materialId,
       resourceLease: source.resourceLease satisfies ResourceLease,

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { createBoundedVideoProcessRunner } from '#adapters/media/bounded-video-process-runner.ts'
 import { createOverlayAssetStore, type OverlayAssetStore } from '#adapters/overlay/overlay-asset-store.ts'
-import { createOverlayVideoCache } from '#adapters/overlay/overlay-video-cache.ts'
+import { createOverlayVideoCache, type OverlayVideoCache } from '#adapters/overlay/overlay-video-cache.ts'
 import { createOverlayCommandHandler } from '#application/overlay/overlay-command-handler.ts'
 import { createOverlayCoordinator, type OverlayCoordinator } from '#application/overlay/overlay-coordinator.ts'
 import { createOverlayPreparation, type OverlayPreparation } from '#application/overlay/overlay-preparation.ts'
@@ -21,6 +21,8 @@ declare module '../root.ts' {
     /** The four overlays over the picture of the stream. */
     streamOverlays: OverlayCoordinator
     overlayPreparation: OverlayPreparation
+    /** Clips as pages can play them. */
+    overlayVideos: OverlayVideoCache
   }
   interface Registries {
     /** Knows files that overlays show: pages may have those and no others. */
@@ -93,12 +95,15 @@ function buildStudioOverlays(
   root.provide('studioOverlays', overlays)
   root.contribute('bundledStores', 1, { overlays })
 
-  const videos = createOverlayVideoCache({
-    directory: join(root.shell.application.folder('userData'), 'overlay-video-cache'),
-    resolveBinary: (tool) => root.need('runtimeTools').resolve(tool),
-    runner: createBoundedVideoProcessRunner({ concurrency: 1 }),
-    probes: createBoundedVideoProcessRunner({ concurrency: 2 }),
-  })
+  const videos = root.provide(
+    'overlayVideos',
+    createOverlayVideoCache({
+      directory: join(root.shell.application.folder('userData'), 'overlay-video-cache'),
+      resolveBinary: (tool) => root.need('runtimeTools').resolve(tool),
+      runner: createBoundedVideoProcessRunner({ concurrency: 1 }),
+      probes: createBoundedVideoProcessRunner({ concurrency: 2 }),
+    }),
+  )
   root.atShutdown('overlay-video-cache', 1, videos.dispose)
   const preparation = createOverlayPreparation({
     images,

@@ -12,8 +12,10 @@ import { createNativeVideoSourceOwner, type NativeVideoSourceOwner } from '#appl
 import { createVideoCommandHandler } from '#application/video/video-command-handler.ts'
 import { createVideoMaterialService, type VideoMaterialService } from '#application/video/video-material-service.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
+import { codedError } from '#contracts/core/coded-error.ts'
 import type { CommandEnvelope } from '#contracts/core/envelopes.ts'
 import { directionSurface } from '#contracts/output/directions.ts'
+import { overlayFilePath } from '#contracts/overlay/overlay-file-path.ts'
 import { loadFrameTransport } from '#native/frame-transport/index.ts'
 import type { DecoderSounds } from '#ports/video/decoder-process.ts'
 import { videoScheme } from '../../adapters/media-schemes/media-file-scheme.ts'
@@ -110,6 +112,21 @@ function buildNativeVideos(root: Root): void {
   })
 }
 
+/** Pages can't play every film: such a one is converted once, which takes longer than a scene waits. */
+function createPageFiles(root: Root) {
+  const failures = new Map<string, unknown>()
+  return async function preparePageFile(location: string): Promise<string> {
+    const failure = failures.get(location)
+    failures.delete(location)
+    if (failure) throw failure
+    const clip = { kind: 'video', source: { uri: '', lastKnownPath: location } }
+    const { overlay, conversion } = await root.need('overlayVideos').prepareSoon(clip)
+    if (!conversion) return overlayFilePath(overlay)
+    conversion.catch((error: unknown) => failures.set(location, error))
+    throw codedError('VIDEO_FRAME_PREPARING', 'Видео для рамки ещё подготавливается. Повторите чуть позже.')
+  }
+}
+
 function buildVideos(root: Root): void {
   const source = root.need('videoSource')
   const videos = createVideoMaterialService({
@@ -117,6 +134,7 @@ function buildVideos(root: Root): void {
     projectCoordinator: root.need('projectCoordinator'),
     idFactory: root.idFactory,
     nativeSources: root.find('nativeVideos'),
+    preparePageFile: createPageFiles(root),
     removeMaterial: root.need('materialRemoval').removeMaterial,
     onMaterialChanged: root.need('materialRefresh').refreshMaterial,
     onSurfaceChanged: root.need('surfaceRefresh'),
