@@ -93,7 +93,7 @@ test('a session that ends is held up by no question, and the next one brings the
 
   const second = await startStudio({ folder })
   await newPage(second).waitFor()
-  await second.page.getByText('Несохранённое возвращено.').waitFor()
+  await second.page.getByText('Несохранённое возвращено.').first().waitFor()
   second.process.kill('SIGINT')
   await second.page.getByRole('button', { name: 'Закрыть без сохранения' }).click()
   await second.exited

@@ -56,6 +56,9 @@ function statusText(snapshot: ProjectShellSnapshot): string {
 const shownTitle = (title: string, location: string | null) =>
   location !== null && (title === '' || title === UNTITLED) ? projectFileName(location) : title
 
+/** The one message that only tells what went well. */
+const RESUMED = 'PROJECT_UNSAVED_WORK_RESUMED'
+
 /** Most commands are over before anybody could read that one runs. */
 const BUSY_SHOWN_AFTER = 250
 
@@ -74,6 +77,7 @@ export function createProjectHeaderView(document: Document) {
     button('projectRecover'),
   ]
   const warningNotice = createTroubleNotice({ document, title: 'Проект' })
+  const resumedNotice = createTroubleNotice({ document, title: 'Проект', shownForMs: 12_000, isGood: true })
   const leftOutNotice = createTroubleNotice({ document, title: 'Сохранено не всё' })
   const bindings = new AbortController()
   const { signal } = bindings
@@ -98,8 +102,9 @@ export function createProjectHeaderView(document: Document) {
   function showWarning({ warning }: ProjectShellSnapshot): void {
     if (deepEqual(warning, shownWarning)) return
     shownWarning = warning
-    if (warning) warningNotice.show(...warningLines(warning))
-    else warningNotice.hide()
+    const isGood = warning?.code === RESUMED
+    for (const notice of [warningNotice, resumedNotice]) notice.hide()
+    if (warning) (isGood ? resumedNotice : warningNotice).show(...warningLines(warning))
   }
 
   function renderRecent(projects: readonly RecentProject[]): void {
@@ -200,6 +205,7 @@ export function createProjectHeaderView(document: Document) {
     dispose(): void {
       clearTimeout(busyTimer)
       warningNotice.dispose()
+      resumedNotice.dispose()
       leftOutNotice.dispose()
       bindings.abort()
     },
