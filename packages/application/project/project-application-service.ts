@@ -68,9 +68,13 @@ const STALE = 'PROJECT_CANDIDATE_STALE'
 const UPDATE_PAUSE = 100
 
 function missingFilesWarning(missing: readonly MissingProjectFile[]): string {
-  const named = missing.slice(0, 4).map(({ name }) => name)
-  const others = missing.length > 4 ? ` и ещё ${missing.length - 4}` : ''
-  return `Проект сохранён. Недоступные файлы не скопированы: ${named.join(', ')}${others}.`
+  const named = missing
+    .slice(0, 4)
+    .map(({ name }) => name)
+    .join(', ')
+  return missing.length > 4
+    ? `Проект сохранён. Недоступные файлы не скопированы: ${named} и ещё ${missing.length - 4}.`
+    : `Проект сохранён. Недоступные файлы не скопированы: ${named}.`
 }
 
 interface SavedEvent {

@@ -54,7 +54,8 @@ export function createMaterialImportNotice(document: Document) {
       reason.textContent = words.reason
       const alike = failures.get(words.reason) ?? 0
       const apart = [...failures.values()].reduce((sum, count) => sum + count, 0) - alike
-      files.textContent = [failedFileName(failure), alike > 0 ? `и ещё ${alike}` : ''].join(' ').trim()
+      // Two texts: together they would have no translation.
+      files.replaceChildren(failedFileName(failure), alike > 0 ? ` и ещё ${alike}` : '')
       others.textContent = apart > 0 ? `По другим причинам не добавлено: ${apart}` : ''
       failures.set(words.reason, alike + 1)
       notice.hidden = false
