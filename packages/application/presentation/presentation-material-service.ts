@@ -230,7 +230,8 @@ export function createPresentationMaterialService({
       const idle = lives.findIdle()
       if (!idle) {
         const lively = [...loaded.values()].filter((deck) => deck.mode === 'live' && !lives.isClosed(deck))
-        throw deckFaults.allShown(lively.map(({ id }) => need(id).name))
+        // Cards of one file share its show.
+        throw deckFaults.allShown([...new Set(lively.map(({ id }) => need(id).name))])
       }
       for (const { id } of idle.decks) {
         rest(id)

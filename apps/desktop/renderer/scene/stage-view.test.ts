@@ -6,7 +6,7 @@ import { createStageView } from './stage-view.ts'
 
 const LISTS = ['image', 'imageFolder', 'pdf', 'presentation', 'video', 'audio', 'composition', 'capture']
 
-test('the next take ends what was said of the one before it, also when Program shows the same material', () => {
+test('the next take or choice ends what was said of the take before it, also when Program shows the same material', () => {
   const panels = ['preview-panel', 'program-panel'].map((name) => readFileSync(join(import.meta.dirname, `${name}.html`), 'utf8'))
   document.body.innerHTML = `${panels.join('')}<button id="sceneTake"></button>`
   for (const name of LISTS) document.body.append(Object.assign(document.createElement('div'), { id: `${name}Materials` }))
@@ -33,7 +33,12 @@ test('the next take ends what was said of the one before it, also when Program s
 
   // It may take long until a pressed one is finished.
   view.bindPreviewActions({ assign() {}, take() {} })
-  view.renderFailure('program', 'TAKE прерван.')
-  document.querySelector<HTMLElement>('#sceneTake')?.click()
-  expect(program()).toBe('IMAGE · 160 × 90')
+  const card = Object.assign(document.createElement('div'), { className: 'media-item' })
+  card.dataset['materialId'] = 'blue'
+  document.querySelector('#imageMaterials')?.append(card)
+  for (const pressed of [document.querySelector<HTMLElement>('#sceneTake'), card]) {
+    view.renderFailure('program', 'TAKE прерван.')
+    pressed?.click()
+    expect(program()).toBe('IMAGE · 160 × 90')
+  }
 })

@@ -234,13 +234,19 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     },
 
     bindPreviewActions({ assign, take }: PreviewActions): void {
+      /** What was said of the last TAKE is not true of what the operator does next, however long that takes. */
+      const forgetLastTake = () => {
+        if (stages.program.meta.classList.contains('is-error')) sayShown('program')
+      }
       for (const list of CARD_LISTS) {
         pageElement(document, list).addEventListener(
           'click',
           ({ target }) => {
             if (!(target instanceof Element) || target.closest(OWN_CONTROLS)) return
             const materialId = target.closest<HTMLElement>(CARD)?.dataset['materialId']
-            if (materialId !== undefined) assign(materialId)
+            if (materialId === undefined) return
+            forgetLastTake()
+            assign(materialId)
           },
           { signal },
         )
@@ -248,8 +254,7 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
       takeButton.addEventListener(
         'click',
         () => {
-          // What was said of the last TAKE is not true of this one, however long it takes.
-          if (stages.program.meta.classList.contains('is-error')) sayShown('program')
+          forgetLastTake()
           void take(chosenTransition())
         },
         { signal },
