@@ -99,12 +99,13 @@ function buildImport(root: PageRoot): void {
     onResult(result) {
       if (result.ok) return
       const { location, error } = result
-      const { heading, reason } = describeMaterialImportFailure(result)
+      const { reason } = describeMaterialImportFailure(result)
+      const name = failedFileName(result)
       root.need('journal').push({
         level: 'error',
         source: 'materialImport',
         type: 'material.import.failed.v1',
-        message: `${failedFileName(result) || heading}: ${reason}`,
+        message: name ? `Файл ${name} не добавлен. ${reason}` : reason,
         details: { location, code: error.code },
       })
     },

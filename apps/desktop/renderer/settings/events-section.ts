@@ -37,10 +37,10 @@ export function createEventsSection(document: Document, place: SectionPlace) {
     return element(
       document,
       'div',
-      { class: entry.level === 'error' ? 'journal-line is-error' : 'journal-line' },
+      { class: 'journal-line' },
       element(document, 'time', { datetime: entry.timestamp }, TIME.format(new Date(entry.timestamp))),
       element(document, 'b', {}, entry.sourceLabel),
-      element(document, 'span', {}, journalMessage(entry)),
+      element(document, 'span', { class: entry.level === 'error' ? 'is-error' : null }, journalMessage(entry)),
     )
   }
 

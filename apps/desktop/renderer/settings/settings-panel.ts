@@ -133,7 +133,8 @@ export function createSettingsPanel({ document, hasPermissions }: SettingsPanelO
     for (const button of panel.querySelectorAll<HTMLElement>('[data-app-settings-tab]'))
       setControlActive(button, button.dataset['appSettingsTab'] === id)
     for (const { page } of sections.values()) page.classList.toggle('hidden', page !== chosen.page)
-    caption.textContent = chosen.page.ariaLabel
+    // The title as the code knows it: what the page shows is in the language of the moment.
+    caption.textContent = SECTIONS.find(([own]) => own === id)?.[1] ?? ''
     for (const wide of ['midi', 'screens']) panel.classList.toggle(`${wide}-page-active`, id === wide)
     if (!signal.aborted) chosen.section.activate?.()
   }
