@@ -8,6 +8,8 @@ import { createAudioGraphCoordinator } from '#application/audio/audio-graph-coor
 import { createPlayerService } from '#application/player/player-service.ts'
 import { createSamplerService } from '#application/sampler/sampler-service.ts'
 import { createAudioGraphRuntime } from './apps/desktop/renderer/audio/graph/audio-graph-runtime.ts'
+import { openFileLoop } from './apps/desktop/renderer/audio/loops/open-file-loop.ts'
+import { playableAddress } from './apps/desktop/renderer/audio/playable-address.ts'
 import { createPlayerTrackDecoder } from './apps/desktop/renderer/player/player-track-decoder.ts'
 import { createSamplerPadDecoder } from './apps/desktop/renderer/sampler/sampler-pad-decoder.ts'
 
@@ -24,12 +26,26 @@ const shared = {
   idFactory: () => crypto.randomUUID(),
   now: () => 'now',
 }
+const decoded = new Map()
+/** The samples of the page's files, as the studio decodes them. */
+async function requestLoop({ action, location, id, start, frames }) {
+  if (action === 'close') return undefined
+  if (action === 'read') return decoded.get(id).slice(start * 8, (start + frames) * 8)
+  const file = await (await fetch(playableAddress(location))).arrayBuffer()
+  decoded.set(location, new Uint8Array(file, 44))
+  return { id: location, frames: (file.byteLength - 44) / 8, sampleRate: 48000 }
+}
 const player = createPlayerService({
   ...shared,
   decoder: createPlayerTrackDecoder({
     document,
     audioRuntime,
     files: { hold() {}, letGo() {} },
+    openLoop: (location, signal, onError) =>
+      openFileLoop({
+        ...{ context: audioRuntime.getProcessingContext(), window, request: requestLoop },
+        ...{ source: { location }, signal, onError },
+      }),
     onClock: (...report) => player.observePlayback(...report),
     onEnded: (trackId) => void player.ended(trackId),
   }),

@@ -9,7 +9,7 @@ const BLOCK = 2400
 
 let desk: Awaited<ReturnType<typeof openMusicPage>>
 beforeAll(async () => {
-  desk = await openMusicPage({ low: sine(TONES.low, 20, 0.4), high: sine(TONES.high, 20, 0.4) })
+  desk = await openMusicPage({ low: sine(TONES.low, 20, 0.4), high: sine(TONES.high, 20, 0.4), short: sine(TONES.low, 1, 0.4) })
   await desk.page.evaluate(async () => {
     await probe.begin()
     for (const trackId of ['low', 'high'])
@@ -55,6 +55,46 @@ test('two songs cross at half their level, together are as loud as one, and the 
   expect([whole[0]!.low, whole.at(-1)!.high].map(Math.round)).toEqual([1, 1])
   expect(whole.filter(({ low, high }) => Math.min(low, high) > 0.1).length).toBeGreaterThan(10)
   expect(whole.some(({ low, high }) => Math.abs(low - high) < 0.1)).toBe(true)
+})
+
+test.each([
+  ['a song', { repeat: 'track' }, undefined],
+  ['a part of a song', { repeat: 'track' }, { start: 0.2, end: 0.8, cues: [] }],
+  ['the only song of a playlist', { repeat: 'playlist' }, undefined],
+])('%s repeats without a hole, jumps where it is told to, and ends once it repeats no more', async (_, patch, edit) => {
+  const { samples, places, playing } = await desk.page.evaluate(
+    async ([settings, part]) => {
+      const { player, send, record } = probe
+      const trackId = crypto.randomUUID()
+      const sleep = (milliseconds: number) => new Promise((done) => setTimeout(done, milliseconds))
+      const song = () => player.snapshot().tracks.find(({ id }) => id === trackId)
+      await send(player, 'player.settings.update.v1', { patch: settings })
+      await send(player, 'player.playlist.add.v1', { name: 'One', playlistId: trackId })
+      await send(player, 'player.track.add.v1', { location: '/short', trackId, playlistId: trackId })
+      if (part) await send(player, 'player.track.edit.v1', { trackId, edit: part })
+      await send(player, 'player.play.v1', { trackId })
+      await sleep(2000)
+      // A tap may be at work a moment before the mix reaches it.
+      const heard = (await record(3)).slice(4800)
+      await send(player, 'player.pause.v1', { trackId })
+      await send(player, 'player.seek.v1', { trackId, position: 0.5 })
+      const rest = song()?.position
+      await send(player, 'player.play.v1', { trackId })
+      await sleep(2000)
+      const place = song()?.position ?? -1
+      await send(player, 'player.settings.update.v1', { patch: { repeat: 'off' } })
+      while (song()?.status === 'playing') await sleep(50)
+      return { samples: heard, places: { rest, place }, playing: player.snapshot().activeTrackId }
+    },
+    [patch, edit] as const,
+  )
+  let [silence, longest] = [0, 0]
+  for (const sample of samples) longest = Math.max(longest, (silence = Math.abs(sample) < 0.01 ? silence + 1 : 0))
+  expect(longest / 48).toBeLessThan(5)
+  expect(places.rest).toBe(0.5)
+  expect(places.place).toBeGreaterThan(edit?.start ?? 0)
+  expect(places.place).toBeLessThan(edit?.end ?? 1)
+  expect(playing).toBeNull()
 })
 
 test('a pad of half a second is heard for as long as that, and tells its end once', async () => {

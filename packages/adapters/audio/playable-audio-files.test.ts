@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtemp, readdir, rm } from 'node:fs/promises'
+import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -30,6 +30,43 @@ test('a file that players know is given as it is, any other once as a copy', asy
   expect(second).toBe(first)
   expect(await files.prepare(join(folder, 'tone.aiff'))).toMatch(/\.wav$/)
   expect(await cache()).toHaveLength(2)
+})
+
+test('a song is copied where players would not know it or its length', async () => {
+  const make = (name: string, ...options: readonly string[]) => {
+    const sound = [
+      '-f',
+      'lavfi',
+      '-i',
+      'sine=d=3',
+      '-f',
+      'lavfi',
+      '-i',
+      'anoisesrc=d=3',
+      '-filter_complex',
+      '[0][1]concat=v=0:a=1',
+    ]
+    execFileSync('ffmpeg', ['-loglevel', 'error', ...sound, ...options, join(folder, name)])
+    return join(folder, name)
+  }
+  const lengthOf = (path: string) =>
+    Number(execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', path]).toString())
+  const whole = make('whole.mp3')
+  const broken = join(folder, 'broken.mp3')
+  await writeFile(broken, (await readFile(whole)).subarray(0, (await stat(whole)).size / 2))
+
+  for (const known of [whole, make('steady.mp3', '-write_xing', '0'), make('usual.m4a')])
+    expect(await files.prepareSong(known)).toBe(known)
+  const lengths = [
+    [make('variable.mp3', '-q:a', '2', '-write_xing', '0'), 6],
+    [broken, 3],
+    [make('lossless.m4a', '-c:a', 'alac'), 6],
+  ] as const
+  for (const [path, seconds] of lengths) {
+    const copy = await files.prepareSong(path)
+    expect(copy).not.toBe(path)
+    expect(Math.abs(lengthOf(copy) - seconds)).toBeLessThan(0.1)
+  }
 })
 
 test.each([

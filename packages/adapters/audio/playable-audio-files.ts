@@ -7,6 +7,7 @@ import { fileExtension } from '#contracts/material/file-extensions.ts'
 import { freeBytes } from '../files/free-bytes.ts'
 import { lookAt } from '../files/media-files.ts'
 import { createBoundedVideoProcessRunner } from '../media/bounded-video-process-runner.ts'
+import { playableCopyKind } from './playable-copy-kind.ts'
 
 export interface PlayableAudioFilesOptions {
   readonly directory: string
@@ -21,6 +22,8 @@ const TRANSCODE_MS = 30 * 60 * 1000
 
 const ENCODINGS = {
   wav: ['-c:a', 'pcm_f32le', '-rf64', 'auto'],
+  flac: ['-c:a', 'flac'],
+  mp3: ['-c:a', 'copy'],
   m4a: ['-c:a', 'aac', '-b:a', '256k', '-ac', '2', '-movflags', '+faststart'],
 } as const
 
@@ -44,7 +47,7 @@ export function createPlayableAudioFiles({ directory, resolveBinary }: PlayableA
   async function make(path: string, cached: string, ending: keyof typeof ENCODINGS): Promise<string> {
     const known = await stat(cached).catch(() => undefined)
     if (known && known.size > 0) return cached
-    if (await isDirect(path)) return path
+    if (ending === 'm4a' && (await isDirect(path))) return path
     await mkdir(directory, { recursive: true })
     if ((await freeBytes(directory)) < SPARE_BYTES) throw new Error('Недостаточно места для подготовки звуковой дорожки.')
     const temporary = `${cached}.${randomUUID()}.${ending}`
@@ -58,17 +61,27 @@ export function createPlayableAudioFiles({ directory, resolveBinary }: PlayableA
     }
   }
 
+  async function prepare(given: string): Promise<string> {
+    const path = resolve(given)
+    const status = await lookAt(path).catch(() => undefined)
+    if (!status?.isFile()) throw new Error('Файл аудиоматериала недоступен.')
+    const ending = (await playableCopyKind(path)) ?? 'm4a'
+    const version = `independent-audio-v1:${path}:${status.size}:${status.mtimeMs}`
+    const key = createHash('sha256').update(version).digest('hex')
+    const work = running.get(key) ?? make(path, join(directory, `${key}.${ending}`), ending).finally(() => running.delete(key))
+    running.set(key, work)
+    return work
+  }
+
   return Object.freeze({
-    async prepare(given: string): Promise<string> {
-      const path = resolve(given)
-      const status = await lookAt(path).catch(() => undefined)
-      if (!status?.isFile()) throw new Error('Файл аудиоматериала недоступен.')
-      const version = `independent-audio-v1:${path}:${status.size}:${status.mtimeMs}`
-      const key = createHash('sha256').update(version).digest('hex')
-      const ending = ['aif', 'aiff'].includes(fileExtension(path)) ? 'wav' : 'm4a'
-      const work = running.get(key) ?? make(path, join(directory, `${key}.${ending}`), ending).finally(() => running.delete(key))
-      running.set(key, work)
-      return work
+    prepare,
+    /** The same for a file whose kind of sound is known to be played: no tool has to look at it. */
+    async prepareSong(path: string): Promise<string> {
+      const kind = await playableCopyKind(path)
+      if (!kind) return path
+      const copy = prepare(path)
+      // Without one, it plays all the same.
+      return kind === 'mp3' ? copy.catch(() => path) : copy
     },
     dispose: runner.dispose,
   })

@@ -145,8 +145,9 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
   async function replace(trackId: string, sound: Sound, old: PlayerTrack | undefined, fades: Fades | undefined): Promise<void> {
     const oldSound = old && sounds.of(old.id)
     let isStopped = false
-    await sounds.setLevel(trackId, 0)
     try {
+      // Without a fade it is heard from its very beginning.
+      await sounds.setLevel(trackId, fades ? 0 : 1)
       await decoder.play(sound)
       if (oldSound && !fades) {
         isStopped = true
@@ -262,14 +263,13 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
       await decoder.play(sound)
       return
     }
-    if (segmentEnd !== undefined) {
-      await decoder.pause(sound)
-      changeTrack(trackId, { status: 'ready', position: segmentEnd })
-    }
+    const silence = segmentEnd !== undefined && decoder.pause(sound)
+    if (segmentEnd !== undefined) changeTrack(trackId, { status: 'ready', position: segmentEnd })
     if (state().settings.autoAdvanceEnabled) {
-      await advance(1, 'none')
+      await Promise.all([silence, advance(1, 'none')])
       return
     }
+    await silence
     changeTrack(trackId, { status: 'ready' })
     publish({ type: 'player.state.changed.v1', action: 'ended' })
   }

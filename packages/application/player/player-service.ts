@@ -10,15 +10,7 @@ import { validatePlayerSettings, type PlayerSet, type PlayerTrack } from '#contr
 import { validatePlayerTrackEdit } from '#contracts/player/player-track-edit.ts'
 import { editPlayerSet, homeOfGroup, moveIntoGroup, playlistMissing, trackMissing } from '#domain/player/edit-player-set.ts'
 import { EMPTY_PLAYER_SET, loadPlayerSet, MAIN_PLAYLIST, readableFileName } from '#domain/player/load-player-set.ts'
-import {
-  loopsByItself,
-  playbackRange,
-  playlistOf,
-  putInOrder,
-  trackOf,
-  withPlaylist,
-  withTrack,
-} from '#domain/player/player-tracks.ts'
+import { playbackRange, playlistOf, putInOrder, trackOf, withPlaylist, withTrack } from '#domain/player/player-tracks.ts'
 import type { AudioGraphPort, DecodedSound, MediaPathResolverPort, PlayerDecoderPort } from '#ports/audio/audio-decoder.ts'
 import { assertAudioDecoderPort, assertMediaPathResolverPort, assertPlayerAudioGraphPort } from '#ports/core/port-checks.ts'
 import { createCommandExecutor } from '../core/command-executor.ts'
@@ -91,6 +83,7 @@ export function createPlayerService<Sound extends DecodedSound, Timer>(options: 
         return await work()
       } finally {
         await playback.closeIdle().catch(onFailure)
+        await sounds.followLoops(set)
       }
     })
 
@@ -216,20 +209,15 @@ export function createPlayerService<Sound extends DecodedSound, Timer>(options: 
 
   /* ------------------------------------------------------------ what is heard */
 
-  async function editTrack({ trackId, edit }: Command<typeof TYPES.trackEdit>): Promise<void> {
+  function editTrack({ trackId, edit }: Command<typeof TYPES.trackEdit>): void {
     set = withTrack(set, trackId, { edit: validatePlayerTrackEdit(edit, trackNamed(trackId).duration) })
-    await followLoop(trackId)
-  }
-
-  async function followLoop(trackId: string): Promise<void> {
-    const sound = sounds.of(trackId)
-    if (sound) await decoder.setLoop(sound, loopsByItself(trackNamed(trackId)))
   }
 
   async function changeSettings(patch: Command<typeof TYPES.settings>['patch']): Promise<void> {
     const settings = validatePlayerSettings(patch)
     if (settings.volume !== undefined) await sounds.setVolume(settings.volume)
     set = { ...set, settings: { ...set.settings, ...settings } }
+    await sounds.followLoops(set)
   }
 
   async function playCue({ trackId, index }: Command<typeof TYPES.cuePlay>, isWanted: () => boolean): Promise<void> {
@@ -278,11 +266,10 @@ export function createPlayerService<Sound extends DecodedSound, Timer>(options: 
         await removeTrack(command.trackId)
         break
       case TYPES.trackEdit:
-        await editTrack(command)
+        editTrack(command)
         break
       case TYPES.loop:
         set = withTrack(set, trackNamed(command.trackId).id, { loop: command.enabled })
-        await followLoop(command.trackId)
         break
       case TYPES.settings:
         await changeSettings(command.patch)

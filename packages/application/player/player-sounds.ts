@@ -1,6 +1,6 @@
 import { AUDIO_COMMAND_TYPES } from '#contracts/audio/audio-command.ts'
-import type { PlayerTrack } from '#contracts/player/player-set.ts'
-import { loopsByItself } from '#domain/player/player-tracks.ts'
+import type { PlayerSet, PlayerTrack } from '#contracts/player/player-set.ts'
+import { repeatedRange, trackOf } from '#domain/player/player-tracks.ts'
 import { UNNAMED_TRACK } from '#domain/player/load-player-set.ts'
 import type { AudioGraphPort, DecodedSound, PlayerDecoderPort } from '#ports/audio/audio-decoder.ts'
 
@@ -50,7 +50,6 @@ export function createPlayerSounds<Sound extends DecodedSound>(options: PlayerSo
         bus: 'player',
         name: name.trim().slice(0, LONGEST_SOURCE_NAME) || UNNAMED_TRACK,
       })
-      await decoder.setLoop(sound, loopsByItself(track))
       if (position > 0) await decoder.seek(sound, sound.duration > 0 ? Math.min(position, sound.duration) : position)
       return sound
     } catch (error) {
@@ -64,6 +63,14 @@ export function createPlayerSounds<Sound extends DecodedSound>(options: PlayerSo
     release,
     of: (trackId: string): Sound | undefined => open.get(trackId),
     openIds: (): readonly string[] => [...open.keys()],
+    /** Has each of them repeated or not, as the set is now. */
+    async followLoops(set: PlayerSet): Promise<void> {
+      for (const [trackId, sound] of open) {
+        const track = trackOf(set, trackId)
+        const part = track && repeatedRange(set, track)
+        await decoder.setLoop(sound, part !== undefined, part)
+      }
+    },
     markStale(trackId: string): void {
       if (open.has(trackId)) stale.add(trackId)
     },

@@ -11,8 +11,11 @@ export const LOOP_PCM_CHANNELS = 2
 /** One second: no answer holds up the way between the processes for longer. */
 export const LOOP_PCM_MOST_FRAMES = LOOP_PCM_RATE
 
+/** Whose sound it is: that of a material, or a song of the music player. */
+export type LoopPcmSource = { readonly materialId: string } | { readonly location: string }
+
 /** What the page asks for on its channel. */
 export type LoopPcmRequest =
-  | { readonly action: 'open'; readonly materialId: string; readonly requestId: string }
+  | ({ readonly action: 'open'; readonly requestId: string } & LoopPcmSource)
   | { readonly action: 'read'; readonly id: string; readonly start: number; readonly frames: number }
   | { readonly action: 'close'; readonly id: string }

@@ -41,7 +41,7 @@ export function playbackRange({ edit, duration }: PlayerTrack): { readonly start
   return { start: start < end ? start : 0, end }
 }
 
-/** A whole file is repeated by its decoder, without a seam. */
+/** A file that its decoder repeats as a whole has no end. */
 export const loopsByItself = ({ loop, edit }: PlayerTrack): boolean => loop && !(edit && (edit.start > 0 || edit.end !== null))
 
 /** The end of a segment that ends with its file is the file's own. */
@@ -69,6 +69,17 @@ export function followingTracks(set: PlayerSet, direction: number, random: () =>
   const self = trackIds.slice(present, present + 1)
   if (forward) return wraps ? [...after, ...before, ...self] : after
   return [...before.toReversed(), ...(wraps ? [...after.toReversed(), ...self] : [])]
+}
+
+/** The part of a track that is played over and over by its decoder, without a seam; nothing for one that something follows. */
+export function repeatedRange(set: PlayerSet, track: PlayerTrack): ReturnType<typeof playbackRange> | undefined {
+  const { repeat, autoAdvanceEnabled } = set.settings
+  const followsItself = () => {
+    const following = followingTracks(set, 1, () => 0).filter((id) => trackOf(set, id)?.available !== false)
+    return following.length > 0 && following.every((id) => id === track.id)
+  }
+  const isAlone = repeat === 'playlist' && autoAdvanceEnabled && track.id === set.activeTrackId && followsItself()
+  return track.loop || repeat === 'track' || isAlone ? playbackRange(track) : undefined
 }
 
 export interface PlayerControlRequest {

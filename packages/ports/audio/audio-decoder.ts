@@ -18,6 +18,8 @@ export interface AudioDecoderPort<Sound extends DecodedSound> {
 }
 
 export interface PlayerDecoderPort<Sound extends DecodedSound> extends AudioDecoderPort<Sound> {
+  /** `part`: what repeats of the file, in seconds; all of it without one. */
+  setLoop(sound: Sound, on: boolean, part?: { readonly start: number; readonly end: number }): unknown
   prepare(location: string, options: { readonly trackId: string }): Promise<Sound>
   /** What a file says of itself. Nothing stays open. */
   inspect(location: string): Promise<DecodedSound>

@@ -11,8 +11,8 @@ export interface VideoSchemeLookups {
 }
 
 export interface PlayerSchemeLookups {
-  /** The page engine doesn't play AIFF: answers the path of a copy that it plays. */
-  readonly prepareAiff?: (path: string) => Promise<string>
+  /** Answers the path of what the page engine plays: the file itself or a copy. */
+  readonly prepare?: (path: string) => Promise<string>
   /** Where a file lies that was copied since its player began, should it be gone from its old place. */
   readonly newPlaceOf?: (path: string) => string | undefined
   /** The file itself where it is kept open for its player: it may be deleted by now. */
@@ -69,15 +69,12 @@ export const videoScheme = ({ getLocation, getMotionThumbnail }: VideoSchemeLook
     })
   })
 
-/** Pages play a copy of such a file. */
-export const isAiff = (path: string): boolean => /\.aiff?$/i.test(path)
-
 /** "lyr-player://media/<path as base64url>": any sound or video file, for the operator page's media elements. */
-export const playerScheme = ({ prepareAiff, newPlaceOf, heldFile }: PlayerSchemeLookups = {}) =>
+export const playerScheme = ({ prepare, newPlaceOf, heldFile }: PlayerSchemeLookups = {}) =>
   mediaScheme(async ({ pathname }, request) => {
     async function answer(path: string): Promise<Response> {
       const held = await heldFile?.(path)
-      const playable = !held && prepareAiff && isAiff(path) ? await prepareAiff(path) : path
+      const playable = !held && prepare ? await prepare(path) : path
       return answerFile(playable, PLAYER_TYPES, request, held)
     }
     const path = Buffer.from(pathname.slice(1), 'base64url').toString('utf8')

@@ -34,7 +34,7 @@ beforeAll(async () => {
   server = await startPageServer({ pagesFolder: folder })
   const { schemes } = server
   schemes.handle('lyr-video', videoScheme({ getLocation: (id, variant) => (variant === 'source' ? inFolder(id) : null) }))
-  schemes.handle('lyr-player', playerScheme({ prepareAiff: async () => inFolder('tone.wav') }))
+  schemes.handle('lyr-player', playerScheme({ prepare: async (path) => path.replace(/aiff$/i, 'wav') }))
   schemes.handle('file', overlayFileScheme({ isNamed: (path) => path === inFolder('page.png') }))
   schemes.handle('lyr-image', imageScheme({ getRuntimeLocation: inFolder, motionThumbnail: () => Buffer.from('small') }))
   schemes.handle(

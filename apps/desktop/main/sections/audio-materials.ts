@@ -36,7 +36,7 @@ function buildPlayableAudio(root: Root): void {
   root.provide('playableAudio', playable)
   root.atShutdown('overlay-video-cache', 1, playable.dispose, { together: true })
   const handler = playerScheme({
-    prepareAiff: playable.prepare,
+    prepare: playable.prepareSong,
     newPlaceOf: (path) => root.find('audioMaterials')?.newPlaceOf(path),
     heldFile: (path) => root.find('heldFiles')?.of(path),
   })
@@ -60,7 +60,11 @@ function offerLoops(root: Root): void {
   const cache = root.need('loopPcm')
   const project = root.need('projectCoordinator')
 
-  function open({ materialId, requestId }: Extract<LoopPcmRequest, { action: 'open' }>): Promise<LoopPcm> {
+  async function open(request: Extract<LoopPcmRequest, { action: 'open' }>): Promise<LoopPcm> {
+    const { requestId } = request
+    if ('location' in request)
+      return cache.open(await root.need('playableAudio').prepareSong(request.location), undefined, requestId)
+    const { materialId } = request
     const material = project.snapshot()?.workspace.materials.find(({ id }) => id === materialId)
     const path =
       material && isSounding(material) && material.settings['loop'] === true ? material.source.lastKnownPath : undefined

@@ -7,7 +7,6 @@ import { createWaveformAnalyzer } from '#adapters/audio/waveform-analysis.ts'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import { createHeldFiles, type HeldFiles } from '../../adapters/media-schemes/held-files.ts'
-import { isAiff } from '../../adapters/media-schemes/media-file-scheme.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
@@ -20,10 +19,7 @@ declare module '../root.ts' {
 const DENIED = 'PLAYER_FILE_SENDER_DENIED'
 
 function buildHeldFiles(root: Root): void {
-  const held = root.provide(
-    'heldFiles',
-    createHeldFiles({ playable: async (path) => (isAiff(path) ? root.need('playableAudio').prepare(path) : path) }),
-  )
+  const held = root.provide('heldFiles', createHeldFiles({ playable: (path) => root.need('playableAudio').prepareSong(path) }))
   root.contribute('pageReturns', 8, held.letAllGo)
   root.atShutdown('protocols', 1, held.letAllGo)
 }

@@ -1,4 +1,5 @@
 import { errorMessage } from '#contracts/core/coded-error.ts'
+import { fileNameOf } from '#contracts/material/file-names.ts'
 import type { PlayerFileSelection } from '#contracts/player/player-files.ts'
 import type { PlayerEvent } from '#application/player/player-event.ts'
 
@@ -12,10 +13,15 @@ export interface AddMusicOptions {
   readonly isOver: () => boolean
 }
 
+export interface MusicFailure {
+  readonly file: string
+  readonly message: string
+}
+
 export interface AddedMusic {
   /** The last track that is in the list now. */
   readonly trackId: string | undefined
-  readonly failures: readonly string[]
+  readonly failures: readonly MusicFailure[]
 }
 
 /** The page has few connections, and the show needs some of them. */
@@ -23,7 +29,7 @@ const LOOKED_AT_TOGETHER = 3
 
 /** Puts files and folders into a playlist, one after another. What can't be added keeps nothing else away. */
 export async function addMusic({ paths, playlistId, resolve, send, expect, isOver }: AddMusicOptions): Promise<AddedMusic> {
-  const failures: string[] = []
+  const failures: MusicFailure[] = []
   let trackId: string | undefined
 
   async function add(location: string, groupId: string | null): Promise<void> {
@@ -31,13 +37,13 @@ export async function addMusic({ paths, playlistId, resolve, send, expect, isOve
       const event = await send('player.track.add.v1', { location, playlistId, groupId })
       if ('track' in event) trackId = event.track.id
     } catch (error) {
-      failures.push(errorMessage(error))
+      failures.push({ file: fileNameOf(location), message: errorMessage(error) })
     }
   }
 
   for (const selection of await resolve(paths)) {
     if (selection.kind === 'error') {
-      failures.push(selection.message)
+      failures.push({ file: fileNameOf(selection.location), message: selection.message })
       continue
     }
     let groupId: string | null = null

@@ -7,10 +7,11 @@ import type { PlayerFileAvailability, PlayerFileSelection, Waveform } from '#con
 import { PLAYER_REPEATS, type PlayerSettings, type PlayerTrack } from '#contracts/player/player-set.ts'
 import { playlistOf, resolvePlayerControlTrack, trackOf } from '#domain/player/player-tracks.ts'
 import type { AudioGraphRuntime } from '../audio/graph/audio-graph-runtime.ts'
+import { type FileLoopOptions, openFileLoop } from '../audio/loops/open-file-loop.ts'
 import type { MaterialSoloController } from '../audio/solo/material-solo-controller.ts'
 import { bindFileDrops } from '../project/file-drops.ts'
 import { closeContextMenu, openContextMenu, type MenuPlace } from '../toolkit/context-menu.ts'
-import { setControlActive } from '../toolkit/element.ts'
+import { element, setControlActive } from '../toolkit/element.ts'
 import { bindListDrag } from '../toolkit/list-drag.ts'
 import { bindMenuDismissal } from '../toolkit/menu-dismissal.ts'
 import { pageElement } from '../toolkit/page-element.ts'
@@ -42,7 +43,10 @@ export interface PlayerFiles {
 
 export interface PlayerControllerOptions {
   readonly document: Document
-  readonly bridge: { readonly playerFiles: PlayerFiles }
+  readonly bridge: {
+    readonly playerFiles: PlayerFiles
+    readonly processAudio: { readonly physicalFileLoop: FileLoopOptions['request'] }
+  }
   readonly audioGraph: { readonly graph: Pick<AudioGraphCoordinator, 'handle' | 'subscribe'> }
   readonly audioRuntime: AudioGraphRuntime
   /** Listening on headphones; absent where nothing can be prepared for it. */
@@ -56,6 +60,7 @@ const REFRESH_MS = 2_000
 /** While songs are added by the thousand the set is not written for each of them. */
 const STORE_PAUSE_MS = 500
 const MOST_FAILURES_SHOWN = 8
+const goesOn = (action: string) => action === 'advance' || action === 'auto-transition'
 const UNDERSTOOD = { notice: true, acceptLabel: 'Понятно' } as const
 
 const closest = (target: EventTarget | null, selector: string): HTMLElement | null =>
@@ -84,6 +89,8 @@ export function createPlayerController(options: PlayerControllerOptions) {
   const { signal } = listening
 
   let selectedTrackId: string | null = null
+  /** The track that played when the service last told of a change. */
+  let current: string | null = null
   let lastClock = { trackId: '', position: 0, duration: 0 }
   let scope: ShownTracks['scope'] = 'playlist'
   let isRenaming = false
@@ -98,6 +105,11 @@ export function createPlayerController(options: PlayerControllerOptions) {
     document,
     audioRuntime,
     files,
+    openLoop: (location, signal, onError) =>
+      openFileLoop({
+        ...{ context: audioRuntime.getProcessingContext(), window, request: bridge.processAudio.physicalFileLoop },
+        ...{ source: { location }, signal, onError },
+      }),
     onClock(trackId, position, duration) {
       lastClock = { trackId, position, duration }
       service.observePlayback(trackId, position, duration)
@@ -248,9 +260,12 @@ export function createPlayerController(options: PlayerControllerOptions) {
     if (isOver()) return
     if (trackId !== undefined) select(trackId)
     refresh.force()
-    const told = failures.slice(0, MOST_FAILURES_SHOWN).map((message) => userFacingError(message))
+    const told = failures
+      .slice(0, MOST_FAILURES_SHOWN)
+      .map(({ file, message }) => `Файл ${file} не добавлен. ${userFacingError(message)}`)
     if (told.length > 0) {
-      const text = ['Не удалось добавить часть файлов:', ...told].join('\n')
+      // Each line is translated by itself.
+      const text = element(document, 'span', {}, 'Не удалось добавить часть файлов:', ...told.map((line) => `\n${line}`))
       void showStudioDialog(document, { title: 'Добавление музыки', text, ...UNDERSTOOD })
     }
     await warm()
@@ -535,9 +550,13 @@ export function createPlayerController(options: PlayerControllerOptions) {
   const timer = window.setInterval(refresh.ask, REFRESH_MS)
   window.addEventListener('focus', refresh.force, { signal })
   const endings = [
-    service.subscribe(() => {
+    service.subscribe((event) => {
       storing.ask()
       render()
+      if (event.type !== 'player.state.changed.v1') return
+      // Who watches the song that plays sees the next one, too; who has picked another keeps it.
+      if (goesOn(event.action) && selectedTrackId === current) act(selectCurrent)
+      current = event.state.activeTrackId
     }),
     audioGraph.graph.subscribe(({ state }) => {
       const percent = busVolume(state, 'player')

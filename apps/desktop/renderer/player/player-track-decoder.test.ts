@@ -38,6 +38,7 @@ test('a file that breaks off while it plays has ended and can be played again; o
       activatePlayback: async () => {},
     } as unknown as PlayerTrackDecoderOptions['audioRuntime'],
     files: { hold: nothing, letGo: nothing },
+    openLoop: () => Promise.reject(new Error('Nothing repeats here')),
     onClock: nothing,
     onEnded: (trackId) => ended.push(trackId),
   })

@@ -2,6 +2,13 @@ import { codedError } from '#contracts/core/coded-error.ts'
 import { fileNameOf } from '#contracts/material/file-names.ts'
 import type { DecodedSound, PlayerDecoderPort } from '#ports/audio/audio-decoder.ts'
 import type { AudioGraphRuntime } from '../audio/graph/audio-graph-runtime.ts'
+import type { FileLoop } from '../audio/loops/open-file-loop.ts'
+import {
+  createSeamlessRepeat,
+  type RepeatedPart,
+  type SeamlessRepeat,
+  type SeamlessRepeatOptions,
+} from '../audio/loops/seamless-repeat.ts'
 import {
   closeSoundElement,
   createSoundElement,
@@ -15,8 +22,15 @@ export interface PlayerTrackDecoderOptions {
   readonly document: Document
   readonly audioRuntime: Pick<
     AudioGraphRuntime,
-    'bindMediaElement' | 'unbindMediaElement' | 'activatePlayback' | 'pauseMediaElement' | 'seekMediaElement'
+    | 'bindMediaElement'
+    | 'unbindMediaElement'
+    | 'activatePlayback'
+    | 'pauseMediaElement'
+    | 'seekMediaElement'
+    | 'replaceMediaSound'
   >
+  /** A file as samples, for when it repeats. */
+  readonly openLoop: (location: string, ...options: Parameters<SeamlessRepeatOptions['openLoop']>) => Promise<FileLoop>
   /** Keeps a file that plays open, whatever becomes of it on its disk. */
   readonly files: { hold(location: string): void; letGo(location: string): void }
   /** Where a track is, in seconds: once for each picture that the page shows. */
@@ -31,6 +45,7 @@ export interface PlayerSound extends DecodedSound {
   readonly trackId: string
   readonly location: string
   readonly element: HTMLAudioElement
+  readonly repeat: SeamlessRepeat
   readonly released: AbortController
   duration: number
   isHeld: boolean
@@ -42,13 +57,16 @@ export interface PlayerSound extends DecodedSound {
 const UNNAMED = 'Композиция'
 /** Seconds; nearer than that nobody hears a difference. */
 const NEAR = 0.001
+/** Seconds; so long before its end a file makes room for the next one, which takes as long until it is heard. */
+const BEFORE_END = 0.06
 
 const cancelled = (message: string) => codedError('PLAYER_DECODER_CANCELLED', message)
 const failed = () => codedError('PLAYER_DECODER_FAILURE', 'Не удалось открыть или перемотать аудиофайл.')
 
 /** Plays the files of the music player, each as a source of the mixer. */
 export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
-  const { document, audioRuntime, files, onClock, onEnded, metadataTimeoutMs = 30_000, seekTimeoutMs = 5_000 } = options
+  const { document, audioRuntime, files, openLoop, onClock, onEnded } = options
+  const { metadataTimeoutMs = 30_000, seekTimeoutMs = 5_000 } = options
   const { requestAnimationFrame, cancelAnimationFrame } = document.defaultView ?? globalThis
   const live = new Set<PlayerSound>()
   /** A file that is read before anybody has asked to play it. */
@@ -63,7 +81,7 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
 
   function reportClock(sound: PlayerSound): void {
     if (isReleased(sound) || sound.isSeeking) return
-    onClock(sound.trackId, sound.element.currentTime, knownDuration(sound.element) || sound.duration)
+    onClock(sound.trackId, sound.repeat.position(), knownDuration(sound.element) || sound.duration)
   }
 
   function stopClock(sound: PlayerSound): void {
@@ -78,6 +96,8 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
       if (isReleased(sound) || sound.element.paused || sound.element.ended) return
       reportClock(sound)
       startClock(sound)
+      const left = knownDuration(sound.element) - sound.element.currentTime
+      if (left > 0 && left <= BEFORE_END && !sound.repeat.isOn()) reportEnd(sound)
     })
   }
 
@@ -97,6 +117,11 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
       name: fileNameOf(location) || UNNAMED,
       duration: 0,
       element,
+      repeat: createSeamlessRepeat({
+        element,
+        runtime: audioRuntime,
+        openLoop: (signal, fail) => openLoop(location, signal, fail),
+      }),
       released,
       isHeld: false,
       isSeeking: false,
@@ -142,6 +167,8 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
     stopClock(sound)
     letGo(sound)
     if (warmed === sound) warmed = undefined
+    sound.element.pause()
+    sound.repeat.dispose()
     audioRuntime.unbindMediaElement(sourceOf(sound), { element: sound.element })
     closeSoundElement(sound.element)
     live.delete(sound)
@@ -164,7 +191,7 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
   }
 
   async function seek(sound: PlayerSound, seconds: number): Promise<void> {
-    const { element, location, released } = sound
+    const { element, repeat, location, released } = sound
     await reviveSoundFile(element, location, readingOf(sound))
     const duration = knownDuration(element) || sound.duration
     const wanted = Math.max(0, Number(seconds) || 0)
@@ -174,13 +201,13 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
     async function move(): Promise<void> {
       if (isReleased(sound)) throw cancelled('Аудиофайл закрыт.')
       const seeked = elementEvent(element, 'seeked', { signal: released.signal, timeoutMs: seekTimeoutMs, refusal: failed })
-      element.currentTime = target
+      repeat.moveTo(target)
       await seeked
       if (wasPlaying && element.paused && !element.ended) await element.play()
     }
 
     try {
-      if (Math.abs(element.currentTime - target) <= NEAR) return
+      if (Math.abs(repeat.position() - target) <= NEAR) return
       sound.isSeeking = true
       try {
         await audioRuntime.seekMediaElement(element, move)
@@ -269,13 +296,11 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
     async stop(sound: PlayerSound): Promise<void> {
       await pause(sound)
       letGo(sound)
-      sound.element.currentTime = 0
+      sound.repeat.moveTo(0)
       reportClock(sound)
     },
     seek,
-    setLoop(sound: PlayerSound, on: boolean): void {
-      sound.element.loop = on
-    },
+    setLoop: ({ repeat }: PlayerSound, on: boolean, part?: RepeatedPart): void => repeat.set(on, part),
     release,
     dispose(): void {
       disposed = true

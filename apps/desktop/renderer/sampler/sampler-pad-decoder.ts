@@ -78,7 +78,8 @@ export function createSamplerPadDecoder({ document, audioRuntime, onEnded = () =
 
   function checkRange(sound: PadSound): void {
     clearTimeout(sound.rangeTimer)
-    if (!sound.isActive || !sound.range || isReleased(sound)) return
+    // What is played to the end of its file ends with it: some files are longer than they say.
+    if (!sound.isActive || !sound.range || sound.range.end >= sound.duration || isReleased(sound)) return
     const left = sound.range.end - sound.element.currentTime
     if (left <= BEFORE_END) finish(sound)
     else sound.rangeTimer = setTimeout(checkRange, Math.min(LONGEST_LOOK, Math.max(SHORTEST_LOOK, left * 500)), sound)
@@ -179,7 +180,7 @@ export function createSamplerPadDecoder({ document, audioRuntime, onEnded = () =
       await seek(sound, first)
       await audioRuntime.activatePhysicalOutputs()
       sound.range = { start: first, end }
-      audioRuntime.setMediaPlaybackEnd(element, end)
+      audioRuntime.setMediaPlaybackEnd(element, end < duration ? end : null)
       sound.isActive = true
       if (end <= first) finish(sound)
       else {

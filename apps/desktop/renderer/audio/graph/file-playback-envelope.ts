@@ -93,13 +93,12 @@ export function createFilePlaybackEnvelope(mixer: AudioContext, element: HTMLMed
     fadeOut = { start, end }
   }
 
-  async function release(): Promise<void> {
-    const now = mixer.currentTime
-    const level = levelAt(now)
-    gain.cancelScheduledValues(now)
-    gain.setValueAtTime(level, now)
-    gain.linearRampToValueAtTime(0, now + FADE_OUT)
-    releasing = { level, end: now + FADE_OUT }
+  async function release(at = mixer.currentTime): Promise<void> {
+    const level = levelAt(at)
+    gain.cancelScheduledValues(at)
+    gain.setValueAtTime(level, at)
+    gain.linearRampToValueAtTime(0, at + FADE_OUT)
+    releasing = { level, end: at + FADE_OUT }
     fadeOut = undefined
     await new Promise((resolve) => setTimeout(resolve, RELEASE_WAIT_MS))
   }
@@ -128,12 +127,12 @@ export function createFilePlaybackEnvelope(mixer: AudioContext, element: HTMLMed
       source.disconnect(stage)
       close()
     },
-    /** From now on something else is heard in its place; without a node, the file again. */
-    replace(node: AudioNode | undefined): void {
+    /** From now on, or from a later time of the mixer, something else is heard in its place; without a node, the file again. */
+    replace(node: AudioNode | undefined, at?: number): void {
       node?.connect(output)
       if (isReplaced === (node !== undefined)) return
       isReplaced = node !== undefined
-      if (isReplaced) void release()
+      if (isReplaced) void release(at)
       else if (isPlaying() && !element.seeking) open()
     },
     setEnd(end: number | null | undefined): void {

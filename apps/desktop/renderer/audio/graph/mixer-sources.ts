@@ -237,7 +237,8 @@ export function createMixerSources({ mixer, mixes, stages, roads, state, isUnava
       await (envelope ? envelope.seek(seek) : seek())
     },
     /** Lets a node be heard in place of an element that only keeps the time; without a node, the element itself again. */
-    replaceMediaSound: (element: HTMLMediaElement, node?: AudioNode): void => entryOf(element).envelope?.replace(node),
+    replaceMediaSound: (element: HTMLMediaElement, node?: AudioNode, at?: number): void =>
+      entryOf(element).envelope?.replace(node, at),
     setMediaPlaybackEnd: (element: HTMLMediaElement, end?: number | null): void => elements.get(element)?.envelope?.setEnd(end),
 
     registerProcessAudioNode(id: string, node: AudioNode): () => void {

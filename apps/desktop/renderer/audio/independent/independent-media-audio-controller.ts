@@ -247,7 +247,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
         context: runtime.getProcessingContext(),
         window,
         request: physicalFileLoop,
-        materialId: material.id,
+        source: { materialId: material.id },
         signal: ending.signal,
         onError: report,
       })

@@ -39,9 +39,13 @@ interface Run {
   readonly from: number
   readonly stage: GainNode
   readonly players: Set<AudioBufferSourceNode>
-  /** In the time of the graph. */
+  /** When its first frame is due, in the time of the graph: before it is heard, where it joins what plays already. */
   epoch?: number
+  /** From when on it is heard. */
+  heard: number
   scheduled: number
+  /** Sounds until this one is heard. */
+  before?: Run | undefined
   filling: boolean
   timer?: number
 }
@@ -59,11 +63,12 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
 
   const frameAt = (seconds: number) => Math.min(frames, Math.max(0, Math.round(seconds * sampleRate)))
 
-  function cursorOf({ start, end, position }: LoopRange): Cursor {
+  function cursorOf({ start, end, position }: LoopRange, joins: boolean): Cursor {
     if (closed) throw new Error('PCM_LOOP_CLOSED')
     const [first, last] = [frameAt(start), frameAt(end)]
     if (!(last > first)) throw new Error('PCM_LOOP_RANGE_INVALID')
-    return { first, end: last, at: first + (Math.max(0, frameAt(position) - first) % (last - first)) }
+    const ahead = frameAt(position) - first
+    return { first, end: last, at: first + (ahead < 0 && joins ? ahead : Math.max(0, ahead) % (last - first)) }
   }
 
   async function readFrames(start: number, count: number): Promise<Float32Array> {
@@ -85,7 +90,7 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
     const [left, right] = [buffer.getChannelData(0), buffer.getChannelData(1)]
     for (let filled = 0; filled < block;) {
       const count = Math.min(block - filled, end - cursor.at)
-      const samples = whole ? whole.subarray((cursor.at - first) * 2) : await readFrames(cursor.at, count)
+      const samples = whole && cursor.at >= first ? whole.subarray((cursor.at - first) * 2) : await readFrames(cursor.at, count)
       for (let frame = 0; frame < count; ++frame) {
         left[filled + frame] = samples[frame * 2] ?? 0
         right[filled + frame] = samples[frame * 2 + 1] ?? 0
@@ -96,14 +101,19 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
     return buffer
   }
 
+  const onFrame = (time: number) => Math.ceil(time * context.sampleRate) / context.sampleRate
+
   /** Where the sound ends that has been scheduled so far, in the time of the graph. */
   const endOf = ({ epoch = 0, scheduled }: Run) => epoch + scheduled / sampleRate
 
   function schedule(run: Run, buffer: AudioBuffer): void {
+    const due = endOf(run)
+    const missed = Math.max(0, run.heard - due)
+    run.scheduled += block
+    if (missed >= buffer.duration) return
     const player = new AudioBufferSourceNode(context, { buffer })
     player.connect(run.stage)
-    player.start(endOf(run))
-    run.scheduled += block
+    player.start(due + missed, missed)
     run.players.add(player)
     player.onended = () => {
       player.disconnect()
@@ -112,18 +122,22 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
     }
   }
 
+  function release(run: Run, at = context.currentTime): void {
+    window.clearInterval(run.timer)
+    const { gain } = run.stage
+    gain.cancelScheduledValues(at)
+    gain.setValueAtTime(Math.min(1, Math.max(0, (at - run.heard) / ATTACK)), at)
+    gain.linearRampToValueAtTime(0, at + ATTACK)
+    for (const player of run.players) player.stop(at + ATTACK)
+    if (run.players.size === 0) run.stage.disconnect()
+  }
+
   function pause(): void {
     const run = current
     if (!run) return
     current = undefined
-    window.clearInterval(run.timer)
-    const now = context.currentTime
-    const { gain } = run.stage
-    gain.cancelScheduledValues(now)
-    gain.setValueAtTime(Math.min(1, Math.max(0, (now - (run.epoch ?? now)) / ATTACK)), now)
-    gain.linearRampToValueAtTime(0, now + ATTACK)
-    for (const player of run.players) player.stop(now + ATTACK)
-    if (run.players.size === 0) run.stage.disconnect()
+    release(run)
+    if (run.before) release(run.before)
   }
 
   async function refill(run: Run): Promise<void> {
@@ -148,14 +162,17 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
    * What is asked for too late begins late, and the next block would fall upon its end. On a busy machine the page may need
    * several times as long as usual until all is said.
    */
-  function begin(run: Run, blocks: readonly AudioBuffer[]): void {
+  function begin(run: Run, blocks: readonly AudioBuffer[], joined: number | undefined): void {
     for (let lead = ATTACK; ; lead *= 2) {
-      const epoch = Math.ceil((context.currentTime + lead) * context.sampleRate) / context.sampleRate
-      Object.assign(run, { epoch, scheduled: 0 })
+      const heard = onFrame(context.currentTime + lead)
+      Object.assign(run, { epoch: joined ?? heard, heard, scheduled: 0 })
       for (const buffer of blocks) schedule(run, buffer)
-      if (context.currentTime + LEAST_LEAD < epoch) {
-        run.stage.gain.setValueAtTime(0, epoch)
-        run.stage.gain.linearRampToValueAtTime(1, epoch + ATTACK)
+      if (endOf(run) < heard + ATTACK) throw new Error('PCM_LOOP_UNDERRUN')
+      if (context.currentTime + LEAST_LEAD < heard) {
+        run.stage.gain.setValueAtTime(0, heard)
+        run.stage.gain.linearRampToValueAtTime(1, heard + ATTACK)
+        if (run.before) release(run.before, heard)
+        run.before = undefined
         return
       }
       for (const player of run.players) player.stop()
@@ -163,21 +180,31 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
     }
   }
 
-  async function play(range: LoopRange): Promise<void> {
+  /**
+   * `joins`: it goes on from what has come to this place by now and sounds until then; the place may lie before the range.
+   * Answers when it is heard, in the time of the graph; nothing if it was not wanted any more.
+   */
+  async function play(range: LoopRange, { joins = false } = {}): Promise<number | undefined> {
     if (closed) throw new Error('PCM_LOOP_CLOSED')
-    pause()
+    const joined = joins ? onFrame(context.currentTime) : undefined
+    const before = joins ? current : undefined
+    if (!joins) pause()
     const stage = new GainNode(context, { gain: 0 })
     stage.connect(output)
-    const cursor = cursorOf(range)
-    const run: Run = { cursor, from: cursor.at, stage, players: new Set(), scheduled: 0, filling: false }
+    const cursor = cursorOf(range, joins)
+    const run: Run = {
+      ...{ cursor, from: cursor.at, stage, players: new Set(), scheduled: 0, filling: false, heard: Infinity, before },
+      ...(joined !== undefined && { epoch: joined }),
+    }
     current = run
     try {
       const blocks = [await nextBlock(run.cursor), await nextBlock(run.cursor)]
-      if (run !== current) return
-      begin(run, blocks)
+      if (run !== current) return undefined
+      begin(run, blocks, joined)
       run.timer = window.setInterval(() => void refill(run), REFILL_MS)
+      return run.heard
     } catch (error) {
-      if (run !== current) return
+      if (run !== current) return undefined
       pause()
       throw error
     }
@@ -193,7 +220,8 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
       if (!current) return 0
       const { cursor, from, epoch = Infinity } = current
       const played = Math.max(0, context.currentTime - epoch) * sampleRate
-      return (cursor.first + ((from - cursor.first + played) % (cursor.end - cursor.first))) / sampleRate
+      const ahead = from - cursor.first + played
+      return (cursor.first + (ahead < 0 ? ahead : ahead % (cursor.end - cursor.first))) / sampleRate
     },
     /** Settles when nothing of it is heard any more: only then its output may be cut off. */
     async dispose(): Promise<void> {
