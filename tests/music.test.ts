@@ -62,7 +62,7 @@ test.each([
   ['a part of a song', { repeat: 'track' }, { start: 0.2, end: 0.8, cues: [] }],
   ['the only song of a playlist', { repeat: 'playlist' }, undefined],
 ])('%s repeats without a hole, jumps where it is told to, and ends once it repeats no more', async (_, patch, edit) => {
-  const { samples, places, playing } = await desk.page.evaluate(
+  const { samples, places } = await desk.page.evaluate(
     async ([settings, part]) => {
       const { player, send, record } = probe
       const trackId = crypto.randomUUID()
@@ -83,8 +83,8 @@ test.each([
       await sleep(2000)
       const place = song()?.position ?? -1
       await send(player, 'player.settings.update.v1', { patch: { repeat: 'off' } })
-      while (song()?.status === 'playing') await sleep(50)
-      return { samples: heard, places: { rest, place }, playing: player.snapshot().activeTrackId }
+      while (player.snapshot().activeTrackId !== null) await sleep(50)
+      return { samples: heard, places: { rest, place } }
     },
     [patch, edit] as const,
   )
@@ -94,7 +94,6 @@ test.each([
   expect(places.rest).toBe(0.5)
   expect(places.place).toBeGreaterThan(edit?.start ?? 0)
   expect(places.place).toBeLessThan(edit?.end ?? 1)
-  expect(playing).toBeNull()
 })
 
 test('a pad of half a second is heard for as long as that, and tells its end once', async () => {
