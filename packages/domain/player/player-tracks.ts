@@ -72,14 +72,16 @@ export function followingTracks(set: PlayerSet, direction: number, random: () =>
 }
 
 /** The part of a track that is played over and over by its decoder, without a seam; nothing for one that something follows. */
-export function repeatedRange(set: PlayerSet, track: PlayerTrack): ReturnType<typeof playbackRange> | undefined {
+export function repeatedRange(set: PlayerSet, track: PlayerTrack): { readonly start: number; readonly end: number } | undefined {
   const { repeat, autoAdvanceEnabled } = set.settings
   const followsItself = () => {
     const following = followingTracks(set, 1, () => 0).filter((id) => trackOf(set, id)?.available !== false)
     return following.length > 0 && following.every((id) => id === track.id)
   }
   const isAlone = repeat === 'playlist' && autoAdvanceEnabled && track.id === set.activeTrackId && followsItself()
-  return track.loop || repeat === 'track' || isAlone ? playbackRange(track) : undefined
+  if (!track.loop && repeat !== 'track' && !isAlone) return undefined
+  // The file itself knows best where it ends.
+  return { start: playbackRange(track).start, end: track.edit?.end ?? Infinity }
 }
 
 export interface PlayerControlRequest {

@@ -103,16 +103,15 @@ export function createSeamlessRepeat({ element, runtime, openLoop }: SeamlessRep
   async function handBack({ end: last }: RepeatedPart): Promise<void> {
     const isWanted = () => !part && isReplaced() && !listening.signal.aborted
     const behind = () => position() - element.currentTime
-    const { playbackRate } = element
     while (isWanted() && Math.min(last, element.duration) - position() > LATEST) {
       // It stands still until it has read on.
-      if (element.seeking || element.readyState < element.HAVE_FUTURE_DATA) element.playbackRate = playbackRate
+      if (element.seeking || element.readyState < element.HAVE_FUTURE_DATA) element.playbackRate = 1
       else if (Math.abs(behind()) > FAR) element.currentTime = position() + LATEST
-      else if (Math.abs(behind()) > TOGETHER) element.playbackRate = playbackRate * (1 + 2 * behind())
+      else if (Math.abs(behind()) > TOGETHER) element.playbackRate = 1 + 2 * behind()
       else break
       await new Promise((resolve) => setTimeout(resolve, LOOK_MS))
     }
-    element.playbackRate = playbackRate
+    element.playbackRate = 1
     if (!part) end()
   }
 
