@@ -63,5 +63,5 @@ test('a captured screen brings what other programs play, which are silent themse
   await card.locator("[data-material-control='remove']").click()
   await page.getByRole('button', { name: 'Удалить из проекта' }).click()
   await vi.waitFor(() => expect(server.outputOf(late)).toBe('hall'), settled)
-  expect(await hall()).toEqual([SILENT, TONE])
+  await vi.waitFor(async () => expect(await hall()).toEqual([SILENT, TONE]), settled)
 })
