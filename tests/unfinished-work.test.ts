@@ -51,7 +51,8 @@ test('"save and close" takes along what is still being added', async () => {
   await page.getByRole('heading', { name: 'Вечер' }).waitFor()
   await page.locator('#materialsModeBtn').click()
   await dropFiles(page, pictures)
-  await until(async () => (await cards().count()) > pictures.length, { what: 'The first new picture' })
+  // One card more may be the composition's.
+  await until(async () => (await cards().count()) > pictures.length + 1, { what: 'The first new picture' })
   studio.process.kill('SIGINT')
   await page.getByRole('button', { name: 'Сохранить и закрыть' }).click()
   await studio.exited
