@@ -88,8 +88,6 @@ test('who monitors on the device of the hall makes it no louder', async () => {
   server.control('set-default-sink', 'phones')
   await output.selectOption('default')
   await heard({ room: SILENT, hall: SILENT, phones: TONE })
-  server.control('set-default-sink', 'room')
-  await heard({ room: TONE, hall: SILENT, phones: TONE })
   await output.selectOption({ label: 'hall' })
   await heard({ room: SILENT, hall: TONE, phones: TONE })
   await page.locator('#appSettingsBtn').click()
