@@ -93,6 +93,9 @@ test('who monitors on the device of the hall makes it no louder', async () => {
   await page.locator('#appSettingsBtn').click()
 })
 
+// It moves along with the system's choice, and the hall's device gets 6 dB more.
+test.todo('who monitors where the system plays stays there when the system chooses another output')
+
 test('a microphone that is unplugged is silent and no other one takes its place', async () => {
   const { page } = studio
   server.play(880, { output: 'mic-voice' })
