@@ -7,7 +7,10 @@ import { createProjectStateCoordinator } from '../project/project-state-coordina
 /** An open project in memory, for tests of those who own materials. */
 export function createPlayedProject(materials: Material[] = []) {
   const coordinator = createProjectStateCoordinator({
-    repository: { read: () => Promise.reject(new Error()), writeAtomic: () => Promise.reject(new Error()) },
+    repository: {
+      read: () => Promise.reject(new Error()),
+      writeAtomic: async (location, { revision }) => ({ location, bytes: 0, revision }),
+    },
     migrate: () => testProject(),
     now: () => '2026-01-01T00:00:00.000Z',
   })

@@ -72,7 +72,7 @@ async function openFilm() {
     nativeSources: owner,
     onMaterialChanged: async () => {},
     onSurfaceChanged: refreshed,
-    preparePageFile: async (location) => `${location}.webm`,
+    preparePageFile: async (location) => location.replace('.mp4', '.webm'),
   })
   service.subscribe((event) => void events.push(event))
   await service.importMaterial({ location: '/film.mp4', catalogScope: 'studio' })
@@ -90,11 +90,28 @@ test('a film that goes forth and back is saved and shown by its own time', async
 })
 
 test('the film that frames a composition is given to pages as one that they can play', async () => {
-  const { service } = await openFilm()
+  const { service, project } = await openFilm()
   const compositionLayer = { role: 'frame', key: 'frame', playing: true, gainDb: -90 } as never
-  const source = await service.resolveSceneSource('film', { surface: 'program', compositionLayer })
-  const { searchParams } = new URL(source?.presentation.url ?? '')
-  expect(service.getLocation('film', searchParams.get('variant') ?? undefined)).toBe('/film.mp4.webm')
+  const given = async () => {
+    const source = await service.resolveSceneSource('film', { surface: 'program', compositionLayer })
+    const { searchParams } = new URL(source?.presentation.url ?? '')
+    return () => service.getLocation('film', searchParams.get('variant') ?? undefined)
+  }
+  expect((await given())()).toBe('/film.webm')
+
+  const moveTo = (path: string) => {
+    project.updateActive(({ workspace }) => void (workspace.materials[0]!.source.lastKnownPath = path))
+    return project.save('/show')
+  }
+  await moveTo('/stick/film.playable')
+  const locate = await given()
+  expect(locate()).toBe('/stick/film.playable')
+  // The save has copied it beside the project: its old place may be gone the next minute.
+  await moveTo('/show/film.playable')
+  expect(locate()).toBe('/show/film.playable')
+
+  await service.updateSettings({ materialId: 'film', patch: { pingPong: true } })
+  expect((await given())()).toBe('/there-and-back.mp4')
 })
 
 test('a film whose decoder falls is not said to play, and goes on from there when asked to', async () => {

@@ -339,7 +339,7 @@ export function createVideoMaterialService({
       }),
     getLocation(materialId: string, variant = 'source', revision: string | null = null): string | undefined {
       const resource = library.loaded.get(materialId)
-      if (variant === 'page') return resource?.pageLocation
+      if (variant === 'page') return resource?.pageCopy ?? resource?.location
       if (variant !== 'pingpong') return resource?.location
       const own = revision === null ? resource?.footage : resource?.footageByRevision.get(Number(revision))
       return own?.location

@@ -10,8 +10,8 @@ import type { FootageFile } from '#ports/video/video-files.ts'
 export interface VideoResource {
   location: string
   probe: VideoProbe
-  /** What pages play of it. */
-  pageLocation?: string
+  /** What pages play instead of the file where they can't play that. */
+  pageCopy: string | undefined
   /** What plays instead of the file while it goes forth and back. */
   footage: FootageFile | undefined
   /** All that some page may still read, by the revision of the settings they were made for. */
@@ -34,6 +34,7 @@ export interface ReadyVideo {
 export const createVideoResource = (probe: VideoProbe, canPose: boolean): VideoResource => ({
   location: probe.location,
   probe,
+  pageCopy: undefined,
   footage: undefined,
   footageByRevision: new Map(),
   revision: 0,

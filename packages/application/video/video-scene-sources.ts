@@ -121,7 +121,11 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
       hasAudio && !surface.startsWith('physical-') && (!compositionLayer || (isLiveMaterialSurface(surface) && gain > SILENCE_DB))
 
     const isFrame = compositionLayer?.role === 'frame'
-    if (isFrame) resource.pageLocation = await preparePageFile(location)
+    // Pages play all footage as it is.
+    if (isFrame && !footage) {
+      const playable = await preparePageFile(location)
+      resource.pageCopy = playable === location ? undefined : playable
+    }
     const variant = footage ? `&variant=pingpong&revision=${resource.revision}` : isFrame ? '&variant=page' : ''
 
     const presentation = {
