@@ -44,6 +44,8 @@ function openAdapter() {
   const adapter = createPdfDocumentAdapter({
     jobs: jobPage('wanted'),
     spares: createSpareJobPages(() => jobPage('ahead')),
+    // Not enough for a document beside its new version.
+    maxDocumentBytes: 16,
   })
   async function open(name: string, text: string) {
     const path = join(folder, name)

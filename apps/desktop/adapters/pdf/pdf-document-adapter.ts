@@ -106,14 +106,15 @@ export function createPdfDocumentAdapter({
     }
   }
 
-  async function openVersion(location: string): Promise<Version> {
+  async function openVersion(location: string, replaced?: Version): Promise<Version> {
     const status = await lookAt(location)
     if (!status.isFile()) throw codedError('PDF_OPEN_FAILED', 'PDF-файл не найден.')
     // What is being closed is free as soon as the page has let go of it.
     await Promise.allSettled(closing)
     if (disposing) throw disposedError()
     const { size, mtimeMs: savedAt } = status
-    if (bytes + size > maxDocumentBytes) throw codedError('PDF_MEMORY_LIMIT', 'Слишком большой объём открытых PDF.')
+    if (bytes - (replaced?.size ?? 0) + size > maxDocumentBytes)
+      throw codedError('PDF_MEMORY_LIMIT', 'Слишком большой объём открытых PDF.')
     bytes += size
     const id = String(++lastId)
     locations.set(id, location)
@@ -181,7 +182,7 @@ export function createPdfDocumentAdapter({
 
     async function renew(): Promise<void> {
       const next = await assertComplete(place)
-        .then(() => openVersion(place))
+        .then(() => openVersion(place, version))
         .catch((cause: unknown) => {
           throw changedError(cause)
         })

@@ -127,6 +127,10 @@ test('a number that turns out too large leaves none of its first digits on air',
   }
   type(scale, '600')
   await expect.poll(() => waiting.map(({ command }) => command.payload.patch)).toEqual([{ scale: 80 }])
+  // An owner who refuses that, too, is not asked again and again.
+  waiting.shift()?.refuse(codedError('MATERIAL_NOT_READY', 'Материал занят.'))
+  await frames()
+  expect(waiting).toEqual([])
 })
 
 test('quick changes of a film leave together, also when news of it come between', async () => {

@@ -147,7 +147,8 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
     takeBack(materialId)
     // Each key goes on air: of 600, which is too much, the 60 before it would stay there.
     if (!typed || typed.materialId !== materialId || materialId !== openId) return
-    if (Object.keys(typed.before).some((field) => field in refused)) send(typed.before)
+    const isTyped = Object.entries(typed.before).some(([field, value]) => field in refused && refused[field] !== value)
+    if (isTyped) send(typed.before)
   }
 
   function announce(material: Material): void {
