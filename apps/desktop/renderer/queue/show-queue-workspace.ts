@@ -152,10 +152,10 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
   }
 
   /** A button that is pressed right after typing is pressed while the text is still being stored. */
-  const onceSaved =
-    <Values extends unknown[]>(act: (...values: Values) => unknown) =>
-    (...values: Values): void => {
-      if (saving) void saving.then(() => act(...values))
+  const onceSaved = <Values extends unknown[]>(act: (...values: Values) => unknown) =>
+    function press(...values: Values): void {
+      // One pressed before it may have begun to store something in turn.
+      if (saving) void saving.then(() => press(...values))
       else act(...values)
     }
 
