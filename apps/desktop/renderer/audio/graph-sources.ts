@@ -55,12 +55,16 @@ export function createGraphSources({ graph, idFactory, now }: GraphSourcesOption
       routeMix: materialAudioRouteMix(surface, gainDb),
     })
 
+  /** It counts at once, for whoever changes the mode meanwhile. */
   async function setRole(sourceId: string, role: RouteRole): Promise<void> {
-    await applyRole(sourceId, role)
     roles.set(sourceId, role)
+    await applyRole(sourceId, role)
   }
 
-  const heard = () => [...roles].filter(([sourceId]) => attached.has(sourceId))
+  async function applyMode(sourceId: string): Promise<void> {
+    const role = roles.get(sourceId)
+    if (role) await applyRole(sourceId, role)
+  }
 
   return {
     send,
@@ -92,13 +96,12 @@ export function createGraphSources({ graph, idFactory, now }: GraphSourcesOption
       const before = mode
       mode = next
       try {
-        for (const [sourceId, role] of heard()) await applyRole(sourceId, role)
+        for (const sourceId of [...attached]) await applyMode(sourceId)
         // Whoever gives a source another role for it does so now, and has the last word.
         if (isAdditionalDirection(before) || isAdditionalDirection(next)) await sendStreamedOutput()
       } catch (failure) {
         mode = before
-        const roles = heard().map(([sourceId, role]) => applyRole(sourceId, role))
-        const outcomes = await Promise.allSettled([sendStreamedOutput(), ...roles])
+        const outcomes = await Promise.allSettled([sendStreamedOutput(), ...[...attached].map(applyMode)])
         const failures = outcomes.flatMap((one) => (one.status === 'rejected' ? [one.reason as unknown] : []))
         if (failures.length === 0) throw failure
         const message = 'Не удалось вернуть прежние звуковые маршруты сцены.'
