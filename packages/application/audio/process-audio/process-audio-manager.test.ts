@@ -226,6 +226,24 @@ test.each([
   expect(state()).toMatchObject({ enabled: true, error: null })
 })
 
+test('every sound is back after a page that stood still again while the first ones were brought back', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { manager, workers, standStill } = openManager()
+  await manager.setMediaSource({ ...film, enabled: true })
+  await manager.setMediaSource({ ...film, sourceId: 'other', pid: 20, enabled: true })
+  const goOn = standStill()
+  const lost = { type: 'source-error', message: 'Потерян.', retainedSuppression: false, reconnectable: false }
+  for (const { sourceId } of manager.snapshot()) workers[0]?.notify({ ...lost, sourceId })
+  await vi.advanceTimersByTimeAsync(3000)
+  goOn()
+  const goOnAgain = standStill()
+  await vi.advanceTimersByTimeAsync(9000)
+  goOnAgain()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(manager.snapshot()).toMatchObject([{ error: null }, { error: null }])
+})
+
 test('without a sound server a slide show is prepared and switched, and is heard as soon as there is one', async () => {
   const { manager, workers, answers, state } = openManager()
   const endServer = () =>

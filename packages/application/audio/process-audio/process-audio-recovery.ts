@@ -68,16 +68,16 @@ export function createProcessAudioRecovery(options: ProcessAudioRecoveryOptions)
   const isMissing = (entry: ProcessAudioEntry) => !entry.started && (entry.keepSuppression || isOnAir(entry))
 
   async function restore(): Promise<void> {
-    if (!isOpen() || restoring || !entries.all().some(isMissing)) return
-    if (restores >= MOST_RESTORES) return void (postponed = true)
+    if (!isOpen() || !entries.all().some(isMissing)) return
+    if (restoring || restores >= MOST_RESTORES) return void (postponed = true)
     restores++
     restoring = true
+    postponed = false
     clearTimeout(calm)
     calm = setTimeout(() => {
       restores = 0
       // An evening is long: nothing on air stays silent for good.
       if (postponed) void restore()
-      postponed = false
     }, CALM)
     calm.unref()
     try {
@@ -88,7 +88,7 @@ export function createProcessAudioRecovery(options: ProcessAudioRecoveryOptions)
       if (isOpen()) report(error)
     }
     restoring = false
-    if (isWorkerRunning() || !isOpen()) return
+    if (!isOpen() || (isWorkerRunning() && !postponed)) return
     timer = setTimeout(() => void restore(), RESTORE_PAUSE)
     timer.unref()
   }
