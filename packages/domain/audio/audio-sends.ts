@@ -6,6 +6,7 @@ import {
   MATERIAL_AUDIO_DESTINATIONS,
   type AudioDestinationId,
   type AudioSend,
+  type MaterialAudioDestination,
 } from '#contracts/audio/audio-destination.ts'
 import type { AudioGraphState, AudioSource } from '#contracts/audio/audio-graph-state.ts'
 import { ownEntry, ownField } from '#contracts/core/shape.ts'
@@ -112,7 +113,7 @@ export function resolveAudioSendConfiguration(
 
   // The application is heard on directions alone.
   const isOnDirections = applicationMix?.['custom-1'] ?? applicationMix?.['custom-2']
-  const isOfStudio = (id: (typeof MATERIAL_AUDIO_DESTINATIONS)[number]) => !(state.streamedOutput && isStreamed(id))
+  const isOfStudio = (id: MaterialAudioDestination) => !(state.streamedOutput && isStreamed(id))
   if (isOnDirections && !MATERIAL_AUDIO_DESTINATIONS.some((id) => isOfStudio(id) && applicationMix?.[id]?.length))
     return { enabled: false, gainDb: 0, inherited: true }
 

@@ -66,12 +66,10 @@ export interface ProcessAudioEntry {
   recoveringReceiver: boolean
 }
 
-export const SCENE_DESTINATIONS = MATERIAL_AUDIO_DESTINATIONS
-
 export function claimOf(wish: ClaimWish, ownerCoalitionId: string): ProcessAudioClaim {
   const { bus = 'auxiliary', enabled = false, isCurrent = () => true } = wish
   const current = isCurrent()
-  const destinations = bus === 'auxiliary' ? AUDIO_DESTINATIONS : SCENE_DESTINATIONS
+  const destinations = bus === 'auxiliary' ? AUDIO_DESTINATIONS : MATERIAL_AUDIO_DESTINATIONS
   return {
     pid: wish.pid,
     originSurface: wish.originSurface ?? 'shared',

@@ -1,10 +1,11 @@
 import type { AudioProcessRow } from '#contracts/audio/process-audio-protocol.ts'
 import type { ProcessAudioRecord } from '#contracts/audio/process-audio-state.ts'
 import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
+import type { StreamSceneMode } from '#contracts/scene/scene-activation.ts'
 import type { PcmPort } from '#ports/audio/process-audio.ts'
 import type { PageStates } from './page-states.ts'
 import { isOnAir, type ProcessAudioEntry, wantsSuppression } from './process-audio-claim.ts'
-import { type LiveSceneMode, processAudioRecord } from './process-audio-record.ts'
+import { processAudioRecord } from './process-audio-record.ts'
 import { uniqueProcesses } from './process-family.ts'
 import type { SoundProcessLink } from './sound-process-link.ts'
 
@@ -23,7 +24,7 @@ const isManaged = ({ claims }: ProcessAudioEntry) => [...claims.values()].some((
 export function createProcessAudioEntries(options: ProcessAudioEntriesOptions) {
   const { link, states, createMessageChannel, report } = options
   const entries = new Map<string, ProcessAudioEntry>()
-  let liveSceneMode: LiveSceneMode = 'mirror'
+  let liveSceneMode: StreamSceneMode = 'mirror'
 
   const all = () => [...entries.values()]
   const recordOf = (entry: ProcessAudioEntry): ProcessAudioRecord => processAudioRecord(entry, { entries: all(), liveSceneMode })
@@ -200,7 +201,7 @@ export function createProcessAudioEntries(options: ProcessAudioEntriesOptions) {
       for (const entry of all()) if (entry.screenCapture && entry.started) await refreshScreen(entry)
     },
     liveSceneMode: () => liveSceneMode,
-    setLiveSceneMode: (mode: LiveSceneMode) => void (liveSceneMode = mode),
+    setLiveSceneMode: (mode: StreamSceneMode) => void (liveSceneMode = mode),
   })
 }
 

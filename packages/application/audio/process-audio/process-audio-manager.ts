@@ -3,6 +3,7 @@ import type { ProcessAudioState } from '#contracts/audio/process-audio-state.ts'
 import { errorCode } from '#contracts/core/coded-error.ts'
 import { isFilledText, ownField } from '#contracts/core/shape.ts'
 import { isShowSoundSurface } from '#contracts/presentation/show-sound.ts'
+import type { StreamSceneMode } from '#contracts/scene/scene-activation.ts'
 import type { PcmPort, SoundProcess } from '#ports/audio/process-audio.ts'
 import { createSerialQueue } from '../../core/serial-queue.ts'
 import { settleOwners } from '../../core/settle-owners.ts'
@@ -13,7 +14,6 @@ import { createPageStates } from './page-states.ts'
 import { type ClaimWish, ownerRootOf } from './process-audio-claim.ts'
 import { createProcessAudioClaiming } from './process-audio-claiming.ts'
 import { createProcessAudioEntries } from './process-audio-entries.ts'
-import type { LiveSceneMode } from './process-audio-record.ts'
 import { createProcessAudioRecovery } from './process-audio-recovery.ts'
 import { createSoundProcessLink } from './sound-process-link.ts'
 
@@ -230,7 +230,7 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
 
     liveSceneMode: entries.liveSceneMode,
     /** Recording and stream carry either the sound of the studio's program or that of their own. */
-    setLiveSceneMode: (mode: LiveSceneMode): Promise<void> =>
+    setLiveSceneMode: (mode: StreamSceneMode): Promise<void> =>
       enqueue(async () => {
         const before = entries.liveSceneMode()
         if (mode === before) return

@@ -1,4 +1,4 @@
-import { AUDIO_DESTINATIONS, type AudioDestinationId } from '#contracts/audio/audio-destination.ts'
+import { AUDIO_DESTINATIONS, MATERIAL_AUDIO_DESTINATIONS, type AudioDestinationId } from '#contracts/audio/audio-destination.ts'
 import type { AudioRouteMixEntry } from '#contracts/audio/audio-route-mix.ts'
 import type { ProcessAudioRecord } from '#contracts/audio/process-audio-state.ts'
 import { ownField } from '#contracts/core/shape.ts'
@@ -8,16 +8,14 @@ import {
   physicalMaterialAudioDestination,
   streamAudioGroup,
 } from '#domain/audio/surface-audio-routes.ts'
-import { type ProcessAudioClaim, type ProcessAudioEntry, SCENE_DESTINATIONS } from './process-audio-claim.ts'
-
-export type LiveSceneMode = StreamSceneMode
+import type { ProcessAudioClaim, ProcessAudioEntry } from './process-audio-claim.ts'
 
 export interface RecordContext {
   readonly entries: readonly ProcessAudioEntry[]
-  readonly liveSceneMode: LiveSceneMode
+  readonly liveSceneMode: StreamSceneMode
 }
 
-const routesTo = (claim: ProcessAudioClaim, destination: AudioDestinationId, streamMode: LiveSceneMode): boolean => {
+const routesTo = (claim: ProcessAudioClaim, destination: AudioDestinationId, streamMode: StreamSceneMode): boolean => {
   const { bus, routes, originSurface } = claim
   const effective =
     bus === 'auxiliary' ? routes : materialAudioRoutesForScene(routes, { surface: originSurface || 'shared', streamMode })
@@ -52,14 +50,16 @@ export function processAudioRecord(entry: ProcessAudioEntry, context: RecordCont
   const screens = isManaged ? [] : entries.filter((one) => one.screenCapture && one.started && one.error === null)
   const screenClaims = screens.flatMap(({ claims: all }) => [...all.values()].filter(({ enabled }) => enabled))
   const isCarried = (destination: AudioDestinationId) =>
-    SCENE_DESTINATIONS.some((one) => one === destination) &&
+    MATERIAL_AUDIO_DESTINATIONS.some((one) => one === destination) &&
     screenClaims.some((claim) => routesTo(claim, destination, liveSceneMode))
   const wants = (destination: AudioDestinationId) => heard.filter((claim) => routesTo(claim, destination, liveSceneMode))
-  const managedByScreen = SCENE_DESTINATIONS.some((destination) => isCarried(destination) && wants(destination).length > 0)
+  const managedByScreen = MATERIAL_AUDIO_DESTINATIONS.some(
+    (destination) => isCarried(destination) && wants(destination).length > 0,
+  )
 
   const physical = heard.flatMap(({ originSurface }) => physicalMaterialAudioDestination(originSurface) ?? [])
   const destinations: readonly AudioDestinationId[] =
-    bus === 'auxiliary' ? AUDIO_DESTINATIONS : [...new Set([...SCENE_DESTINATIONS, ...physical])]
+    bus === 'auxiliary' ? AUDIO_DESTINATIONS : [...new Set([...MATERIAL_AUDIO_DESTINATIONS, ...physical])]
   const heardAt = destinations.map((destination) => [destination, isCarried(destination) ? [] : wants(destination)] as const)
   const routes = Object.fromEntries(heardAt.map(([destination, at]) => [destination, at.length > 0]))
 

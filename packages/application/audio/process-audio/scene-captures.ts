@@ -59,7 +59,8 @@ function tokensOf(presentation: unknown): ReadonlySet<unknown> {
 /** The sound of captured windows and screens on the programs: silent and at hand while a take is prepared, heard from the moment it is shown. */
 export function createSceneCaptures({ setClaim, removeClaim, hasFailed, isOpen, report }: SceneCapturesOptions) {
   const captures = new Map<string, Capture>()
-  let shown: Promise<unknown> = Promise.resolve()
+  /** The last change of a program, until all that it brings is heard. */
+  let changing: Promise<unknown> = Promise.resolve()
   const claimIdOf = ({ token }: Capture) => `capture:${token}`
 
   function claimWish({ wish, settings, heard }: Capture, owner: CaptureOwner | 'everybody'): ClaimWish {
@@ -124,7 +125,7 @@ export function createSceneCaptures({ setClaim, removeClaim, hasFailed, isOpen, 
       function release(): void {
         if (!captures.delete(token)) return
         // Its successor may want the same programs, which must not be heard in between.
-        void shown.then(() => isOpen() && removeClaim(claimIdOf(capture)).catch(report))
+        void changing.then(() => isOpen() && removeClaim(claimIdOf(capture)).catch(report))
       }
       try {
         await claim(capture)
@@ -148,7 +149,7 @@ export function createSceneCaptures({ setClaim, removeClaim, hasFailed, isOpen, 
         }
       }
       const inOrder = changed.toSorted((a, b) => Number(b.heard) - Number(a.heard))
-      shown = Promise.all(inOrder.map((capture) => quietly(claim(capture))))
+      changing = Promise.all(inOrder.map((capture) => quietly(claim(capture))))
     },
     /** The next change finds these settings; what is claimed already its owner changes. */
     remember(materialId: string, settings: SoundSettings): void {
