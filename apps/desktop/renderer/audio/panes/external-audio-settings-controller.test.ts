@@ -20,6 +20,7 @@ const microphones: object[] = []
 const mediaDevices = { getUserMedia, enumerateDevices: async () => [...microphones], addEventListener() {} }
 let stored: unknown
 let controller: ReturnType<typeof createExternalAudioSettingsController>
+let tellInputLost: () => void
 
 const find = (selector: string) => document.querySelector<HTMLInputElement>(selector)!
 function moveGain(decibels: number): void {
@@ -28,6 +29,8 @@ function moveGain(decibels: number): void {
 }
 
 beforeEach(() => {
+  getUserMedia.mockReset()
+  microphones.length = 0
   document.body.innerHTML = '<div data-external-microphone-settings></div><div data-external-audio-settings></div>'
   stored = null
   controller = createExternalAudioSettingsController({
@@ -53,6 +56,10 @@ beforeEach(() => {
         stored = value
         await persist()
       },
+    },
+    onInputLost(listener) {
+      tellInputLost = listener
+      return () => {}
     },
     onError: (error) => expect.unreachable(String(error)),
   })
@@ -91,4 +98,33 @@ test('a microphone that is plugged in while programs are looked for is listed', 
   microphones.push({ kind: 'audioinput', deviceId: 'usb', groupId: '', label: 'USB' })
   await Promise.all([controller.refresh({ devices: false }), controller.refresh()])
   expect([...document.querySelectorAll('option')].map(({ value }) => value)).toContain('usb')
+})
+
+test.each(['ends', 'falls silent'])('a microphone that is chosen while the old one %s is on', async (end) => {
+  for (const deviceId of ['old', 'new']) microphones.push({ kind: 'audioinput', deviceId, groupId: '', label: deviceId })
+  await controller.refresh()
+  const openTrack = () => Object.assign(new EventTarget(), { stop() {}, readyState: 'live' })
+  const streamOf = (track: object) => ({ getTracks: () => [track], getAudioTracks: () => [track] })
+  const choose = (deviceId: string) => {
+    find('select').value = deviceId
+    find('select').dispatchEvent(new Event('change'))
+  }
+  const old = openTrack()
+  getUserMedia.mockResolvedValueOnce(streamOf(old))
+  find('[role=switch]').click()
+  choose('old')
+  await vi.waitFor(() => expect(stored).toMatchObject({ microphone: { deviceId: 'old' } }))
+
+  let open = (_capture: unknown) => {}
+  getUserMedia.mockReturnValueOnce(new Promise((resolve) => (open = resolve)))
+  choose('new')
+  await vi.waitFor(() => expect(getUserMedia).toHaveBeenCalledTimes(2))
+  old.readyState = 'ended'
+  if (end === 'ends') old.dispatchEvent(new Event('ended'))
+  else tellInputLost()
+  getUserMedia.mockImplementation(async () => streamOf(openTrack()))
+  open(streamOf(openTrack()))
+  await controller.refresh()
+  expect(stored).toMatchObject({ microphone: { deviceId: 'new' } })
+  expect(controller.isMicrophoneOn()).toBe(true)
 })

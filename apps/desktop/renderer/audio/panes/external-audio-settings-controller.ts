@@ -98,7 +98,7 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
     window,
     graph,
     runtime,
-    onEnd: () => operate(loseMicrophone),
+    onEnd: checkMicrophone,
   })
   const showMicrophone = createMicrophonePane(document, document.querySelector('[data-external-microphone-settings]'), {
     choose: chooseMicrophone,
@@ -170,11 +170,15 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
     throw new Error(MICROPHONE_GONE)
   }
 
-  /** Nobody can tell whose recording lost its device: a microphone that opens anew is still there. */
+  /**
+   * Nobody can tell whose recording lost its device, and the operator may have chosen another one meanwhile: a microphone that
+   * opens anew is still there.
+   */
   function checkMicrophone(): void {
-    if (!microphone.isConnected()) return
-    const isWished = microphone.wish()
-    operate(() => connectMicrophone(settings.microphone, isWished).catch(loseMicrophone))
+    const isWished = microphone.lastWish()
+    operate(async () => {
+      if (microphone.isConnected() && isWished()) await connectMicrophone(settings.microphone, isWished).catch(loseMicrophone)
+    })
   }
 
   function findMicrophone(): void {

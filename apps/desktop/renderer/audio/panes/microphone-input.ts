@@ -85,15 +85,21 @@ export function createMicrophoneInput({ window, graph, runtime, onEnd }: Microph
       })
   }
 
+  function lastWish(): () => boolean {
+    const own = attempts
+    return () => own === attempts
+  }
+
   return {
     isConnected: (): boolean => connected !== undefined,
     /** What the system calls the device in use. */
     label: (): string => connected?.capture.getAudioTracks()[0]?.label ?? '',
     /** Nothing that was asked for before comes any more. Answers whether a wish still holds. */
     wish(): () => boolean {
-      const own = (attempts += 1)
-      return () => own === attempts
+      attempts += 1
+      return lastWish()
     },
+    lastWish,
     async connect(settings: MicrophoneSettings, isWished: () => boolean): Promise<void> {
       const stream = await capture(settings.deviceId)
       if (!isWished()) return stop(stream)
