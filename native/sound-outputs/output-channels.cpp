@@ -25,8 +25,8 @@ struct Open {
   std::string device;
 };
 
-/** By their names. Under a hold, as everything here. */
-std::map<std::string, Open> opened;
+/** By their names. Under a hold, as everything here. Never ended: the server's thread may be at work while the process exits. */
+auto& opened = *new std::map<std::string, Open>();
 
 void begin(pa_operation* operation) {
   if (operation) pa_operation_unref(operation);
