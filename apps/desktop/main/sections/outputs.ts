@@ -18,7 +18,7 @@ import {
   type PhysicalSoundOwner,
 } from '#application/output/physical-audio-notices.ts'
 import { STORED_OUTPUTS_VERSION } from '#application/output/stored-outputs.ts'
-import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
+import { DISPLAY_INVENTORY_CHANGED, PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import {
   ADDITIONAL_DIRECTION_IDS,
@@ -294,7 +294,7 @@ function publishOutputs(root: Root): void {
   ends.push(
     watchDisplayInventory({
       displays: shell.displays,
-      changed: () => send(CHANNEL.outputEvent, { type: 'output.display.inventory.changed.v1' }),
+      changed: () => send(CHANNEL.outputEvent, { type: DISPLAY_INVENTORY_CHANGED }),
       noticed(reason) {
         for (const follow of root.contributions('displayFollowers')) follow(reason)
         reconciles

@@ -1,3 +1,4 @@
+import { DISPLAY_INVENTORY_CHANGED } from '#contracts/channels/project-shell-channels.ts'
 import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import {
   directionName,
@@ -389,7 +390,7 @@ export function createOutputSettingsController({
   const ends = [
     output.subscribe((event) => {
       if (event.outputs) follow(event.outputs)
-      if (event.type !== 'output.display.inventory.changed.v1' || !isOpen()) return
+      if (event.type !== DISPLAY_INVENTORY_CHANGED || !isOpen()) return
       reported(display.refresh())
       reported(sound.refresh())
     }),

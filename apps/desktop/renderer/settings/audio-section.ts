@@ -1,3 +1,4 @@
+import { DISPLAY_INVENTORY_CHANGED } from '#contracts/channels/project-shell-channels.ts'
 import type { AudioOutputDevice } from '#domain/audio/output-devices.ts'
 import type { AudioGraphController } from '../audio/audio-graph-controller.ts'
 import type { AudioOutputStatus } from '../audio/graph/physical-outputs.ts'
@@ -178,7 +179,7 @@ export function createAudioSection({ document, place, graph, materialSolo, outpu
     graph.subscribe(renderWhenActive),
     // Outputs of displays are called after them.
     outputEvents.subscribe(({ type }) => {
-      if (type === 'output.display.inventory.changed.v1' && place.isShown()) refreshed({ refreshSources: false })
+      if (type === DISPLAY_INVENTORY_CHANGED && place.isShown()) refreshed({ refreshSources: false })
     }),
   ]
 
