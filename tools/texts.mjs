@@ -16,6 +16,8 @@ const PLACEHOLDER = /\{\d+\}/g
 /** Names of languages, and texts that nobody sees. */
 const SKIPPED =
   /\.test\.ts$|^apps\/desktop\/renderer\/gallery|localization\/interface-languages\.ts$|^packages\/adapters\/project\/asset-name/
+/** These only come together while the studio runs. A language has a line for them where its words for the parts would read wrongly. */
+const JOINED = ['0,25 сек.', '0,5 сек.', '0,75 сек.', '1,5 сек.', 'Переход физического выхода']
 const ATTRIBUTES = /\s(?:alt|aria-description|aria-label|aria-valuetext|data-app-tooltip|placeholder|title)="([^"]*)"/g
 
 const normal = (text) => text.trim().replace(/\s+/g, ' ')
@@ -118,7 +120,7 @@ else if (command === 'add') {
   const keys = new Map(numbered(list))
   const known = new Map(read(language))
   for (const [number, text] of files.flatMap(numbered)) if (keys.has(number)) known.set(keys.get(number), text)
-  const entries = texts.flatMap((key) => (known.has(key) ? [[key, known.get(key)]] : []))
+  const entries = [...texts, ...JOINED].flatMap((key) => (known.has(key) ? [[key, known.get(key)]] : []))
   writeFileSync(pathOf(language), `[\n${entries.map((entry) => JSON.stringify(entry)).join(',\n')}\n]\n`)
   for (const fault of check(language, texts)) console.log(fault)
 } else {
