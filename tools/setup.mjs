@@ -147,10 +147,12 @@ function installExtras() {
   if (missing.length === 0) return
   const triedFile = join(root, 'build/.extras-tried')
   const wanted = missing.join(' ')
-  const tried = existsSync(triedFile) && readFileSync(triedFile, 'utf8') === wanted
-  if (!tried && installSystemPackages(missing)) return
-  mkdirSync(dirname(triedFile), { recursive: true })
-  writeFileSync(triedFile, wanted)
+  if (!existsSync(triedFile) || readFileSync(triedFile, 'utf8') !== wanted) {
+    // Before: where a package keeps its files elsewhere, they count as missing also when they have come.
+    mkdirSync(dirname(triedFile), { recursive: true })
+    writeFileSync(triedFile, wanted)
+    if (installSystemPackages(missing)) return
+  }
   console.warn(`Slide decks or some letters will be missing. To have them, run as root:\n  ${byHand(missing)}`)
 }
 
