@@ -43,7 +43,7 @@ const files: VideoFiles = {
   dispose: async () => {},
 }
 
-async function openFilm() {
+async function openFilm(location = '/film.mp4') {
   const decoders = createPlayedDecoders()
   const events: VideoEvent[] = []
   const owner = createNativeVideoSourceOwner({
@@ -72,10 +72,10 @@ async function openFilm() {
     nativeSources: owner,
     onMaterialChanged: async () => {},
     onSurfaceChanged: refreshed,
-    preparePageFile: async (location) => location.replace('.mp4', '.webm'),
+    preparePageFile: async (path) => path.replace('.mov', '.webm'),
   })
   service.subscribe((event) => void events.push(event))
-  await service.importMaterial({ location: '/film.mp4', catalogScope: 'studio' })
+  await service.importMaterial({ location, catalogScope: 'studio' })
   const program = () => events.flatMap((event) => (event.type === 'video.position.changed.v1' ? [event.state] : [])).at(-1)
   return { service, project, decoders: decoders.all, events, show, refreshed, program }
 }
@@ -89,30 +89,31 @@ test('a film that goes forth and back is saved and shown by its own time', async
   expect(service.snapshotPositions()['film']).toMatchObject({ program: { position: 3, direction: 'forward' } })
 })
 
-test('the film that frames a composition is given to pages as one that they can play', async () => {
-  const { service, project } = await openFilm()
-  const compositionLayer = { role: 'frame', key: 'frame', playing: true, gainDb: -90 } as never
-  const given = async () => {
-    const source = await service.resolveSceneSource('film', { surface: 'program', compositionLayer })
-    const { searchParams } = new URL(source?.presentation.url ?? '')
-    return () => service.getLocation('film', searchParams.get('variant') ?? undefined)
-  }
-  expect((await given())()).toBe('/film.webm')
-
-  const moveTo = (path: string) => {
-    project.updateActive(({ workspace }) => void (workspace.materials[0]!.source.lastKnownPath = path))
-    return project.save('/show')
-  }
-  await moveTo('/stick/film.playable')
-  const locate = await given()
-  expect(locate()).toBe('/stick/film.playable')
+test.each([
+  ['/stick/film.mov', '/stick/film.webm', '/stick/film.webm'],
   // The save has copied it beside the project: its old place may be gone the next minute.
-  await moveTo('/show/film.playable')
-  expect(locate()).toBe('/show/film.playable')
+  ['/stick/film.mp4', '/stick/film.mp4', '/show/film.mp4'],
+])(
+  'of the film that frames a composition, %s, pages get what they can play, also after a save',
+  async (location, before, after) => {
+    const { service, project } = await openFilm(location)
+    const compositionLayer = { role: 'frame', key: 'frame', playing: true, gainDb: -90 } as never
+    const given = async () => {
+      const source = await service.resolveSceneSource('film', { surface: 'program', compositionLayer })
+      const { searchParams } = new URL(source?.presentation.url ?? '')
+      return () => service.getLocation('film', searchParams.get('variant') ?? undefined)
+    }
+    const locate = await given()
+    expect(locate()).toBe(before)
+    const place = location.replace('stick', 'show')
+    project.updateActive(({ workspace }) => void (workspace.materials[0]!.source.lastKnownPath = place))
+    await project.save('/show')
+    expect([locate(), (await given())()]).toEqual([after, after])
 
-  await service.updateSettings({ materialId: 'film', patch: { pingPong: true } })
-  expect((await given())()).toBe('/there-and-back.mp4')
-})
+    await service.updateSettings({ materialId: 'film', patch: { pingPong: true } })
+    expect((await given())()).toBe('/there-and-back.mp4')
+  },
+)
 
 test('a film whose decoder falls is not said to play, and goes on from there when asked to', async () => {
   const { service, show, decoders, refreshed, program, events } = await openFilm()

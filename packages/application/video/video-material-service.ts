@@ -105,6 +105,7 @@ export function createVideoMaterialService({
     for (const [materialId, resource] of library.loaded) {
       if (resource.location !== location || resource.probe === probe) continue
       resource.probe = probe
+      resource.pageCopy = undefined
       const material = library.find(materialId)
       if (material) library.adopt(material, resource)
       // What plays goes on; nothing else may begin with the old version.

@@ -10,8 +10,8 @@ import type { FootageFile } from '#ports/video/video-files.ts'
 export interface VideoResource {
   location: string
   probe: VideoProbe
-  /** What pages play instead of the file where they can't play that. */
-  pageCopy: string | undefined
+  /** What pages play instead of the file; null where they can play that, and nothing as long as nobody has asked. */
+  pageCopy: string | null | undefined
   /** What plays instead of the file while it goes forth and back. */
   footage: FootageFile | undefined
   /** All that some page may still read, by the revision of the settings they were made for. */

@@ -122,9 +122,9 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
 
     const isFrame = compositionLayer?.role === 'frame'
     // Pages play all footage as it is.
-    if (isFrame && !footage) {
+    if (isFrame && !footage && resource.pageCopy === undefined) {
       const playable = await preparePageFile(location)
-      resource.pageCopy = playable === location ? undefined : playable
+      resource.pageCopy = playable === location ? null : playable
     }
     const variant = footage ? `&variant=pingpong&revision=${resource.revision}` : isFrame ? '&variant=page' : ''
 
