@@ -43,7 +43,7 @@ export interface VideoMaterialServiceOptions {
   /** Without them the pages play the files themselves. */
   readonly nativeSources?: VideoDecoders | undefined
   /** Pages play the frame of a composition themselves: answers where the film lies as one that they can play. */
-  readonly preparePageFile?: (location: string) => Promise<string>
+  readonly preparePageFile?: (location: string, materialId: string) => Promise<string>
   readonly removeMaterial?: (materialId: string) => Promise<unknown>
   readonly onMaterialChanged?: (materialId: string) => Promise<unknown>
   readonly onSurfaceChanged?: (materialId: string, surface: MaterialSurface) => Promise<unknown>

@@ -21,7 +21,7 @@ export interface VideoSceneSourcesOptions {
   readonly surfaces: VideoSurfaces
   readonly scope: MaterialOperationScope
   readonly find: (materialId: string) => ReadyVideo | undefined
-  readonly preparePageFile: (location: string) => Promise<string>
+  readonly preparePageFile: (location: string, materialId: string) => Promise<string>
 }
 
 export interface VideoSceneSourceRequest extends SceneSourceRequest {
@@ -123,7 +123,7 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
     const isFrame = compositionLayer?.role === 'frame'
     // Pages play all footage as it is.
     if (isFrame && !footage && resource.pageCopy === undefined) {
-      const playable = await preparePageFile(location)
+      const playable = await preparePageFile(location, materialId)
       resource.pageCopy = playable === location ? null : playable
     }
     const variant = footage ? `&variant=pingpong&revision=${resource.revision}` : isFrame ? '&variant=page' : ''

@@ -115,14 +115,17 @@ function buildNativeVideos(root: Root): void {
 /** Pages can't play every film: such a one is converted once, which takes longer than a scene waits. */
 function createPageFiles(root: Root) {
   const failures = new Map<string, unknown>()
-  return async function preparePageFile(location: string): Promise<string> {
+  return async function preparePageFile(location: string, materialId: string): Promise<string> {
     const failure = failures.get(location)
     failures.delete(location)
     if (failure) throw failure
     const clip = { kind: 'video', source: { uri: '', lastKnownPath: location } }
     const { overlay, conversion } = await root.need('overlayVideos').prepareSoon(clip)
     if (!conversion) return overlayFilePath(overlay)
-    conversion.catch((error: unknown) => failures.set(location, error))
+    conversion.then(
+      () => root.need('bringBackLate')(materialId),
+      (error: unknown) => failures.set(location, error),
+    )
     throw codedError('VIDEO_FRAME_PREPARING', 'Видео для рамки ещё подготавливается. Повторите чуть позже.')
   }
 }
