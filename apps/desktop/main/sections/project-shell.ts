@@ -157,7 +157,7 @@ function installLifecycleChannels(root: Root): void {
   }
 
   /** A page that came back after its process ended missed what the one before it was told. */
-  function welcomeAgain(answer: { readonly ready: true }): { readonly ready: true } {
+  function welcomeAgain() {
     tellState()
     const project = coordinator.snapshot()
     const location = service.getCurrentLocation()
@@ -165,7 +165,7 @@ function installLifecycleChannels(root: Root): void {
     if (project) channels.send(CHANNEL.projectEvent, { type: 'project-shell.activated.v1', project, location, sessionGeneration })
     for (const { channel, list } of root.contributions('missedEvents')) for (const event of list()) channels.send(channel, event)
     for (const follow of root.contributions('pageReturns')) follow()
-    return answer
+    return { ready: true, isReturn: true }
   }
 
   // One welcome for all times: a page that loads anew must not create a second project.

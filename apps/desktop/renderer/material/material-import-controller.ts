@@ -114,7 +114,7 @@ export function createMaterialImportController({
         results.push(fail(batch, codedError('MATERIAL_IMPORT_PROJECT_REPLACED', message), { location: selection.location }))
         break
       }
-      batch.waiting.left(locationsOf(selections.slice(index)))
+      batch.waiting.left(locationsOf(selections.slice(index)), true)
       view.showMaterialImport?.(selection.location)
       results.push(await importOne(selection, batch))
     }

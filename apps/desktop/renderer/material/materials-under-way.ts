@@ -5,6 +5,8 @@ import type { MaterialImportFailure } from './describe-material-import-failure.t
 export interface WaitingFiles {
   readonly catalogScope: MaterialImportScope
   readonly locations: readonly string[]
+  /** The main process has been asked for the first of them. */
+  readonly isFirstBegun: boolean
 }
 
 /** Knows what all trays together are still adding: work of the operator that no save could take along yet. */
@@ -32,8 +34,8 @@ export function createMaterialsUnderWay() {
     begin(catalogScope: MaterialImportScope, locations: readonly string[]) {
       const key = Symbol('list')
       if (lists.size === 0) failures = []
-      const left = (rest: readonly string[]) => {
-        lists.set(key, { catalogScope, locations: rest })
+      const left = (rest: readonly string[], isFirstBegun = false) => {
+        lists.set(key, { catalogScope, locations: rest, isFirstBegun })
         tell()
       }
       left(locations)

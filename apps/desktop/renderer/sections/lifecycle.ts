@@ -10,8 +10,14 @@ declare module '../page-root.ts' {
     closing: { requested: boolean }
   }
   interface PageRegistries {
-    /** Takes up what `keepUnfinished` was given under this name before the page or the whole studio ended too soon. */
-    unfinishedWork: { readonly part: string; readonly resume: (value: unknown) => unknown }
+    /**
+     * Takes up what `keepUnfinished` was given under this name before the page or the whole studio ended too soon. Where only the
+     * page has ended, the main process has gone on with what it was asked for.
+     */
+    unfinishedWork: {
+      readonly part: string
+      readonly resume: (value: unknown, ended: { readonly onlyPage: boolean }) => unknown
+    }
   }
 }
 
@@ -54,12 +60,12 @@ function installClosing(root: PageRoot): void {
   })
 }
 
-async function resumeUnfinished(root: PageRoot): Promise<void> {
+async function resumeUnfinished(root: PageRoot, onlyPage: boolean): Promise<void> {
   const kept: unknown = await root.bridge.lifecycle.unfinishedWork()
   for (const { part, resume } of root.contributions('unfinishedWork')) {
     const value = ownField(kept, part)
     try {
-      if (value !== undefined) resume(value)
+      if (value !== undefined) resume(value, { onlyPage })
     } catch (error) {
       console.error('[LYR2 UNFINISHED WORK]', part, error)
     }
@@ -71,8 +77,8 @@ export const lifecycleSection: PageSection = {
   steps: {
     82: installClosing,
     async 84(root) {
-      await root.bridge.lifecycle.rendererReady()
-      await resumeUnfinished(root)
+      const { isReturn = false } = await root.bridge.lifecycle.rendererReady<{ readonly isReturn?: boolean }>()
+      await resumeUnfinished(root, isReturn)
     },
     85(root) {
       if (!root.need('closing').requested) root.document.body.inert = false

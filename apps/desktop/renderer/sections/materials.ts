@@ -119,11 +119,11 @@ function buildImport(root: PageRoot): void {
   })
   root.contribute('unfinishedWork', 2, {
     part: 'materials',
-    resume(lists) {
-      for (const { locations, catalogScope } of lists as readonly WaitingFiles[]) {
-        // The first was on its way, and may have arrived without anybody left to hear of it.
-        const missing = locations.filter((location, index) => index > 0 || !root.need('projectReadModel').hasFile(location))
-        void controller.importLocations(missing, catalogScope)
+    resume(lists, { onlyPage }) {
+      for (const { locations, catalogScope, isFirstBegun } of lists as readonly WaitingFiles[]) {
+        // It may have arrived without anybody left to hear of it, or still does.
+        const isSafe = isFirstBegun && (onlyPage || root.need('projectReadModel').hasFile(locations[0] ?? ''))
+        void controller.importLocations(isSafe ? locations.slice(1) : locations, catalogScope)
       }
     },
   })
