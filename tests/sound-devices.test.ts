@@ -121,22 +121,18 @@ test('a microphone that is unplugged is silent and no other one takes its place'
   await pane.getByRole('switch').uncheck()
 })
 
-test('an output plays on the third and the fourth channel of a device, and on no other', async () => {
+test('an output plays on the third and the fourth channel of a device and on no other, also after that was gone for a moment', async () => {
   const { page } = studio
   const map = 'aux0,aux1,aux2,aux3'
-  server.control(
-    'load-module',
-    'module-null-sink',
-    'sink_name=desk',
-    'rate=48000',
-    'channels=4',
-    `channel_map=${map}`,
-    'sink_properties=device.description=desk',
-  )
-  for (const place of map.split(',')) {
-    const one = ['channels=1', 'channel_map=mono', `master_channel_map=${place}`, 'remix=no']
-    server.control('load-module', 'module-remap-source', `source_name=${place}`, 'master=desk.monitor', ...one)
+  function plugDesk(): void {
+    const sink = ['sink_name=desk', 'rate=48000', 'channels=4', `channel_map=${map}`, 'sink_properties=device.description=desk']
+    server.control('load-module', 'module-null-sink', ...sink)
+    for (const place of map.split(',')) {
+      const one = ['channels=1', 'channel_map=mono', `master_channel_map=${place}`, 'remix=no']
+      server.control('load-module', 'module-remap-source', `source_name=${place}`, 'master=desk.monitor', ...one)
+    }
   }
+  plugDesk()
   const output = page.locator('[data-custom-audio-outputs] details').nth(2)
   await output.locator('summary').click()
   await output.locator('select').selectOption({ label: 'desk' })
@@ -147,7 +143,11 @@ test('an output plays on the third and the fourth channel of a device, and on no
   await page.locator('[data-send-destination=custom-3]').check()
   await page.getByRole('switch', { name: /^Материалы → Аудиовыход 3/ }).check()
   const channels = () => Promise.all(map.split(',').map(async (place) => (await server.listen(place, 440))[0]))
-  await vi.waitFor(async () => expect(await channels()).toEqual([SILENT, SILENT, TONE, TONE]))
+  const isHeard = () => vi.waitFor(async () => expect(await channels()).toEqual([SILENT, SILENT, TONE, TONE]))
+  await isHeard()
+  server.unplug('desk')
+  plugDesk()
+  await isHeard()
   await page.locator('#appSettingsBtn').click()
 })
 

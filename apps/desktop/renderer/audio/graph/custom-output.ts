@@ -19,6 +19,8 @@ export type OpenChannels = (
 
 export interface CustomOutput extends SteadyOutput<ChannelPlayer> {
   readonly signature: string
+  /** Where it really plays. */
+  readonly deviceId: string
   readonly early: EarlyEnd
 }
 
@@ -98,7 +100,7 @@ export async function openCustomOutput(
       // What still plays there would go on in the hall.
       setTimeout(() => own?.close(), LET_GO_MS)
     }
-    return { ...output, close, signature: signatureOf(route), early }
+    return { ...output, close, signature: signatureOf(route), deviceId: played.deviceId, early }
   } catch (error) {
     live?.close()
     own?.close()

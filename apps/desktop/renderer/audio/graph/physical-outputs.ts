@@ -294,11 +294,13 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     statuses.set(id, { status, requestedDeviceId: requested, actualDeviceId: actual })
   }
 
-  async function recoverCustom(id: PhysicalId, route: AudioDestination, isPresent: boolean): Promise<void> {
-    if (route.enabled && !isPresent) {
-      closeCustom(id)
+  async function recoverCustom(id: PhysicalId, route: AudioDestination, present: ReadonlySet<string>): Promise<void> {
+    const known = customs.get(id)
+    // What led to some channels of a device ended with it, and is not there again when the device is back.
+    if (known && !present.has(known.deviceId)) closeCustom(id)
+    if (route.enabled && !present.has(deviceOf(route)))
       statuses.set(id, { status: 'unavailable', requestedDeviceId: route.deviceId, actualDeviceId: null })
-    } else await configureCustom(id, route, { again: true })
+    else await configureCustom(id, route, { again: true })
   }
 
   async function recoverAll(present: ReadonlySet<string>, routes: AudioGraphState['routes']): Promise<void> {
@@ -306,7 +308,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
       const route = routes[id]
       const isPresent = present.has(deviceOf(route))
       try {
-        if (isCustomAudioDestination(id)) await recoverCustom(id, route, isPresent)
+        if (isCustomAudioDestination(id)) await recoverCustom(id, route, present)
         else if (id === 'conference') await recoverConference(route, isPresent)
         else await recoverMain(id, routes, isPresent)
       } catch (error) {

@@ -82,8 +82,8 @@ export function createCustomOutputs(document: Document, area: HTMLElement | null
     show({ routes }: Pick<AudioGraphState, 'routes'>, devices: readonly AudioOutputDevice[]): void {
       for (const { id, root, show } of entries) {
         show(routes[id], devices)
-        // Later the operator decides what stands open.
-        if (isFirst) root.open = routes[id].deviceId !== ''
+        // Later the operator decides what stands open, and he may have opened one already.
+        if (isFirst && routes[id].deviceId !== '') root.open = true
       }
       isFirst = false
     },
