@@ -114,9 +114,13 @@ std::shared_ptr<WayBack> wayTo(const Napi::Value& callback, const char* name) {
 
 /** Follows any provider until the function that it answers is called. */
 Napi::Value follow(const Napi::CallbackInfo& info) {
-  const auto follower = std::make_shared<Follower>(wayTo(info[1], "frame follower"));
+  auto follower = std::make_shared<Follower>(wayTo(info[1], "frame follower"));
   follower->start(info[0].ToString());
-  return Napi::Function::New(info.Env(), [follower](const Napi::CallbackInfo&) { follower->stop(); });
+  return Napi::Function::New(info.Env(), [follower](const Napi::CallbackInfo&) mutable {
+    if (follower) follower->stop();
+    // It leads to the callback, which mostly knows this function: they would keep each other for ever.
+    follower = nullptr;
+  });
 }
 
 struct Receiver {

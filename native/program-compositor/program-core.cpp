@@ -214,6 +214,8 @@ void ProgramCore::stop() {
     change_.reset();
     stages_.clear();
     reservations_.clear();
+    // JavaScript may hold on to this program for a while.
+    output_.rest();
   });
 }
 
