@@ -61,11 +61,9 @@ export function createPlayableAudioFiles({ directory, resolveBinary }: PlayableA
     }
   }
 
-  async function prepare(given: string): Promise<string> {
-    const path = resolve(given)
+  async function playableOf(path: string, ending: keyof typeof ENCODINGS): Promise<string> {
     const status = await lookAt(path).catch(() => undefined)
     if (!status?.isFile()) throw new Error('Файл аудиоматериала недоступен.')
-    const ending = (await playableCopyKind(path)) ?? 'm4a'
     const version = `independent-audio-v1:${path}:${status.size}:${status.mtimeMs}`
     const key = createHash('sha256').update(version).digest('hex')
     const work = running.get(key) ?? make(path, join(directory, `${key}.${ending}`), ending).finally(() => running.delete(key))
@@ -74,12 +72,15 @@ export function createPlayableAudioFiles({ directory, resolveBinary }: PlayableA
   }
 
   return Object.freeze({
-    prepare,
+    async prepare(given: string): Promise<string> {
+      const path = resolve(given)
+      return playableOf(path, (await playableCopyKind(path).catch(() => undefined)) ?? 'm4a')
+    },
     /** The same for a file whose kind of sound is known to be played: no tool has to look at it. */
     async prepareSong(path: string): Promise<string> {
       const kind = await playableCopyKind(path)
       if (!kind) return path
-      const copy = prepare(path)
+      const copy = playableOf(path, kind)
       // Without one, it plays all the same.
       return kind === 'mp3' ? copy.catch(() => path) : copy
     },
