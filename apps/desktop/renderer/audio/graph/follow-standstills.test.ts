@@ -21,9 +21,12 @@ test('a device that had nothing to play is told once, however unsteady its times
   missing = 30
   play(20)
   expect(tell).toHaveBeenCalledOnce()
-  end()
-  missing = 90
+  missing = 1530
   play(20)
-  expect(tell).toHaveBeenCalledOnce()
+  expect(tell.mock.calls[1]).toEqual([expect.closeTo(1500, -2)])
+  end()
+  missing = 1600
+  play(20)
+  expect(tell).toHaveBeenCalledTimes(2)
   vi.useRealTimers()
 })

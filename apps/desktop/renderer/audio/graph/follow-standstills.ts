@@ -3,8 +3,8 @@ const LOOK_MS = 200
 const LOOKS = 5
 /** A graph that has just begun tells nonsense of its delay for a while. */
 const FIRST_VALUES = 3
-/** Milliseconds. Nothing else sets a device back so far, unless it was gone altogether. */
-const [LEAST, MOST] = [12, 500]
+/** Milliseconds. Nothing else sets a device back so far. */
+const LEAST = 12
 
 /**
  * Tells whenever the device of a graph had nothing to play, and for how many milliseconds: its time stands still then. Answers how
@@ -22,7 +22,7 @@ export function followStandstills(context: AudioContext, tell: (milliseconds: nu
     if (looks.length < LOOKS) return
     const behind = looks.splice(0).toSorted((a, b) => a - b)[LOOKS >> 1] ?? 0
     const later = behind - before
-    if (++values > FIRST_VALUES && later > LEAST && later < MOST) tell(later)
+    if (++values > FIRST_VALUES && later > LEAST) tell(later)
     before = behind
   }
 

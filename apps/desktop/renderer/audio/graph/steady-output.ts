@@ -13,6 +13,8 @@ const STORES = ['interactive', 0.021] as const
 export type DeviceStore = (typeof STORES)[number]
 /** Milliseconds. Two standstills within so long are no accident: the machine is now and then away for longer than the store. */
 const STANDSTILLS_WITHIN = 600_000
+/** Milliseconds. A device that had nothing to play for so long was gone altogether, and no store would have held. */
+const GONE = 500
 /**
  * Milliseconds. After so long without a standstill a smaller store is tried again, since everything live is late by it: while
  * nothing has been heard for some seconds.
@@ -59,7 +61,8 @@ export async function openSteadyOutput<Player extends DevicePlayer>(
   }
   let current = await start(0)
 
-  function noteStandstill(): void {
+  function noteStandstill(milliseconds: number): void {
+    if (milliseconds > GONE) return
     const isAccident = performance.now() - lastStandstill > STANDSTILLS_WITHIN
     lastStandstill = performance.now()
     if (!isAccident && current.size < STORES.length - 1) change(current.size + 1)
