@@ -84,8 +84,12 @@ export function createAudioMaterialLibraryController(options: AudioMaterialLibra
   function createPlayer(surface: MaterialSurface, materialId: string, location: string): AudioPlayer {
     const openLoop: AudioPlayerOptions['openLoop'] = (signal, onError) =>
       openFileLoop({
-        ...{ context: runtime.getProcessingContext(), window, request: requestLoop },
-        ...{ source: { materialId }, signal, onError },
+        context: runtime.getProcessingContext(),
+        window,
+        request: requestLoop,
+        source: { materialId },
+        signal,
+        onError,
       })
     const player = createAudioPlayer({ document, surface, materialId, location, runtime, openLoop })
     for (const name of OBSERVED) player.element.addEventListener(name, () => observe(surface, player))

@@ -107,8 +107,12 @@ export function createPlayerController(options: PlayerControllerOptions) {
     files,
     openLoop: (location, signal, onError) =>
       openFileLoop({
-        ...{ context: audioRuntime.getProcessingContext(), window, request: bridge.processAudio.physicalFileLoop },
-        ...{ source: { location }, signal, onError },
+        context: audioRuntime.getProcessingContext(),
+        window,
+        request: bridge.processAudio.physicalFileLoop,
+        source: { location },
+        signal,
+        onError,
       }),
     onClock(trackId, position, duration) {
       lastClock = { trackId, position, duration }

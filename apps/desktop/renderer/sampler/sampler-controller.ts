@@ -63,7 +63,11 @@ export function createSamplerController(options: PlayerControllerOptions) {
   const volume = element(document, 'input', {
     type: 'range',
     id: 'samplerVolume',
-    ...{ min: 0, max: 100, step: 1, value: 100, 'aria-label': 'Громкость' },
+    min: 0,
+    max: 100,
+    step: 1,
+    value: 100,
+    'aria-label': 'Громкость',
   })
   const volumeText = element(document, 'output', {}, '100%')
   const midiLabel = element(document, 'span', { class: 'one-line field-label' }, NO_MIDI)

@@ -145,8 +145,17 @@ export function createSamplerPadDecoder({ document, audioRuntime, onEnded = () =
       const element = createSoundElement(document)
       const name = withoutExtension(fileNameOf(location)) || 'Сэмпл'
       const sound: PadSound = {
-        ...{ trackId, location, element, released, name, duration: 0, home: 0, isActive: false },
-        ...{ range: undefined, rangeTimer: undefined, seeking: undefined },
+        trackId,
+        location,
+        element,
+        released,
+        name,
+        duration: 0,
+        home: 0,
+        isActive: false,
+        range: undefined,
+        rangeTimer: undefined,
+        seeking: undefined,
       }
       const options = { signal: released.signal }
       // A file that breaks off has nothing more to say either.
