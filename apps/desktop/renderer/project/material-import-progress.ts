@@ -1,3 +1,4 @@
+import { fileNameOf } from '#contracts/material/file-names.ts'
 import { element } from '../toolkit/element.ts'
 
 /** Most files are there before anybody could read that they come. */
@@ -18,7 +19,7 @@ export function createMaterialImportProgress(document: Document, place: HTMLElem
   return {
     show(location: string | null): void {
       if (location === null) return hide()
-      line.textContent = `Подготовка ${location.split(/[\\/]/).at(-1)}…`
+      line.textContent = `Подготовка ${fileNameOf(location)}…`
       timer ??= setTimeout(() => (line.hidden = false), SHOWN_AFTER)
     },
     dispose: hide,

@@ -1,4 +1,5 @@
 import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
+import { fileNameOf } from '#contracts/material/file-names.ts'
 import { createProjectCommand, type ProjectCommand } from '#contracts/project/project-command.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import type { MaterialImportFailure } from '../material/describe-material-import-failure.ts'
@@ -87,14 +88,7 @@ const catalogActions = (send: Send) =>
   })
 
 /** The file's name as the operator knows it: without folder and ending. */
-export function projectFileName(location: string | null): string {
-  return (
-    (location ?? '')
-      .split(/[\\/]/)
-      .at(-1)
-      ?.replace(/\.lyrstudio2?$/i, '') ?? ''
-  )
-}
+export const projectFileName = (location: string | null): string => fileNameOf(location ?? '').replace(/\.lyrstudio2?$/i, '')
 
 /** One task at a time: whoever asks while it runs gets the same answer. */
 function singleFlight<Result>() {

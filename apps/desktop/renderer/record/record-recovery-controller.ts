@@ -1,3 +1,4 @@
+import { fileNameOf } from '#contracts/material/file-names.ts'
 import type { RecordingRecoveryItem, RecordingRecoveryRequest } from '#contracts/record/recording-recovery.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
 import { createRecordRecoveryDialog } from './record-recovery-dialog.ts'
@@ -47,7 +48,7 @@ export function createRecordRecoveryController({
       const { path } = await recovery.restore({ id: item.id, container })
       if (signal.aborted) return
       row.remove()
-      view.tell('Запись восстановлена.', path.split(/[/\\]/).at(-1))
+      view.tell('Запись восстановлена.', fileNameOf(path))
       if (dialog.open) view.close.focus()
     } catch (error) {
       onError(error)

@@ -1,4 +1,5 @@
 import { errorMessage } from '#contracts/core/coded-error.ts'
+import { fileNameOf } from '#contracts/material/file-names.ts'
 import type { MaterialImportFailure } from '../material/describe-material-import-failure.ts'
 import { createMaterialsUnderWay, type MaterialsUnderWay } from '../material/materials-under-way.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
@@ -30,8 +31,6 @@ declare module '../page-root.ts' {
     projectEdits: () => unknown
   }
 }
-
-const fileName = (location: string) => location.split(/[\\/]/).at(-1) ?? ''
 
 const WRONG_FILE = '[PROJECT_FILE_TYPE_INVALID]'
 
@@ -86,7 +85,7 @@ async function waitForMaterials(
     const waiting = underWay.waiting().flatMap(({ locations }) => locations)
     line.textContent =
       waiting.length > 0
-        ? `Сейчас: ${fileName(waiting[0] ?? '')}. Осталось файлов: ${waiting.length}. После этого проект сохранится.`
+        ? `Сейчас: ${fileNameOf(waiting[0] ?? '')}. Осталось файлов: ${waiting.length}. После этого проект сохранится.`
         : 'Файлы ещё выбираются.'
   }
   tell()
