@@ -16,12 +16,12 @@ function createLayerPicture(document: Document, layer: CompositionLayer, materia
   const picture = element(document, 'img', { alt: '', draggable: 'false', loading: 'lazy', hidden: true })
   picture.addEventListener('load', () => (picture.hidden = isPlaced(layer) && !placeLayerPicture(picture, layer, material)))
   picture.addEventListener('error', () => (picture.hidden = true))
-  thumbnails.watch(material.id, (url) => {
-    if (url === (picture.getAttribute('src') ?? '')) return
-    if (url !== '') {
+  thumbnails.watch(material.id, (address) => {
+    if (address === (picture.getAttribute('src') ?? '')) return
+    if (address !== '') {
       // A hidden picture would never load lazily.
       picture.hidden = false
-      picture.src = url
+      picture.src = address
       return
     }
     picture.hidden = true

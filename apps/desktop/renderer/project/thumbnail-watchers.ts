@@ -1,12 +1,13 @@
+import { stageAddress } from '#platform/page/media-address.ts'
 import { readCatalogueMaterialThumbnail, subscribeMaterialThumbnail } from '../material/material-thumbnails.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 
 const CARD = '[data-material-id]'
 
-/** Tells pictures of materials to whoever shows them a second time, once per drawn frame however many have changed. */
+/** Tells whoever shows materials a second time where their pictures are, once per drawn frame however many have changed. */
 export function createThumbnailWatchers(document: Document) {
   const pane = pageElement(document, '#materialsWorkspacePane')
-  const watchers = new Map<string, Set<(url: string) => void>>()
+  const watchers = new Map<string, Set<(address: string) => void>>()
   const changed = new Set<string>()
   let frame = 0
 
@@ -15,8 +16,8 @@ export function createThumbnailWatchers(document: Document) {
     const ids = [...changed]
     changed.clear()
     for (const id of ids) {
-      const url = readCatalogueMaterialThumbnail(document, id)
-      for (const show of watchers.get(id) ?? []) show(url)
+      const address = stageAddress(readCatalogueMaterialThumbnail(document, id))
+      for (const show of watchers.get(id) ?? []) show(address)
     }
   }
 
@@ -54,7 +55,7 @@ export function createThumbnailWatchers(document: Document) {
   }
 
   return {
-    watch(materialId: string, show: (url: string) => void): void {
+    watch(materialId: string, show: (address: string) => void): void {
       if (watchers.size === 0) {
         observer.observe(pane, { subtree: true, childList: true, attributes: true, attributeFilter: ['src', 'poster'] })
       }
