@@ -110,6 +110,30 @@ test('a film that can not be opened leaves no sound in the mix', async () => {
   expect([...sounds]).toEqual([])
 })
 
+test('a film is heard until the next one is, and the take does not wait for that', async () => {
+  const heard = new Set<string>()
+  const audio = {
+    prepare: async () => {},
+    async set({ sourceId, enabled }: { readonly sourceId: string; readonly enabled: boolean }) {
+      if (enabled) heard.add(sourceId)
+      else heard.delete(sourceId)
+    },
+    release: async (sourceId: string) => void heard.delete(sourceId),
+  }
+  const { owner, reports, decoders } = desk({ audio })
+  const film = (name: string) => owner.prepare(playedRequest({ materialId: name, location: name, hasAudio: true }))
+  const [old, next] = [await film('old'), await film('next')]
+  const take = ({ sourceId }: { readonly sourceId: string }) => owner.activate([{ sourceId, surface: 'program', playing: true }])
+  await take(old)
+  await take(next)
+  await old.resourceLease.release()
+  expect([...heard]).toEqual([old.sourceId, next.sourceId])
+  expect(decoders[0]?.orders.at(-1)).toMatchObject({ values: { pause: false } })
+  await vi.waitFor(() => expect([...heard]).toEqual([next.sourceId]))
+  await vi.waitFor(() => expect(owner.diagnostics().sources).toBe(1))
+  expect(reports).toEqual([])
+})
+
 test('a switch of scenes that fails leaves every film as it was', async () => {
   let isStubborn = false
   const { owner, decoders } = desk({

@@ -90,6 +90,8 @@ interface Entry extends SoundingDecoder {
   exited: boolean
   failed: Error | undefined
   started: Promise<void>
+  /** Under way from Program, while it is still heard. */
+  leaving: Promise<void>
   stopping: Promise<void> | undefined
 }
 
@@ -112,6 +114,8 @@ const SLOTS = 8
 const STANDBYS = 2
 const SAME_POSITION = 0.0001
 const SHUTDOWN_MS = 5_000
+/** By which the hall hears a film later than it hears one fall silent: that one's sound is fetched ahead. */
+const LINGER_MS = 80
 const LOOK_MS = 5
 
 const DISPOSED = 'NATIVE_VIDEO_DISPOSED'
@@ -258,6 +262,7 @@ export function createNativeVideoSourceOwner({
       exited: false,
       failed: undefined,
       started: Promise.resolve(),
+      leaving: Promise.resolve(),
       stopping: undefined,
     }
     created++
@@ -373,6 +378,7 @@ export function createNativeVideoSourceOwner({
 
   async function end(entry: Entry): Promise<void> {
     if (registered.get(entry.key) === entry) registered.delete(entry.key)
+    await entry.leaving
     const failures: unknown[] = []
     const tryTo = async (step: () => unknown) => {
       try {
@@ -645,6 +651,17 @@ export function createNativeVideoSourceOwner({
     await sounding.silence(entry)
   }
 
+  /** From film to film the hall hears no hole, and the take does not wait for that. */
+  function leave({ entry, next }: Change): void {
+    entry.leaving = on(entry, async () => {
+      await wait(LINGER_MS)
+      await configureLoop(entry, next.settings)
+      await sounding.apply(entry, next, { updatePlayback: true })
+    }).catch((error: unknown) => {
+      if (isAvailable(entry)) report(error, { sourceId: entry.id })
+    })
+  }
+
   async function activateNow(destinations: readonly VideoDestination[], surfaces?: readonly string[]): Promise<void> {
     if (destinations.some(({ sourceId }) => !isAvailable(entries.get(sourceId))))
       throw codedError(MISSING, 'Подготовленный видеоисточник больше недоступен.')
@@ -673,11 +690,17 @@ export function createNativeVideoSourceOwner({
     }
     // The new Program is there before the old one falls silent.
     const begins = ({ before, next }: Change) => isOnProgram(next) && !isOnProgram(before)
-    await applyAll(changes.filter(begins))
-    if (failures.length === 0) await applyAll(changes.filter((change) => !begins(change)))
+    const leaves = ({ entry, before, next }: Change) =>
+      isOnProgram(before) && !isOnProgram(next) && entry.hasSound && entry.seeks === 0
+    const beginning = changes.filter(begins)
+    const leaving = beginning.some(({ entry }) => entry.hasSound) ? changes.filter(leaves) : []
+    await applyAll(beginning)
+    if (failures.length === 0)
+      await applyAll(changes.filter((change) => !beginning.includes(change) && !leaving.includes(change)))
     if (failures.length === 0 && changes.some(({ entry, isNamed }) => isNamed && !isAvailable(entry)))
       failures.push(codedError(MISSING, 'Входящий видеоисточник завершился во время переключения.'))
     if (failures.length > 0) throw await takeBack(changes, failures)
+    for (const change of leaving) leave(change)
 
     for (const { entry, next } of changes) {
       if (!isAvailable(entry)) continue

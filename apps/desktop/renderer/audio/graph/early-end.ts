@@ -15,9 +15,9 @@ export interface EarlyEnd {
 
 /**
  * Seconds that the browser computes at once for a device; it keeps three times as much in store. A machine may stand still for
- * twice as long and nobody hears it.
+ * twice as long and nobody hears it. Faders are heard as much later.
  */
-const STORE = 0.042
+const STORE = 0.032
 const LOOK_MS = 100
 
 /** `wire` leads what enters to the device. */

@@ -70,7 +70,7 @@ test.each([700, -700])(
       delays.push(line.delay())
     }
     expect(ear.range()).toEqual([expect.closeTo(0.5, 2), expect.closeTo(0.5, 2)])
-    expect(Math.max(...delays)).toBeLessThan(40)
+    expect(Math.max(...delays)).toBeLessThan(FILE_STORE.least + 10)
   },
 )
 
