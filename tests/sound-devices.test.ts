@@ -77,6 +77,14 @@ test('all sound comes back after the sound server itself was restarted', async (
   await heard({ room: SILENT, hall: TONE, phones: TONE })
 })
 
+test("all sound comes back after the browser's own process for it was killed", async () => {
+  const session = await studio.page.context().browser()?.newBrowserCDPSession()
+  const { processInfo = [] } = (await session?.send('SystemInfo.getProcessInfo')) ?? {}
+  const [{ id } = expect.fail()] = processInfo.filter(({ type }) => type.includes('AudioService'))
+  process.kill(id, 'SIGKILL')
+  await heard({ room: SILENT, hall: TONE, phones: TONE })
+})
+
 test('who monitors on the device of the hall makes it no louder', async () => {
   const { page } = studio
   await page.locator('#appSettingsBtn').click()

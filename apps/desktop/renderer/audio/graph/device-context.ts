@@ -34,20 +34,23 @@ export async function runOn(context: AudioContext): Promise<void> {
 export const closeGraph = (context: AudioContext | undefined): void =>
   void (context && context.state !== 'closed' && context.close().catch(() => undefined))
 
+/** The window hears of it when a graph stands still because its way to the device broke. Once resumed it goes on. */
+export const GRAPH_BROKEN = 'lyr-audio-graph-broken'
+
 /**
  * A graph that really plays on a device: made on one that is missing, it would run and be heard by nobody. The system's
  * choice is always there, if need be as silence.
  */
 export async function openDeviceGraph(
-  { AudioContext }: Window & typeof globalThis,
+  window: Window & typeof globalThis,
   device: string,
   latencyHint: number | 'interactive' = 'interactive',
 ): Promise<AudioContext> {
   const options = { sampleRate: SAMPLE_RATE, latencyHint }
-  if (device === '') return new AudioContext(options)
-  const context = new AudioContext({ ...options, sinkId: { type: 'none' } })
+  const context = new window.AudioContext({ ...options, ...(device !== '' && { sinkId: { type: 'none' } }) })
+  context.addEventListener('error', () => window.dispatchEvent(new Event(GRAPH_BROKEN)))
   try {
-    await context.setSinkId(device)
+    if (device !== '') await context.setSinkId(device)
     return context
   } catch (error) {
     closeGraph(context)

@@ -10,7 +10,7 @@ import { createOperationBoundary } from '#application/core/operation-boundary.ts
 import { createSerialQueue } from '#application/core/serial-queue.ts'
 import { createDeviceOutput, type DeviceOutput } from './device-output.ts'
 import { openCustomOutput, signatureOf, type CustomOutput, type OpenChannels } from './custom-output.ts'
-import { canChooseGraphDevice, runOn } from './device-context.ts'
+import { canChooseGraphDevice, GRAPH_BROKEN, runOn } from './device-context.ts'
 import { audioOutputs, mediaDevices } from './listed-outputs.ts'
 import type { EarlyEnd } from './early-end.ts'
 import type { EarlyRoads } from './early-roads.ts'
@@ -374,9 +374,16 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
       if (disposed) return
       statuses.set('inventory', { status: 'error', message: errorMessage(error) })
       tell()
-      nextLook = setTimeout(followDevices, LOOK_AGAIN_MS)
+      lookSoon()
     })
   }
+
+  function lookSoon(): void {
+    clearTimeout(nextLook)
+    nextLook = setTimeout(followDevices, LOOK_AGAIN_MS)
+  }
+  // The browser's own process for sound may end, and nothing else tells of that.
+  window.addEventListener(GRAPH_BROKEN, lookSoon)
   window.navigator.mediaDevices?.addEventListener('devicechange', followDevices)
   const endServer = onSoundServer(followServer)
 
@@ -426,6 +433,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
       disposed = true
       clearTimeout(nextLook)
       window.navigator.mediaDevices?.removeEventListener('devicechange', followDevices)
+      window.removeEventListener(GRAPH_BROKEN, lookSoon)
       endServer()
       await chain.whenIdle()
       for (const output of [air, monitor, conference]) output.close()
