@@ -1,6 +1,7 @@
 import type { WindowRegistry } from '#contracts/capture/desktop-windows.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { HostedWindow } from './browser/browser-host.ts'
+import type { ProtocolSession } from './browser/protocol.ts'
 import type { DisplaySource } from './displays/displays.ts'
 import { headlessDisplays } from './displays/headless-displays.ts'
 import { createUnseenFrame, type WindowFrame } from './windows/window-frame.ts'
@@ -9,6 +10,8 @@ import { openXDesktop } from './x11/x-desktop.ts'
 import { openXDisplays } from './x11/x-displays.ts'
 import { createXProperties } from './x11/x-properties.ts'
 import { openXWindowRegistry } from './x11/x-window-registry.ts'
+
+const PAINT_LIMIT = 10_000
 
 /** Where the studio's windows stand: on a screen, or nowhere. */
 export interface Screen {
@@ -24,6 +27,23 @@ async function readScaleFactor(x: XConnection): Promise<number> {
   const settings = (await createXProperties(x).readProperty(x.root, 'RESOURCE_MANAGER')).toString()
   const dotsPerInch = Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(settings)?.[1] ?? 96)
   return Math.max(1, Math.round((dotsPerInch / 96) * 100) / 100)
+}
+
+/** The page shows something of its own, or takes too long for it. */
+function firstPainting(page: ProtocolSession): Promise<void> {
+  const watching = [page.send('Page.enable'), page.send('Page.setLifecycleEventsEnabled', { enabled: true })]
+  for (const order of watching) order.catch(() => undefined)
+  return new Promise((resolve) => {
+    const limit = setTimeout(finish, PAINT_LIMIT)
+    const stop = page.on('Page.lifecycleEvent', ({ name }) => {
+      if (name === 'firstPaint') finish()
+    })
+    function finish(): void {
+      clearTimeout(limit)
+      stop()
+      resolve()
+    }
+  })
 }
 
 export async function openScreen(headless: boolean): Promise<Screen> {
@@ -48,7 +68,7 @@ export async function openScreen(headless: boolean): Promise<Screen> {
   return {
     displays: { ...displays, cursorPosition: desktop.cursorPosition },
     async frame(window) {
-      const frame = await desktop.frame(window.mark)
+      const frame = await desktop.frame(window.mark, firstPainting(window.session))
       void window.gone.then(() => desktop.forget(frame.id))
       return frame
     },

@@ -226,7 +226,10 @@ export function createBrowserHost(options: BrowserHostOptions) {
     prepareProfile()
 
     // A process group of its own: a key that interrupts the studio's terminal must not reach the browser first.
-    const firstPlace = [`--window-position=${x},${y}`, `--window-size=${width},${height}`]
+    // Every window opens there. On a screen it is white at first: nobody sees a speck that gets its place later.
+    const firstPlace = headless
+      ? [`--window-position=${x},${y}`, `--window-size=${width},${height}`]
+      : [`--window-position=${Math.round(x + width / 2)},${Math.round(y + height / 2)}`, '--window-size=1,1']
     const browser = [
       ...(opensPrograms ? [] : NO_PROGRAMS),
       executable,

@@ -45,6 +45,8 @@ export interface DialogOpening {
   readonly title: string
   readonly task: DialogTask
   readonly language: string
+  /** Of the window once it has its place. */
+  readonly width: number
 }
 
 export interface DialogPlace {

@@ -70,8 +70,8 @@ export function createDialogWindows({ host, frameOf, pageFolder, questions }: Di
   ): Promise<DialogResult> {
     const { session } = window
     const frame = frameOf(window).then(async (found) => {
-      if (parent) await found.setModalTo(parent.frame)
       await found.place(place)
+      if (parent) await found.setModalTo(parent.frame)
       await found.activate()
       return found
     })
@@ -104,7 +104,7 @@ export function createDialogWindows({ host, frameOf, pageFolder, questions }: Di
       await found.place(centred(size, parent?.bounds ?? { ...place }))
     }
 
-    const about: DialogOpening = { title, task, language: texts.language() }
+    const about: DialogOpening = { title, task, language: texts.language(), width: place.width }
     const opening = `globalThis.${DIALOG_TASK} = ${JSON.stringify(about)}; (${quietBrowser.toString()})(false)`
     await Promise.all([
       session.send('Page.enable'),

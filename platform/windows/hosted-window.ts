@@ -100,8 +100,8 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     const { bounds, fullScreen } = place
     const found = await home.frameOf(await host())
     frame = found
-    if (minWidth !== undefined && minHeight !== undefined) await found.setMinimumSize(minWidth, minHeight)
     await found.place(bounds)
+    if (minWidth !== undefined && minHeight !== undefined) await found.setMinimumSize(minWidth, minHeight)
     if (kiosk || fullScreen) await found.setFullScreen(true)
     // A picture for the audience must not catch the operator's keys.
     if (kiosk) await found.yieldFocus()

@@ -64,11 +64,11 @@ export async function openXDesktop(x: XConnection, scaleFactor: number, display:
   }
 
   /** The window whose class holds the mark, as soon as it has appeared. */
-  async function frame(mark: string): Promise<WindowFrame> {
+  async function frame(mark: string, painted: Promise<void>): Promise<WindowFrame> {
     for (const deadline = Date.now() + APPEARANCE_LIMIT; Date.now() < deadline;) {
       const id = await findWindow(mark)
       if (id !== undefined) {
-        const window = createXWindow(id, { x, display, properties, scaleFactor, lastActive: () => lastActive })
+        const window = createXWindow(id, { x, display, properties, scaleFactor, lastActive: () => lastActive, painted })
         windows.set(id, window)
         return window.frame
       }

@@ -11,6 +11,7 @@ const Request = {
   ChangeWindowAttributes: 2,
   MapWindow: 8,
   UnmapWindow: 10,
+  ConfigureWindow: 12,
   GetGeometry: 14,
   TranslateCoordinates: 40,
 } as const
@@ -20,6 +21,9 @@ const OWN_CHANGES = (1 << 17) | (1 << 22)
 
 /** Places a window by its upper left corner and in all of x, y, width and height. */
 const PLACE_ALL = 1 | (15 << 8) | (2 << 12)
+
+/** Of a window's configuration. */
+const PLACE_AND_SIZE = 15
 
 const ICONIC = 3
 const ICON_WIDTH = 128
@@ -35,13 +39,19 @@ export interface XDesk {
   readonly lastActive: () => readonly number[]
 }
 
+export interface XWindowOptions extends XDesk {
+  /** Of a window that opened as a speck: it can be shown in its size. */
+  readonly painted?: Promise<void>
+}
+
 /** One window as the window manager sees it, in the browser's units. */
-export function createXWindow(id: number, { x, display, properties, scaleFactor, lastActive }: XDesk) {
+export function createXWindow(id: number, { x, display, properties, scaleFactor, lastActive, painted }: XWindowOptions) {
   const { atom, readNumbers, writeNumbers } = properties
   let changed = () => {}
   let icon: readonly number[] | undefined
   /** Changes of the icon that are our own and will still be told. */
   let ownIconNews = 0
+  let isSpeck = painted !== undefined
   let stopRecording: (() => void) | undefined
 
   const pixels = (length: number) => Math.round(length * scaleFactor)
@@ -78,6 +88,14 @@ export function createXWindow(id: number, { x, display, properties, scaleFactor,
     await writeNumbers(id, '_NET_WM_ICON', 'CARDINAL', icon)
   }
 
+  /** What the browser adds to a window is white until the page has filled it. */
+  function growUnseen(place: readonly number[]): void {
+    isSpeck = false
+    x.send(Request.UnmapWindow, 0, words(id))
+    x.send(Request.ConfigureWindow, 0, words(id, PLACE_AND_SIZE, ...place))
+    x.send(Request.MapWindow, 0, words(id))
+  }
+
   const frame: WindowFrame = {
     id,
     async read() {
@@ -110,9 +128,12 @@ export function createXWindow(id: number, { x, display, properties, scaleFactor,
       stopRecording = await recordCloseWishes(display, id, wished)
     },
     async place(bounds) {
+      await painted
       const rim = await readRim()
       const size = [pixels(bounds.width - rim.width), pixels(bounds.height - rim.height)]
-      await tellManager(id, '_NET_MOVERESIZE_WINDOW', PLACE_ALL, pixels(bounds.x), pixels(bounds.y), ...size)
+      const place = [pixels(bounds.x), pixels(bounds.y), ...size]
+      if (isSpeck) growUnseen(place)
+      await tellManager(id, '_NET_MOVERESIZE_WINDOW', PLACE_ALL, ...place)
     },
     // Switched by the window manager, not by the browser, which would lay a notice over the picture.
     setFullScreen: (on) => setState('_NET_WM_STATE_FULLSCREEN', on),

@@ -7,7 +7,7 @@ import {
   type DialogResult,
 } from '#platform/dialogs/dialog-link.ts'
 
-const { title, task, language } = Reflect.get(globalThis, DIALOG_TASK) as DialogOpening
+const { title, task, language, width } = Reflect.get(globalThis, DIALOG_TASK) as DialogOpening
 // Sizes, dates and the order of names follow it.
 document.documentElement.lang = language
 
@@ -43,6 +43,7 @@ const question = (name: keyof DialogQuestions) =>
 export const main = {
   title,
   task,
+  width,
   list: question('list') as DialogQuestions['list'],
   createFolder: question('createFolder') as DialogQuestions['createFolder'],
   nameState: question('nameState') as DialogQuestions['nameState'],

@@ -22,5 +22,10 @@ export function showMessage({ message, detail, buttons, defaultIndex, cancelInde
     const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key] ?? 0
     if (step !== 0) shown[shown.findIndex((button) => button === document.activeElement) + step]?.focus()
   })
-  void document.fonts.ready.then(() => main.fit(box.getBoundingClientRect().height))
+  void document.fonts.ready.then(() => {
+    // The window may still be a speck.
+    box.style.width = `${main.width}px`
+    main.fit(box.getBoundingClientRect().height)
+    box.style.width = ''
+  })
 }
