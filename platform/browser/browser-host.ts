@@ -137,6 +137,8 @@ const QUIET_PREFERENCES = {
   browser: { custom_chrome_frame: false, enable_spellchecking: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
+  // Its own zoom is out of reach: what it kept of it would stay for good.
+  partition: { per_host_zoom_levels: {} },
 }
 const KEEPS_PASSWORDS = 'credentials_enable_service'
 /** Where it has kept them. */

@@ -36,6 +36,20 @@ export function watchPage(binding: string): void {
     if (code === 'KeyT') tell({ newTab: true })
   })
 
+  // The browser would tell the audience, in a box over the page, how large it has made it.
+  function zoom(event: Event, direction: number): void {
+    event.preventDefault()
+    const { style } = document.documentElement
+    const factor = direction === 0 ? 1 : (Number(style.zoom) || 1) * 1.1 ** direction
+    style.zoom = Math.min(5, Math.max(0.25, factor)).toFixed(2)
+  }
+  window.addEventListener('keydown', (event) => {
+    const direction = { Equal: 1, NumpadAdd: 1, Minus: -1, NumpadSubtract: -1, Digit0: 0, Numpad0: 0 }[event.code]
+    if (event.ctrlKey && !event.altKey && direction !== undefined) zoom(event, direction)
+  })
+  const zoomByWheel = (event: WheelEvent) => event.ctrlKey && zoom(event, -Math.sign(event.deltaY))
+  window.addEventListener('wheel', zoomByWheel, { passive: false })
+
   // Links for other programs of this machine: the question whether to open one would stand on the program.
   navigation.addEventListener('navigate', (event) => {
     if (!/^(https?|blob|data|about|file|chrome):/.test(event.destination.url)) event.preventDefault()

@@ -14,8 +14,8 @@ export function quietBrowser(developerTools: boolean): void {
 
   // Keys of the browser, by their place on the keyboard: new windows and tabs, opening, saving, printing, searching,
   // source, history, downloads, bookmarks, address bar, full screen with its hint, reloading: the studio would take that for
-  // its end. Editing, zooming and closing keep theirs.
-  const browserKeys = /^(Key[BDEFGHJKLMNOPRSTU]|Digit[1-9]|Tab|F4|PageUp|PageDown)$/
+  // its end; zooming, of which it tells in a box over the desk. Editing and closing keep theirs.
+  const browserKeys = /^(Key[BDEFGHJKLMNOPRSTU]|Digit\d|Tab|F4|PageUp|PageDown|Equal|Minus|Numpad(0|Add|Subtract))$/
   const toolKeys = /^Key[CIJ]$/
   window.addEventListener('keydown', (event) => {
     const { code, ctrlKey, altKey, shiftKey } = event
@@ -29,4 +29,6 @@ export function quietBrowser(developerTools: boolean): void {
       (code === 'F12' && !developerTools)
     if (ofBrowser) event.preventDefault()
   })
+  const keepSize = (event: WheelEvent) => event.ctrlKey && event.preventDefault()
+  window.addEventListener('wheel', keepSize, { passive: false })
 }

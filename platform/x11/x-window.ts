@@ -28,6 +28,7 @@ const PLACE_AND_SIZE = 15
 const ICONIC = 3
 const ICON_WIDTH = 128
 const FOCUS_LIMIT = 500
+const WITHDRAWAL_LIMIT = 500
 
 /** What all windows of a screen share. */
 export interface XDesk {
@@ -89,9 +90,12 @@ export function createXWindow(id: number, { x, display, properties, scaleFactor,
   }
 
   /** What the browser adds to a window is white until the page has filled it. */
-  function growUnseen(place: readonly number[]): void {
+  async function growUnseen(place: readonly number[]): Promise<void> {
     isSpeck = false
     x.send(Request.UnmapWindow, 0, words(id))
+    // The window manager lets go of it first.
+    for (const deadline = Date.now() + WITHDRAWAL_LIMIT; Date.now() < deadline; await setTimeout(5))
+      if (!(await readNumbers(id, 'WM_STATE'))[0]) break
     x.send(Request.ConfigureWindow, 0, words(id, PLACE_AND_SIZE, ...place))
     x.send(Request.MapWindow, 0, words(id))
   }
@@ -132,7 +136,7 @@ export function createXWindow(id: number, { x, display, properties, scaleFactor,
       const rim = await readRim()
       const size = [pixels(bounds.width - rim.width), pixels(bounds.height - rim.height)]
       const place = [pixels(bounds.x), pixels(bounds.y), ...size]
-      if (isSpeck) growUnseen(place)
+      if (isSpeck) await growUnseen(place)
       await tellManager(id, '_NET_MOVERESIZE_WINDOW', PLACE_ALL, ...place)
     },
     // Switched by the window manager, not by the browser, which would lay a notice over the picture.
