@@ -1,4 +1,5 @@
 import { rm } from 'node:fs/promises'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { findBrowser, openWebSite } from './browser-desk.ts'
 import { BLUE, coloursOf, RED } from './colours.ts'
@@ -146,10 +147,14 @@ test('no question of a page stands on the program, and one that hangs gives way 
   await expect.poll(() => colourOf('program')).toBe(RED)
 })
 
-test('the audience does not read where a link leads while the mouse rests on it', async () => {
+test('the audience reads neither where a link leads while the mouse rests on it nor how large the page was made', async () => {
   await showPage(`${site.address}link`)
   const browser = await findBrowser(screen)
   await browser.rest(300, 300)
   const corner = [1, 5, 10, 15].map((across) => [across, 98] as const)
   expect(await coloursOf(studio.page, '#programFrame', corner)).toEqual(corner.map(() => RED))
+  await screen.tool('keydown', 'ctrl', 'click', '4', 'click', '4', 'keyup', 'ctrl')
+  await sleep(500)
+  const top = [85, 90, 95].flatMap((across) => [2, 6, 10, 14].map((down) => [across, down] as const))
+  expect(await coloursOf(studio.page, '#programFrame', top)).toEqual(top.map(() => RED))
 })

@@ -4,6 +4,7 @@ import { createServer } from 'node:net'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { openDisplayEye } from './display-eye.ts'
 import { listeningAddresses } from './listening-addresses.ts'
 import { startScreen, type Screen } from './screen.ts'
 import {
@@ -301,10 +302,33 @@ describe('on a screen', () => {
     await rm(killed.folder, { recursive: true, force: true })
   })
 
+  test('no dialog is white while it opens', async () => {
+    const eye = await openDisplayEye(screen.display)
+    const seen = new Set<string>()
+    for (const name of ['Добавить материал', 'Сохранить проект как']) {
+      const dialog = studio.page
+        .getByRole('button', { name })
+        .click()
+        .then(() => studio.dialog())
+      let isOpen = false
+      void dialog.then(
+        () => (isOpen = true),
+        () => (isOpen = true),
+      )
+      while (!isOpen) seen.add((await eye.row(960, 620, 1)).toString('hex', 0, 3))
+      await untilClosed(await dialog, () => screen.tool('key', 'Escape'))
+    }
+    eye.close()
+    expect(seen).not.toContain('ffffff')
+  })
+
   test('keys of the browser open nothing', async () => {
-    for (const key of ['ctrl+n', 'ctrl+t', 'ctrl+shift+n', 'ctrl+o', 'shift+Escape']) await screen.tool('key', key)
+    const keys = ['ctrl+n', 'ctrl+t', 'ctrl+shift+n', 'ctrl+o', 'shift+Escape', 'ctrl+plus', 'ctrl+KP_Add']
+    for (const key of keys) await screen.tool('key', key)
     await new Promise((resolve) => setTimeout(resolve, 500))
     expect(studio.pages()).toHaveLength(1)
+    // It would tell of its zoom over the desk.
+    expect(await studio.page.evaluate(() => devicePixelRatio)).toBe(1)
     expect(await screen.tool('search', '--name', 'Task Manager').catch(() => '')).toBe('')
   })
 })
