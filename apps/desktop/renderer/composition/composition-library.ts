@@ -38,7 +38,6 @@ export function createCompositionLibrary(document: Document, actions: Compositio
 
   const name = element(document, 'input', {
     type: 'text',
-    required: true,
     maxlength: LONGEST_NAME,
     autocomplete: 'off',
     'aria-label': 'Название композиции',
@@ -66,7 +65,8 @@ export function createCompositionLibrary(document: Document, actions: Compositio
     const wanted = name.value.trim()
     if (wanted !== '' && renamed !== undefined) return actions.rename(renamed, wanted)
     name.value = ''
-    name.reportValidity()
+    name.ariaInvalid = 'true'
+    name.focus()
   })
   form.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape') return
@@ -120,6 +120,7 @@ export function createCompositionLibrary(document: Document, actions: Compositio
       renamed = key
       form.hidden = false
       name.value = present
+      name.ariaInvalid = null
       name.focus()
       name.select()
     },

@@ -90,7 +90,7 @@ export function openTrackEditor(options: TrackEditorOptions) {
   const form = element(
     document,
     'form',
-    { class: 'track-editor', 'aria-label': 'Настроить трек' },
+    { class: 'track-editor', 'aria-label': 'Настроить трек', novalidate: true },
     element(
       document,
       'header',

@@ -154,7 +154,6 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
     if (!renaming) return null
     const input = element(document, 'input', {
       type: 'text',
-      required: true,
       maxlength: MAX_SHOW_QUEUE_TITLE_LENGTH,
       'aria-label': 'Название очереди',
       'data-field': 'rename',
@@ -176,7 +175,8 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
         return
       }
       input.value = ''
-      input.reportValidity()
+      input.ariaInvalid = 'true'
+      input.focus()
     })
     form.addEventListener('keydown', (event) => {
       if (event.key !== 'Escape') return
