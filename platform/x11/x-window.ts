@@ -28,7 +28,7 @@ const PLACE_AND_SIZE = 15
 const ICONIC = 3
 const ICON_WIDTH = 128
 const FOCUS_LIMIT = 500
-const WITHDRAWAL_LIMIT = 500
+const MANAGER_LIMIT = 2_000
 
 /** What all windows of a screen share. */
 export interface XDesk {
@@ -89,15 +89,23 @@ export function createXWindow(id: number, { x, display, properties, scaleFactor,
     await writeNumbers(id, '_NET_WM_ICON', 'CARDINAL', icon)
   }
 
+  const isManaged = async () => Boolean((await readNumbers(id, 'WM_STATE'))[0])
+
+  async function untilManaged(wanted: boolean): Promise<void> {
+    for (const deadline = Date.now() + MANAGER_LIMIT; Date.now() < deadline; await setTimeout(5))
+      if ((await isManaged()) === wanted) return
+  }
+
   /** What the browser adds to a window is white until the page has filled it. */
   async function growUnseen(place: readonly number[]): Promise<void> {
     isSpeck = false
+    const hasManager = await isManaged()
     x.send(Request.UnmapWindow, 0, words(id))
-    // The window manager lets go of it first.
-    for (const deadline = Date.now() + WITHDRAWAL_LIMIT; Date.now() < deadline; await setTimeout(5))
-      if (!(await readNumbers(id, 'WM_STATE'))[0]) break
+    // The window manager lets go of it, takes it in again, and only then is its title bar what it will be.
+    if (hasManager) await untilManaged(false)
     x.send(Request.ConfigureWindow, 0, words(id, PLACE_AND_SIZE, ...place))
     x.send(Request.MapWindow, 0, words(id))
+    if (hasManager) await untilManaged(true)
   }
 
   const frame: WindowFrame = {
