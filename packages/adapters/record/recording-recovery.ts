@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Dirent, Stats } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
-import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { codedError, errorCode } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import type { RecordingRecoveryItem, RecordingRecoveryRequest } from '#contracts/record/recording-recovery.ts'
 import type { RecordProfile } from '#contracts/record/record-profile.ts'
@@ -14,7 +14,7 @@ import { createBoundedVideoProcessRunner, type BoundedVideoProcessRunner } from 
 import { MATROSKA_APPLICATION, MATROSKA_HEVC_CODEC_ID } from '../media/timestamped-matroska-muxer.ts'
 import { isRecordingContainer, recordingOfSpool, type RecordingContainer } from './recording-names.ts'
 import { isSpoolInUse, readFileStart, readSpoolNotes, removeRecordingSpoolMetadata } from './recording-spools.ts'
-import { remuxArguments } from './timestamped-recording-file.ts'
+import { isDiskFull, remuxArguments } from './timestamped-recording-file.ts'
 
 export interface RecordingRecoveryOptions {
   /** Looked up at every use; empty where there is none. */
@@ -220,7 +220,7 @@ export function createRecordingRecovery({
     } catch (cause) {
       logger.error('[LYR2 RECORD RECOVERY FAILED]', cause)
       if (errorCode(cause)?.startsWith('RECORD_RECOVERY_')) throw cause
-      if (/ENOSPC|EDQUOT|no space left/i.test(`${errorCode(cause) ?? ''} ${errorMessage(cause)}`))
+      if (isDiskFull(cause))
         throw refuse(
           'DISK_FULL',
           'На диске закончилось место. Освободите его и восстановите запись снова: исходный файл сохранён.',

@@ -74,34 +74,42 @@ export function remuxArguments(
   ]
 }
 
-/** What ended a recording, in the operator's words: the system's own say nothing of what was recorded until then. */
+const hasCode =
+  (...codes: readonly string[]) =>
+  (error: unknown): boolean =>
+    codes.includes(errorCode(error) ?? '')
+
+/** A tool that writes tells it in words. */
+export const isDiskFull = (error: unknown): boolean =>
+  hasCode('ENOSPC', 'EDQUOT')(error) || /no space left/i.test(errorMessage(error))
+
+/** What ends a recording, in the operator's words: the system's own say nothing of what was recorded until then. */
+const ENDINGS: readonly (readonly [is: (error: unknown) => boolean, code: string, message: string])[] = [
+  [
+    isDiskFull,
+    'RECORD_DISK_FULL',
+    'На диске закончилось место. Записанное сохранено: студия предложит восстановить его при следующем запуске.',
+  ],
+  [
+    hasCode('OUTPUT_QUEUE_LIMIT'),
+    'RECORD_DISK_SLOW',
+    'Диск не успевает за записью. Записанное сохранено: студия предложит восстановить его при следующем запуске.',
+  ],
+  [
+    hasCode('EFBIG'),
+    'RECORD_FILE_TOO_LARGE',
+    'Файл записи достиг предела этого диска. Записанное сохранено: студия предложит восстановить его при следующем запуске.',
+  ],
+  [
+    isFileSilence,
+    'RECORD_DISK_SILENT',
+    'Диск записи не отвечает. Когда он ответит, студия предложит восстановить записанное при следующем запуске.',
+  ],
+]
+
 function explain(cause: unknown): unknown {
-  const code = errorCode(cause) ?? ''
-  if (code === 'ENOSPC' || code === 'EDQUOT' || /no space left/i.test(errorMessage(cause)))
-    return codedError(
-      'RECORD_DISK_FULL',
-      'На диске закончилось место. Записанное сохранено: студия предложит восстановить его при следующем запуске.',
-      { cause },
-    )
-  if (code === 'OUTPUT_QUEUE_LIMIT')
-    return codedError(
-      'RECORD_DISK_SLOW',
-      'Диск не успевает за записью. Записанное сохранено: студия предложит восстановить его при следующем запуске.',
-      { cause },
-    )
-  if (code === 'EFBIG')
-    return codedError(
-      'RECORD_FILE_TOO_LARGE',
-      'Файл записи достиг предела этого диска. Записанное сохранено: студия предложит восстановить его при следующем запуске.',
-      { cause },
-    )
-  if (isFileSilence(cause))
-    return codedError(
-      'RECORD_DISK_SILENT',
-      'Диск записи не отвечает. Когда он ответит, студия предложит восстановить записанное при следующем запуске.',
-      { cause },
-    )
-  return cause
+  const ending = ENDINGS.find(([is]) => is(cause))
+  return ending ? codedError(ending[1], ending[2], { cause }) : cause
 }
 
 /** Endless where the file system can't tell. */
@@ -110,7 +118,7 @@ async function freeBytes(folder: string): Promise<number> {
   return blocks > 0 ? bavail * bsize : Infinity
 }
 
-const isDenied = (error: unknown) => ['EACCES', 'EPERM'].includes(errorCode(error) ?? '')
+const isDenied = hasCode('EACCES', 'EPERM')
 
 /** Where a drive would be mounted, only the system may make folders: a missing one there means a missing drive. */
 async function makeFolder(folder: string): Promise<void> {
@@ -135,7 +143,7 @@ async function openNewFile(path: string): Promise<FileHandle> {
 /** The tool's own words speak of videos that are imported; whoever records has to hear that nothing is lost. */
 function unfinished(cause: unknown): unknown {
   const code = errorCode(cause) ?? ''
-  if (!/^VIDEO_PROCESS_(?:FAILED|TIMEOUT)$/.test(code) || /no space left/i.test(errorMessage(cause))) return explain(cause)
+  if (!/^VIDEO_PROCESS_(?:FAILED|TIMEOUT)$/.test(code) || isDiskFull(cause)) return explain(cause)
   const message =
     'Файл записи не удалось завершить. Записанное сохранено: студия предложит восстановить его при следующем запуске.'
   return codedError(code, message, { cause })
