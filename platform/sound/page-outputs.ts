@@ -57,9 +57,10 @@ async function usualDevice(link: PageLink): Promise<string | undefined> {
 async function openChannels(link: PageLink, deviceId: string, channels: readonly number[]): Promise<DeviceChannels | undefined> {
   const outputs = await listOutputs()
   const device = outputs.find((one) => one.deviceId === deviceId)
-  const title = deviceId === 'default' ? '' : (device?.label ?? '')
-  const twins = outputs.filter(({ label }) => label === title)
-  const twin = device ? Math.max(0, twins.indexOf(device)) : 0
+  // Without a name the usual one would be meant. The browser says by itself that this one is missing.
+  if (!device?.label) return undefined
+  const title = deviceId === 'default' ? '' : device.label
+  const twin = outputs.filter(({ label }) => label === device.label).indexOf(device)
   const output = (await link.invoke(OPEN_CHANNELS, title, twin, channels)) as { name: string; title: string } | null
   if (!output) return undefined
   const close = () => link.send(CLOSE_CHANNELS, output.name)
