@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { dropFiles } from './drop-files.ts'
 import { openSoundServer, SAMPLE_RATE, type SoundServer } from './sound-server.ts'
@@ -96,16 +97,20 @@ test('who monitors on the device of the hall makes it no louder', async () => {
   server.control('set-default-sink', 'phones')
   await output.selectOption('default')
   await heard({ room: SILENT, hall: SILENT, phones: TONE })
+  // What was sent to a device by name stays there when the system chooses another one; the rest goes along.
+  server.control('set-default-sink', 'room')
+  await heard({ room: TONE, hall: SILENT, phones: TONE })
+  server.control('set-default-sink', 'hall')
+  await heard({ room: SILENT, hall: TONE, phones: TONE })
   await output.selectOption({ label: 'hall' })
+  server.control('set-default-sink', 'room')
   await heard({ room: SILENT, hall: TONE, phones: TONE })
   await page.locator('#appSettingsBtn').click()
 })
 
-// It moves along with the system's choice, and the hall's device gets 6 dB more.
-test.todo('who monitors where the system plays stays there when the system chooses another output')
-
-test('a microphone that is unplugged is silent and no other one takes its place', async () => {
+test('a chosen microphone is the only one that is heard, whatever is unplugged or chosen by the system', async () => {
   const { page } = studio
+  server.control('set-default-source', 'mic')
   server.play(880, { output: 'mic-voice' })
   server.play(1320, { output: 'laptop-voice' })
   const voices = () => server.listen('hall', 880, 1320)
@@ -119,6 +124,9 @@ test('a microphone that is unplugged is silent and no other one takes its place'
   const pane = page.locator('[data-external-microphone-settings]')
   await pane.locator('select').selectOption({ label: 'mic' })
   await pane.getByRole('switch').check()
+  await vi.waitFor(async () => expect(await voices()).toEqual([HEARD, QUIET]))
+  server.control('set-default-source', 'laptop')
+  await sleep(300)
   await vi.waitFor(async () => expect(await voices()).toEqual([HEARD, QUIET]))
   server.unplug('mic')
   await pane.getByText('Микрофон отключён.').waitFor()

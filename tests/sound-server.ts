@@ -53,6 +53,8 @@ export async function openSoundServer({
     `module-remap-source source_name=${name} master=${name}-voice.monitor source_properties=device.description=${name}`
   const modules = [
     `module-native-protocol-unix socket=${socket} auth-anonymous=1`,
+    // As the systems that people use: what was moved or muted once begins so the next time.
+    'module-stream-restore',
     ...outputs.map(outputModule),
     ...microphones.flatMap((name) => [outputModule(`${name}-voice`), microphoneModule(name)]),
   ]

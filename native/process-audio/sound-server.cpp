@@ -211,7 +211,7 @@ void SoundServer::learn(const pa_sink_input_info& info) {
   const char* process = pa_proplist_gets(info.proplist, PA_PROP_APPLICATION_PROCESS_ID);
   if (!process) return;
   const char* name = pa_proplist_gets(info.proplist, PA_PROP_APPLICATION_NAME);
-  playbacks_[info.index] = {info.sink, std::atoi(process), name ? name : ""};
+  playbacks_[info.index] = {info.sink, std::atoi(process), name ? name : "", info.mute != 0};
   tell();
 }
 

@@ -16,6 +16,7 @@ struct Playback {
   uint32_t output = PA_INVALID_INDEX;
   int process = 0;
   std::string name;
+  bool muted = false;
 };
 
 /** A device that exists in the sound server alone, as a module of the server makes it. */

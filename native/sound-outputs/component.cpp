@@ -2,6 +2,7 @@
 #include "input-keeper.h"
 #include "node/background.h"
 #include "node/way-back.h"
+#include "next-numbers.h"
 #include "output-channels.h"
 #include "output-keeper.h"
 #include "process-audio/sound-server.h"
@@ -9,6 +10,10 @@
 using namespace lyr;
 
 namespace {
+
+/** From `follow` on, until JavaScript ends: they must be there as long as anything can sound. */
+OutputKeeper* outputs = nullptr;
+InputKeeper* inputs = nullptr;
 
 const char* nameOf(OutputKeeper::News news) {
   switch (news) {
@@ -19,19 +24,16 @@ const char* nameOf(OutputKeeper::News news) {
   }
 }
 
-/** Until JavaScript ends: the keeper must be there as long as anything can sound. */
 Napi::Value follow(const Napi::CallbackInfo& info) {
-  static OutputKeeper* keeper = nullptr;
-  if (keeper) throw Napi::Error::New(info.Env(), "The outputs are followed already.");
+  if (outputs) throw Napi::Error::New(info.Env(), "The outputs are followed already.");
   auto way = std::make_shared<WayBack>(info.Env(), info[0].As<Napi::Function>(), "sound outputs");
   way->unref(info.Env());
-  keeper = new OutputKeeper([way](OutputKeeper::News news, int process) {
+  outputs = new OutputKeeper([way](OutputKeeper::News news, int process) {
     way->call([news, process](Napi::Env env, Napi::Function listener) {
       if (!listener.IsEmpty()) listener.Call({Napi::String::New(env, nameOf(news)), Napi::Number::New(env, process)});
     });
   });
-  // As long as the other one.
-  new InputKeeper([way](InputKeeper::News news) {
+  inputs = new InputKeeper([way](InputKeeper::News news) {
     const char* name = news == InputKeeper::News::Silenced ? "silenced" : "changed";
     way->call([name](Napi::Env env, Napi::Function listener) {
       if (!listener.IsEmpty()) listener.Call({Napi::String::New(env, name), Napi::Number::New(env, 0)});
@@ -59,6 +61,32 @@ Napi::Value list(const Napi::CallbackInfo& info) {
   uint32_t index = 0;
   for (const auto& output : outputs) names.Set(index++, output.second);
   return names;
+}
+
+Napi::Value beginByName(const Napi::CallbackInfo& info) {
+  return patiently(info.Env(), []() -> Answer {
+    const NextNumbers next = nextNumbers();
+    return [next](Napi::Env env) -> Napi::Value {
+      Napi::Array numbers = Napi::Array::New(env, 2);
+      numbers.Set(0u, next.playback);
+      numbers.Set(1u, next.recording);
+      return numbers;
+    };
+  });
+}
+
+Napi::Value endByName(const Napi::CallbackInfo& info) {
+  const NextNumbers first{info[0].ToNumber(), info[1].ToNumber()};
+  return patiently(info.Env(), [first]() -> Answer {
+    if (inputs) inputs->stay(first.recording);
+    SoundServer& server = SoundServer::shared();
+    SoundServer::Hold hold;
+    // It tells that something has begun, and when asked, on which output.
+    server.settle();
+    server.settle();
+    if (outputs) outputs->stay(first.playback);
+    return [](Napi::Env env) -> Napi::Value { return env.Undefined(); };
+  });
 }
 
 Napi::Value openSilent(const Napi::CallbackInfo& info) {
@@ -117,6 +145,8 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   exports.Set("follow", Napi::Function::New(env, follow, "follow"));
   exports.Set("keep", Napi::Function::New(env, keep, "keep"));
   exports.Set("list", Napi::Function::New(env, list, "list"));
+  exports.Set("beginByName", Napi::Function::New(env, beginByName, "beginByName"));
+  exports.Set("endByName", Napi::Function::New(env, endByName, "endByName"));
   exports.Set("openSilent", Napi::Function::New(env, openSilent, "openSilent"));
   exports.Set("closeSilent", Napi::Function::New(env, closeSilent, "closeSilent"));
   exports.Set("usual", Napi::Function::New(env, usual, "usual"));

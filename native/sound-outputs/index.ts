@@ -23,6 +23,12 @@ export interface SoundOutputs {
   follow(listener: (news: OutputNews, process: number) => void): void
   /** Makes these devices unless they are there, now and whenever the sound server comes back. They outlast the studio. */
   keep(devices: readonly MadeDevice[]): void
+  /**
+   * What the studio's pages open until `endByName` was given its device by name: it stays there when the system chooses another
+   * one, which takes along whatever plays or records on the old one. Answers what `endByName` needs.
+   */
+  beginByName(): Promise<readonly [playback: number, recording: number]>
+  endByName(playback: number, recording: number): Promise<void>
   /** The names of all outputs; none while there is no sound server. */
   list(): readonly string[]
   /** What lists of outputs call the one that the system chooses; empty when nobody can tell. */

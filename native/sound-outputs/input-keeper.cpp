@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "leave-no-trace.h"
 #include "process-audio/application.h"
 
 namespace lyr {
@@ -44,6 +45,7 @@ void InputKeeper::arrive() {
   if (state == PA_CONTEXT_READY) {
     const auto wanted = pa_subscription_mask_t(PA_SUBSCRIPTION_MASK_SOURCE | PA_SUBSCRIPTION_MASK_SOURCE_OUTPUT);
     begin(pa_context_subscribe(context_, wanted, nullptr, nullptr));
+    leaveNoTrace(context_);
     look();
   }
   // One failure may be told twice.
@@ -69,6 +71,10 @@ void InputKeeper::look() {
   }
   toldDevices_.clear();
   told_.clear();
+  const auto takeUsual = [](pa_context*, const pa_server_info* info, void* self) {
+    if (info) static_cast<InputKeeper*>(self)->toldUsual_ = info->default_source_name ? info->default_source_name : "";
+  };
+  begin(pa_context_get_server_info(context_, takeUsual, this));
   const auto takeDevice = [](pa_context*, const pa_source_info* info, int, void* self) {
     // What an output plays can be recorded, too, but is no device.
     if (info && info->monitor_of_sink == PA_INVALID_INDEX) static_cast<InputKeeper*>(self)->toldDevices_[info->index] = info->name;
@@ -76,7 +82,8 @@ void InputKeeper::look() {
   begin(pa_context_get_source_info_list(context_, takeDevice, this));
   const auto takeRecording = [](pa_context*, const pa_source_output_info* info, int end, void* given) {
     auto& self = *static_cast<InputKeeper*>(given);
-    if (info && (self.recordings_.contains(info->index) || isOurs(*info))) self.told_[info->index] = info->source;
+    if (info && (self.recordings_.contains(info->index) || isOurs(*info)))
+      self.told_[info->index] = {info->source, info->mute != 0};
     if (!end) return;
     self.looking_ = false;
     if (end > 0) self.compare();
@@ -88,19 +95,37 @@ void InputKeeper::look() {
 void InputKeeper::compare() {
   const bool changed = std::exchange(devices_, toldDevices_) != toldDevices_;
   std::erase_if(recordings_, [&](const auto& recording) { return !told_.contains(recording.first); });
-  for (const auto& [recording, device] : told_) {
-    const auto found = devices_.find(device);
+  const std::string formerDevice = std::exchange(usual_, toldUsual_);
+  for (const auto& [recording, what] : told_) {
     // The monitor of an output may be all that is left to record.
-    if (found != devices_.end() || recordings_.contains(recording)) keep(recording, found == devices_.end() ? "" : found->second);
+    if (devices_.contains(what.device) || recordings_.contains(recording)) keep(recording, what, formerDevice);
+  }
+  // One that has begun meanwhile is told next time.
+  if (firstByName_ && !lookAgain_) {
+    for (auto one = recordings_.lower_bound(*firstByName_); one != recordings_.end(); ++one) one->second.byName = true;
+    firstByName_.reset();
   }
   if (changed) listener_(News::Changed);
 }
 
-void InputKeeper::keep(uint32_t recording, const std::string& device) {
+void InputKeeper::stay(uint32_t first) {
+  pa_threaded_mainloop_lock(loop_);
+  firstByName_ = std::min(first, firstByName_.value_or(first));
+  if (PA_CONTEXT_IS_GOOD(pa_context_get_state(context_))) look();
+  pa_threaded_mainloop_unlock(loop_);
+}
+
+void InputKeeper::keep(uint32_t recording, const Told& what, const std::string& formerDevice) {
+  const auto found = devices_.find(what.device);
+  const std::string device = found == devices_.end() ? "" : found->second;
   const auto [entry, isNew] = recordings_.try_emplace(recording, Recording{device});
   Recording& known = entry->second;
-  if (isNew) return;
   const auto mute = [&](bool muted) { begin(pa_context_set_source_output_mute(context_, recording, muted, nullptr, nullptr)); };
+  if (isNew) {
+    // The server begins it as silent as it remembers one that was away.
+    if (what.muted) mute(false);
+    return;
+  }
   const auto home = std::ranges::find_if(devices_, [&](const auto& one) { return one.second == known.home; });
   if (device == known.home) {
     if (std::exchange(known.away, false)) mute(false);
@@ -108,7 +133,7 @@ void InputKeeper::keep(uint32_t recording, const std::string& device) {
     if (std::exchange(known.away, true)) return;
     mute(true);
     listener_(News::Silenced);
-  } else if (known.away) {
+  } else if (known.away || (known.byName && known.home == formerDevice && device == usual_)) {
     begin(pa_context_move_source_output_by_index(context_, recording, home->first, nullptr, nullptr));
   } else {
     // Somebody wants it to record that one.

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <optional>
 #include <string>
 
 namespace lyr {
@@ -28,9 +29,18 @@ class InputKeeper {
   InputKeeper(const InputKeeper&) = delete;
   InputKeeper& operator=(const InputKeeper&) = delete;
 
+  /** What began with this number or a later one records a device that was chosen by name. */
+  void stay(uint32_t first);
+
  private:
+  struct Told {
+    uint32_t device;
+    bool muted;
+  };
   struct Recording {
     std::string home;
+    /** Or else the system chose it, and may choose another one. */
+    bool byName = false;
     bool away = false;
   };
 
@@ -38,15 +48,19 @@ class InputKeeper {
   void arrive();
   void look();
   void compare();
-  void keep(uint32_t recording, const std::string& device);
+  void keep(uint32_t recording, const Told& what, const std::string& formerDevice);
 
   const Listener listener_;
   pa_threaded_mainloop* loop_;
   pa_context* context_ = nullptr;
   /** What the server is just telling; what it told last, and what was made of it. */
   std::map<uint32_t, std::string> toldDevices_, devices_;
-  std::map<uint32_t, uint32_t> told_;
+  std::map<uint32_t, Told> told_;
   std::map<uint32_t, Recording> recordings_;
+  /** The device that programs get by themselves. */
+  std::string toldUsual_, usual_;
+  /** From which number on recordings are by name that have not been told yet. */
+  std::optional<uint32_t> firstByName_;
   bool looking_ = false;
   bool lookAgain_ = false;
   bool returning_ = false;

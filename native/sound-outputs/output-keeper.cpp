@@ -6,9 +6,15 @@
 #include <utility>
 
 #include "process-audio/application.h"
-#include "process-audio/sound-server.h"
 
 namespace lyr {
+namespace {
+
+void begin(pa_operation* operation) {
+  if (operation) pa_operation_unref(operation);
+}
+
+}  // namespace
 
 OutputKeeper::OutputKeeper(Listener listener) : listener_(std::move(listener)) {
   SoundServer::Hold hold;
@@ -34,36 +40,50 @@ void OutputKeeper::look() {
   if (!server.known()) return;
   wasThere_ = true;
   if (std::exchange(lost_, false)) listener_(News::Returned, 0);
+  const bool changed = outputs_ != server.outputs() || usualOutput_ != server.usualOutput();
+  if (usualOutput_ != server.usualOutput()) {
+    formerOutput_ = std::exchange(usualOutput_, server.usualOutput());
+    // Before it answers this, it has told of all that it took along.
+    const auto forget = [](pa_context*, const pa_server_info*, void* self) { static_cast<OutputKeeper*>(self)->formerOutput_.clear(); };
+    begin(pa_context_get_server_info(server.context(), forget, this));
+  }
 
   for (const auto& [playback, what] : server.playbacks()) {
     const auto output = server.outputs().find(what.output);
     const bool ours = streams_.contains(playback) || std::ranges::count(ancestorsOf(what.process), getpid()) > 0;
-    if (ours && output != server.outputs().end()) keep(playback, output->second, what.process);
+    if (ours && output != server.outputs().end()) keep(playback, what, output->second);
   }
   std::erase_if(streams_, [&](const auto& stream) { return !server.playbacks().contains(stream.first); });
-  if (outputs_ == server.outputs() && usualOutput_ == server.usualOutput()) return;
   outputs_ = server.outputs();
-  usualOutput_ = server.usualOutput();
-  listener_(News::Changed, 0);
+  if (changed) listener_(News::Changed, 0);
 }
 
-void OutputKeeper::keep(uint32_t playback, const std::string& output, int process) {
+void OutputKeeper::stay(uint32_t first) {
+  for (auto stream = streams_.lower_bound(first); stream != streams_.end(); ++stream) stream->second.follows = false;
+}
+
+void OutputKeeper::keep(uint32_t playback, const Playback& what, const std::string& output) {
   SoundServer& server = SoundServer::shared();
-  if (players_.insert(process).second) listener_(News::Plays, process);
+  if (players_.insert(what.process).second) listener_(News::Plays, what.process);
   const auto [entry, isNew] = streams_.try_emplace(playback, Stream{output, output == server.usualOutput()});
   Stream& stream = entry->second;
-  if (isNew) return;
+  if (isNew) {
+    // The server begins it as silent as it remembers one that was away.
+    if (what.muted) server.mute(playback, false);
+    return;
+  }
   const auto home = std::ranges::find_if(server.outputs(), [&](const auto& one) { return one.second == stream.home; });
   if (output == stream.home) {
     if (std::exchange(stream.away, false)) server.mute(playback, false);
-  } else if (stream.away) {
-    if (home != server.outputs().end()) server.move(playback, home->first);
-  } else if (stream.follows || home != server.outputs().end()) {
+  } else if (stream.follows) {
+    stream.home = output;
+  } else if (home == server.outputs().end()) {
+    if (!std::exchange(stream.away, true)) server.mute(playback, true);
+  } else if (stream.away || (stream.home == formerOutput_ && output == usualOutput_)) {
+    server.move(playback, home->first);
+  } else {
     // Somebody wants to hear it there.
     stream.home = output;
-  } else {
-    stream.away = true;
-    server.mute(playback, true);
   }
 }
 

@@ -6,6 +6,8 @@
 #include <set>
 #include <string>
 
+#include "process-audio/sound-server.h"
+
 namespace lyr {
 
 /**
@@ -32,21 +34,26 @@ class OutputKeeper {
   OutputKeeper(const OutputKeeper&) = delete;
   OutputKeeper& operator=(const OutputKeeper&) = delete;
 
+  /** What began with this number or a later one was sent to its output by name. Under a hold. */
+  void stay(uint32_t first);
+
  private:
   struct Stream {
     std::string home;
-    /** What plays on the usual output goes with it wherever that is. */
+    /** What plays on the usual output goes with it wherever that is, unless it was sent there by name. */
     bool follows = false;
     bool away = false;
   };
 
   void look();
-  void keep(uint32_t playback, const std::string& output, int process);
+  void keep(uint32_t playback, const Playback& what, const std::string& output);
 
   const Listener listener_;
   std::map<uint32_t, Stream> streams_;
   std::map<uint32_t, std::string> outputs_;
   std::string usualOutput_;
+  /** As long as the server may still take along what played there. */
+  std::string formerOutput_;
   std::set<int> players_;
   bool wasThere_ = false;
   bool lost_ = false;

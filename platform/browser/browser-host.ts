@@ -187,6 +187,8 @@ export function createBrowserHost(options: BrowserHostOptions) {
     ...options.environment,
     TMPDIR: temporaryFolder,
     BREAKPAD_DUMP_LOCATION: join(profileFolder, 'Crash Reports'),
+    // Sound servers remember the volume and the device of each program: this one has nothing to do with the operator's own browser.
+    PULSE_PROP: `application.id=${options.name}`,
   }
 
   function removeRunFolders(): void {

@@ -1,6 +1,8 @@
 import type { PageLink } from '../page/page-link.ts'
 import {
+  BEGIN_BY_NAME,
   CLOSE_CHANNELS,
+  END_BY_NAME,
   OPEN_CHANNELS,
   PICTURE_DELAY_CHANNEL,
   SOUND_OUTPUTS_CHANNEL,
@@ -22,6 +24,8 @@ export interface PageOutputs {
   onInputLost(listener: () => void): () => void
   /** The device that the system chooses, by its own id. Nothing when nobody can tell. */
   usualDevice(): Promise<string | undefined>
+  /** What is opened meanwhile was given its device by name, and stays there when the system chooses another one. */
+  byName<Opened>(open: () => Promise<Opened>): Promise<Opened>
   /**
    * An output of two channels (or one) that leads to these of a device, counted from 1. Nothing when the device has no more than
    * two; fails when it has too few.
@@ -54,6 +58,22 @@ async function usualDevice(link: PageLink): Promise<string | undefined> {
   return (await listOutputs()).find(({ label }) => label === title)?.deviceId
 }
 
+async function byName<Opened>(link: PageLink, open: () => Promise<Opened>): Promise<Opened> {
+  // Sound matters more than this.
+  const first = (await link.invoke(BEGIN_BY_NAME).catch(() => undefined)) as readonly unknown[] | undefined
+  const opened = await open()
+  if (first) await link.invoke(END_BY_NAME, ...first).catch(() => undefined)
+  return opened
+}
+
+/** Microphones and the sound of cameras are asked for by their ids, unless the system may choose. */
+function keepInputs(link: PageLink): void {
+  const { mediaDevices } = navigator
+  const open = mediaDevices.getUserMedia.bind(mediaDevices)
+  mediaDevices.getUserMedia = (wish) =>
+    typeof wish?.audio === 'object' && wish.audio.deviceId ? byName(link, () => open(wish)) : open(wish)
+}
+
 async function openChannels(link: PageLink, deviceId: string, channels: readonly number[]): Promise<DeviceChannels | undefined> {
   const outputs = await listOutputs()
   const device = outputs.find((one) => one.deviceId === deviceId)
@@ -81,6 +101,7 @@ export function followPageOutputs(link: PageLink): PageOutputs {
     else if (news !== 'changed') for (const listener of [...listeners]) listener(news)
     if (news !== 'lost') navigator.mediaDevices.dispatchEvent(new Event('devicechange'))
   }
+  keepInputs(link)
   link.on(SOUND_OUTPUTS_CHANNEL, (news) => void follow(news as SoundOutputsNews))
   let pictureDelay: number | undefined
   link.on(PICTURE_DELAY_CHANNEL, (delay) => (pictureDelay = Number(delay)))
@@ -95,6 +116,7 @@ export function followPageOutputs(link: PageLink): PageOutputs {
       return () => void inputListeners.delete(listener)
     },
     usualDevice: () => usualDevice(link),
+    byName: (open) => byName(link, open),
     openChannels: (deviceId, channels) => openChannels(link, deviceId, channels),
     pictureDelay: () => pictureDelay,
   }

@@ -2,7 +2,7 @@ import { isListOf, isText, isWholeNumberFrom } from '#contracts/core/shape.ts'
 import { hasComponent } from '#native/load-component.ts'
 import { loadSoundOutputs } from '#native/sound-outputs/index.ts'
 import type { Channels, Unsubscribe } from '../shell.ts'
-import { CLOSE_CHANNELS, OPEN_CHANNELS, USUAL_OUTPUT } from './sound-messages.ts'
+import { BEGIN_BY_NAME, CLOSE_CHANNELS, END_BY_NAME, OPEN_CHANNELS, USUAL_OUTPUT } from './sound-messages.ts'
 
 const isCount = isWholeNumberFrom(0)
 const isChannels = isListOf(isWholeNumberFrom(1))
@@ -19,6 +19,10 @@ export function answerSoundChannels(channels: Pick<Channels, 'handle' | 'on'>): 
   }
 
   channels.handle(USUAL_OUTPUT, () => outputs.usual())
+  channels.handle(BEGIN_BY_NAME, () => outputs.beginByName())
+  channels.handle(END_BY_NAME, async (_, playback, recording) => {
+    if (isCount(playback) && isCount(recording)) await outputs.endByName(playback, recording)
+  })
   channels.handle(OPEN_CHANNELS, async ({ page }, device, twin, wanted) => {
     if (!isText(device) || !isCount(twin) || !isChannels(wanted)) throw new Error('AUDIO_CHANNELS_INVALID')
     const output = await outputs.openChannels(device, twin, wanted)

@@ -14,6 +14,10 @@ export const PICTURE_DELAY_CHANNEL = 'sound:picture-delay'
 /** Page: asks what lists of outputs call the system's choice. */
 export const USUAL_OUTPUT = 'sound:usual'
 
+/** Page: tells when it begins and ends to open something on a device that was chosen by name. */
+export const BEGIN_BY_NAME = 'sound:by-name:begin'
+export const END_BY_NAME = 'sound:by-name:end'
+
 /** Page: asks for an output that plays on some channels of a device, and gives it back. */
 export const OPEN_CHANNELS = 'sound:channels:open'
 export const CLOSE_CHANNELS = 'sound:channels:close'

@@ -25,6 +25,7 @@ export interface AudioGraphRuntimeOptions {
   /** Tells when the sound server goes and comes back. */
   readonly onSoundServer?: PhysicalOutputsOptions['onSoundServer']
   readonly openChannels?: PhysicalOutputsOptions['openChannels']
+  readonly byName?: PhysicalOutputsOptions['byName']
   readonly findUsualDevice?: PhysicalOutputsOptions['findUsualDevice']
   /** By the page's clock, when the pictures are due that belong to the beginning of the graph's time. */
   readonly whenDue?: OutputPcmOptions['whenDue']
@@ -46,6 +47,7 @@ export function createAudioGraphRuntime({
   mixerClock,
   onSoundServer = () => () => undefined,
   openChannels = async () => undefined,
+  byName = (open) => open(),
   findUsualDevice = async () => undefined,
   whenDue = () => undefined,
 }: AudioGraphRuntimeOptions) {
@@ -78,6 +80,7 @@ export function createAudioGraphRuntime({
     refresh: () => sources.apply(),
     onSoundServer,
     openChannels,
+    byName,
     findUsualDevice,
   })
   const meters = createLevelMeters(mixer, mixes, sources)

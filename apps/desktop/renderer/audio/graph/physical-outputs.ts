@@ -38,6 +38,8 @@ export interface PhysicalOutputsOptions {
   /** Tells when the sound server goes and comes back. */
   readonly onSoundServer: (listener: (server: 'lost' | 'returned') => void) => () => void
   readonly openChannels: OpenChannels
+  /** What is opened meanwhile stays on its device, whatever the system chooses. */
+  readonly byName: <Opened>(open: () => Promise<Opened>) => Promise<Opened>
   /** The id of the device behind "default", where somebody can tell. */
   readonly findUsualDevice: () => Promise<string | undefined>
 }
@@ -69,7 +71,8 @@ function namedOutput(command: AudioCommand | undefined): AudioDestinationId | un
 
 /** Carries the mixes to the devices of this machine, and follows them when they come and go. */
 export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
-  const { window, mixer, mixes, roads, state, apply, forget, refresh, onSoundServer, openChannels, findUsualDevice } = options
+  const { window, mixer, mixes, roads, state, apply, forget, refresh, onSoundServer, openChannels, byName, findUsualDevice } =
+    options
   const chain = createSerialQueue()
   const statuses = new Map<PhysicalId | 'inventory', AudioOutputStatus>()
   const customs = new Map<PhysicalId, CustomOutput>()
@@ -94,9 +97,21 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     roads.set(id, end)
     refresh()
   }
-  const [air, monitor, conference] = (['air', 'monitor', 'conference'] as const).map((id) =>
-    createDeviceOutput(window, mixes[id], onChain, (end) => setEarly(id, end)),
-  ) as [DeviceOutput, DeviceOutput, DeviceOutput]
+
+  function createOutput(id: 'air' | 'monitor' | 'conference'): DeviceOutput {
+    let device: string | null = null
+    const open = (step: () => Promise<void>) => (device === null || device === 'default' ? step() : byName(step))
+    const inTurn = (step: () => Promise<void>) => onChain(() => open(step))
+    const output = createDeviceOutput(window, mixes[id], inTurn, (end) => setEarly(id, end))
+    return {
+      ...output,
+      async configure(deviceId, enabled) {
+        device = enabled ? deviceId : null
+        await open(() => output.configure(deviceId, enabled))
+      },
+    }
+  }
+  const [air, monitor, conference] = [createOutput('air'), createOutput('monitor'), createOutput('conference')]
   const main = { air, monitor }
 
   /** Where a route plays now: elsewhere than asked as long as its device is gone. */
@@ -174,7 +189,8 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     try {
       if (known?.signature === signature) await Promise.all([known.player().context, known.early.context].map(runOn))
       else {
-        const opened = await openCustomOutput(window, route, mixes[id], onChain, openChannels)
+        const inTurn = (step: () => Promise<void>) => onChain(() => byName(step))
+        const opened = await byName(() => openCustomOutput(window, route, mixes[id], inTurn, openChannels))
         closeCustom(id)
         customs.set(id, opened)
         setEarly(id, opened.early)
