@@ -23,6 +23,10 @@ let controller: ReturnType<typeof createExternalAudioSettingsController>
 let tellInputLost: () => void
 
 const find = (selector: string) => document.querySelector<HTMLInputElement>(selector)!
+function choose(deviceId: string): void {
+  find('select').value = deviceId
+  find('select').dispatchEvent(new Event('change'))
+}
 function moveGain(decibels: number): void {
   find('[type=range]').value = String(decibels)
   find('[type=range]').dispatchEvent(new Event('input'))
@@ -105,10 +109,6 @@ test.each(['ends', 'falls silent'])('a microphone that is chosen while the old o
   await controller.refresh()
   const openTrack = () => Object.assign(new EventTarget(), { stop() {}, readyState: 'live' })
   const streamOf = (track: object) => ({ getTracks: () => [track], getAudioTracks: () => [track] })
-  const choose = (deviceId: string) => {
-    find('select').value = deviceId
-    find('select').dispatchEvent(new Event('change'))
-  }
   const old = openTrack()
   getUserMedia.mockResolvedValueOnce(streamOf(old))
   find('[role=switch]').click()
@@ -127,4 +127,18 @@ test.each(['ends', 'falls silent'])('a microphone that is chosen while the old o
   await controller.refresh()
   expect(stored).toMatchObject({ microphone: { deviceId: 'new' } })
   expect(controller.isMicrophoneOn()).toBe(true)
+})
+
+test('a microphone that is chosen while the old one comes back is on', async () => {
+  microphones.splice(0, Infinity, ...['old', 'new'].map((id) => ({ kind: 'audioinput', deviceId: id, groupId: '', label: id })))
+  getUserMedia.mockReset().mockResolvedValueOnce(capture).mockRejectedValueOnce(new Error('gone')).mockResolvedValue(capture)
+  await controller.refresh()
+  find('[role=switch]').click()
+  await vi.waitFor(() => expect(controller.isMicrophoneOn()).toBe(true))
+  tellInputLost()
+  await vi.waitFor(() => expect(controller.isMicrophoneOn()).toBe(false))
+  const looked = controller.refresh()
+  choose('new')
+  await looked
+  await vi.waitFor(() => expect(stored).toMatchObject({ microphone: { enabled: true, deviceId: 'new' } }))
 })

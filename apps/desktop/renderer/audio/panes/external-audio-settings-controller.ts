@@ -184,7 +184,13 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
   function findMicrophone(): void {
     const { deviceId } = settings.microphone
     const isBack = devices.some((device) => deviceId === 'default' || device.deviceId === deviceId)
-    if (isMicrophoneGone && isBack) chooseMicrophone({ enabled: true, deviceId })
+    if (!isMicrophoneGone || !isBack) return
+    operate(async () => {
+      // The operator may have chosen another one meanwhile.
+      if (!isMicrophoneGone) return
+      await connectMicrophone(settings.microphone, microphone.lastWish())
+      trouble = ''
+    })
   }
 
   function chooseMicrophone(choice: Pick<MicrophoneSettings, 'enabled' | 'deviceId'>): void {
