@@ -84,7 +84,7 @@ export function createAudioGraphRuntime({
     findUsualDevice,
   })
   const meters = createLevelMeters(mixer, mixes, sources)
-  const monitors = createMaterialMonitors({ document: window.document, mixer, stages, assertOwn: sources.assertOwn })
+  const monitors = createMaterialMonitors({ document: window.document, mixer, stages, assertOwn: sources.assertOwn, byName })
   const pcm = createOutputPcm({ window, mixer, mixes, whenDue })
   const stopTrace =
     onOutputTrace && traceOutputs({ window, mixer, mixes, outputs, state, clockMode: mixerClock?.mode, receive: onOutputTrace })

@@ -2,12 +2,14 @@ import { canChooseDevice, runOn } from './device-context.ts'
 import { createFilePlaybackEnvelope } from './file-playback-envelope.ts'
 import type { GainStages } from './gain-stages.ts'
 import { createPeakMeter, createSilentTap } from './level-meters.ts'
+import type { PhysicalOutputsOptions } from './physical-outputs.ts'
 
 export interface MaterialMonitorsOptions {
   readonly document: Document
   readonly mixer: AudioContext
   readonly stages: GainStages
   readonly assertOwn: (node: AudioNode) => void
+  readonly byName: PhysicalOutputsOptions['byName']
 }
 
 export interface MonitorInput {
@@ -16,7 +18,7 @@ export interface MonitorInput {
 }
 
 /** Lets the operator listen to single sounds on a device of his choice. No mix hears of it. */
-export function createMaterialMonitors({ document, mixer, stages, assertOwn }: MaterialMonitorsOptions) {
+export function createMaterialMonitors({ document, mixer, stages, assertOwn, byName }: MaterialMonitorsOptions) {
   const monitors = new Set<{ readonly dispose: () => void }>()
 
   function createMaterialMonitor(element?: HTMLMediaElement, { exactEnd = false } = {}) {
@@ -87,7 +89,9 @@ export function createMaterialMonitors({ document, mixer, stages, assertOwn }: M
         level.connect(destination)
         player.srcObject = destination.stream
         await runOn(mixer)
-        if (!closed) await player.play()
+        if (closed) return
+        if (deviceId === 'default') await player.play()
+        else await byName(() => player.play())
       },
       pauseOutput: (): void => output?.pause(),
       async resumeOutput(): Promise<void> {
