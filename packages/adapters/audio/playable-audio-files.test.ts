@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdtemp, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createPlayableAudioFiles, type PlayableAudioFiles } from './playable-audio-files.ts'
 
@@ -30,6 +30,22 @@ test('a file that players know is given as it is, any other once as a copy', asy
   expect(second).toBe(first)
   expect(await files.prepare(join(folder, 'tone.aiff'))).toMatch(/\.wav$/)
   expect(await cache()).toHaveLength(2)
+})
+
+test('copies that nobody has wanted for months are cleared away at the start, all others stay', async () => {
+  const [used, unused] = [await files.prepare(join(folder, 'film.mov')), await files.prepare(join(folder, 'tone.aiff'))]
+  const wait = async (path: string, days: number) => {
+    const then = (await stat(path)).mtimeMs / 1000 - days * 24 * 60 * 60
+    await utimes(path, then, then)
+  }
+  await wait(used, 50)
+  await files.prepare(join(folder, 'film.mov'))
+  for (const path of [used, unused]) await wait(path, 50)
+  await wait(unused, 50)
+  const later = createPlayableAudioFiles({ directory: join(folder, 'cache'), resolveBinary: (tool) => tool })
+  expect(await later.prepare(join(folder, 'film.mov'))).toBe(used)
+  expect(await cache()).toEqual([basename(used)])
+  await later.dispose()
 })
 
 test('a song is copied where players would not know it or its length', async () => {

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { createHash, randomUUID } from 'node:crypto'
-import { mkdir, rename, rm, stat } from 'node:fs/promises'
+import { mkdir, readdir, rename, rm, stat, utimes } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { ownField } from '#contracts/core/shape.ts'
 import { fileExtension } from '#contracts/material/file-extensions.ts'
@@ -19,6 +19,9 @@ const DIRECT_CODECS = ['mp3', 'pcm_s16le', 'pcm_f32le', 'flac', 'vorbis', 'opus'
 const SPARE_BYTES = 64 * 1024 * 1024
 const PROBE_MS = 30_000
 const TRANSCODE_MS = 30 * 60 * 1000
+const DAY_MS = 24 * 60 * 60 * 1000
+/** Copies that nobody has wanted for so long are cleared away. */
+const KEPT_MS = 60 * DAY_MS
 
 const ENCODINGS = {
   wav: ['-c:a', 'pcm_f32le', '-rf64', 'auto'],
@@ -34,6 +37,15 @@ export function createPlayableAudioFiles({ directory, resolveBinary }: PlayableA
     spawnProcess: (command, args, options) => spawn(resolveBinary(command), args, options),
   })
   const running = new Map<string, Promise<string>>()
+  const tidied = clearAway().catch(() => undefined)
+
+  /** Before anybody plays one of them. Whoever wants one again has it made anew. */
+  async function clearAway(): Promise<void> {
+    for (const name of await readdir(directory)) {
+      const path = join(directory, name)
+      if (Date.now() - (await stat(path)).mtimeMs > KEPT_MS) await rm(path, { force: true })
+    }
+  }
 
   async function isDirect(path: string): Promise<boolean> {
     const look = ['-v', 'error', '-select_streams', 'a:0', '-show_entries', 'stream=codec_name', '-of', 'json', path]
@@ -45,8 +57,13 @@ export function createPlayableAudioFiles({ directory, resolveBinary }: PlayableA
   }
 
   async function make(path: string, cached: string, ending: keyof typeof ENCODINGS): Promise<string> {
+    await tidied
     const known = await stat(cached).catch(() => undefined)
-    if (known && known.size > 0) return cached
+    if (known && known.size > 0) {
+      const now = new Date()
+      if (now.getTime() - known.mtimeMs > DAY_MS) await utimes(cached, now, now).catch(() => undefined)
+      return cached
+    }
     if (ending === 'm4a' && (await isDirect(path))) return path
     await mkdir(directory, { recursive: true })
     if ((await freeBytes(directory)) < SPARE_BYTES) throw new Error('Недостаточно места для подготовки звуковой дорожки.')

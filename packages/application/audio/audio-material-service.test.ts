@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { AudioMaterialEvent } from '#contracts/material/audio-material-event.ts'
+import type { AudioMaterialEvent, AudioPlaybackState } from '#contracts/material/audio-material-event.ts'
 import { testProject } from '#contracts/project/test-project.ts'
 import { createPlayedProject } from '../image/played-images.ts'
 import { createAudioMaterialService, type AudioPreparationRequest } from './audio-material-service.ts'
@@ -43,6 +43,20 @@ test('a take of a sound that stands at its end begins anew, though nobody knew i
   await service.synchronizeProject(saved)
   const source = await service.resolveSceneSource('song', { surface: 'program', sourceSurface: 'preview' })
   expect(source?.presentation).toMatchObject({ position: 0, playing: true })
+})
+
+test('the workspaces hear where the sound of their stages is; that of the studio is seen without', async () => {
+  const { service, events } = await setUp()
+  const clock = { materialId: 'song', position: 3, duration: 180, playing: true } as const
+  for (const surface of ['preview', 'program', 'physical-1', 'stream-program'] as const) service.clock({ ...clock, surface })
+  expect(
+    events.flatMap((event) =>
+      'surface' in event && 'state' in event ? [[event.surface, (event.state as AudioPlaybackState).position]] : [],
+    ),
+  ).toEqual([
+    ['physical-1', 3],
+    ['stream-program', 3],
+  ])
 })
 
 test('a sound that comes to its end on Program says so once; a looping one never does', async () => {

@@ -300,6 +300,11 @@ export function createAudioMaterialService({
       const before = stateOn(surface, materialId)
       const state: AudioPlaybackState = { ...stateOf(report), ...(ended && { ended }) }
       states[surface].set(materialId, state)
+      // The page draws the studio's own stages from their players. Workspaces know only what they are told.
+      if (surface !== 'preview' && surface !== 'program') {
+        const purpose = 'clock-observation'
+        events.publish({ type: 'audio-material.position.changed.v1', material, surface, purpose, state })
+      }
       if (ended && !before.ended && surface === 'program' && material.settings['loop'] !== true)
         events.publish({ type: 'audio-material.playback.ended.v1', materialId, surface })
       return { type: 'audio-material.clock.observed.v1', material, surface, state } as const

@@ -18,6 +18,8 @@ export interface AudioTransportEvent extends DomainEvent<
   readonly material: Material
   readonly surface: MaterialSurface
   readonly action?: 'restart' | 'play' | 'pause' | 'stop'
+  /** The surface's player says where it is; nobody has moved it. */
+  readonly purpose?: 'clock-observation'
   readonly state: AudioPlaybackState
 }
 

@@ -147,6 +147,7 @@ export function createAudioMaterialLibraryController(options: AudioMaterialLibra
   }
 
   function follow(event: AudioMaterialEvent): void {
+    if ('purpose' in event) return
     switch (event.type) {
       case 'audio-material.library.reset.v1':
         entries.clear()

@@ -61,8 +61,8 @@ export function describeEvent(source: string, event: unknown): JournalInput | nu
   const fields = recordOf(event)
   const error = fields.error
   const type = textOf(fields.type) || textOf(recordOf(fields.snapshot).state) || 'state.changed'
-  // A playing video says where it is several times a second.
-  if (source === 'video' && type === 'video.position.changed.v1' && fields.purpose === 'clock-observation' && !error) return null
+  // What plays says where it is several times a second.
+  if (fields.purpose === 'clock-observation' && !error) return null
   // The operator has chosen something else meanwhile.
   if (type === 'scene.take.failed.v1' && recordOf(error).code === SCENE_SUPERSEDED) return null
   return {
