@@ -16,7 +16,7 @@ const PLACEHOLDER = /\{\d+\}/g
 /** Names of languages, and texts that nobody sees. */
 const SKIPPED =
   /\.test\.ts$|^apps\/desktop\/renderer\/gallery|localization\/interface-languages\.ts$|^packages\/adapters\/project\/asset-name/
-/** These only come together while the studio runs. A language has a line for them where its words for the parts would read wrongly. */
+/** Texts that only come together at run time: a language has a line for them where its words for the parts read wrongly. */
 const JOINED = ['0,25 сек.', '0,5 сек.', '0,75 сек.', '1,5 сек.', 'Переход физического выхода']
 const ATTRIBUTES = /\s(?:alt|aria-description|aria-label|aria-valuetext|data-app-tooltip|placeholder|title)="([^"]*)"/g
 
