@@ -26,6 +26,7 @@ import { createMaterialSoloController, type MaterialSoloController } from '../au
 import { createMaterialAudioStripController } from '../audio/strips/material-audio-strip-controller.ts'
 import { deckLinkAudioNode } from '../capture/deck-link-input.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
+import { userFacingError } from '../toolkit/user-facing-error.ts'
 
 declare module '../page-root.ts' {
   interface PageServices {
@@ -226,7 +227,7 @@ function tellLostOutputs(root: PageRoot): void {
         level: warning === undefined ? 'info' : 'warning',
         source: 'audioGraph',
         type: `audio.output.${status}.v1`,
-        message: `${name}: ${message ?? warning ?? 'звук вернулся.'}`,
+        message: `${name}: ${message === undefined ? (warning ?? 'звук вернулся.') : userFacingError(message, warning)}`,
         details: { destinationId: id },
       })
     }

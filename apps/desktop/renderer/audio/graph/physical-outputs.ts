@@ -358,6 +358,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
       const applied = state()
       if (isStale() || !applied) return undefined
       await recoverAll(present, applied.routes)
+      statuses.delete('inventory')
       refresh()
       tell()
       return outputState()
@@ -375,7 +376,6 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
 
   function followServer(server: 'lost' | 'returned'): void {
     if (server === 'returned') {
-      statuses.delete('inventory')
       beginAnew().then(followDevices, followDevices)
       return
     }
@@ -386,9 +386,9 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
   /** What was closed for a new sound server must not stay silent because a busy machine took too long to list its devices. */
   function followDevices(): void {
     clearTimeout(nextLook)
-    recoverOutputDevices().catch((error: unknown) => {
+    recoverOutputDevices().catch(() => {
       if (disposed) return
-      statuses.set('inventory', { status: 'error', message: errorMessage(error) })
+      statuses.set('inventory', { status: 'error', message: SERVER_LOST })
       tell()
       lookSoon()
     })
