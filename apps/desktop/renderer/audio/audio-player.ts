@@ -5,6 +5,7 @@ import type { AudioGraphRuntime } from './graph/audio-graph-runtime.ts'
 import type { SoundSettings } from './graph-sources.ts'
 import { createSeamlessRepeat, type SeamlessRepeatOptions } from './loops/seamless-repeat.ts'
 import { playableAddress } from './playable-address.ts'
+import { closeSoundElement, createSoundElement } from './sound-element.ts'
 
 const METADATA_LIMIT = { timeoutMs: 30_000, code: 'AUDIO_MATERIAL_TIMEOUT', message: 'Аудиофайл не подготовлен за 30 секунд.' }
 const PICTURE_LIMIT = { timeoutMs: 10_000, code: 'AUDIO_MATERIAL_TIMEOUT', message: 'Звуковой кадр не подготовлен.' }
@@ -28,11 +29,7 @@ export interface AudioPlayerOptions {
 
 /** A player for one sound file. It is heard through the mixer alone. */
 export function createAudioPlayer({ document, surface, materialId, location, runtime, openLoop }: AudioPlayerOptions) {
-  const element = document.createElement('audio')
-  element.preload = 'auto'
-  element.crossOrigin = 'anonymous'
-  element.muted = true
-  element.hidden = true
+  const element = createSoundElement(document)
   element.dataset['materialId'] = materialId
   const repeat = createSeamlessRepeat({ element, runtime, openLoop })
   const loads = createOperationBoundary(METADATA_LIMIT)
@@ -53,7 +50,6 @@ export function createAudioPlayer({ document, surface, materialId, location, run
   const metadata = event('loadedmetadata', 'Аудиофайл не загрузился.', METADATA_LIMIT)
   metadata.catch(() => undefined)
   element.src = playableAddress(location)
-  document.body.append(element)
 
   return {
     surface,
@@ -103,9 +99,7 @@ export function createAudioPlayer({ document, surface, materialId, location, run
       const detail = { surface, materialId, element, sourceId: element.dataset['audioSourceId'] }
       document.dispatchEvent(new CustomEvent('lyr-audio-material-release', { detail }))
       repeat.dispose()
-      element.removeAttribute('src')
-      element.load()
-      element.remove()
+      closeSoundElement(element)
       loads.dispose()
     },
   }
