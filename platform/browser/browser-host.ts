@@ -287,6 +287,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
       // The developer tools live beside the page they look into.
       if (targetInfo.url.startsWith('devtools://')) {
         session.send('Runtime.runIfWaitingForDebugger').catch(() => undefined)
+        void enlarge(connection.browser, targetId).catch(() => undefined)
         return void connection.browser.send('Target.detachFromTarget', { sessionId }).catch(() => undefined)
       }
       // A window nobody asked for, from a browser key or a link: the studio has only its own.
@@ -401,6 +402,12 @@ export function createBrowserHost(options: BrowserHostOptions) {
 }
 
 export type BrowserHost = ReturnType<typeof createBrowserHost>
+
+/** Nobody else gives a window of the developer tools its size. */
+async function enlarge(browser: ProtocolSession, targetId: string): Promise<void> {
+  const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId })
+  if ((bounds.width ?? 0) < 400) await browser.send('Browser.setWindowBounds', { windowId, bounds: { width: 1200, height: 800 } })
+}
 
 /** What a window shows until it is sent to its own page: nothing, in the colour of the desk. */
 const emptyPage = (title: string, mark: string) =>

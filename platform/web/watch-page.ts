@@ -37,18 +37,23 @@ export function watchPage(binding: string): void {
   })
 
   // The browser would tell the audience, in a box over the page, how large it has made it.
-  function zoom(event: Event, direction: number): void {
-    event.preventDefault()
+  function enlarge(steps: number): void {
     const { style } = document.documentElement
-    const factor = direction === 0 ? 1 : (Number(style.zoom) || 1) * 1.1 ** direction
-    style.zoom = Math.min(5, Math.max(0.25, factor)).toFixed(2)
+    style.zoom = String(Math.min(5, Math.max(0.25, (Number(style.zoom) || 1) * 1.1 ** steps)))
   }
   window.addEventListener('keydown', (event) => {
-    const direction = { Equal: 1, NumpadAdd: 1, Minus: -1, NumpadSubtract: -1, Digit0: 0, Numpad0: 0 }[event.code]
-    if (event.ctrlKey && !event.altKey && direction !== undefined) zoom(event, direction)
+    const steps = { Equal: 1, NumpadAdd: 1, Minus: -1, NumpadSubtract: -1, Digit0: 0, Numpad0: 0 }[event.code]
+    if (!event.ctrlKey || event.altKey || steps === undefined) return
+    event.preventDefault()
+    if (steps === 0) document.documentElement.style.zoom = ''
+    else enlarge(steps)
   })
-  const zoomByWheel = (event: WheelEvent) => event.ctrlKey && zoom(event, -Math.sign(event.deltaY))
-  window.addEventListener('wheel', zoomByWheel, { passive: false })
+  const enlargeByWheel = (event: WheelEvent) => {
+    if (!event.ctrlKey) return
+    event.preventDefault()
+    enlarge(-Math.min(1, Math.max(-1, event.deltaY / 100)))
+  }
+  window.addEventListener('wheel', enlargeByWheel, { passive: false })
 
   // Links for other programs of this machine: the question whether to open one would stand on the program.
   navigation.addEventListener('navigate', (event) => {
