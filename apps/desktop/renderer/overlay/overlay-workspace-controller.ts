@@ -226,6 +226,16 @@ export function createOverlayWorkspaceController({
     if (overlay) selectSlot(overlay.slot)
   }
 
+  /** Its words are what the operator types next. */
+  function addWords(kind: 'text' | 'lower-third'): void {
+    const added = store.add(kind, selected)
+    selectNew(added)
+    if (!added) return
+    const words = panel?.querySelector<HTMLTextAreaElement>('textarea[data-overlay-field="text"]')
+    words?.focus()
+    words?.select()
+  }
+
   /** One file at a time. What was chosen for an overlay that changed meanwhile is dropped. */
   async function selectAsset(kind: 'image' | 'video', adds: boolean): Promise<void> {
     if (isChoosing || disposed || !openAsset) return
@@ -369,8 +379,8 @@ export function createOverlayWorkspaceController({
 
   const onClick = (id: (typeof NODES)[number], run: () => unknown) =>
     nodes[id]?.addEventListener('click', () => void run(), { signal })
-  onClick('overlayAddTextBtn', () => selectNew(store.add('text', selected)))
-  onClick('overlayAddLowerThirdBtn', () => selectNew(store.add('lower-third', selected)))
+  onClick('overlayAddTextBtn', () => addWords('text'))
+  onClick('overlayAddLowerThirdBtn', () => addWords('lower-third'))
   onClick('overlayAddImageBtn', () => selectAsset('image', true))
   onClick('overlayHideAllBtn', store.hideAll)
   onClick('overlayRestartVisibleBtn', store.restartVisible)
