@@ -114,7 +114,7 @@ const SLOTS = 8
 const STANDBYS = 2
 const SAME_POSITION = 0.0001
 const SHUTDOWN_MS = 5_000
-/** By which the hall hears a film later than it hears one fall silent: that one's sound is fetched ahead. */
+/** By which the hall may hear a film's beginning later than the end of another one: as much as outputs ever have in store. */
 const LINGER_MS = 80
 const LOOK_MS = 5
 

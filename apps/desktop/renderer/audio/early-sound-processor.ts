@@ -7,6 +7,8 @@ interface Options {
 }
 
 const scope = processorScope()
+/** Seconds. A film that stood still for longer begins by the other way: this one would be too late for its first sounds. */
+const REST = 0.2
 
 /** Plays a film in the graph of a device, as the mixer does in its own, and tells whenever it begins or ceases to be able to. */
 scope.registerProcessor(
@@ -15,6 +17,7 @@ scope.registerProcessor(
     readonly #heard
     #playback: LanePlayback | undefined
     #plays = false
+    #lastMove = -Infinity
     #isOpen = true
 
     constructor({ processorOptions }: Options) {
@@ -35,7 +38,10 @@ scope.registerProcessor(
     }
 
     process(_: Float32Array[][], [output = []]: Float32Array[][]): boolean {
-      const plays = this.#playback?.render(output, scope.currentTime) ?? false
+      const { currentTime } = scope
+      const comes = this.#playback?.render(output, currentTime) ?? false
+      if (comes && !this.#playback?.rests()) this.#lastMove = currentTime
+      const plays = comes && currentTime - this.#lastMove < REST
       if (plays !== this.#plays) this.port.postMessage(plays)
       this.#plays = plays
       return this.#isOpen

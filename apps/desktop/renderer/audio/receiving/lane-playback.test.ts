@@ -56,6 +56,7 @@ function open(sampleAt = (place: number) => place, ownClock: { readonly heard?: 
     memory,
     send,
     render,
+    rests: playback.rests,
     heard,
     now: () => time * 1000 + 1000,
     written: () => state.written,
@@ -113,12 +114,15 @@ test('a film keeps its treble while the clock of the device is a little wrong', 
 })
 
 test('it plays up to where the film stopped, and goes on from there in step', () => {
-  const { send, render, heard, gaps } = open()
+  const { send, render, rests, heard, gaps } = open()
   send(9600, { pace: SOUND_PACE.Timed, due: 1_900_000 })
   render(60)
   // The film stops at 5000 frames; sound up to there is still on its way to the ear.
   send(0, { pace: SOUND_PACE.Standing, position: 5000 })
-  const stopping = render(100)
+  const stopping = render(3)
+  expect(rests()).toBe(false)
+  stopping.push(...render(97))
+  expect(rests()).toBe(true)
   expect(Math.max(...stopping)).toBeGreaterThan(4990)
   expect(Math.max(...stopping)).toBeLessThan(5144)
   expect(stopping.at(-1)).toBe(0)

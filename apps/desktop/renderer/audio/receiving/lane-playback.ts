@@ -181,8 +181,9 @@ export function createLanePlayback(options: LanePlaybackOptions) {
       // Behind the newest frame lies what was there a round ago.
       if (gain > 0) play(output, length, Math.min(state.position, state.written - frames(FADE)))
       unheard = Math.max(unheard, Math.min(at, state.position))
-      // What was missing at its end was no hole.
+      // What was missing at its end was no hole, nor is what comes too late for its next beginning.
       missed = lack = 0
+      whole = Infinity
       return
     }
     const heard = (ownHeard ? ownHeard[0] : clocks[CLOCK.Heard]) ?? 0
@@ -239,6 +240,8 @@ export function createLanePlayback(options: LanePlaybackOptions) {
   }
 
   return {
+    /** It stands still, and nothing of it is heard. */
+    rests: (): boolean => gain === 0 && state.pace === SOUND_PACE.Standing,
     /** `now`: the time of the graph, in seconds. False as long as no sound comes by this way. */
     render(output: readonly Float32Array[], now: number): boolean {
       Atomics.add(report, REPORT.Beats, 1)
@@ -251,6 +254,7 @@ export function createLanePlayback(options: LanePlaybackOptions) {
         take = state.take
         at = begin = unheard = state.position
         missed = lack = 0
+        whole = Infinity
         primed = false
       }
       if (state.pace === SOUND_PACE.AsItComes) playAsItComes(output, length)
