@@ -136,7 +136,8 @@ Napi::Value startScreen(const Napi::CallbackInfo& info) {
   std::set<int> excluded = processesOf(info[1]);
   const int studio = getppid();
   excluded.insert(studio);
-  return begin(info, std::make_shared<ProgramSound>(Programs{excluded, true}, true, info[2].ToBoolean()), studio);
+  const Programs programs{.processes = excluded, .others = true};
+  return begin(info, std::make_shared<ProgramSound>(programs, true, info[2].ToBoolean()), studio);
 }
 
 Napi::Value setSuppressed(const Napi::CallbackInfo& info) {

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "begin.h"
 #include "sound/process.h"
 
 namespace lyr {
@@ -15,10 +16,6 @@ constexpr char kPrefix[] = "lyr-sound-";
 /** The output where the programs belong that play on a silent one. */
 constexpr char kHome[] = "lyr.home";
 constexpr pa_usec_t kPatience = 1'000'000;
-
-void begin(pa_operation* operation) {
-  if (operation) pa_operation_unref(operation);
-}
 
 /** The process of the studio that made an output; 0 when none did. */
 int makerOf(const std::string& name) {

@@ -8,15 +8,12 @@
 
 #include "leave-no-trace.h"
 #include "process-audio/application.h"
+#include "process-audio/begin.h"
 
 namespace lyr {
 namespace {
 
 constexpr pa_usec_t kPatience = 1'000'000;
-
-void begin(pa_operation* operation) {
-  if (operation) pa_operation_unref(operation);
-}
 
 bool isOurs(const pa_source_output_info& info) {
   const char* process = pa_proplist_gets(info.proplist, PA_PROP_APPLICATION_PROCESS_ID);

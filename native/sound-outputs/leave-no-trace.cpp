@@ -4,15 +4,13 @@
 
 #include <string_view>
 
+#include "process-audio/begin.h"
+
 namespace lyr {
 namespace {
 
 /** The studio's browsers are called so, and remembered by that. */
 constexpr std::string_view kOurs = "-by-application-id:lyr-";
-
-void begin(pa_operation* operation) {
-  if (operation) pa_operation_unref(operation);
-}
 
 void clean(pa_context* context) {
   const auto take = [](pa_context* context, const pa_ext_stream_restore_info* info, int, void*) {

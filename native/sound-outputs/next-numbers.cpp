@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "process-audio/begin.h"
 #include "process-audio/sound-server.h"
 
 namespace lyr {
@@ -10,10 +11,6 @@ namespace {
 
 /** An answer may come when nobody waits for it any more. */
 NextNumbers told;
-
-void begin(pa_operation* operation) {
-  if (operation) pa_operation_unref(operation);
-}
 
 }  // namespace
 

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "node/coded-error.h"
+#include "process-audio/begin.h"
 #include "process-audio/sound-server.h"
 
 namespace lyr {
@@ -27,10 +28,6 @@ struct Open {
 
 /** By their names. Under a hold, as everything here. Never ended: the server's thread may be at work while the process exits. */
 auto& opened = *new std::map<std::string, Open>();
-
-void begin(pa_operation* operation) {
-  if (operation) pa_operation_unref(operation);
-}
 
 /** What the server has still to answer when nobody waits any more belongs to the answer itself. */
 template <class Answer>

@@ -6,15 +6,9 @@
 #include <utility>
 
 #include "process-audio/application.h"
+#include "process-audio/begin.h"
 
 namespace lyr {
-namespace {
-
-void begin(pa_operation* operation) {
-  if (operation) pa_operation_unref(operation);
-}
-
-}  // namespace
 
 OutputKeeper::OutputKeeper(Listener listener) : listener_(std::move(listener)) {
   SoundServer::Hold hold;
