@@ -13,6 +13,9 @@ export interface MixLine {
   close(rest?: number): void
 }
 
+/** Milliseconds. A device that stopped asking for sound goes on telling what was true until then. */
+const OLDEST_WORD = 1000
+
 function end(node: AudioWorkletNode): void {
   node.port.postMessage('close')
   node.disconnect()
@@ -37,6 +40,7 @@ export async function openMixLine(mix: AudioNode, context: AudioContext, store: 
       const ahead = readLineAhead(memory)
       const { contextTime = 0, performanceTime = 0 } = context.getOutputTimestamp()
       if (ahead === 0 || contextTime === 0 || context.state !== 'running') return undefined
+      if (performance.now() - performanceTime > OLDEST_WORD) return undefined
       return performance.timeOrigin + performanceTime - (contextTime + ahead) * 1000
     },
     silence: () => context.currentTime - readLineHeard(memory),

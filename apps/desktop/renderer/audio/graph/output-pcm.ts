@@ -14,6 +14,9 @@ export interface OutputPcmOptions {
 /** From the moment when a picture is due to its way into the encoder. */
 const PICTURE_MS = 20
 
+/** Milliseconds. No way to the ear is so long: a device that tells of more has stood still, and would cost recordings their sound. */
+const LONGEST_WAY = 2000
+
 const CLOCK_MS = 200
 
 /** The mixes of recording and stream on their way out of the page. */
@@ -26,7 +29,9 @@ export function createOutputPcm({ window, mixer, mixes, whenDue }: OutputPcmOpti
     const { currentTime } = mixer
     const { timeOrigin } = window.performance
     const begin = whenDue()
-    const wall = begin === undefined ? timeOrigin + window.performance.now() : begin + currentTime * 1000 + PICTURE_MS
+    const now = timeOrigin + window.performance.now()
+    const due = begin === undefined ? now : begin + currentTime * 1000 + PICTURE_MS
+    const wall = Math.abs(due - now) < LONGEST_WAY ? due : now
     return { frame: Math.round(currentTime * SAMPLE_RATE), wallUs: Math.round(wall * 1000) }
   }
 
