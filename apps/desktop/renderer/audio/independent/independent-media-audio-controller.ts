@@ -5,7 +5,7 @@ import { isFilledText, ownField } from '#contracts/core/shape.ts'
 import type { OverlayEvent } from '#contracts/overlay/overlay-event.ts'
 import { overlayFilePath } from '#contracts/overlay/overlay-file-path.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
-import type { VideoEvent } from '#contracts/video/video-event.ts'
+import type { VideoEvent, VideoPositionEvent } from '#contracts/video/video-event.ts'
 import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 import { createSerialQueue, type SerialQueue } from '#application/core/serial-queue.ts'
 import type { PhysicalAudioNotice } from '#application/output/physical-audio-notices.ts'
@@ -16,7 +16,7 @@ import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
 import { type GraphSources, levelOf } from '../graph-sources.ts'
 import { earlyLine } from '../graph/early-line.ts'
 import { type FileLoop, openFileLoop } from '../loops/open-file-loop.ts'
-import { createFileSound, type FileSound } from './file-sound.ts'
+import { createFileSound, type FileRange, type FileSound } from './file-sound.ts'
 
 export interface IndependentMediaAudioOptions {
   readonly document: Document
@@ -45,6 +45,10 @@ interface FileEntry {
   readonly sound: FileSound
   readonly loop?: undefined
   startedAt?: number | undefined
+  materialId?: unknown
+  /** How often in a row it was seen behind its picture, and since when it has not been brought forward. */
+  lags?: number
+  alignedAt?: number
   /** Switched on by the operator; the material's own sound is held back meanwhile. */
   independent: boolean
 }
@@ -64,9 +68,22 @@ const PHYSICAL = 'physical-audio:'
 const INDEPENDENT = 'independent:'
 const SOUNDING: readonly unknown[] = ['video', 'audio']
 
+/** Seconds by which sound may be behind its picture, and how often in a row it has to be seen there. */
+const MOST_LAG = 0.15
+const LAGS = 3
+/** Milliseconds between two corrections: each can be heard. */
+const ALIGN_PAUSE = 8_000
+/** Seconds that a correction takes. */
+const ALIGNING = 0.04
+
 /** Materials keep it among their settings, overlays do not. */
 const fieldOf = (record: Sounding, name: string): unknown => ownField(record, name) ?? ownField(record['settings'], name)
 const secondsOf = (record: Sounding, name: string): number => Math.max(0, Number(fieldOf(record, name) ?? 0) || 0)
+const rangeOf = (record: Sounding): FileRange => ({
+  start: secondsOf(record, 'trimStart'),
+  end: secondsOf(record, 'trimEnd') || Infinity,
+  loop: fieldOf(record, 'loop') === true,
+})
 const isMuted = (record: Sounding) => fieldOf(record, 'pingPong') === true || fieldOf(record, 'muted') === true
 /** Overlays lie over the studio's program, and are heard wherever that is. */
 const surfaceOf = (key: string) => (key.startsWith(OVERLAY) ? 'program' : key.startsWith(PHYSICAL) ? key : 'shared')
@@ -203,6 +220,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
   async function updateFile(key: string, record: Sounding, playing: boolean, isCurrent = () => true): Promise<void> {
     const entry = await prepareFile(key, record)
     if (!isCurrent()) return
+    entry.materialId = record['id']
     await route(key, record)
     const { sound } = entry
     if (!playing) {
@@ -211,11 +229,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
       await mute(key, true)
       return
     }
-    const range = {
-      start: secondsOf(record, 'trimStart'),
-      end: secondsOf(record, 'trimEnd') || Infinity,
-      loop: fieldOf(record, 'loop') === true,
-    }
+    const range = rangeOf(record)
     const startedAt = Number(record['startedAt']) || undefined
     if (startedAt === undefined || startedAt !== entry.startedAt) {
       entry.startedAt = startedAt
@@ -378,7 +392,21 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     return entry?.sound !== undefined && entry.independent
   }
 
+  /** A busy machine holds the file of a further output up, while its picture goes on. News that come late only hide that. */
+  function keepInStep({ surface, material, state }: VideoPositionEvent): void {
+    const key = `${PHYSICAL}${surface}:1`
+    const entry = entries.get(key)
+    if (!entry?.sound || entry.materialId !== material.id || !state.playing || entry.sound.element.paused) return
+    const { sound } = entry
+    entry.lags = state.position - sound.element.currentTime > MOST_LAG ? (entry.lags ?? 0) + 1 : 0
+    if (entry.lags < LAGS || performance.now() - (entry.alignedAt ?? -Infinity) < ALIGN_PAUSE) return
+    entry.lags = 0
+    entry.alignedAt = performance.now()
+    sound.align(rangeOf({ ...material }), state.position, ALIGNING).catch(report)
+  }
+
   function followVideo(event: VideoEvent): void {
+    if (event.type === 'video.position.changed.v1') keepInStep(event)
     if (event.type !== 'video.settings.changed.v1') return
     const key = `${INDEPENDENT}${event.material.id}`
     if (!isIndependent(key)) return
