@@ -46,9 +46,9 @@ interface FileEntry {
   readonly loop?: undefined
   startedAt?: number | undefined
   materialId?: unknown
-  /** How often in a row it was seen behind its picture, and since when it has not been brought forward. */
-  lags?: number
-  alignedAt?: number
+  /** By how many seconds it has been behind its picture of late, and when it last jumped to where that was. */
+  lag?: number | undefined
+  jumpedAt?: number
   /** Switched on by the operator; the material's own sound is held back meanwhile. */
   independent: boolean
 }
@@ -68,13 +68,14 @@ const PHYSICAL = 'physical-audio:'
 const INDEPENDENT = 'independent:'
 const SOUNDING: readonly unknown[] = ['video', 'audio']
 
-/** Seconds by which sound may be behind its picture, and how often in a row it has to be seen there. */
-const MOST_LAG = 0.15
-const LAGS = 3
-/** Milliseconds between two corrections: each can be heard. */
-const ALIGN_PAUSE = 8_000
-/** Seconds that a correction takes. */
-const ALIGNING = 0.04
+/** Seconds: so old is what is told of a picture. Each single time says little, so many count together. */
+const NEWS_AGE = 0.03
+const NEWS = 20
+/** So many seconds behind, sound jumps to its picture; that takes a moment. */
+const MOST_LAG = 0.08
+const JUMPING = 0.04
+/** Milliseconds between two jumps: each can be heard. */
+const JUMP_PAUSE = 8_000
 
 /** Materials keep it among their settings, overlays do not. */
 const fieldOf = (record: Sounding, name: string): unknown => ownField(record, name) ?? ownField(record['settings'], name)
@@ -392,17 +393,19 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     return entry?.sound !== undefined && entry.independent
   }
 
-  /** A busy machine holds the file of a further output up, while its picture goes on. News that come late only hide that. */
+  /** The picture of a further output has a clock of its own, and a busy machine holds its sound up. */
   function keepInStep({ surface, material, state }: VideoPositionEvent): void {
-    const key = `${PHYSICAL}${surface}:1`
-    const entry = entries.get(key)
+    const entry = entries.get(`${PHYSICAL}${surface}:1`)
     if (!entry?.sound || entry.materialId !== material.id || !state.playing || entry.sound.element.paused) return
-    const { sound } = entry
-    entry.lags = state.position - sound.element.currentTime > MOST_LAG ? (entry.lags ?? 0) + 1 : 0
-    if (entry.lags < LAGS || performance.now() - (entry.alignedAt ?? -Infinity) < ALIGN_PAUSE) return
-    entry.lags = 0
-    entry.alignedAt = performance.now()
-    sound.align(rangeOf({ ...material }), state.position, ALIGNING).catch(report)
+    const { sound, lag = 0, jumpedAt = -Infinity } = entry
+    const now = state.position + NEWS_AGE - sound.element.currentTime
+    // When the operator jumps, the picture is there first.
+    entry.lag = lag + (Math.min(2 * MOST_LAG, Math.max(-2 * MOST_LAG, now)) - lag) / NEWS
+    sound.follow(entry.lag)
+    if (entry.lag < MOST_LAG || performance.now() - jumpedAt < JUMP_PAUSE) return
+    entry.lag = undefined
+    entry.jumpedAt = performance.now()
+    sound.align(rangeOf({ ...material }), state.position, NEWS_AGE + JUMPING).catch(report)
   }
 
   function followVideo(event: VideoEvent): void {
