@@ -8,7 +8,7 @@ test('a device that is missing is not taken for the usual one', async () => {
     label,
     deviceId: label === 'Default' ? 'default' : `${index}`,
   }))
-  vi.stubGlobal('navigator', { mediaDevices: { enumerateDevices: async () => outputs } })
+  vi.stubGlobal('navigator', { mediaDevices: { enumerateDevices: async () => outputs, getUserMedia() {} } })
   const invoke = vi.fn<PageLink['invoke']>(async () => null)
   const { openChannels } = followPageOutputs({ invoke, on: () => () => undefined, send() {} } as unknown as PageLink)
   for (const deviceId of ['default', '2', 'gone']) await openChannels(deviceId, [3, 4])
