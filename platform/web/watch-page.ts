@@ -43,13 +43,14 @@ export function watchPage(binding: string): void {
   }
   window.addEventListener('keydown', (event) => {
     const steps = { Equal: 1, NumpadAdd: 1, Minus: -1, NumpadSubtract: -1, Digit0: 0, Numpad0: 0 }[event.code]
-    if (!event.ctrlKey || event.altKey || steps === undefined) return
+    if (!event.ctrlKey || event.altKey || event.defaultPrevented || steps === undefined) return
     event.preventDefault()
     if (steps === 0) document.documentElement.style.zoom = ''
     else enlarge(steps)
   })
   const enlargeByWheel = (event: WheelEvent) => {
-    if (!event.ctrlKey) return
+    // Maps and boards zoom by themselves.
+    if (!event.ctrlKey || event.defaultPrevented) return
     event.preventDefault()
     enlarge(-Math.min(1, Math.max(-1, event.deltaY / 100)))
   }
