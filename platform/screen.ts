@@ -1,7 +1,6 @@
 import type { WindowRegistry } from '#contracts/capture/desktop-windows.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { HostedWindow } from './browser/browser-host.ts'
-import type { ProtocolSession } from './browser/protocol.ts'
 import type { DisplaySource } from './displays/displays.ts'
 import { headlessDisplays } from './displays/headless-displays.ts'
 import { createUnseenFrame, type WindowFrame } from './windows/window-frame.ts'
@@ -29,8 +28,8 @@ async function readScaleFactor(x: XConnection): Promise<number> {
   return Math.max(1, Math.round((dotsPerInch / 96) * 100) / 100)
 }
 
-/** The page shows something of its own, or takes too long for it. */
-function firstPainting(page: ProtocolSession): Promise<void> {
+/** The page shows something of its own, or takes too long for it, or never will: its window is gone. */
+function firstPainting({ session: page, gone }: HostedWindow): Promise<void> {
   const watching = [page.send('Page.enable'), page.send('Page.setLifecycleEventsEnabled', { enabled: true })]
   for (const order of watching) order.catch(() => undefined)
   return new Promise((resolve) => {
@@ -38,6 +37,7 @@ function firstPainting(page: ProtocolSession): Promise<void> {
     const stop = page.on('Page.lifecycleEvent', ({ name }) => {
       if (name === 'firstPaint') finish()
     })
+    void gone.then(finish)
     function finish(): void {
       clearTimeout(limit)
       stop()
@@ -68,7 +68,7 @@ export async function openScreen(headless: boolean): Promise<Screen> {
   return {
     displays: { ...displays, cursorPosition: desktop.cursorPosition },
     async frame(window) {
-      const frame = await desktop.frame(window.mark, firstPainting(window.session))
+      const frame = await desktop.frame(window.mark, firstPainting(window))
       void window.gone.then(() => desktop.forget(frame.id))
       return frame
     },
