@@ -11,7 +11,8 @@ test('wheel and keys enlarge a page, but not where it zooms something of its own
   function zoomOn(place: Element): readonly string[] {
     const held = { ctrlKey: true, bubbles: true, cancelable: true }
     const turn = Object.assign(new MouseEvent('wheel', held), { deltaY: -100 })
-    const press = new KeyboardEvent('keydown', { ...held, code: 'Equal' })
+    // As on a German keyboard.
+    const press = new KeyboardEvent('keydown', { ...held, key: '+', code: 'BracketRight' })
     return [turn, press].map((event) => {
       place.dispatchEvent(event)
       return Number(document.documentElement.style.zoom || 1).toFixed(2)

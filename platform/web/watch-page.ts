@@ -42,7 +42,10 @@ export function watchPage(binding: string): void {
     style.zoom = String(Math.min(5, Math.max(0.25, (Number(style.zoom) || 1) * 1.1 ** steps)))
   }
   window.addEventListener('keydown', (event) => {
-    const steps = { Equal: 1, NumpadAdd: 1, Minus: -1, NumpadSubtract: -1, Digit0: 0, Numpad0: 0 }[event.code]
+    // Plus and minus lie elsewhere on a German keyboard, and on many others.
+    const steps =
+      { '+': 1, '=': 1, '-': -1, _: -1 }[event.key] ??
+      { Equal: 1, NumpadAdd: 1, Minus: -1, NumpadSubtract: -1, Digit0: 0, Numpad0: 0 }[event.code]
     if (!event.ctrlKey || event.altKey || event.defaultPrevented || steps === undefined) return
     event.preventDefault()
     if (steps === 0) document.documentElement.style.zoom = ''

@@ -16,11 +16,13 @@ export function quietBrowser(developerTools: boolean): void {
   // source, history, downloads, bookmarks, address bar, full screen with its hint, reloading: the studio would take that for
   // its end; zooming, of which it tells in a box over the desk. Editing and closing keep theirs.
   const browserKeys = /^(Key[BDEFGHJKLMNOPRSTU]|Digit\d|Tab|F4|PageUp|PageDown|Equal|Minus|Numpad(0|Add|Subtract))$/
+  // Plus and minus lie elsewhere on a German keyboard, and on many others.
+  const zoomKeys = /^[-+=_]$/
   const toolKeys = /^Key[CIJ]$/
   window.addEventListener('keydown', (event) => {
-    const { code, ctrlKey, altKey, shiftKey } = event
+    const { code, key, ctrlKey, altKey, shiftKey } = event
     const ofBrowser =
-      (ctrlKey && !altKey && browserKeys.test(code)) ||
+      (ctrlKey && !altKey && (browserKeys.test(code) || zoomKeys.test(key))) ||
       (ctrlKey && shiftKey && !developerTools && toolKeys.test(code)) ||
       (altKey && !ctrlKey && /^(ArrowLeft|ArrowRight|Home|KeyD|KeyE|KeyF)$/.test(code)) ||
       /^(F1|F3|F5|F6|F7|F10|F11|BrowserRefresh)$/.test(code) ||

@@ -1,0 +1,17 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest'
+import { quietBrowser } from './page-guards.ts'
+
+test.each([
+  ['+', 'Equal', true],
+  ['+', 'BracketRight', true],
+  ['-', 'Slash', true],
+  ['0', 'Digit0', true],
+  ['/', 'Slash', false],
+  ['c', 'KeyC', false],
+])('with Ctrl, "%s" on the key %s zooms no page of the studio, and editing keeps its keys', (key, code, isTaken) => {
+  quietBrowser(false)
+  const press = new KeyboardEvent('keydown', { key, code, ctrlKey: true, cancelable: true })
+  window.dispatchEvent(press)
+  expect(press.defaultPrevented).toBe(isTaken)
+})
