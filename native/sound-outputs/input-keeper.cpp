@@ -108,7 +108,8 @@ void InputKeeper::compare() {
 void InputKeeper::stay(uint32_t first) {
   pa_threaded_mainloop_lock(loop_);
   firstByName_ = std::min(first, firstByName_.value_or(first));
-  if (PA_CONTEXT_IS_GOOD(pa_context_get_state(context_))) look();
+  // While it still connects, nothing would answer.
+  if (pa_context_get_state(context_) == PA_CONTEXT_READY) look();
   pa_threaded_mainloop_unlock(loop_);
 }
 

@@ -4,10 +4,13 @@
 
 namespace lyr {
 
-/** What begins later has these numbers at the sound server, or higher ones. */
+/**
+ * What begins later has these numbers at the sound server, or higher ones. Where it did not answer, they are such as nothing ever
+ * gets.
+ */
 struct NextNumbers {
-  uint32_t playback = 0;
-  uint32_t recording = 0;
+  uint32_t playback = UINT32_MAX;
+  uint32_t recording = UINT32_MAX;
 };
 
 /** Waits for the sound server; not under a hold. */

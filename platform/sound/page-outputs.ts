@@ -58,11 +58,19 @@ async function usualDevice(link: PageLink): Promise<string | undefined> {
   return (await listOutputs()).find(({ label }) => label === title)?.deviceId
 }
 
-async function byName<Opened>(link: PageLink, open: () => Promise<Opened>): Promise<Opened> {
+/** A number that nothing ever gets at the sound server. */
+const NOTHING = 0xffff_ffff
+
+/** Something else may begin to play by the system's choice while a microphone opens, and the other way round. */
+async function byName<Opened>(link: PageLink, kind: 'output' | 'input', open: () => Promise<Opened>): Promise<Opened> {
   // Sound matters more than this.
   const first = (await link.invoke(BEGIN_BY_NAME).catch(() => undefined)) as readonly unknown[] | undefined
   const opened = await open()
-  if (first) await link.invoke(END_BY_NAME, ...first).catch(() => undefined)
+  if (first) {
+    const [playback, recording] = first
+    const own = kind === 'output' ? [playback, NOTHING] : [NOTHING, recording]
+    await link.invoke(END_BY_NAME, ...own).catch(() => undefined)
+  }
   return opened
 }
 
@@ -71,7 +79,7 @@ function keepInputs(link: PageLink): void {
   const { mediaDevices } = navigator
   const open = mediaDevices.getUserMedia.bind(mediaDevices)
   mediaDevices.getUserMedia = (wish) =>
-    typeof wish?.audio === 'object' && wish.audio.deviceId ? byName(link, () => open(wish)) : open(wish)
+    typeof wish?.audio === 'object' && wish.audio.deviceId ? byName(link, 'input', () => open(wish)) : open(wish)
 }
 
 async function openChannels(link: PageLink, deviceId: string, channels: readonly number[]): Promise<DeviceChannels | undefined> {
@@ -116,7 +124,7 @@ export function followPageOutputs(link: PageLink): PageOutputs {
       return () => void inputListeners.delete(listener)
     },
     usualDevice: () => usualDevice(link),
-    byName: (open) => byName(link, open),
+    byName: (open) => byName(link, 'output', open),
     openChannels: (deviceId, channels) => openChannels(link, deviceId, channels),
     pictureDelay: () => pictureDelay,
   }

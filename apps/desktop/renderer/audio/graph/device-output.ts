@@ -15,6 +15,8 @@ export function createDeviceOutput(
   inTurn: (step: () => Promise<void>) => Promise<void>,
   /** Told whenever sound that is there early can enter the device, or no more. */
   tellEarly: (end: EarlyEnd | undefined) => void,
+  /** What is opened meanwhile stays on its device, whatever the system chooses. */
+  byName: (open: () => Promise<void>) => Promise<void>,
 ) {
   /** Plays the mix where a graph can't choose its device. */
   const element = window.document.createElement('audio')
@@ -68,16 +70,23 @@ export function createDeviceOutput(
       const sinkId = sinkOf(deviceId)
       const known = current?.deviceId === deviceId ? [current.output.player().context, current.early.context] : []
       const isThere = () => known.length > 0 && known.every((context) => isOnDevice(context, sinkId))
-      if (isThere()) {
-        await Promise.all(known.map(runOn))
-        if (isThere() && known.every(({ state }) => state === 'running')) return
-      }
-      const output = await openSteadyOutput((store) => open(sinkId, store), inTurn)
-      const early = await openEarly(sinkId, output)
-      element.pause()
-      close()
-      current = { deviceId, output, early }
-      tellEarly(early)
+      const plays = () => isThere() && known.every(({ state }) => state === 'running')
+      const openOn = (step: () => Promise<void>) => (sinkId === '' ? step() : byName(step))
+      // Every click and every pad asks for this, and must not wait for the sound server.
+      if (plays()) return
+      await openOn(async () => {
+        if (isThere()) await Promise.all(known.map(runOn))
+        if (plays()) return
+        const output = await openSteadyOutput(
+          (store) => open(sinkId, store),
+          (step) => inTurn(() => openOn(step)),
+        )
+        const early = await openEarly(sinkId, output)
+        element.pause()
+        close()
+        current = { deviceId, output, early }
+        tellEarly(early)
+      })
       return
     }
     close()

@@ -97,21 +97,9 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     roads.set(id, end)
     refresh()
   }
-
-  function createOutput(id: 'air' | 'monitor' | 'conference'): DeviceOutput {
-    let device: string | null = null
-    const open = (step: () => Promise<void>) => (device === null || device === 'default' ? step() : byName(step))
-    const inTurn = (step: () => Promise<void>) => onChain(() => open(step))
-    const output = createDeviceOutput(window, mixes[id], inTurn, (end) => setEarly(id, end))
-    return {
-      ...output,
-      async configure(deviceId, enabled) {
-        device = enabled ? deviceId : null
-        await open(() => output.configure(deviceId, enabled))
-      },
-    }
-  }
-  const [air, monitor, conference] = [createOutput('air'), createOutput('monitor'), createOutput('conference')]
+  const [air, monitor, conference] = (['air', 'monitor', 'conference'] as const).map((id) =>
+    createDeviceOutput(window, mixes[id], onChain, (end) => setEarly(id, end), byName),
+  ) as [DeviceOutput, DeviceOutput, DeviceOutput]
   const main = { air, monitor }
 
   /** Where a route plays now: elsewhere than asked as long as its device is gone. */
