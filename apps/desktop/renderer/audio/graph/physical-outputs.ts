@@ -177,8 +177,10 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     try {
       if (known?.signature === signature) await Promise.all([known.player().context, known.early.context].map(runOn))
       else {
-        const inTurn = (step: () => Promise<void>) => onChain(() => byName(step))
-        const opened = await byName(() => openCustomOutput(window, route, mixes[id], inTurn, openChannels))
+        // The system's choice may change, and is not to be held on the device of today.
+        const openOn: typeof byName = (open) => (deviceId === 'default' ? open() : byName(open))
+        const inTurn = (step: () => Promise<void>) => onChain(() => openOn(step))
+        const opened = await openOn(() => openCustomOutput(window, route, mixes[id], inTurn, openChannels))
         closeCustom(id)
         customs.set(id, opened)
         setEarly(id, opened.early)
