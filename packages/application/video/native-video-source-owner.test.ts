@@ -110,7 +110,7 @@ test('a film that can not be opened leaves no sound in the mix', async () => {
   expect([...sounds]).toEqual([])
 })
 
-test('a film is heard until the next one is, and the take does not wait for that', async () => {
+async function takeFilms(options: DeskOptions = {}) {
   const heard = new Set<string>()
   const audio = {
     prepare: async () => {},
@@ -120,18 +120,29 @@ test('a film is heard until the next one is, and the take does not wait for that
     },
     release: async (sourceId: string) => void heard.delete(sourceId),
   }
-  const { owner, reports, decoders } = desk({ audio })
+  const { owner, ...rest } = desk({ ...options, audio })
   const film = (name: string) => owner.prepare(playedRequest({ materialId: name, location: name, hasAudio: true }))
   const [old, next] = [await film('old'), await film('next')]
-  const take = ({ sourceId }: { readonly sourceId: string }) => owner.activate([{ sourceId, surface: 'program', playing: true }])
-  await take(old)
-  await take(next)
+  for (const { sourceId } of [old, next]) await owner.activate([{ sourceId, surface: 'program', playing: true }])
+  return { ...rest, owner, heard, old, next }
+}
+
+test('a film is heard until the next one is, and the take does not wait for that', async () => {
+  const { owner, reports, decoders, heard, old, next } = await takeFilms()
   await old.resourceLease.release()
   expect([...heard]).toEqual([old.sourceId, next.sourceId])
   expect(decoders[0]?.orders.at(-1)).toMatchObject({ values: { pause: false } })
   await vi.waitFor(() => expect([...heard]).toEqual([next.sourceId]))
   await vi.waitFor(() => expect(owner.diagnostics().sources).toBe(1))
   expect(reports).toEqual([])
+})
+
+test('a film that does not stop after a take is heard no more, and somebody hears of it', async () => {
+  const { reports, heard, next } = await takeFilms({
+    refuses: (order) => order.type === 'properties' && order.values['pause'] === true,
+  })
+  await vi.waitFor(() => expect(reports).toHaveLength(1))
+  expect([...heard]).toEqual([next.sourceId])
 })
 
 test('a switch of scenes that fails leaves every film as it was', async () => {

@@ -655,8 +655,14 @@ export function createNativeVideoSourceOwner({
   function leave({ entry, next }: Change): void {
     entry.leaving = on(entry, async () => {
       await wait(LINGER_MS)
-      await configureLoop(entry, next.settings)
-      await sounding.apply(entry, next, { updatePlayback: true })
+      try {
+        await configureLoop(entry, next.settings)
+        await sounding.apply(entry, next, { updatePlayback: true })
+      } catch (error) {
+        // The take is over: what can't be stopped must at least not go on in the hall.
+        await sounding.silence(entry)
+        throw error
+      }
     }).catch((error: unknown) => {
       if (isAvailable(entry)) report(error, { sourceId: entry.id })
     })
