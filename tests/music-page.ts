@@ -43,8 +43,12 @@ const player = createPlayerService({
     files: { hold() {}, letGo() {} },
     openLoop: (location, signal, onError) =>
       openFileLoop({
-        ...{ context: audioRuntime.getProcessingContext(), window, request: requestLoop },
-        ...{ source: { location }, signal, onError },
+        context: audioRuntime.getProcessingContext(),
+        window,
+        request: requestLoop,
+        source: { location },
+        signal,
+        onError,
       }),
     onClock: (...report) => player.observePlayback(...report),
     onEnded: (trackId) => void player.ended(trackId),

@@ -153,7 +153,7 @@ function installExtras() {
     writeFileSync(triedFile, wanted)
     if (installSystemPackages(missing)) return
   }
-  console.warn(`Slide decks or some letters will be missing. To have them, run as root:\n  ${byHand(missing)}`)
+  console.warn(`Slide decks or some letters may be missing. To have them, run as root:\n  ${byHand(missing)}`)
 }
 
 function installNodePackages() {

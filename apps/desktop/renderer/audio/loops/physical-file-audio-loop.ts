@@ -193,7 +193,14 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
     stage.connect(output)
     const cursor = cursorOf(range, joins)
     const run: Run = {
-      ...{ cursor, from: cursor.at, stage, players: new Set(), scheduled: 0, filling: false, heard: Infinity, before },
+      cursor,
+      from: cursor.at,
+      stage,
+      players: new Set(),
+      scheduled: 0,
+      filling: false,
+      heard: Infinity,
+      before,
       ...(joined !== undefined && { epoch: joined }),
     }
     current = run
