@@ -87,6 +87,17 @@ test('after a gap there is more in store, and what was missed is not made up for
   expect(line.delay()).toBeLessThan(before + 60)
 })
 
+test('a mixer that loses 50 milliseconds again and again is heard without a gap, and a pure tone without a seam', () => {
+  const line = open(0, 12)
+  line.run(10)
+  const ear = createEar()
+  for (let time = 0; time < 12; ++time) {
+    line.run(0.05, ear.hear, { mixes: false })
+    line.run(1.5, ear.hear)
+  }
+  expect(ear.range()).toEqual([expect.closeTo(0.5, 2), expect.closeTo(0.5, 2)])
+})
+
 test('a mixer that stands still now and then is heard with one gap, and a minute later never again without sound', () => {
   const line = open(0)
   line.run(30)

@@ -1,3 +1,4 @@
+import { findSeam, SEAM } from './best-seam.ts'
 import { createWeights, REACH } from './between-samples.ts'
 
 /*
@@ -81,6 +82,15 @@ export const LIVE_STORE: LineStore = { least: 0, most: 50, shrinking: 30 }
  * and as much more left in it: now and then it takes twice in a row.
  */
 const USUAL_BURST = 11
+/**
+ * Milliseconds. Where the store of a file lacks so much, it is not left to corrections: short stretches are played twice. The store
+ * is looked at as it is over a moment, since it goes up and down with each burst.
+ */
+const MOST_LACK = 20
+const MOMENT = 100
+const SHORTEST_STRETCH = 10
+const LONGEST_STRETCH = 25
+const BETWEEN_STRETCHES = 50
 /** With so much too much in store, nobody waits for corrections. */
 const MOST_ERROR = 80
 const FADE = 3
@@ -122,6 +132,11 @@ export function createLinePlayer(
   let lack: number | undefined
   /** In store when it goes on after a gap: the rest gathers while it plays. */
   let first = 0
+  /** In store over the last moment. */
+  let recent = 0
+  /** The place that was left for an earlier one, and how many frames ago. */
+  let left = 0
+  let sinceLeft = Infinity
 
   const usualStore = () => frames(RESERVE + more) + sway
 
@@ -176,22 +191,45 @@ export function createLinePlayer(
     lookAnew()
   }
 
+  /** What the mixer has lost is made up for before the next standstill, and before it becomes a gap. */
+  function playTwice(store: number, length: number): void {
+    recent += ((store - recent) * length) / frames(MOMENT)
+    const isEnough = leastStore === 0 || recent > usualStore() - frames(MOST_LACK)
+    if (isEnough || sinceLeft < frames(BETWEEN_STRETCHES) || store < length + SEAM + REACH) return
+    const stretch = -findSeam(rings, at, -frames(LONGEST_STRETCH), -frames(SHORTEST_STRETCH))
+    left = at
+    sinceLeft = 0
+    at -= stretch
+    recent += stretch
+  }
+
+  /** Adds what lies at a place to a frame of the output. */
+  function add(place: number, share: number, output: readonly Float32Array[], frame: number): void {
+    const whole = Math.floor(place)
+    const weights = weightsAt(place - whole)
+    const from = whole - REACH + 1
+    for (let channel = 0; channel < output.length; ++channel) {
+      const ring = rings[channel]
+      const samples = output[channel]
+      if (!ring || !samples) continue
+      let value = 0
+      for (let tap = 0; tap < weights.length; ++tap) value += (ring[(from + tap) & (FRAMES - 1)] ?? 0) * (weights[tap] ?? 0)
+      samples[frame] = (samples[frame] ?? 0) + value * share
+    }
+  }
+
   function play(output: readonly Float32Array[], length: number): void {
+    for (const samples of output) samples.fill(0)
     for (let frame = 0; frame < length; ++frame) {
       gain = Math.min(1, gain + fading)
-      const whole = Math.floor(at)
-      const weights = weightsAt(at - whole)
-      const from = whole - REACH + 1
-      for (let channel = 0; channel < output.length; ++channel) {
-        const ring = rings[channel]
-        const samples = output[channel]
-        if (!ring || !samples) continue
-        let value = 0
-        for (let tap = 0; tap < weights.length; ++tap) value += (ring[(from + tap) & (FRAMES - 1)] ?? 0) * (weights[tap] ?? 0)
-        samples[frame] = last[channel] = value * gain
-      }
+      const share = Math.min(1, sinceLeft / SEAM)
+      add(at, gain * share, output, frame)
+      if (share < 1) add(left, gain * (1 - share), output, frame)
       at += step
+      left += step
+      sinceLeft += 1
     }
+    for (let channel = 0; channel < output.length; ++channel) last[channel] = output[channel]?.[length - 1] ?? 0
   }
 
   return {
@@ -206,6 +244,8 @@ export function createLinePlayer(
         at = Math.max(at, end - usualStore())
         isPlaying = true
         first = 0
+        recent = end - at
+        sinceLeft = Infinity
         lookAnew()
       }
       const store = end - at
@@ -223,6 +263,7 @@ export function createLinePlayer(
       }
       times[AHEAD] = (times[FIRST] ?? 0) + at / rate - now
       steer(store, length)
+      playTwice(store, length)
       play(output, length)
       if (last.some((sample) => Math.abs(sample) > SILENT)) times[HEARD] = now
     },
