@@ -1,7 +1,7 @@
 // Finds out what this machine lacks to run, build or test the studio, and installs it.
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { accessSync, constants, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { accessSync, constants, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -12,7 +12,7 @@ const MINIMUM_NODE = [20, 19]
 /** Where the headers of Node lie: most builds bring their own, Debian's come in a package. */
 export const NODE_HEADERS = [join(dirname(dirname(process.execPath)), 'include/node'), '/usr/include/node']
 
-/** Debian package to what proves that it is there: a command, or a file of any of the given paths. */
+/** Debian package to what proves that it is there, any of these: a command, the path of a file, a function that asks. */
 const RUN_PACKAGES = {
   chromium: ['chromium', 'chromium-browser', 'google-chrome'],
   ffmpeg: ['ffmpeg'],
@@ -23,44 +23,45 @@ const RUN_PACKAGES = {
   // Slide decks with animations run on a screen that nobody sees.
   xvfb: ['Xvfb'],
 }
-const gstreamer = (name) => ['x86_64', 'aarch64'].map((kind) => `/usr/lib/${kind}-linux-gnu/gstreamer-1.0/libgst${name}.so`)
+const gstreamer = (name) =>
+  ['lib/x86_64-linux-gnu', 'lib/aarch64-linux-gnu', 'lib64', 'lib'].map((place) => `/usr/${place}/gstreamer-1.0/libgst${name}.so`)
+
+/** A file of the office, wherever the studio looks for one. */
+function office(name) {
+  const packed = existsSync('/opt') ? readdirSync('/opt').filter((folder) => folder.startsWith('libreoffice')) : []
+  const folders = ['/usr/lib/libreoffice', '/usr/lib64/libreoffice', ...packed.map((folder) => join('/opt', folder))]
+  return folders.map((folder) => join(folder, 'program', name))
+}
+
+const answers = (command, ...args) => spawnSync(command, args, { encoding: 'utf8' }).stdout?.trim()
+/** Systems keep their fonts in many places; this program knows them all. */
+const fonts =
+  (...patterns) =>
+  () =>
+    patterns.every((pattern) => answers('fc-list', pattern))
 
 /** What belongs to the studio, but does not keep it from starting: without them decks or the letters of a language are missing. */
 const EXTRA_PACKAGES = {
   // Draws and runs slide decks.
-  'libreoffice-impress': ['/usr/lib/libreoffice/program/libsdlo.so'],
-  'libreoffice-gtk3': ['/usr/lib/libreoffice/program/libvclplug_gtk3lo.so'],
-  'python3-uno': ['/usr/lib/python3/dist-packages/uno.py'],
+  'libreoffice-impress': office('libsdlo.so'),
+  'libreoffice-gtk3': office('libvclplug_gtk3lo.so'),
+  'python3-uno': [
+    '/usr/lib/python3/dist-packages/uno.py',
+    ...office('python'),
+    () => answers('/usr/bin/python3', '-c', 'import uno; print(uno)'),
+  ],
   // The films and the sound of slide decks. Without the first a film covers its whole slide.
   'gstreamer1.0-gtk3': gstreamer('gtk'),
   'gstreamer1.0-plugins-good': gstreamer('pulseaudio'),
   'gstreamer1.0-libav': gstreamer('libav'),
   // The studio speaks Japanese, Korean and Chinese.
-  'fonts-noto-cjk': [
-    '/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc',
-    '/usr/share/fonts/google-noto-sans-cjk-fonts/NotoSansCJK-Regular.ttc',
-    '/usr/share/fonts/google-noto-sans-cjk-vf-fonts/NotoSansCJK-VF.ttc',
-    '/usr/share/fonts/noto-cjk/NotoSansCJK-Regular.ttc',
-  ],
+  'fonts-noto-cjk': ['/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc', fonts(':lang=ja', ':lang=ko', ':lang=zh-cn')],
   // People name their files and pages with them.
-  'fonts-noto-color-emoji': [
-    '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf',
-    '/usr/share/fonts/google-noto-color-emoji-fonts/NotoColorEmoji.ttf',
-    '/usr/share/fonts/noto/NotoColorEmoji.ttf',
-  ],
+  'fonts-noto-color-emoji': ['/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf', fonts(':lang=und-zsye')],
   // Documents leave out Arial, Times and Calibri: letters as wide as theirs keep lines and words as they were set.
-  'fonts-liberation': [
-    '/usr/share/fonts/truetype/liberation/LiberationSans-Regular.ttf',
-    '/usr/share/fonts/truetype/liberation2/LiberationSans-Regular.ttf',
-    '/usr/share/fonts/liberation-sans/LiberationSans-Regular.ttf',
-    '/usr/share/fonts/liberation/LiberationSans-Regular.ttf',
-  ],
-  'fonts-crosextra-carlito': [
-    '/usr/share/fonts/truetype/crosextra/Carlito-Regular.ttf',
-    '/usr/share/fonts/google-carlito-fonts/Carlito-Regular.ttf',
-    '/usr/share/fonts/TTF/Carlito-Regular.ttf',
-  ],
-  'fonts-crosextra-caladea': ['/usr/share/fonts/truetype/crosextra/Caladea-Regular.ttf'],
+  'fonts-liberation': ['/usr/share/fonts/truetype/liberation/LiberationSans-Regular.ttf', fonts('Liberation Sans')],
+  'fonts-crosextra-carlito': ['/usr/share/fonts/truetype/crosextra/Carlito-Regular.ttf', fonts('Carlito')],
+  'fonts-crosextra-caladea': ['/usr/share/fonts/truetype/crosextra/Caladea-Regular.ttf', fonts('Caladea')],
 }
 const BUILD_PACKAGES = {
   'g++': ['g++'],
@@ -94,6 +95,7 @@ const TEST_PACKAGES = {
 }
 
 function there(probe) {
+  if (typeof probe === 'function') return Boolean(probe())
   const places = probe.startsWith('/') ? [probe] : (process.env.PATH ?? '').split(delimiter).map((folder) => join(folder, probe))
   return places.some((place) => {
     try {
