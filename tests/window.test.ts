@@ -192,6 +192,21 @@ test.each([
   await studio.dispose()
 })
 
+test.each([
+  ['browser', BROWSER],
+  ['page process', /--type=renderer .*pages.operator /],
+])('a %s that is killed while the studio starts does not end it', async (_, command) => {
+  const folder = await temporaryFolder()
+  const starting = startStudio({ folder })
+  const victim = await until(async () => (await processesOf(folder)).find((one) => command.test(one.command)))
+  process.kill(victim.id, 'SIGKILL')
+  const studio = await starting
+  await studio.page.getByRole('button', { name: 'Добавить страницу' }).click()
+  await tab(studio.page, 'Страница 6').waitFor()
+  await studio.dispose()
+  await rm(folder, { recursive: true, force: true })
+})
+
 describe('on a screen', () => {
   let screen: Screen
   let studio: Studio

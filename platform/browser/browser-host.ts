@@ -170,6 +170,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
   /** The browser's process, from the moment it starts. */
   let current: Running | undefined
   let disposed = false
+  let hasOpened = false
   const marks = new Set<string>()
 
   const switches = [
@@ -355,8 +356,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
     })
   }
 
-  /** A new window that shows nothing yet. Its page stands still until it is told to run. */
-  async function openWindow(wish: WindowWish): Promise<HostedWindow> {
+  async function tryWindow(wish: WindowWish): Promise<HostedWindow> {
     if (disposed) throw new Error('The browser host is closed')
     running ??= start(wish.bounds).catch((error: unknown) => {
       running = undefined
@@ -385,12 +385,26 @@ export function createBrowserHost(options: BrowserHostOptions) {
       void gone.then(() => marks.delete(mark))
       const { browser } = host.connection
       const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId })
+      hasOpened = true
       return { mark, targetId, windowId, session, browser, sessionOf: host.connection.session, gone }
     } catch (error) {
       marks.delete(mark)
       host.expected.delete(address)
+      // Its silence is noticed a moment before its end.
+      if (!host.connection.isOpen()) await host.exited
       throw error
     }
+  }
+
+  /**
+   * A new window that shows nothing yet. Its page stands still until it is told to run. A browser that ends before its first
+   * window is started once more: the studio's own start hangs on it.
+   */
+  function openWindow(wish: WindowWish): Promise<HostedWindow> {
+    return tryWindow(wish).catch((error: unknown) => {
+      if (hasOpened || disposed || current) throw error
+      return tryWindow(wish)
+    })
   }
 
   async function dispose(): Promise<void> {

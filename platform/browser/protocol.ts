@@ -21,6 +21,8 @@ export interface ProtocolConnection {
   session(id: string): ProtocolSession
   /** Forgets a page's conversation; its open commands fail. */
   drop(id: string): void
+  /** Whether the browser still hears. */
+  isOpen(): boolean
   dispose(): void
 }
 
@@ -128,6 +130,7 @@ export function connectProtocol(input: Readable, output: Writable): ProtocolConn
       failPending((command) => command.sessionId === id, 'the page is gone')
       for (const key of listeners.keys()) if (key.startsWith(`${id} `)) listeners.delete(key)
     },
+    isOpen: () => open,
     dispose,
   }
 }

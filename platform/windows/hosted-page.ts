@@ -18,6 +18,8 @@ export interface HostedPageOptions {
   readonly storageFolder: () => string
   /** Opens the window on the first call. */
   readonly window: () => Promise<HostedWindow>
+  /** The page's process ended before it took any orders, and this window will never get another one. */
+  readonly abandonWindow: () => void
   /** Lets the page in, for one load. */
   readonly admit: (page: Page, unlinked: () => void) => AdmittedPage
   /** The operator or the page itself wants to leave; true when nobody objects. */
@@ -72,7 +74,7 @@ export function createHostedPage(options: HostedPageOptions) {
       const text = exceptionDetails.exception?.description ?? exceptionDetails.text
       notices.emit('console-message', { level: 'error', text })
     })
-    page.on('Inspector.targetCrashed', () => gone('crashed'))
+    page.on('Inspector.targetCrashed', () => (session === page ? gone('crashed') : options.abandonWindow()))
   }
 
   async function prepare({ session: page }: HostedWindow): Promise<ProtocolSession> {

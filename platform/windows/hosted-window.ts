@@ -135,8 +135,14 @@ export function createHostedWindow(setup: HostedWindowOptions) {
   async function move(): Promise<void> {
     const former = await hosting?.catch(() => undefined)
     if (destroyed || !former || former !== hosted || home === setup.home()) return
+    abandonWindow()
+  }
+
+  /** Another one takes its place if somebody loads the page again. */
+  function abandonWindow(): void {
+    const former = hosted
     leaveBrowser()
-    closeInBrowser(former)
+    if (former) closeInBrowser(former)
   }
 
   function order(carryOut: (frame: WindowFrame) => Promise<unknown>): void {
@@ -181,6 +187,7 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     developerTools: options.developerTools ?? options.page === 'operator',
     storageFolder: () => home.storageFolder,
     window: host,
+    abandonWindow,
     admit: setup.admit,
     mayLeave: () => unopposed((notice) => notices.emit('close', notice)),
     left: destroy,

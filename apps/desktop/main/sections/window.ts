@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { createShutdownSequence, type ShutdownSequence } from '#application/core/shutdown-sequence.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { createOperatorChannels, type OperatorChannels } from '../../adapters/lifecycle/operator-channels.ts'
@@ -20,7 +21,7 @@ declare module '../root.ts' {
     rendererShutdown: RendererShutdownHandshake
     shutdown: ShutdownSequence
     /** What the page and the close guard know of the studio's life. */
-    lifecycle: { pageReady: boolean; closing: boolean }
+    lifecycle: { pageReady: boolean; closing: boolean; pageRestart?: Promise<void> }
   }
   interface Registries {
     /** What still runs, in the operator's words; asked again before the studio closes. */
@@ -31,6 +32,7 @@ declare module '../root.ts' {
 const ICON = 'morvane-studio-icon-1024.png'
 const PAGE_DECISION_MS = 8_000
 const PAGE_RESTART_PAUSE_MS = 10_000
+const LOSS_NEWS_MS = 1_000
 
 async function installStudioIcon({ shell }: Root): Promise<void> {
   const icon = await shell.images.fromFile(join(shell.application.folder('application'), 'assets', ICON))
@@ -76,7 +78,8 @@ function installPageRestart(root: Root): void {
   function restart(): void {
     if (lifecycle.closing || !page.isCrashed()) return
     lastRestart = performance.now()
-    page.reload().catch((error: unknown) => {
+    lifecycle.pageRestart = page.reload()
+    lifecycle.pageRestart.catch((error: unknown) => {
       // A window that went away with it has been told of already.
       if (!page.isDestroyed()) console.error('[LYR2 PAGE RESTART FAILED]', error)
     })
@@ -87,6 +90,21 @@ function installPageRestart(root: Root): void {
     if (pause <= 0) restart()
     else if (reason === 'crashed') setTimeout(restart, pause).unref()
   })
+}
+
+/** What is lost while the page loads for the first time comes back as it does later. */
+async function openPage(root: Root): Promise<void> {
+  const { page } = root.need('operatorWindow')
+  const lost = new Promise((resolve) => page.on('render-process-gone', resolve))
+  try {
+    await page.load()
+  } catch (error) {
+    // The silence of a browser is noticed a moment before its end.
+    if (!page.isDestroyed()) await Promise.race([lost, sleep(LOSS_NEWS_MS)])
+    const { pageRestart } = root.need('lifecycle')
+    if (!pageRestart) throw error
+    await pageRestart
+  }
 }
 
 function installPageRules(root: Root): void {
@@ -242,6 +260,6 @@ export const windowSection: MainSection = {
     74: installPageRules,
     75: buildShutdownSequence,
     76: installCloseGuard,
-    80: (root) => root.need('operatorWindow').page.load(),
+    80: openPage,
   },
 }
