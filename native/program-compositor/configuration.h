@@ -24,6 +24,8 @@ struct Layer {
   double opacity = 1;
   /** Every picture of the source is shown, in order, as long as its rate is ours. */
   bool everyPicture = false;
+  /** Microseconds by which each picture is shown later than it could be: its sound takes longer. */
+  int64_t delay = 0;
 };
 
 /** What a program picture is made of. */

@@ -15,6 +15,8 @@ export interface ProgramCoreOptions {
   readonly liveOverlay?: boolean
   /** Show every picture of the source once, in order. */
   readonly strictBaseCadence?: boolean
+  /** Show each picture so much later: its sound takes longer. */
+  readonly delayMs?: number
 }
 
 /** Where a layer lies and how it is drawn there. */
@@ -37,6 +39,8 @@ export interface PictureLayer extends LayerPlace {
   readonly opacity?: number
   /** Show every picture of the source once, in order. */
   readonly everyPicture?: boolean
+  /** Show each picture so much later: its sound takes longer. */
+  readonly delayMs?: number
 }
 
 /** A composition within the composition: a canvas of 16:9 with layers of its own. */

@@ -46,6 +46,8 @@ Box boxOf(const Napi::Value& value) {
   return {numberOf(box.Get("x"), 0), numberOf(box.Get("y"), 0), numberOf(box.Get("width"), 100), numberOf(box.Get("height"), 100)};
 }
 
+int64_t delayOf(const Napi::Object& from) { return int64_t(std::clamp(numberOf(from.Get("delayMs"), 0), 0.0, 100.0) * 1000); }
+
 /** Adds layers and whatever lies in them: each composition stands before its own layers. */
 void addLayers(const Napi::Value& value, int within, std::vector<Layer>& layers) {
   if (!value.IsArray()) throw Napi::TypeError::New(value.Env(), "The program picture has no layers");
@@ -60,6 +62,7 @@ void addLayers(const Napi::Value& value, int within, std::vector<Layer>& layers)
       layer.provider = provider.As<Napi::String>();
       layer.opacity = std::clamp(numberOf(record.Get("opacity"), 1), 0.0, 1.0);
       layer.everyPicture = record.Get("everyPicture").ToBoolean();
+      layer.delay = delayOf(record);
       if (layer.provider.empty()) throw Napi::TypeError::New(value.Env(), "A layer of the program picture has no frame provider");
       layers.push_back(layer);
       continue;
@@ -132,6 +135,7 @@ class ProgramInstance : public Napi::ObjectWrap<ProgramInstance> {
       Configuration configuration = configurationOf(info, options);
       Layer layer{.provider = info[0].As<Napi::String>(), .placement = placementOf(options.Get("transform"))};
       layer.everyPicture = options.Get("strictBaseCadence").ToBoolean();
+      layer.delay = delayOf(options);
       configuration.layers = {layer};
       return configuration;
     });

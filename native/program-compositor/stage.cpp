@@ -44,7 +44,12 @@ void Stage::Source::take(FrameLease newer, int64_t time) {
 void Stage::Source::refresh(int64_t time) {
   // Starts with the newest picture, then lets itself fall one behind, so that trembling clocks neither skip nor repeat.
   const unsigned behind = !frame ? 0 : layer.everyPicture ? kMaxHistory : 1;
-  take(reader.acquire(frame.generation(), behind), time);
+  const uint64_t last = (waiting.empty() ? frame : waiting.back().picture).generation();
+  if (FrameLease newer = reader.acquire(last, behind)) waiting.push_back({frame ? time + layer.delay : time, std::move(newer)});
+  while (!waiting.empty() && waiting.front().due <= time) {
+    take(std::move(waiting.front().picture), time);
+    waiting.erase(waiting.begin());
+  }
   if (layer.everyPicture) catchUp(time);
   ended = reader.hasEnded();
 }
@@ -84,8 +89,13 @@ const Stage::Source* Stage::counterpart(const Source& source, const Stage& other
 }
 
 void Stage::continueFrom(const Stage& before) {
-  for (const auto& source : sources_)
-    if (const Source* same = counterpart(*source, before); same && same->frame) source->frame = same->frame.share();
+  for (const auto& source : sources_) {
+    const Source* const same = counterpart(*source, before);
+    if (!same || !same->frame) continue;
+    source->frame = same->frame.share();
+    source->waiting.clear();
+    for (const auto& [due, picture] : same->waiting) source->waiting.push_back({due, picture.share()});
+  }
 }
 
 bool Stage::wouldJump(const Look& mine, const Stage& other, const Look& theirs) const {

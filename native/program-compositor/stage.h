@@ -81,8 +81,12 @@ class Stage {
   uint64_t stagedContent = 0;
 
  private:
+  struct Waiting {
+    int64_t due;
+    FrameLease picture;
+  };
   struct Source {
-    explicit Source(const Layer& layer) : layer(layer), reader(layer.provider) {}
+    explicit Source(const Layer& layer) : layer(layer), reader(layer.provider, layer.delay > 0 ? 2 * kUsualLimit : kUsualLimit) {}
     void refresh(int64_t time);
     void catchUp(int64_t time);
     void take(FrameLease newer, int64_t time);
@@ -90,6 +94,8 @@ class Stage {
     const Layer& layer;
     FrameReader reader;
     FrameLease frame;
+    /** Newer ones, each with the time of the beat that shows it. */
+    std::vector<Waiting> waiting;
     HalvedCopies copies;
     /** The least that it was behind its provider since when. */
     uint64_t leastLag = UINT64_MAX;

@@ -191,7 +191,7 @@ struct Grabber::Work {
   std::atomic<bool> closed{false}, moved{false};
   std::atomic<uint64_t> frames{0};
   // The picture being read, the newest, and what programs, pages and views may hold of those before.
-  FrameProvider provider{12};
+  FrameProvider provider{16};
 };
 
 Grabber::Grabber(const std::string& display, const CapturedPlace& place, unsigned framesPerSecond)

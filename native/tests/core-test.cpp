@@ -78,9 +78,9 @@ void whatIsAcceptedShowsTheReservedPixels() {
   CHECK(!core.accept(77, 0) && !core.reserve(77, 1));
 }
 
-/** Of 150 pictures, how many came twice or were missed. */
-int stumbles() {
-  FrameProvider source(8, {4, 1});
+/** Of 150 pictures, how many came twice or were missed. What is on air is configured anew all the time. */
+int stumbles(int64_t delay) {
+  FrameProvider source(16, {4, 1});
   ProgramCore core;
   std::atomic<bool> running = true;
   // Sixty pictures a second by a clock that trembles around the core's own beat: the worst place to be read at.
@@ -92,7 +92,9 @@ int stumbles() {
       show(source, uint32_t(number));
     }
   });
-  core.start(showing(source, 1));
+  Configuration configuration = showing(source, 1);
+  configuration.layers[0].delay = delay;
+  core.start(configuration);
   core.accept(1, 0);
   FrameReader output(core.committedHandle());
   uint64_t last = 0;
@@ -109,6 +111,10 @@ int stumbles() {
     }
     number = next;
     last = frame.generation();
+    if (frames % 20 != 0) continue;
+    ++configuration.token;
+    core.start(configuration);
+    core.accept(configuration.token, 0);
   }
   running = false;
   producer.join();
@@ -119,7 +125,31 @@ int stumbles() {
 /** A machine that is busy with other things stumbles now and then; a core that can't keep pace stumbles every time. */
 void everyPictureComesThroughOnce() {
   int attempts = 1;
-  while (stumbles() > 6) CHECK(++attempts <= 40);
+  for (const int64_t delay : {0, 60'000})
+    while (stumbles(delay) > 6) CHECK(++attempts <= 40);
+}
+
+/** Microseconds from a new picture to the program that shows it. */
+int64_t wayOfPicture(int64_t delay) {
+  FrameProvider source;
+  show(source, 1);
+  ProgramCore core;
+  Configuration configuration = showing(source, 1);
+  configuration.layers[0].delay = delay;
+  core.start(configuration);
+  core.accept(1, 0);
+  FrameReader output(core.committedHandle());
+  waitUntil([&] { return bool(output.newest()); });
+  const int64_t begun = nowMicroseconds();
+  show(source, 2);
+  waitUntil([&] { return colourOf(output.newest()) == 2; });
+  return nowMicroseconds() - begun;
+}
+
+/** On a busy machine the first takes as long now and then. */
+void picturesWaitForTheirSound() {
+  int attempts = 1;
+  while (wayOfPicture(0) > 35'000 || wayOfPicture(60'000) < 50'000) CHECK(++attempts <= 100);
 }
 
 /** How many pictures the program is behind its source, most of a second after that one was held up. */
@@ -241,6 +271,7 @@ void aRestlessDriver() {
 int main() {
   whatIsAcceptedShowsTheReservedPixels();
   everyPictureComesThroughOnce();
+  picturesWaitForTheirSound();
   aHiccupIsMadeUpFor();
   aChangedOverlayNeverDisturbsATransition();
   aRestlessDriver();

@@ -46,6 +46,7 @@ export function createConfiguredCore({ core, frames, overlays, frameRate: firstR
         : core.start(picture.provider, ...canvas, {
             ...options,
             strictBaseCadence: picture.isEveryPictureShown === true && frameRate === 60,
+            delayMs: picture.delayMs ?? 0,
           })
     if (!ok) throw codedError('NATIVE_COMPOSITION_FAILED', message ?? 'NATIVE_COMPOSITION_FAILED')
     entry.frameToken = token

@@ -66,7 +66,10 @@ export async function layOutComposition(
       }
       opening.push(open(layer, transform, place))
       const ownRate = Math.round(Number(ownField(presentation, 'frameRate')))
-      return (frameRate) => ({ ...lying, provider: sources.get(id)?.provider ?? '', everyPicture: ownRate === frameRate })
+      return (frameRate) => {
+        const { provider = '', delayMs = 0 } = sources.get(id) ?? {}
+        return { ...lying, provider, delayMs, everyPicture: ownRate === frameRate }
+      }
     })
     return (frameRate) => layers.map((layerAt) => layerAt(frameRate))
   }

@@ -25,6 +25,13 @@ export const transformOf = (presentation: MaterialPresentation): Readonly<Record
   fit: ownField(presentation, 'fit') ?? presentation.settings?.['fit'] ?? 'contain',
 })
 
+/** Milliseconds that the sound of a captured program takes longer than its picture. */
+const SOUND_BEHIND = 45
+
+/** Nobody waits for sound that is not there. */
+const delayOf = (presentation: MaterialPresentation): number =>
+  ownField(presentation, 'processAudioToken') === undefined || presentation.settings?.['muted'] === true ? 0 : SOUND_BEHIND
+
 export async function takeNativePicture(
   { getNativeProvider, retainNativeSource }: NativeSources,
   sourceId: string,
@@ -46,7 +53,12 @@ export async function takeNativePicture(
     )
     if (provider === undefined)
       throw codedError('NATIVE_PROGRAM_SOURCE_PROVIDER_MISSING', 'NATIVE_PROGRAM_SOURCE_PROVIDER_MISSING')
-    return Object.freeze({ provider, transform: transformOf(presentation), close: async () => lease.release() })
+    return Object.freeze({
+      provider,
+      transform: transformOf(presentation),
+      delayMs: delayOf(presentation),
+      close: async () => lease.release(),
+    })
   } catch (error) {
     await lease.release()
     throw error

@@ -22,6 +22,8 @@ export interface SinglePicture extends Picture {
   readonly provider: FrameProviderHandle
   /** The source was mixed at the program's own rate: each of its pictures is shown once. */
   readonly isEveryPictureShown?: boolean
+  /** Its pictures wait so long for their sound. */
+  readonly delayMs?: number
 }
 
 /** A composition that needs no page. */
