@@ -2,9 +2,12 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 
 #include "application.h"
 #include "carrier.h"
+#include "film-road.h"
 #include "film-sound.h"
 #include "node/background.h"
 #include "node/texture.h"
@@ -225,6 +228,68 @@ Napi::Value letGo(const Napi::CallbackInfo& info) {
   return info.Env().Undefined();
 }
 
+/* ---------------------------------------------------------------- films on their way to devices */
+
+struct Road {
+  std::shared_ptr<SoundSource> sound;
+  std::shared_ptr<FilmRoad> film;
+};
+
+/** Until a change of the gain has been heard. */
+constexpr auto kFadeOut = std::chrono::milliseconds(100);
+
+/** Never ended: the sound server's thread plays them until the process exits. */
+auto& roads = *new std::map<std::string, Road>();
+
+Napi::Value openRoad(const Napi::CallbackInfo& info) {
+  return promised(info.Env(), [&]() -> Napi::Value {
+    const std::shared_ptr<SoundSource> sound = sourceOf(info[1]).sound;
+    const auto road = std::make_shared<FilmRoad>(sound);
+    const std::string device = info[2].ToString();
+    const auto twin = uint32_t(wholeNumber(info[3], 0, UINT32_MAX, "twin"));
+    // From now on it has a gain, and can be closed again.
+    roads[info[0].ToString()] = {sound, road};
+    return patiently(info.Env(), [road, device, twin]() -> Answer {
+      road->open(device, twin);
+      return [](Napi::Env env) { return env.Undefined(); };
+    });
+  });
+}
+
+Napi::Value setRoadGain(const Napi::CallbackInfo& info) {
+  const auto number = [&](size_t place) { return std::max(0.0, info[place].ToNumber().DoubleValue()); };
+  const auto road = roads.find(info[0].ToString());
+  if (road != roads.end()) road->second.film->setGain(float(number(1)), number(2), number(3));
+  return info.Env().Undefined();
+}
+
+Napi::Value setPictureDelay(const Napi::CallbackInfo& info) {
+  FilmRoad::setPictureDelay(std::max(0.0, info[0].ToNumber().DoubleValue()));
+  return info.Env().Undefined();
+}
+
+Napi::Value roadPlays(const Napi::CallbackInfo& info) {
+  const auto road = roads.find(info[0].ToString());
+  if (road == roads.end()) return Napi::Boolean::New(info.Env(), false);
+  const auto& [sound, film] = road->second;
+  bool plays = film->plays() && std::ranges::any_of(sources, [&](const auto& source) { return source.second.sound == sound; });
+  try {
+    sound->check();
+  } catch (const CodedError&) {
+    plays = false;
+  }
+  return Napi::Boolean::New(info.Env(), plays);
+}
+
+/** What is heard fades before it ends. */
+Napi::Value closeRoad(const Napi::CallbackInfo& info) {
+  const auto road = roads.extract(info[0].ToString());
+  if (road.empty()) return info.Env().Undefined();
+  road.mapped().film->setGain(0, 0, 0);
+  std::thread([film = road.mapped().film] { std::this_thread::sleep_for(kFadeOut); }).detach();
+  return info.Env().Undefined();
+}
+
 Napi::Object init(Napi::Env env, Napi::Object exports) {
   // Their threads are there from now on: whoever loads this may want them to go first.
   SoundServer::shared();
@@ -233,6 +298,8 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
       {"list", list},   {"describeProcess", describeProcess}, {"start", start}, {"startScreen", startScreen},
       {"update", update}, {"setSuppressed", setSuppressed},     {"read", read},   {"carry", carry},
       {"listening", listening}, {"letGo", letGo},               {"stop", stop},
+      {"openRoad", openRoad},   {"setRoadGain", setRoadGain},   {"setPictureDelay", setPictureDelay},
+      {"roadPlays", roadPlays}, {"closeRoad", closeRoad},
   };
   for (const auto& [name, call] : calls) exports.Set(name, Napi::Function::New(env, guarded(call), name));
   return exports;

@@ -72,6 +72,24 @@ export interface ProcessAudio {
   listening(sourceId: string): Listening | null
   letGo(sourceId: string): void
   stop(sourceId: string): void
+  /**
+   * Plays a film straight on a device, beside whatever is carried to pages, silent at first. `device` is named as in lists of
+   * outputs, empty for the usual one; `twin` counts those of the same name from 0. Resolves once it runs there.
+   */
+  openRoad(road: string, sourceId: string, device: string, twin: number): Promise<void>
+  /**
+   * Reaches that gain in a straight line of so many milliseconds (0: as soon as no click is heard), beginning `after` milliseconds
+   * from now.
+   */
+  setRoadGain(road: string, gain: number, milliseconds: number, after: number): void
+  /**
+   * From the moment when a picture is due to its light on the display, in milliseconds; sound is heard then. Followed slowly, so
+   * that nobody hears it.
+   */
+  setPictureDelay(milliseconds: number): void
+  /** False when its device, the sound server or the source has gone: it is to be opened anew. */
+  roadPlays(road: string): boolean
+  closeRoad(road: string): void
 }
 
 /** Throws when the component is not there. */

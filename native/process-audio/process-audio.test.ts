@@ -137,7 +137,7 @@ test('a program is silent as long as anybody wants it, and then plays where it d
 })
 
 /** A decoder that repeats one second of a tone. */
-async function repeatTone(name: string, coding: string) {
+async function repeatTone(name: string, coding: string, tone = `sine=440:r=${SAMPLE_RATE}`) {
   const folder = mkdtempSync(join(tmpdir(), 'lyr-film-'))
   const { processes, dispose } = createProcesses()
   onTestFinished(() => {
@@ -145,7 +145,7 @@ async function repeatTone(name: string, coding: string) {
     rmSync(folder, { recursive: true })
   })
   const film = join(folder, name)
-  const inputs = ['-f', 'lavfi', '-i', 'testsrc2=s=320x180:r=25', '-f', 'lavfi', '-i', `sine=440:r=${SAMPLE_RATE}`]
+  const inputs = ['-f', 'lavfi', '-i', 'testsrc2=s=320x180:r=25', '-f', 'lavfi', '-i', tone]
   execFileSync('ffmpeg', ['-v', 'error', ...inputs, '-t', '1', '-preset', 'ultrafast', '-c:a', coding, film])
   const transport = loadFrameTransport()
   const receiver = transport.createReceiver()
@@ -189,5 +189,85 @@ test('a film that repeats sounds without a seam, stops with its picture, and say
   })
   decoder.worker.kill()
   await vi.waitFor(() => expect(() => audio.read('film', 1)).toThrow('Видеопроцесс завершился.'))
+  audio.stop('film')
+})
+
+/** This process, as on a machine that is busy with something else. */
+function standStill(milliseconds: number): void {
+  spawn('sh', ['-c', `sleep ${milliseconds / 1000}; kill -CONT ${process.pid}`])
+  process.kill(process.pid, 'SIGSTOP')
+}
+
+test('a film plays straight on a device, with its picture and without a hole, and falls silent at once', async () => {
+  const server = await openSoundServer({ outputs: ['room', 'hall'] })
+  onTestFinished(server.close)
+  // Each round begins louder.
+  const tone = `aevalsrc=(0.1+0.4*lt(t\\,0.1))*sin(880*PI*t):s=${SAMPLE_RATE}`
+  const { decoder, pid } = await repeatTone('film.mov', 'pcm_s16le', tone)
+  onTestFinished(() => decoder.worker.kill())
+  const settled = { timeout: 60_000 }
+  const now = () => performance.timeOrigin + performance.now()
+  const PICTURE_DELAY = 100
+  /** Sound that is read leaves so much earlier than its picture is due. */
+  const LEAD = 15
+
+  audio.start('film', [{ pid }], pid, false, false)
+  audio.setPictureDelay(PICTURE_DELAY)
+  await vi.waitFor(() => audio.openRoad('road', 'film', 'hall', 0), settled)
+  expect(await server.listen('hall', 440)).toEqual([expect.toSatisfy((level: number) => level < -80)])
+  audio.setRoadGain('road', 1, 0, 0)
+
+  /** When a round begins, in milliseconds. */
+  async function findDue(): Promise<number> {
+    for (let quiet = false; ; await sleep(2)) {
+      const { frames, pcmFloat32 } = audio.read('film', 8192)
+      const loud = new Float32Array(pcmFloat32.buffer, pcmFloat32.byteOffset, frames * 2).findIndex((sample) => sample > 0.2)
+      if (quiet && loud >= 0) return now() + LEAD - ((frames - loud / 2) * 1000) / SAMPLE_RATE
+      quiet = frames > 0 && frames < 1000 && loud < 0
+    }
+  }
+  await vi.waitFor(async () => {
+    const due = await findDue()
+    const recording = server.recordInTime('hall', 2)
+    await sleep(1000)
+    standStill(100)
+    const { samples, start } = await recording
+    const quiet = samples.findIndex((_, index) => samples.subarray(index, index + 4800).every((sample) => sample < 0.2))
+    const heard = start + ((quiet + samples.subarray(quiet).findIndex((sample) => sample > 0.2)) * 1000) / SAMPLE_RATE
+    expect(Math.abs(((heard - due) % 1000) - PICTURE_DELAY)).toBeLessThan(40)
+    const holes = samples.filter((_, index) => samples.subarray(index, index + 96).every((sample) => Math.abs(sample) < 0.02))
+    expect(holes).toHaveLength(0)
+  }, settled)
+
+  /** Milliseconds until nothing is heard any more. */
+  async function silencedBy(act: () => unknown): Promise<number> {
+    const recording = server.recordInTime('hall', 2)
+    await sleep(1000)
+    const begin = now()
+    await act()
+    const { samples, start } = await recording
+    return start + (samples.findLastIndex((sample) => Math.abs(sample) > 0.02) * 1000) / SAMPLE_RATE - begin
+  }
+  await vi.waitFor(async () => {
+    audio.setRoadGain('road', 1, 0, 0)
+    expect(await silencedBy(() => audio.setRoadGain('road', 0, 0, 0))).toBeLessThan(100)
+  }, settled)
+  await vi.waitFor(async () => {
+    audio.setRoadGain('road', 1, 0, 0)
+    await decoder.ask({ type: 'properties', values: { pause: false } })
+    const pause = () => decoder.ask({ type: 'properties', values: { pause: true } })
+    expect(await silencedBy(pause)).toBeLessThan(PICTURE_DELAY + 100)
+  }, settled)
+
+  expect(audio.roadPlays('road')).toBe(true)
+  server.unplug('hall')
+  await vi.waitFor(() => expect(audio.roadPlays('road')).toBe(false), settled)
+  await expect(audio.openRoad('road', 'film', 'hall', 0)).rejects.toThrow('Звуковое устройство отключено.')
+  server.plug('hall')
+  await vi.waitFor(() => audio.openRoad('road', 'film', 'hall', 0), settled)
+  expect(audio.roadPlays('road')).toBe(true)
+  await server.restart()
+  expect(audio.roadPlays('road')).toBe(false)
+  audio.closeRoad('road')
   audio.stop('film')
 })

@@ -32,6 +32,7 @@ class ProgramSound : public SoundSource {
 
   const SoundRing& ring() const override { return taps_.ring(); }
   void check() override;
+  bool hasTimes() const override { return false; }
   void setProcesses(const std::set<int>& processes) override;
   void setSuppressed(bool suppressed) override;
 

@@ -46,6 +46,7 @@ class SoundServer {
   bool ready();
   bool known() const { return known_; }
   pa_context* context() const { return context_; }
+  pa_mainloop_api* api() const { return pa_threaded_mainloop_get_api(loop_); }
   const std::map<uint32_t, Playback>& playbacks() const { return playbacks_; }
   /** The names of all outputs, by their numbers. */
   const std::map<uint32_t, std::string>& outputs() const { return outputs_; }

@@ -13,6 +13,8 @@ class SoundSource {
   virtual const SoundRing& ring() const = 0;
   /** Throws when it can't go on. Cheap enough to be asked all the time. */
   virtual void check() = 0;
+  /** Whether it is there before it is to be heard, and says when that is. */
+  virtual bool hasTimes() const { return true; }
   /** The processes whose sound it is, their children included. */
   virtual void setProcesses(const std::set<int>&) {}
   /** Whether the programs themselves are silent. */

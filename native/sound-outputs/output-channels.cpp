@@ -6,19 +6,11 @@
 
 #include "node/coded-error.h"
 #include "process-audio/begin.h"
+#include "process-audio/devices.h"
 #include "process-audio/sound-server.h"
 
 namespace lyr {
 namespace {
-
-/** Each a second long. */
-constexpr int kMostWaits = 5;
-
-struct Device {
-  std::string name;
-  std::string title;
-  pa_channel_map map{};
-};
 
 struct Open {
   uint32_t module;
@@ -28,37 +20,6 @@ struct Open {
 
 /** By their names. Under a hold, as everything here. Never ended: the server's thread may be at work while the process exits. */
 auto& opened = *new std::map<std::string, Open>();
-
-/** What the server has still to answer when nobody waits any more belongs to the answer itself. */
-template <class Answer>
-struct Question {
-  Answer answer{};
-  bool there = false;
-  bool givenUp = false;
-};
-
-template <class Answer>
-bool waitFor(const std::shared_ptr<Question<Answer>>& question) {
-  SoundServer& server = SoundServer::shared();
-  const auto isOver = [&] { return question->there || !PA_CONTEXT_IS_GOOD(pa_context_get_state(server.context())); };
-  for (int wait = 0; wait < kMostWaits && !isOver(); ++wait) server.wait(isOver);
-  question->givenUp = !question->there;
-  return question->there;
-}
-
-std::vector<Device> listDevices() {
-  const auto question = std::make_shared<Question<std::vector<Device>>>();
-  const auto take = [](pa_context*, const pa_sink_info* info, int end, void* given) {
-    auto* kept = static_cast<std::shared_ptr<Question<std::vector<Device>>>*>(given);
-    if (info) (*kept)->answer.push_back({info->name, info->description ? info->description : "", info->channel_map});
-    if (!end) return;
-    (*kept)->there = true;
-    delete kept;
-    SoundServer::shared().signal();
-  };
-  begin(pa_context_get_sink_info_list(SoundServer::shared().context(), take, new std::shared_ptr(question)));
-  return waitFor(question) ? question->answer : std::vector<Device>();
-}
 
 uint32_t load(const std::string& arguments) {
   const auto question = std::make_shared<Question<uint32_t>>();
@@ -94,25 +55,21 @@ ChannelOutput openChannels(const std::string& device, uint32_t twin, const std::
   SoundServer& server = SoundServer::shared();
   SoundServer::Hold hold;
   if (!server.ready()) throw CodedError("SOUND_SERVER_MISSING", "Звуковой сервер не отвечает.");
-  const std::vector<Device> devices = listDevices();
-  const auto found = std::ranges::find_if(devices, [&](const Device& one) {
-    return device.empty() ? one.name == server.usualOutput() : one.title == device && twin-- == 0;
-  });
-  if (found == devices.end()) throw CodedError("SOUND_OUTPUT_MISSING", "Звуковое устройство отключено.");
-  if (channels.empty() || std::ranges::any_of(channels, [&](uint32_t one) { return one < 1 || one > found->map.channels; }))
+  const Device found = findDevice(device, twin);
+  if (channels.empty() || std::ranges::any_of(channels, [&](uint32_t one) { return one < 1 || one > found.map.channels; }))
     throw CodedError("SOUND_OUTPUT_CHANNELS", "На выбранном устройстве недостаточно выходных каналов.");
-  if (found->map.channels <= 2) return {};
+  if (found.map.channels <= 2) return {};
 
   std::string places;
   for (const uint32_t channel : channels)
-    places += (places.empty() ? "" : ",") + std::string(pa_channel_position_to_string(found->map.map[channel - 1]));
+    places += (places.empty() ? "" : ",") + std::string(pa_channel_position_to_string(found.map.map[channel - 1]));
   const std::string name = newOutputName();
   const std::string title = "ЛИР: " + name;
   const std::string own = channels.size() == 1 ? "channels=1 channel_map=mono" : "channels=2 channel_map=front-left,front-right";
-  const uint32_t module = load("sink_name=" + name + " master=" + found->name + ' ' + own + " master_channel_map=" + places +
+  const uint32_t module = load("sink_name=" + name + " master=" + found.name + ' ' + own + " master_channel_map=" + places +
                                " remix=no sink_properties='device.description=\"" + title + "\"'");
   if (module == PA_INVALID_INDEX) throw CodedError("SOUND_OUTPUT_FAILED", "Звуковой сервер не дал отдельного выхода.");
-  opened[name] = {module, found->name};
+  opened[name] = {module, found.name};
   server.follow(&opened, endWithDevices);
   return {name, title};
 }

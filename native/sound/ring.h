@@ -29,6 +29,8 @@ struct SoundState {
   double due = 0;
   /** As many frames have been written. */
   double written = 0;
+
+  bool operator==(const SoundState&) const = default;
 };
 
 /** Samples on their way, in memory that one thread writes while others read, in this process or in others. */

@@ -1,3 +1,4 @@
+import type { OutputName } from '#contracts/audio/sound-road.ts'
 import type { PageLink } from '../page/page-link.ts'
 import {
   BEGIN_BY_NAME,
@@ -24,6 +25,8 @@ export interface PageOutputs {
   onInputLost(listener: () => void): () => void
   /** The device that the system chooses, by its own id. Nothing when nobody can tell. */
   usualDevice(): Promise<string | undefined>
+  /** How other processes find a device of the browser's list. Nothing when it is missing. */
+  nameOutput(deviceId: string): Promise<OutputName | undefined>
   /** What is opened meanwhile was given its device by name, and stays there when the system chooses another one. */
   byName<Opened>(open: () => Promise<Opened>): Promise<Opened>
   /**
@@ -82,14 +85,21 @@ function keepInputs(link: PageLink): void {
     typeof wish?.audio === 'object' && wish.audio.deviceId ? byName(link, 'input', () => open(wish)) : open(wish)
 }
 
-async function openChannels(link: PageLink, deviceId: string, channels: readonly number[]): Promise<DeviceChannels | undefined> {
+async function nameOutput(deviceId: string): Promise<OutputName | undefined> {
+  if (deviceId === 'default' || deviceId === '') return { title: '', twin: 0 }
   const outputs = await listOutputs()
   const device = outputs.find((one) => one.deviceId === deviceId)
-  // Without a name the usual one would be meant. The browser says by itself that this one is missing.
-  if (!device?.label) return undefined
-  const title = deviceId === 'default' ? '' : device.label
-  const twin = outputs.filter(({ label }) => label === device.label).indexOf(device)
-  const output = (await link.invoke(OPEN_CHANNELS, title, twin, channels)) as { name: string; title: string } | null
+  // Without a name the usual one would be meant.
+  return device?.label
+    ? { title: device.label, twin: outputs.filter(({ label }) => label === device.label).indexOf(device) }
+    : undefined
+}
+
+async function openChannels(link: PageLink, deviceId: string, channels: readonly number[]): Promise<DeviceChannels | undefined> {
+  const name = await nameOutput(deviceId)
+  // The browser says by itself that this one is missing.
+  if (!name) return undefined
+  const output = (await link.invoke(OPEN_CHANNELS, name.title, name.twin, channels)) as { name: string; title: string } | null
   if (!output) return undefined
   const close = () => link.send(CLOSE_CHANNELS, output.name)
   const listed = await untilListed(output.title)
@@ -124,6 +134,7 @@ export function followPageOutputs(link: PageLink): PageOutputs {
       return () => void inputListeners.delete(listener)
     },
     usualDevice: () => usualDevice(link),
+    nameOutput,
     byName: (open) => byName(link, 'output', open),
     openChannels: (deviceId, channels) => openChannels(link, deviceId, channels),
     pictureDelay: () => pictureDelay,

@@ -201,3 +201,36 @@ test('failures keep their codes, and what nobody knows is not answered', async (
   expect(await ask({ type: 'stop', sourceId: 'never' })).toMatchObject({ value: { ok: true } })
   expect(await ask({ type: 'toString' } as never)).toBeUndefined()
 })
+
+test('a film plays on the outputs that its page names, comes back to one that was gone, and ends with its page', async () => {
+  let isThere = false
+  const roads = {
+    carry: vi.fn(),
+    letGo: vi.fn(),
+    openRoad: vi.fn(async () => {
+      if (!isThere) throw new Error('SOUND_OUTPUT_MISSING')
+    }),
+    roadPlays: () => isThere,
+    setRoadGain: vi.fn(),
+    closeRoad: vi.fn(),
+    setPictureDelay: vi.fn(),
+  }
+  const { ask, connect } = openWorker(roads)
+  await ask(START)
+  const { port, say } = await connect('first', { place: { path: '/page', mark: 'm', lane: 1, claim: 5 } })
+  const told = () => port.postMessage.mock.calls.flatMap(([message]) => ('plays' in (message as object) ? [message] : []))
+  say({ type: 'road-open', road: 'hall', output: { title: 'Hall', twin: 1 } })
+  await after(500)
+  expect([roads.openRoad.mock.calls, told()]).toEqual([[['hall', 's', 'Hall', 1]], []])
+  isThere = true
+  await after(1000)
+  say({ type: 'road-gain', road: 'hall', gain: 0.5, milliseconds: 15, after: 0 })
+  isThere = false
+  await after(200)
+  isThere = true
+  await after(1200)
+  expect(told().map((news) => (news as { plays: boolean }).plays)).toEqual([true, false, true])
+  expect(roads.setRoadGain.mock.calls).toEqual([['hall', 0.5, 15, 0]])
+  port.close()
+  expect(roads.closeRoad).toHaveBeenCalledWith('hall')
+})

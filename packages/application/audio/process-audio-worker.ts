@@ -1,10 +1,12 @@
 import { codedError, errorCode, errorMessage, failureOf } from '#contracts/core/coded-error.ts'
 import { type InputPcmPacket, isSoundPlace, PACKET_WINDOW } from '#contracts/audio/input-pcm.ts'
 import type { ProcessAudioMessage, ProcessAudioRequest } from '#contracts/audio/process-audio-protocol.ts'
+import { isRoadOrder, type RoadNews } from '#contracts/audio/sound-road.ts'
 import { isRecord, ownField } from '#contracts/core/shape.ts'
 import type { AudioOwnership, PcmPort, ProcessSounds, ScreenSounds } from '#ports/audio/process-audio.ts'
 import { createAwakeClock } from '../core/awake-clock.ts'
 import { createBeat } from '../core/beat.ts'
+import { createSoundRoads, hasRoads, type SoundRoads } from './sound-roads.ts'
 
 const BEAT = 5
 const MOST_FRAMES = 1024
@@ -37,6 +39,8 @@ interface Source {
   readonly screenCapture: boolean
   keepSuppression: boolean
   port?: PcmPort | undefined
+  /** Those that its receiver has asked for. */
+  roads?: SoundRoads | undefined
   connectionId: string
   ready: boolean
   /** The sound goes its own way; the port only tells how the receiver is. */
@@ -96,6 +100,8 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
     source.credits.clear()
     if (source.carried) soundsOf(source).letGo?.(sourceId)
     source.carried = false
+    source.roads?.closeAll()
+    source.roads = undefined
     port?.close()
   }
 
@@ -194,6 +200,12 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
     }
   }
 
+  function roadsOf(sourceId: string, source: Source): SoundRoads | undefined {
+    const { port, screenCapture } = source
+    if (screenCapture || !hasRoads(programs)) return undefined
+    return (source.roads ??= createSoundRoads(programs, sourceId, (news: RoadNews) => port?.postMessage(news)))
+  }
+
   /** Resolves once the receiver has said that it is there. */
   function connect({ sourceId, connectionId }: Request<'connect'>, port: PcmPort | undefined): Promise<object> {
     const source = requireSource(sourceId)
@@ -215,7 +227,8 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
           resolve({ ok: true })
         } else if (message['type'] === 'credit') {
           if (source.credits.delete(message['sequence'])) source.lastProgress = awake()
-        } else if (message['type'] === 'closed') lose(RECEIVER_LOST)
+        } else if (isRoadOrder(message)) roadsOf(sourceId, source)?.take(message)
+        else if (message['type'] === 'closed') lose(RECEIVER_LOST)
         else if (message['type'] === 'error') lose(errorMessage(message) || 'Ошибка звукового приёмника.')
       })
       port.on('close', () => lose(RECEIVER_LOST))

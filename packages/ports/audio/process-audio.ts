@@ -45,6 +45,18 @@ export interface ProcessSounds extends SoundSources {
   /** Absent where a running capture can't be switched. */
   setSuppressed?(sourceId: string, suppressed: boolean): void
   update(sourceId: string, processes: readonly AudioProcessRow[]): void
+  /**
+   * Plays a film straight on a device, beside whatever is carried to pages, silent at first. `output` and `twin`: see `OutputName`.
+   * Resolves once it runs there; rejects where it can't, as with sound that has no times.
+   */
+  openRoad?(road: string, sourceId: string, output: string, twin: number): Promise<void>
+  /** Reaches that gain in a straight line of so many milliseconds, which begins `after` milliseconds from now. */
+  setRoadGain?(road: string, gain: number, milliseconds: number, after: number): void
+  /** From the moment when a picture is due to its light on the display: then its sound is heard. */
+  setPictureDelay?(milliseconds: number): void
+  /** False when its output, the sound server or the source has gone: it is to be opened anew. */
+  roadPlays?(road: string): boolean
+  closeRoad?(road: string): void
 }
 
 /** The sound of the whole system. */

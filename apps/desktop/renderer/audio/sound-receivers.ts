@@ -1,9 +1,11 @@
 import type { PageSound } from '#platform/sound/page-sound.ts'
 import { CLOCK, clocksOf } from '#contracts/audio/sound-lanes.ts'
+import { isRoadNews } from '#contracts/audio/sound-road.ts'
+import { createFilmRoads } from './film-roads.ts'
 import type { EarlySound } from './graph/early-roads.ts'
 import { loadProcessor } from './graph/graph-modules.ts'
 import { followOutputClock } from './output-clock.ts'
-import type { LaneWay, ReceiverOrder } from './receiving/receiver.ts'
+import type { ReceiverOrder } from './receiving/receiver.ts'
 
 /** Sound from outside the page as a node of its graph. It enters whatever it is connected to, and is silent until then. */
 export interface SoundReceiver extends EarlySound {
@@ -47,11 +49,12 @@ export function createSoundReceivers(options: SoundReceiversOptions) {
   let clocks: Float64Array | undefined
   let disposed = false
 
+  const wayOfPictures = () => pictureDelay() ?? USUAL_PICTURE_DELAY
+
   const sound = openSound().then(
     (opened) => {
       clocks = clocksOf(opened.memory)
       const { memory } = opened
-      const wayOfPictures = () => pictureDelay() ?? USUAL_PICTURE_DELAY
       if (!disposed) stopClock = followOutputClock({ context, memory, heardAt, pictureDelay: wayOfPictures })
       return opened
     },
@@ -69,43 +72,26 @@ export function createSoundReceivers(options: SoundReceiversOptions) {
       processorOptions,
     })
     let lane: ReturnType<PageSound['openLane']>
-    let way: LaneWay | undefined
-    /** Those that play it at devices. */
-    const others = new Set<MessagePort>()
     const order = (message: ReceiverOrder, ports: MessagePort[] = []) => node.port.postMessage(message, ports)
+    const roads = createFilmRoads((message) => order({ type: 'say', message }), wayOfPictures)
+    node.port.addEventListener('message', ({ data }) => {
+      if (isRoadNews(data)) roads.hear(data)
+    })
+    node.port.start()
 
     return Object.freeze({
       node,
       connect(port: MessagePort) {
         lane?.close()
         lane = shared?.openLane()
-        way = shared && lane && { memory: shared.memory, place: lane.place, burst: context.baseLatency * 1000 }
+        const way = shared && lane && { memory: shared.memory, place: lane.place, burst: context.baseLatency * 1000 }
         order({ type: 'connect', ...(way && { lane: way }) }, [port])
-        for (const other of others) other.postMessage(way ?? 'none')
+        roads.openAgain()
       },
-      async playAt(device: AudioContext, heard: SharedArrayBuffer, tell: (plays: boolean) => void) {
-        await loadProcessor(device, 'early-sound')
-        const processorOptions = { heard }
-        const player = new AudioWorkletNode(device, 'lyr-early-sound', {
-          numberOfInputs: 0,
-          outputChannelCount: [2],
-          processorOptions,
-        })
-        const { port } = player
-        port.onmessage = ({ data }: MessageEvent<boolean>) => tell(data)
-        others.add(port)
-        port.postMessage(way ?? 'none')
-        return {
-          node: player,
-          close() {
-            others.delete(port)
-            port.postMessage('close')
-            player.disconnect()
-          },
-        }
-      },
+      openRoad: roads.openRoad,
       dispose() {
         lane?.close()
+        roads.dispose()
         order({ type: 'dispose' })
         node.disconnect()
       },

@@ -69,6 +69,7 @@ function buildRuntime(root: PageRoot): void {
     mixerClock: root.find('mixerClock'),
     onSoundServer: root.window.lyrSound.onServer,
     openChannels: root.window.lyrSound.openChannels,
+    nameOutput: root.window.lyrSound.nameOutput,
     byName: root.window.lyrSound.byName,
     findUsualDevice: root.window.lyrSound.usualDevice,
     whenDue: () => root.find('soundReceivers')?.whenDue(),

@@ -25,6 +25,7 @@ export interface AudioGraphRuntimeOptions {
   /** Tells when the sound server goes and comes back. */
   readonly onSoundServer?: PhysicalOutputsOptions['onSoundServer']
   readonly openChannels?: PhysicalOutputsOptions['openChannels']
+  readonly nameOutput?: PhysicalOutputsOptions['nameOutput']
   readonly byName?: PhysicalOutputsOptions['byName']
   readonly findUsualDevice?: PhysicalOutputsOptions['findUsualDevice']
   /** By the page's clock, when the pictures are due that belong to the beginning of the graph's time. */
@@ -47,6 +48,7 @@ export function createAudioGraphRuntime({
   mixerClock,
   onSoundServer = () => () => undefined,
   openChannels = async () => undefined,
+  nameOutput = async () => undefined,
   byName = (open) => open(),
   findUsualDevice = async () => undefined,
   whenDue = () => undefined,
@@ -80,6 +82,7 @@ export function createAudioGraphRuntime({
     refresh: () => sources.apply(),
     onSoundServer,
     openChannels,
+    nameOutput,
     byName,
     findUsualDevice,
   })

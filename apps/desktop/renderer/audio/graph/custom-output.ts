@@ -1,6 +1,7 @@
 import type { AudioDestination } from '#contracts/audio/audio-graph-state.ts'
 import { closeGraph, openDeviceGraph, runOn } from './device-context.ts'
-import { openEarlyEnd, type EarlyEnd } from './early-end.ts'
+import { openEarlyEnd, type DeviceEnd } from './early-end.ts'
+import type { NameOutput } from './early-roads.ts'
 import { LIVE_STORE } from './mix-line.ts'
 import type { Mix } from './mixes.ts'
 import { openMixLine, type MixLine } from './open-mix-line.ts'
@@ -21,7 +22,7 @@ export interface CustomOutput extends SteadyOutput<ChannelPlayer> {
   readonly signature: string
   /** Where it really plays. */
   readonly deviceId: string
-  readonly early: EarlyEnd
+  readonly early: DeviceEnd
 }
 
 const LET_GO_MS = 1000
@@ -85,6 +86,7 @@ export async function openCustomOutput(
   mix: Mix,
   inTurn: (step: () => Promise<void>) => Promise<void>,
   openChannels: OpenChannels,
+  nameOutput: NameOutput,
 ): Promise<CustomOutput> {
   if (!route.deviceId) throw new Error('Сначала выберите устройство пользовательского аудиовыхода.')
   const own = await openChannels(route.deviceId, channelsOf(route))
@@ -93,7 +95,10 @@ export async function openCustomOutput(
   try {
     const output = (live = await openSteadyOutput((store) => openPlayer(window, played, mix, store), inTurn))
     const liveHeardAt = () => output.player().line.heardAt()
-    const early = await openEarlyEnd(window, played.deviceId, (sound) => wireChannels(sound, played), liveHeardAt)
+    // Elsewhere only this page leads it to the right channels.
+    const isPlain = channelsOf(played).join() === '1,2'
+    const about = { output: isPlain ? await nameOutput(played.deviceId) : undefined, liveHeardAt }
+    const early = await openEarlyEnd(window, played.deviceId, (sound) => wireChannels(sound, played), about)
     const close = () => {
       output.close()
       early.close()

@@ -1,5 +1,6 @@
 import { canChooseDevice, canChooseGraphDevice, closeGraph, isOnDevice, openDeviceGraph, runOn } from './device-context.ts'
-import { openEarlyEnd, type EarlyEnd } from './early-end.ts'
+import { openEarlyEnd, type DeviceEnd } from './early-end.ts'
+import type { EarlyEnd, NameOutput } from './early-roads.ts'
 import { LIVE_STORE } from './mix-line.ts'
 import type { Mix } from './mixes.ts'
 import { openMixLine, type MixLine } from './open-mix-line.ts'
@@ -17,11 +18,12 @@ export function createDeviceOutput(
   tellEarly: (end: EarlyEnd | undefined) => void,
   /** What is opened meanwhile stays on its device, whatever the system chooses. */
   byName: (open: () => Promise<void>) => Promise<void>,
+  nameOutput: NameOutput,
 ) {
   /** Plays the mix where a graph can't choose its device. */
   const element = window.document.createElement('audio')
   element.srcObject = mix.output.stream
-  let current: { readonly deviceId: string; readonly output: SteadyOutput<DevicePlayer>; readonly early: EarlyEnd } | undefined
+  let current: { readonly deviceId: string; readonly output: SteadyOutput<DevicePlayer>; readonly early: DeviceEnd } | undefined
 
   function close(): void {
     if (!current) return
@@ -50,10 +52,11 @@ export function createDeviceOutput(
     }
   }
 
-  async function openEarly(sinkId: string, output: SteadyOutput<DevicePlayer>): Promise<EarlyEnd> {
+  async function openEarly(sinkId: string, output: SteadyOutput<DevicePlayer>): Promise<DeviceEnd> {
     const wire = (sound: AudioNode) => void sound.connect(sound.context.destination)
     try {
-      return await openEarlyEnd(window, sinkId, wire, () => output.player().line.heardAt())
+      const liveHeardAt = () => output.player().line.heardAt()
+      return await openEarlyEnd(window, sinkId, wire, { output: await nameOutput(sinkId), liveHeardAt })
     } catch (error) {
       output.close()
       throw error

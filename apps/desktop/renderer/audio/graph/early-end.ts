@@ -1,47 +1,23 @@
-import { createMiddleValue } from '../output-clock.ts'
 import { closeGraph, openDeviceGraph, runOn } from './device-context.ts'
-
-/** Where films and the like enter a device: in a graph of its own, beside that of live sound. */
-export interface EarlyEnd {
-  readonly context: AudioContext
-  /** As loud as the mix. */
-  readonly entrance: GainNode
-  /** When the beginning of this graph's time is heard, in milliseconds of the page's clock. 0: nobody knows yet. */
-  readonly heard: SharedArrayBuffer
-  /** The same of the mixer's time, where its sound comes the live way. */
-  readonly liveHeardAt: () => number | undefined
-  close(): void
-}
+import type { EarlyEnd } from './early-roads.ts'
 
 /**
  * Seconds that the browser computes at once for a device; it keeps three times as much in store. A machine may stand still for
  * twice as long and nobody hears it. Faders are heard as much later.
  */
 const STORE = 0.032
-const LOOK_MS = 100
 
-/** `wire` leads what enters to the device. */
+/** An entrance in a graph of its own. `wire` leads what enters to the device. */
 export async function openEarlyEnd(
   window: Window & typeof globalThis,
   deviceId: string,
   wire: (sound: AudioNode) => void,
-  liveHeardAt: EarlyEnd['liveHeardAt'],
-): Promise<EarlyEnd> {
+  about: Pick<EarlyEnd, 'output' | 'liveHeardAt'>,
+): Promise<DeviceEnd> {
   const context = await openDeviceGraph(window, deviceId, STORE)
-  const heard = new SharedArrayBuffer(Float64Array.BYTES_PER_ELEMENT)
-  const entrance = new GainNode(context, { gain: 0 })
-  const middle = createMiddleValue()
-
-  function look(): void {
-    const { contextTime = 0, performanceTime = 0 } = context.getOutputTimestamp()
-    if (contextTime === 0 || context.state !== 'running') return
-    const value = middle(window.performance.timeOrigin + performanceTime - contextTime * 1000)
-    if (value !== undefined) new Float64Array(heard)[0] = value
-  }
-  const timer = setInterval(look, LOOK_MS)
+  const entrance = new GainNode(context)
 
   function close(): void {
-    clearInterval(timer)
     entrance.disconnect()
     closeGraph(context)
   }
@@ -52,5 +28,10 @@ export async function openEarlyEnd(
     close()
     throw error
   }
-  return { context, entrance, heard, liveHeardAt, close }
+  return { ...about, context, entrance, close }
+}
+
+export interface DeviceEnd extends EarlyEnd {
+  readonly context: AudioContext
+  close(): void
 }

@@ -1,36 +1,49 @@
 import { PHYSICAL_AUDIO_DESTINATIONS, type AudioDestinationId } from '#contracts/audio/audio-destination.ts'
-import type { EarlyEnd } from './early-end.ts'
+import type { OutputName } from '#contracts/audio/sound-road.ts'
 import type { Mixes } from './mixes.ts'
 
-/** Sound that can be fetched well before it is heard, as that of films can. */
+/** How other processes find a device of the browser's list. */
+export type NameOutput = (deviceId: string) => Promise<OutputName | undefined>
+
+/** Where sound enters a device that is there early: beside that of live sound. */
+export interface EarlyEnd {
+  /** A graph of its own. */
+  readonly entrance: GainNode
+  /** For whoever plays there without the page. Nothing where only the page can. */
+  readonly output: OutputName | undefined
+  /** When the beginning of the mixer's time is heard, where its sound comes the live way. */
+  readonly liveHeardAt: () => number | undefined
+}
+
+/**
+ * Hears whenever sound begins or ceases to come the early way. Both ways bring each moment at the same time, unless the change is to
+ * be `atOnce`.
+ */
+export type TellEarly = (plays: boolean, atOnce?: boolean) => void
+
+/** Sound that can be fetched well before it is heard, as that of films and songs can. */
 export interface EarlySound {
-  /**
-   * Plays it in the graph of a device. `heard`: when the beginning of that graph's time is heard. `tell` hears whenever it begins
-   * or ceases to come this way, and for how many milliseconds the other way is still needed.
-   */
-  playAt(context: AudioContext, heard: SharedArrayBuffer, tell: (plays: boolean, after?: number) => void): Promise<EarlyPlayer>
+  /** Opens its way to a device, on which nothing is heard at first. */
+  openRoad(end: EarlyEnd, tell: TellEarly): EarlyRoad
 }
 
-export interface EarlyPlayer {
-  readonly node: AudioNode
-  close(): void
-}
-
-/** The gains of a source on its way to one device, as they stand in the mixer. */
+/** The way of a source to one device, with all gains that it has there. They act also on what is in store. */
 export interface EarlyRoad {
-  readonly source: GainNode
-  readonly bus: GainNode
-  readonly route: GainNode
+  /** Moves there without a click, or in so many milliseconds. */
+  set(level: number, durationMs?: number): void
+  /** Stands there at once: only while nothing sounds. */
+  place(level: number): void
+  /** Lets it be heard, or no more, so many milliseconds from now. */
+  open(on: boolean, after: number): void
+  close(): void
 }
 
 /** Milliseconds until one way takes over from the other: both have it in store by then. */
 const TAKE_OVER = 300
 const FADE = 0.015
-/** Milliseconds in which everything in store has been heard. */
-export const STORE_MS = 300
 
 /** `time`: of the stage's graph, in seconds. */
-function createSwitch(stage: GainNode, isOpen: boolean) {
+export function createSwitch(stage: GainNode, isOpen: boolean) {
   const { gain, context } = stage
   let level = isOpen ? 1 : 0
   return (on: boolean, time = 0): void => {
@@ -45,49 +58,24 @@ function createSwitch(stage: GainNode, isOpen: boolean) {
 }
 
 function openRoad(sound: EarlySound, end: EarlyEnd, live: GainNode) {
-  const { context, entrance, heard, liveHeardAt } = end
-  const [source, bus, route, gate] = [0, 0, 0, 0].map((gain) => new GainNode(context, { gain })) as [
-    GainNode,
-    GainNode,
-    GainNode,
-    GainNode,
-  ]
-  source.connect(bus).connect(route).connect(gate).connect(entrance)
-  const [switchGate, switchLive] = [createSwitch(gate, false), createSwitch(live, true)]
-  let player: EarlyPlayer | undefined
+  const switchLive = createSwitch(live, true)
   let plays = false
-  let isClosed = false
 
-  /** Both ways bring each moment of a film at the same time, so nobody hears the change. */
-  function take(on: boolean, after = TAKE_OVER): void {
-    if (isClosed) return
+  function take(on: boolean, atOnce = false): void {
     plays = on
+    const after = atOnce ? 0 : TAKE_OVER
+    const begin = end.liveHeardAt()
     const time = performance.timeOrigin + performance.now() + after
-    const [begin, liveBegin] = [new Float64Array(heard)[0], liveHeardAt()]
-    const isInStep = after > 0 && begin && liveBegin !== undefined
-    switchGate(plays, isInStep ? (time - begin) / 1000 : 0)
-    switchLive(!plays, isInStep ? (time - liveBegin) / 1000 : 0)
+    road.open(plays, after)
+    switchLive(!plays, atOnce || begin === undefined ? 0 : (time - begin) / 1000)
   }
-
-  sound.playAt(context, heard, take).then(
-    (opened) => {
-      player = opened
-      if (isClosed) opened.close()
-      else opened.node.connect(source)
-    },
-    // It goes on by the live way.
-    () => undefined,
-  )
+  const road = sound.openRoad(end, take)
 
   return {
-    source,
-    bus,
-    route,
-    hush: (on: boolean) => switchGate(plays && !on),
+    ...road,
+    hush: (on: boolean) => road.open(plays && !on, 0),
     close(): void {
-      isClosed = true
-      player?.close()
-      setTimeout(() => gate.disconnect(), STORE_MS)
+      road.close()
       live.gain.cancelScheduledValues(0)
       live.gain.value = 1
     },
@@ -104,7 +92,6 @@ export function createEarlyRoads(mixes: Mixes) {
   const followers = new Set<(id: AudioDestinationId) => void>()
 
   return {
-    ends: ends as ReadonlyMap<AudioDestinationId, EarlyEnd>,
     /** A device has opened or closed. */
     set(id: AudioDestinationId, end: EarlyEnd | undefined): void {
       if (end) ends.set(id, end)

@@ -80,14 +80,14 @@ export function createMixerSources({ mixer, mixes, stages, roads, state, isUnava
 
   /* ------------------------------------------------------------ gains */
 
+  function mixLevel({ buses: { master }, streamMix }: AudioGraphState, id: AudioDestinationId): number {
+    if (master.muted || !master.enabled || isUnavailable(id)) return 0
+    return master.level * (id === 'record' || id === 'stream' ? (streamMix.master ?? 1) : 1)
+  }
+
   function applyMixes(current: AudioGraphState, durationOf: (id: string) => number | undefined): void {
-    const { master } = current.buses
-    for (const id of AUDIO_DESTINATIONS) {
-      const isSilent = master.muted || !master.enabled || isUnavailable(id)
-      const streamed = id === 'record' || id === 'stream' ? (current.streamMix.master ?? 1) : 1
-      for (const stage of [mixes[id].gain, mixes[id].live, roads.ends.get(id)?.entrance])
-        if (stage) stages.set(stage, isSilent ? 0 : master.level * streamed, durationOf('master'))
-    }
+    for (const id of AUDIO_DESTINATIONS)
+      for (const stage of [mixes[id].gain, mixes[id].live]) stages.set(stage, mixLevel(current, id), durationOf('master'))
   }
 
   function applySource(current: AudioGraphState, id: string, entry: Entry, durationOf: (id: string) => number | undefined): void {
@@ -97,18 +97,20 @@ export function createMixerSources({ mixer, mixes, stages, roads, state, isUnava
     const isSilent = !source || source.muted || source.userMuted || suppressed.has(source.materialId ?? '')
     const level = isSilent ? 0 : source.level * (source.userLevel ?? 1)
     const durationMs = durationOf(id)
-    const early = [...(entry.source?.roads.values() ?? [])]
-    for (const stage of [entry.sourceGain, ...early.map((road) => road.source)])
-      // A file that is about to fade in must not begin while its level is still on its way down.
-      if (!durationMs && entry.envelope?.isClosed()) stages.place(stage, level)
-      else stages.set(stage, level, durationMs)
-    for (const stage of [entry.busGain, ...early.map((road) => road.bus)])
-      stages.set(stage, bus.muted || !bus.enabled ? 0 : bus.level, durationOf(busId))
+    // A file that is about to fade in must not begin while its level is still on its way down.
+    const isAtOnce = !durationMs && entry.envelope?.isClosed()
+    if (isAtOnce) stages.place(entry.sourceGain, level)
+    else stages.set(entry.sourceGain, level, durationMs)
+    const busLevel = bus.muted || !bus.enabled ? 0 : bus.level
+    stages.set(entry.busGain, busLevel, durationOf(busId))
     for (const destinationId of AUDIO_DESTINATIONS) {
       const send = source ? resolveAudioSendGain(current, id, destinationId) : 0
       const sent = send && send * resolveAudioRouteLevel(current, id, destinationId)
-      for (const stage of [entry.routeGains[destinationId], entry.source?.roads.get(destinationId)?.route])
-        if (stage) stages.set(stage, sent)
+      stages.set(entry.routeGains[destinationId], sent)
+      const road = entry.source?.roads.get(destinationId)
+      const heard = level * busLevel * sent * mixLevel(current, destinationId)
+      if (isAtOnce) road?.place(heard)
+      else road?.set(heard, durationMs ?? durationOf(busId) ?? durationOf('master'))
     }
   }
 
@@ -191,8 +193,10 @@ export function createMixerSources({ mixer, mixes, stages, roads, state, isUnava
     apply,
     /** The mixer stops sounding, whatever it was told before. */
     silence(): void {
-      for (const { sourceGain, source } of installed.values())
-        for (const stage of [sourceGain, ...[...(source?.roads.values() ?? [])].map((road) => road.source)]) stages.silence(stage)
+      for (const { sourceGain, source } of installed.values()) {
+        stages.silence(sourceGain)
+        source?.roads.forEach((road) => road.set(0))
+      }
     },
     entry: (sourceId: string): Readonly<Entry> | undefined => installed.get(sourceId),
     assertOwn,

@@ -12,8 +12,7 @@ import { createDeviceOutput, type DeviceOutput } from './device-output.ts'
 import { openCustomOutput, signatureOf, type CustomOutput, type OpenChannels } from './custom-output.ts'
 import { canChooseGraphDevice, GRAPH_BROKEN, runOn } from './device-context.ts'
 import { audioOutputs, mediaDevices } from './listed-outputs.ts'
-import type { EarlyEnd } from './early-end.ts'
-import type { EarlyRoads } from './early-roads.ts'
+import type { EarlyEnd, EarlyRoads, NameOutput } from './early-roads.ts'
 import type { Mixes } from './mixes.ts'
 
 export interface AudioOutputStatus {
@@ -38,6 +37,7 @@ export interface PhysicalOutputsOptions {
   /** Tells when the sound server goes and comes back. */
   readonly onSoundServer: (listener: (server: 'lost' | 'returned') => void) => () => void
   readonly openChannels: OpenChannels
+  readonly nameOutput: NameOutput
   /** What is opened meanwhile stays on its device, whatever the system chooses. */
   readonly byName: <Opened>(open: () => Promise<Opened>) => Promise<Opened>
   /** The id of the device behind "default", where somebody can tell. */
@@ -71,8 +71,21 @@ function namedOutput(command: AudioCommand | undefined): AudioDestinationId | un
 
 /** Carries the mixes to the devices of this machine, and follows them when they come and go. */
 export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
-  const { window, mixer, mixes, roads, state, apply, forget, refresh, onSoundServer, openChannels, byName, findUsualDevice } =
-    options
+  const {
+    window,
+    mixer,
+    mixes,
+    roads,
+    state,
+    apply,
+    forget,
+    refresh,
+    onSoundServer,
+    openChannels,
+    nameOutput,
+    byName,
+    findUsualDevice,
+  } = options
   const chain = createSerialQueue()
   const statuses = new Map<PhysicalId | 'inventory', AudioOutputStatus>()
   const customs = new Map<PhysicalId, CustomOutput>()
@@ -98,7 +111,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     refresh()
   }
   const [air, monitor, conference] = (['air', 'monitor', 'conference'] as const).map((id) =>
-    createDeviceOutput(window, mixes[id], onChain, (end) => setEarly(id, end), byName),
+    createDeviceOutput(window, mixes[id], onChain, (end) => setEarly(id, end), byName, nameOutput),
   ) as [DeviceOutput, DeviceOutput, DeviceOutput]
   const main = { air, monitor }
 
@@ -180,7 +193,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
         // The system's choice may change, and is not to be held on the device of today.
         const openOn: typeof byName = (open) => (deviceId === 'default' ? open() : byName(open))
         const inTurn = (step: () => Promise<void>) => onChain(() => openOn(step))
-        const opened = await openOn(() => openCustomOutput(window, route, mixes[id], inTurn, openChannels))
+        const opened = await openOn(() => openCustomOutput(window, route, mixes[id], inTurn, openChannels, nameOutput))
         closeCustom(id)
         customs.set(id, opened)
         setEarly(id, opened.early)

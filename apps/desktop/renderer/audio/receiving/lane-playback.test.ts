@@ -19,7 +19,7 @@ const QUANTUM = 128
 const CLAIM = 7
 
 /** A lane of one channel whose frames hold their own positions unless told otherwise, and a graph that has run for a second. */
-function open(sampleAt = (place: number) => place, ownClock: { readonly heard?: Float64Array } = {}) {
+function open(sampleAt = (place: number) => place) {
   const memory = new SharedArrayBuffer(SOUND_BYTES)
   const head = headAt(memory, placeOfHead(3))
   const samples = new Float32Array(memory, placeOfSamples(3), LANE_SAMPLES)
@@ -27,7 +27,7 @@ function open(sampleAt = (place: number) => place, ownClock: { readonly heard?: 
   report[REPORT.Claim] = CLAIM
   // The graph's beginning is heard at 1000 ms; pictures need 60 ms.
   clocksOf(memory).set([1000, 0, 60], CLOCK.Heard)
-  const options = { memory, lane: 3, claim: CLAIM, contextRate: 48_000, initialBufferMs: 25, targetBufferMs: 35, ...ownClock }
+  const options = { memory, lane: 3, claim: CLAIM, contextRate: 48_000, initialBufferMs: 25, targetBufferMs: 35 }
   const playback = createLanePlayback(options)
   let state: LaneState = { ...newLaneState(), channels: 1 }
   let time = 1
@@ -56,7 +56,6 @@ function open(sampleAt = (place: number) => place, ownClock: { readonly heard?: 
     memory,
     send,
     render,
-    rests: playback.rests,
     heard,
     now: () => time * 1000 + 1000,
     written: () => state.written,
@@ -114,15 +113,12 @@ test('a film keeps its treble while the clock of the device is a little wrong', 
 })
 
 test('it plays up to where the film stopped, and goes on from there in step', () => {
-  const { send, render, rests, heard, gaps } = open()
+  const { send, render, heard, gaps } = open()
   send(9600, { pace: SOUND_PACE.Timed, due: 1_900_000 })
   render(60)
   // The film stops at 5000 frames; sound up to there is still on its way to the ear.
   send(0, { pace: SOUND_PACE.Standing, position: 5000 })
-  const stopping = render(3)
-  expect(rests()).toBe(false)
-  stopping.push(...render(97))
-  expect(rests()).toBe(true)
+  const stopping = render(100)
   expect(Math.max(...stopping)).toBeGreaterThan(4990)
   expect(Math.max(...stopping)).toBeLessThan(5144)
   expect(stopping.at(-1)).toBe(0)
@@ -240,17 +236,4 @@ test('live sound is late no more soon after a standstill, and ten seconds after 
   }
   expect(lateAfter(500)).toBeGreaterThan(80)
   expect(lateAfter(10_000)).toBeLessThan(60)
-})
-
-test('beside the mixer a device plays films only, in step by its own clock, and the sender counts none of its gaps', () => {
-  const heard = new Float64Array([0])
-  const { send, render, heard: due, gaps } = open(undefined, { heard })
-  send(24_000)
-  expect(render(50).every((sample) => sample === 0)).toBe(true)
-  send(24_000, { pace: SOUND_PACE.Timed, take: 1, position: 24_000, due: 2_000_000 })
-  expect(render(50).every((sample) => sample === 0)).toBe(true)
-  heard[0] = 1100
-  expect(render(100).at(-1)).toEqual(due(100))
-  render(1000)
-  expect(gaps()).toBe(0)
 })

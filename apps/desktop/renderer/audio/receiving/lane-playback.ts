@@ -41,11 +41,6 @@ export interface LanePlaybackOptions extends Omit<PlaybackOptions, 'channels'> {
   readonly claim: number
   /** Milliseconds that the graph computes at once: it takes them out of the store in one go. */
   readonly burst?: number
-  /**
-   * When the beginning of the graph's time is heard, in a graph that is not the mixer's. There only timed sound is played, and the
-   * sender hears nothing of it.
-   */
-  readonly heard?: Float64Array
 }
 
 /**
@@ -53,11 +48,11 @@ export interface LanePlaybackOptions extends Omit<PlaybackOptions, 'channels'> {
  * does; other sound as soon as enough of it is in store.
  */
 export function createLanePlayback(options: LanePlaybackOptions) {
-  const { memory, lane, claim, contextRate, initialBufferMs, targetBufferMs, burst = 0, heard: ownHeard } = options
+  const { memory, lane, claim, contextRate, initialBufferMs, targetBufferMs, burst = 0 } = options
   const leastGrowth = Math.max(0, burst - USUAL_BURST)
   const head = headAt(memory, placeOfHead(lane))
   const samples = new Float32Array(memory, placeOfSamples(lane), LANE_SAMPLES)
-  const report = ownHeard ? new Int32Array(Object.keys(REPORT).length) : reportOf(memory, lane)
+  const report = reportOf(memory, lane)
   const clocks = clocksOf(memory)
   let state = newLaneState()
   let fresh = newLaneState()
@@ -186,7 +181,7 @@ export function createLanePlayback(options: LanePlaybackOptions) {
       whole = Infinity
       return
     }
-    const heard = (ownHeard ? ownHeard[0] : clocks[CLOCK.Heard]) ?? 0
+    const heard = clocks[CLOCK.Heard] ?? 0
     // Nobody knows yet when it would be heard.
     if (heard === 0) return
     const due = now * 1000 + heard - (clocks[CLOCK.Ahead] ?? 0) - (clocks[CLOCK.Picture] ?? 0)
@@ -240,14 +235,11 @@ export function createLanePlayback(options: LanePlaybackOptions) {
   }
 
   return {
-    /** It stands still, and nothing of it is heard. */
-    rests: (): boolean => gain === 0 && state.pace === SOUND_PACE.Standing,
     /** `now`: the time of the graph, in seconds. False as long as no sound comes by this way. */
     render(output: readonly Float32Array[], now: number): boolean {
       Atomics.add(report, REPORT.Beats, 1)
       if (head.claim() !== claim) return false
       if (head.read(fresh)) [state, fresh] = [fresh, state]
-      if (ownHeard && (ownHeard[0] === 0 || state.pace === SOUND_PACE.AsItComes)) return false
       const [{ length } = { length: 0 }] = output
       if (take !== state.take) {
         if (!silenced(output, length)) return true

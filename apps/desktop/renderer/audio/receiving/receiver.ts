@@ -1,4 +1,5 @@
 import type { PcmReceiverMessage, SoundPlace } from '#contracts/audio/input-pcm.ts'
+import { isRoadNews, type RoadNews, type RoadOrder } from '#contracts/audio/sound-road.ts'
 import { createLanePlayback, type LanePlayback } from './lane-playback.ts'
 import { createPacketPlayback, type PlaybackOptions } from './packet-playback.ts'
 
@@ -9,15 +10,21 @@ export interface LaneWay {
 }
 
 /** What the page tells a receiver, beside the port on which its sound comes. */
-export type ReceiverOrder = { readonly type: 'connect'; readonly lane?: LaneWay } | { readonly type: 'dispose' }
+export type ReceiverOrder =
+  | { readonly type: 'connect'; readonly lane?: LaneWay }
+  /** The sender listens on that port alone. */
+  | { readonly type: 'say'; readonly message: RoadOrder }
+  | { readonly type: 'dispose' }
 
 export interface ReceiverOptions extends PlaybackOptions {
   /** Called once, with the first sound that comes. */
   readonly heard?: () => void
+  /** What the sender tells of its roads. */
+  readonly tell?: (news: RoadNews) => void
 }
 
 /** The receiving end of one source of sound, on the audio thread. */
-export function createReceiver({ heard, ...options }: ReceiverOptions) {
+export function createReceiver({ heard, tell, ...options }: ReceiverOptions) {
   const packets = createPacketPlayback(options)
   let port: MessagePort | undefined
   let lane: LanePlayback | undefined
@@ -36,7 +43,9 @@ export function createReceiver({ heard, ...options }: ReceiverOptions) {
     port = next
     lane = way && createLanePlayback({ ...options, ...way.place, ...way })
     next.onmessage = ({ data }: MessageEvent<unknown>) => {
-      if (!closed && packets.accept(data)) noteSound()
+      if (closed) return
+      if (isRoadNews(data)) tell?.(data)
+      else if (packets.accept(data)) noteSound()
     }
     say({ type: 'ready', ...(way && { place: way.place }) })
   }
@@ -45,6 +54,7 @@ export function createReceiver({ heard, ...options }: ReceiverOptions) {
     order(order: ReceiverOrder, [next]: readonly MessagePort[]): void {
       if (closed) return
       if (order.type === 'connect' && next) connect(next, order)
+      if (order.type === 'say') port?.postMessage(order.message)
       if (order.type !== 'dispose') return
       closed = true
       port?.postMessage({ type: 'closed' } satisfies PcmReceiverMessage)

@@ -1,0 +1,39 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { RoadOrder } from '#contracts/audio/sound-road.ts'
+import { createFilmRoads } from './film-roads.ts'
+import type { EarlyEnd } from './graph/early-roads.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const hall: EarlyEnd = { entrance: {} as GainNode, output: { title: 'Hall', twin: 0 }, liveHeardAt: () => 0 }
+
+test('a fader that moves while a film changes over to its own way keeps the moment of the change', () => {
+  const said: RoadOrder[] = []
+  let delay = 45
+  const roads = createFilmRoads(
+    (order) => said.push(order),
+    () => delay,
+  )
+  const told: boolean[] = []
+  const road = roads.openRoad(hall, (plays) => told.push(plays))
+  road.set(0.5)
+  const [first, opened] = said
+  expect(first).toEqual({ type: 'picture-delay', milliseconds: 45 })
+  const name = opened?.type === 'road-open' ? opened.road : ''
+  roads.hear({ type: 'road', road: name, plays: true })
+  expect(told).toEqual([true])
+  road.open(true, 300)
+  vi.advanceTimersByTime(100)
+  road.set(0.8, 20)
+  expect(said.slice(2)).toEqual([
+    { type: 'road-gain', road: name, gain: 0.5, milliseconds: 15, after: 300 },
+    { type: 'road-gain', road: name, gain: 0.8, milliseconds: 20, after: 200 },
+  ])
+  // Another process has the sound now.
+  delay = 60
+  roads.openAgain()
+  road.close()
+  expect(said.slice(4).map(({ type }) => type)).toEqual(['picture-delay', 'road-open', 'road-close'])
+  roads.dispose()
+})

@@ -1,0 +1,49 @@
+import { isBoolean, isFilledText, isNumberFrom, isRecord, isText, isWholeNumberFrom } from '../core/shape.ts'
+
+/*
+ * A film can be played straight on a device by the process that has its sound. The page whose mixer it passes through says where,
+ * and how loud: it tells the sender so on the port on which the sound is announced.
+ */
+
+/** An output as lists of outputs name it, empty for the one that the system chooses. `twin` counts those of the same name, from 0. */
+export interface OutputName {
+  readonly title: string
+  readonly twin: number
+}
+
+export type RoadOrder =
+  | { readonly type: 'road-open'; readonly road: string; readonly output: OutputName }
+  /** Reaches that gain in a straight line of so many milliseconds, which begins `after` milliseconds from now. */
+  | {
+      readonly type: 'road-gain'
+      readonly road: string
+      readonly gain: number
+      readonly milliseconds: number
+      readonly after: number
+    }
+  | { readonly type: 'road-close'; readonly road: string }
+  /** From the moment when a picture is due to its light on the display. */
+  | { readonly type: 'picture-delay'; readonly milliseconds: number }
+
+/** The road can be heard from now on, or no more. */
+export interface RoadNews {
+  readonly type: 'road'
+  readonly road: string
+  readonly plays: boolean
+}
+
+const isMilliseconds = isNumberFrom(0, 3_600_000)
+const isGain = isNumberFrom(0, 100)
+const isTwin = isWholeNumberFrom(0)
+
+export function isRoadOrder(value: unknown): value is RoadOrder {
+  if (!isRecord(value)) return false
+  const { type, road, output, gain, milliseconds, after } = value
+  if (type === 'picture-delay') return isMilliseconds(milliseconds)
+  if (!isFilledText(road)) return false
+  if (type === 'road-open') return isRecord(output) && isText(output['title']) && isTwin(output['twin'])
+  return type === 'road-close' || (type === 'road-gain' && isGain(gain) && isMilliseconds(milliseconds) && isMilliseconds(after))
+}
+
+export const isRoadNews = (value: unknown): value is RoadNews =>
+  isRecord(value) && value['type'] === 'road' && isFilledText(value['road']) && isBoolean(value['plays'])
