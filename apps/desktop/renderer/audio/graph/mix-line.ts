@@ -76,19 +76,21 @@ export interface LineStore {
 /** A machine whose host is busy stands still for 100 now and then, and the mixer does not make up for what it missed. */
 export const FILE_STORE: LineStore = { least: 80, most: 200, shrinking: 4 }
 /** Who speaks into a microphone hears himself: a gap is soon over, a delay is not. */
-export const LIVE_STORE: LineStore = { least: 0, most: 50, shrinking: 30 }
+export const LIVE_STORE: LineStore = { least: 0, most: 30, shrinking: 30 }
 /**
  * What a device takes at once, for which all this is meant. One that takes more needs as much more in store from the beginning,
  * and as much more left in it: now and then it takes twice in a row.
  */
 const USUAL_BURST = 11
 /**
- * Milliseconds. Where the store of a file lacks so much, it is not left to corrections: short stretches are played twice. The store
- * is looked at as it is over a moment, since it goes up and down with each burst.
+ * Milliseconds. Where a store lacks so much, or such a share of it, it is not left to corrections: short stretches are played twice.
+ * It is looked at as it is over a moment, since it goes up and down with each burst.
  */
 const MOST_LACK = 20
+const MOST_SHARE = 0.35
 const MOMENT = 100
 const SHORTEST_STRETCH = 10
+const USUAL_STRETCH = 15
 const LONGEST_STRETCH = 25
 const BETWEEN_STRETCHES = 50
 /** With so much too much in store, nobody waits for corrections. */
@@ -194,9 +196,11 @@ export function createLinePlayer(
   /** What the mixer has lost is made up for before the next standstill, and before it becomes a gap. */
   function playTwice(store: number, length: number): void {
     recent += ((store - recent) * length) / frames(MOMENT)
-    const isEnough = leastStore === 0 || recent > usualStore() - frames(MOST_LACK)
+    const lack = usualStore() - recent
+    const isEnough = lack < Math.min(frames(MOST_LACK), usualStore() * MOST_SHARE)
     if (isEnough || sinceLeft < frames(BETWEEN_STRETCHES) || store < length + SEAM + REACH) return
-    const stretch = -findSeam(rings, at, -frames(LONGEST_STRETCH), -frames(SHORTEST_STRETCH))
+    const longest = Math.min(frames(LONGEST_STRETCH), Math.max(frames(USUAL_STRETCH), lack))
+    const stretch = -findSeam(rings, at, -longest, -frames(SHORTEST_STRETCH))
     left = at
     sinceLeft = 0
     at -= stretch

@@ -1,27 +1,70 @@
-import { followStandstills } from './follow-standstills.ts'
+import { noticeStandstills } from './notice-standstills.ts'
+
+/** Milliseconds until all that was captured during a standstill has come: it would pile up anew. */
+const SETTLED = 60
+/** Milliseconds in which a new connection may have holes. */
+const UNSTEADY = 150
+/** Milliseconds. So long a standstill left a hole anyway, and too much has piled up to wait any longer. */
+const LONG = 80
+const FADE = 0.005
+
+function connect(stream: MediaStream, target: GainNode, level: number) {
+  const { context } = target
+  const source = (context as AudioContext).createMediaStreamSource(stream)
+  const stage = context.createGain()
+  stage.gain.value = level
+  source.connect(stage).connect(target)
+  return {
+    fadeTo(next: number): void {
+      stage.gain.setValueAtTime(1 - next, context.currentTime)
+      stage.gain.linearRampToValueAtTime(next, context.currentTime + FADE)
+    },
+    close(): void {
+      source.disconnect()
+      stage.disconnect()
+    },
+  }
+}
 
 /**
  * The sound of a microphone or camera. What piles up in the browser while the graph stands still would stay as a delay: then it is
- * connected anew.
+ * connected anew, and the old connection is heard until the new one is steady.
  */
-export function createStreamSource(context: AudioContext, stream: MediaStream) {
+export function createStreamSource(context: AudioContext, stream: MediaStream, notice = noticeStandstills) {
   const node = context.createGain()
-  const connect = () => {
-    const source = context.createMediaStreamSource(stream)
-    source.connect(node)
-    return source
+  let current = connect(stream, node, 1)
+  let next: typeof current | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function forgetNext(): void {
+    clearTimeout(timer)
+    next?.close()
+    next = undefined
   }
-  let source = connect()
-  const endWatch = followStandstills(context, () => {
-    source.disconnect()
-    source = connect()
+
+  function changeTo(steady: typeof current): void {
+    const old = current
+    current = steady
+    next = undefined
+    steady.fadeTo(1)
+    old.fadeTo(0)
+    setTimeout(old.close, UNSTEADY)
+  }
+
+  const endNotice = notice(context, (milliseconds) => {
+    forgetNext()
+    timer = setTimeout(() => {
+      next = connect(stream, node, 0)
+      timer = setTimeout(changeTo, milliseconds > LONG ? 0 : UNSTEADY, next)
+    }, SETTLED)
   })
 
   return {
     node,
     close(): void {
-      endWatch()
-      source.disconnect()
+      endNotice()
+      forgetNext()
+      current.close()
     },
   }
 }
