@@ -25,6 +25,8 @@ constexpr int64_t kLook = 97'000;
 constexpr double kWay = 8000;
 /** Sound that is further off jumps to its place. */
 constexpr double kMostError = 25'000;
+/** In store beyond what a device needs, whatever that is. */
+constexpr double kReserve = 100'000;
 /** The device has stood still, or is another one: what was written is at the wrong place. */
 constexpr double kOtherClock = 5000;
 /** In which a smaller error is mostly gone. */
@@ -146,8 +148,14 @@ void FilmRoad::beat() {
   SoundState state;
   if (!clock_.isCurrent() || !sound_->ring().look(state)) return;
   const bool hasGrown = state.written > std::exchange(state_.written, state.written);
-  const bool isOther = std::exchange(state_, state) != state || std::abs(clock_.heardAt(0) - began_) > kOtherClock;
+  bool isOther = std::exchange(state_, state) != state || std::abs(clock_.heardAt(0) - began_) > kOtherClock;
   const int64_t open = firstOpen();
+  // Some devices need more than what is there in time: better late than silent.
+  const double late = std::max(0.0, clock_.heardAt(open * kFrames) - double(now) + kReserve - sound_->lead());
+  if (std::abs(late - late_) > kMostError) {
+    late_ = late;
+    isOther = true;
+  }
   if (isOther) make(open, open);
   else if (hasGrown && missing_ < end_) make(std::max(open, missing_), open);
   else if (end_ < open + (kStore - kPiece) / kFrames) make(std::max(open, end_), open);
@@ -176,7 +184,7 @@ void FilmRoad::make(int64_t from, int64_t open) {
 void FilmRoad::play(Place& place, int64_t index, float* samples) {
   std::fill_n(samples, kFrames * 2, 0.0f);
   const bool runs = state_.pace == SoundPace::Timed;
-  const double due = clock_.heardAt(index * kFrames) - pictureDelay.now();
+  const double due = clock_.heardAt(index * kFrames) - pictureDelay.now() - late_;
   const double wanted = state_.position + (due - state_.due) * kRate / 1e6;
   const double newest = state_.written - kReach - kFade - kFrames;
   if (place.level == 0) {

@@ -76,6 +76,8 @@ class FilmRoad {
   /** When the stream began to be heard, as far as was known when the last blocks were made. */
   double began_ = 0;
   std::vector<Block> blocks_ = std::vector<Block>(kBlocks);
+  /** Microseconds by which it is heard too late, for want of store. */
+  double late_ = 0;
   /** Up to here the server has got everything. */
   int64_t end_ = 0;
   /** From here on the film had not come yet. */

@@ -15,6 +15,8 @@ class SoundSource {
   virtual void check() = 0;
   /** Whether it is there before it is to be heard, and says when that is. */
   virtual bool hasTimes() const { return true; }
+  /** How long it is there before it is due, in microseconds: decoders keep a second of it. */
+  virtual double lead() const { return 800'000; }
   /** The processes whose sound it is, their children included. */
   virtual void setProcesses(const std::set<int>&) {}
   /** Whether the programs themselves are silent. */
