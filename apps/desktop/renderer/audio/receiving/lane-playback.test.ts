@@ -226,9 +226,9 @@ test('live sound is late no more soon after a standstill, and ten seconds after 
     return (written() - last) / 48
   }
   lateAfter(1000)
-  for (let standstill = 0; standstill < 3; ++standstill) {
-    send(12_000)
-    expect(lateAfter(500)).toBeLessThan(80)
+  for (const missed of [12_000, 12_000, 1500]) {
+    send(missed)
+    expect(lateAfter(500)).toBeLessThan(55)
   }
   for (let gap = 0; gap < 6; ++gap) {
     render(150)

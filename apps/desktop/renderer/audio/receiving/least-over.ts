@@ -1,6 +1,6 @@
 /** Milliseconds. Live sound of which so much too much lies in store for a moment only comes late: the oldest is left out. */
 export const MOMENT = 100
-export const MOST_PILED = 40
+export const MOST_PILED = 15
 
 /** Tells the least there was in store, once for every so many frames played. In between it says 0. */
 export function leastOver(frames: number) {
