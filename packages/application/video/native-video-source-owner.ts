@@ -114,8 +114,8 @@ const SLOTS = 8
 const STANDBYS = 2
 const SAME_POSITION = 0.0001
 const SHUTDOWN_MS = 5_000
-/** By which the hall may hear a film's beginning later than the end of another one: as much as outputs ever have in store. */
-const LINGER_MS = 80
+/** By which a film's beginning may be heard later than the end of the one before it. */
+const LINGER_MS = 30
 const LOOK_MS = 5
 
 const DISPOSED = 'NATIVE_VIDEO_DISPOSED'
