@@ -34,6 +34,9 @@ function open() {
 test('after a standstill a microphone is connected anew, and always heard by one connection', () => {
   const { source, heard, standStill } = open()
   expect(heard()).toEqual([1])
+  standStill(15)
+  vi.advanceTimersByTime(1000)
+  expect(heard()).toEqual([1])
   standStill(50)
   vi.advanceTimersByTime(200)
   expect(heard()).toEqual([1])

@@ -6,6 +6,8 @@ const SETTLED = 60
 const UNSTEADY = 150
 /** Milliseconds. So long a standstill left a hole anyway, and too much has piled up to wait any longer. */
 const LONG = 80
+/** Milliseconds. Less is left as it is: each new connection has to find out again how much it needs in store. */
+const MOST_PILED = 40
 const FADE = 0.005
 
 function connect(stream: MediaStream, target: GainNode, level: number) {
@@ -35,6 +37,8 @@ export function createStreamSource(context: AudioContext, stream: MediaStream, n
   let current = connect(stream, node, 1)
   let next: typeof current | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
+  /** Milliseconds by which it may be late since it was connected. */
+  let piled = 0
 
   function forgetNext(): void {
     clearTimeout(timer)
@@ -52,8 +56,11 @@ export function createStreamSource(context: AudioContext, stream: MediaStream, n
   }
 
   const endNotice = notice(context, (milliseconds) => {
+    piled += milliseconds
+    if (piled < MOST_PILED) return
     forgetNext()
     timer = setTimeout(() => {
+      piled = 0
       next = connect(stream, node, 0)
       timer = setTimeout(changeTo, milliseconds > LONG ? 0 : UNSTEADY, next)
     }, SETTLED)
