@@ -7,6 +7,8 @@ export interface PlayedCamera {
   readonly colour: string
   /** Whether it brings a microphone. */
   readonly sounds?: boolean
+  /** Which real one that is; without it, it is silent. */
+  readonly microphone?: string
   /** It can be opened by two at once. */
   readonly shared?: boolean
   /** It can change its mode while it runs. */
@@ -45,6 +47,7 @@ function installCameras(): void {
   }
   const entries = new Map<string, Entry>()
   const media = navigator.mediaDevices
+  const [listReal, openReal] = [media.enumerateDevices.bind(media), media.getUserMedia.bind(media)]
   const changed = () => void media.dispatchEvent(new Event('devicechange'))
   const groupOf = ({ id }: PlayedCamera) => `group of ${id}`
   const device = (kind: MediaDeviceKind, deviceId: string, groupId: string, label: string) =>
@@ -134,8 +137,12 @@ function installCameras(): void {
     })
   }
 
-  function openSound(entry: Entry): MediaStreamTrack {
-    const [track] = new AudioContext().createMediaStreamDestination().stream.getAudioTracks()
+  async function openSound(entry: Entry): Promise<MediaStreamTrack> {
+    const real = (await listReal()).find(({ kind, label }) => kind === 'audioinput' && label === entry.camera.microphone)
+    const sound = real
+      ? await openReal({ audio: { deviceId: { exact: real.deviceId } } })
+      : new AudioContext().createMediaStreamDestination().stream
+    const [track] = sound.getAudioTracks()
     if (!track) throw new Error('no sound')
     entry.microphones.add(track)
     return track
@@ -143,13 +150,15 @@ function installCameras(): void {
 
   Object.defineProperties(media, {
     enumerateDevices: {
-      value: async () =>
-        [...entries.values()].flatMap(({ camera, plugged }) => {
+      async value() {
+        const played = [...entries.values()].flatMap(({ camera, plugged }) => {
           if (!plugged) return []
           const group = groupOf(camera)
           const own = device('videoinput', camera.id, group, camera.label)
           return camera.sounds ? [own, device('audioinput', `sound of ${camera.id}`, group, camera.label)] : [own]
-        }),
+        })
+        return [...(await listReal()).filter(({ kind }) => kind === 'audiooutput'), ...played]
+      },
     },
     getUserMedia: {
       async value({ video, audio }: MediaStreamConstraints) {
@@ -160,7 +169,7 @@ function installCameras(): void {
           throw new DOMException('Requested device not found', 'NotFoundError')
         if (camera?.refusal === 'never') await new Promise(() => {})
         const tracks = video && camera ? [openVideo(camera, video as MediaTrackConstraints)] : []
-        return new MediaStream(audio && microphone ? [...tracks, openSound(microphone)] : tracks)
+        return new MediaStream(audio && microphone ? [...tracks, await openSound(microphone)] : tracks)
       },
     },
   })

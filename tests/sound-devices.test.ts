@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { dropFiles } from './drop-files.ts'
+import { playCameras } from './played-cameras.ts'
 import { openSoundServer, SAMPLE_RATE, type SoundServer } from './sound-server.ts'
 import { startStudio, temporaryFolder, type Studio } from './studio.ts'
 
@@ -78,11 +79,16 @@ test('all sound comes back after the sound server itself was restarted', async (
   await heard({ room: SILENT, hall: TONE, phones: TONE })
 })
 
-test("all sound comes back after the browser's own process for it was killed", async () => {
+/** The browser's own process for it. */
+async function killSound(): Promise<void> {
   const session = await studio.page.context().browser()?.newBrowserCDPSession()
   const { processInfo = [] } = (await session?.send('SystemInfo.getProcessInfo')) ?? {}
   const [{ id } = expect.fail()] = processInfo.filter(({ type }) => type.includes('AudioService'))
   process.kill(id, 'SIGKILL')
+}
+
+test("all sound comes back after the browser's own process for it was killed", async () => {
+  await killSound()
   await heard({ room: SILENT, hall: TONE, phones: TONE })
 })
 
@@ -172,4 +178,32 @@ test("what stands on Program is heard again when the operator's page comes back"
   session.send('Page.crash').catch(() => undefined)
   studio = { ...studio, page: await studio.reconnect() }
   await heard({ room: SILENT, hall: TONE, phones: TONE })
+})
+
+test("a camera's microphone and the headphones come back after that process was killed, too", async () => {
+  const { page } = studio
+  const play = await playCameras(page)
+  await play('plug', { id: 'cam', label: 'Камера', colour: '#f00', sounds: true, microphone: 'mic' })
+  server.play(660, { output: 'mic-voice' })
+  await page.locator('#appSettingsBtn').click()
+  await page.locator('[data-app-settings-tab=audio]').first().click()
+  await page.locator('#studioMaterialSoloDevice').selectOption({ label: 'room' })
+  await page.locator('#appSettingsBtn').click()
+  await page.locator('#sourcesModeBtn').click()
+  await page.locator('.source-choice-card', { hasText: 'Камера' }).click()
+  await page.locator('#captureMaterials .media-item', { hasText: 'Камера' }).locator('.media-preview').click()
+  await page.locator('#previewMeta').getByText('Камера').waitFor()
+  await page.locator('#sceneTake').click()
+  await page.locator('#materialsModeBtn').click()
+  await page.locator('.media-item:visible', { hasText: 'tone.wav' }).locator("[data-material-control='mixer']").click()
+  await page.locator('[data-level-solo]').click()
+  const HEARD = expect.toSatisfy((level: number) => level > -20)
+  const heardAgain = () =>
+    vi.waitFor(async () => {
+      const levels = [await server.listen('hall', 660), await server.listen('room', 440)]
+      expect(levels.flat()).toEqual([HEARD, TONE])
+    })
+  await heardAgain()
+  await killSound()
+  await heardAgain()
 })

@@ -156,6 +156,7 @@ export function createAudioGraphController(options: AudioGraphControllerOptions)
     bindCaptureStream: captures.bindCaptureStream,
     releasePreparedCapture: captures.releasePreparedCapture,
     releaseCapture: captures.releaseCapture,
+    followCaptureStream: captures.followCaptureStream,
     readCompositionCaptureSource: captures.readCompositionCaptureSource,
     async dispose(): Promise<void> {
       disposed = true

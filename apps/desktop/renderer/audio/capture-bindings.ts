@@ -227,6 +227,10 @@ export function createCaptureBindings({ runtime, sources, queue, isDisposed, nod
       })
     },
     setLevel,
+    /** The sound of a capture was opened anew: wherever it is heard, it goes on. */
+    followCaptureStream(materialId: string, stream: MediaStream): void {
+      for (const sound of sounds.values()) if (sound.materialId === materialId) sound.own?.follow(stream)
+    },
     /** Wherever the capture is heard, and from now on. */
     async followVolume(materialId: string, volume: unknown): Promise<void> {
       volumes.set(materialId, volume)

@@ -33,6 +33,8 @@ export interface CaptureFollowers {
   sourceUnavailable(sourceId: string): void
   sourceRecovered(sourceId: string): void
   recovered(materialId: string, capture: AcquiredCapture): void
+  /** This stream brings the sound of the material from now on. */
+  soundRecovered(materialId: string, stream: MediaStream): void
   /** Whether somebody still shows a stream that another one has replaced. */
   isShown(capture: AcquiredCapture): boolean
   /** A capture is about to open these devices: previews have to let go of them. */
@@ -312,6 +314,32 @@ export function createCaptureAcquisition({
     }
   }
 
+  /** The sound of a device may end alone: with the browser's own process for it, for one. */
+  function watchSound(material: Material, capture: AcquiredCapture, stream: MediaStream | undefined): void {
+    for (const track of liveSounds(stream)) track.addEventListener('ended', () => checkSound(material, capture))
+  }
+
+  const hasLostSound = ({ stream }: AcquiredCapture) =>
+    liveSounds(stream).length === 0 && (stream?.getAudioTracks() ?? []).length > 0
+
+  function checkSound(material: Material, capture: AcquiredCapture): void {
+    bringSoundBack(material, capture).catch((error: unknown) => console.error('[LYR2 CAPTURE AUDIO]', error))
+  }
+
+  async function bringSoundBack(material: Material, capture: AcquiredCapture): Promise<void> {
+    const isMissing = () => captures.get(material.id) === capture && isLive(capture) && hasLostSound(capture)
+    if (!isMissing()) return
+    const { audio } = resolveCaptureDevicePair(await mediaDevices.enumerateDevices(), materials.get(material.id) ?? material)
+    if (!audio) return
+    const opened = await mediaDevices.getUserMedia({ audio: { ...PLAIN_SOUND, deviceId: { exact: audio.deviceId } } })
+    const { stream } = capture
+    if (!stream || !isMissing()) return stopTracks(opened)
+    for (const track of stream.getAudioTracks()) stream.removeTrack(track)
+    for (const track of opened.getAudioTracks()) stream.addTrack(track)
+    watchSound(material, capture, opened)
+    followers.soundRecovered(material.id, stream)
+  }
+
   function attachRecovery(material: Material, capture: AcquiredCapture, own: number): void {
     const { id } = material
     const isCurrent = () => isEpoch(own) && captures.get(id) === capture && materials.has(id)
@@ -324,10 +352,10 @@ export function createCaptureAcquisition({
       connect: ({ signal }) => reconnect(now(), capture, own, signal),
       async install({ stream, captureId, windowIdentity }, stillCurrent) {
         if (!stillCurrent()) return
-        const sounds = liveSounds(capture.stream)
         const before = capture.stream
-        const next =
-          sounds.length > 0 && liveSounds(stream).length === 0 ? new MediaStream([...stream.getVideoTracks(), ...sounds]) : stream
+        const sounds = before?.getAudioTracks() ?? []
+        const bringsSound = liveSounds(stream).length > 0
+        const next = sounds.length > 0 && !bringsSound ? new MediaStream([...stream.getVideoTracks(), ...sounds]) : stream
         installContinuity(now(), capture, next)
         replaceVideo(capture, next)
         capture.stream = next
@@ -335,6 +363,9 @@ export function createCaptureAcquisition({
         capture.windowIdentity = windowIdentity ?? capture.windowIdentity
         capture.preparedVideo = undefined
         for (const track of before?.getVideoTracks() ?? []) track.stop()
+        if (!bringsSound) return
+        watchSound(now(), capture, next)
+        followers.soundRecovered(id, next)
       },
       onRetry: (error) => followers.setHint(id, error),
       onUnavailable() {
@@ -379,6 +410,7 @@ export function createCaptureAcquisition({
     capture.offer = videos?.offer(capture.sourceId)
     capture.offer?.follow(trackToOffer(capture))
     attachRecovery(material, capture, own)
+    watchSound(material, capture, capture.stream)
   }
 
   async function openSource(material: Material, own: number, signal: AbortSignal | undefined) {
@@ -505,6 +537,8 @@ export function createCaptureAcquisition({
         const track = liveTrack(capture.stream)
         const deviceId = ownField(track?.getSettings() ?? {}, 'deviceId')
         if (!capture.stream?.active || !track || (typeof deviceId === 'string' && !ids.has(deviceId))) capture.recovery?.lost()
+        // Its microphone may have been away when it was looked for.
+        else checkSound(material, capture)
       }
     },
     reset,

@@ -101,6 +101,7 @@ export function createCaptureSourcesController({
       sourceUnavailable: (sourceId) => preparations.sourceUnavailable(sourceId),
       sourceRecovered: (sourceId) => preparations.sourceRecovered(sourceId),
       recovered: (materialId) => visuals.recovered(materialId),
+      soundRecovered: (materialId, stream) => audioGraph.followCaptureStream(materialId, stream),
       isShown: (capture) => preparations.holds(capture) || visuals.isShown(capture),
       closePreviews: (deviceIds) => thumbnails.closePreviews(deviceIds),
       report,

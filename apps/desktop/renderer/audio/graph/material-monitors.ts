@@ -4,6 +4,8 @@ import type { GainStages } from './gain-stages.ts'
 import { createPeakMeter, createSilentTap } from './level-meters.ts'
 import type { PhysicalOutputsOptions } from './physical-outputs.ts'
 
+const LOOK_AGAIN_MS = 500
+
 export interface MaterialMonitorsOptions {
   readonly document: Document
   readonly mixer: AudioContext
@@ -87,11 +89,21 @@ export function createMaterialMonitors({ document, mixer, stages, assertOwn, byN
         if (closed) return
         destination = mixer.createMediaStreamDestination()
         level.connect(destination)
-        player.srcObject = destination.stream
+        const { stream } = destination
+        const play = () => (deviceId === 'default' ? player.play() : byName(() => player.play()))
+        // The browser's own process for sound may end: a player finds the next one only from the beginning.
+        function beginAnew(): void {
+          if (closed) return
+          const isPaused = player.paused
+          player.srcObject = null
+          player.srcObject = stream
+          if (!isPaused) play().catch(() => undefined)
+        }
+        player.addEventListener('error', () => setTimeout(beginAnew, LOOK_AGAIN_MS))
+        player.srcObject = stream
         await runOn(mixer)
         if (closed) return
-        if (deviceId === 'default') await player.play()
-        else await byName(() => player.play())
+        await play()
       },
       pauseOutput: (): void => output?.pause(),
       async resumeOutput(): Promise<void> {

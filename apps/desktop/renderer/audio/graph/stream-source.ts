@@ -32,8 +32,9 @@ function connect(stream: MediaStream, target: GainNode, level: number) {
  * The sound of a microphone or camera. What piles up in the browser while the graph stands still would stay as a delay: then it is
  * connected anew, and the old connection is heard until the new one is steady.
  */
-export function createStreamSource(context: AudioContext, stream: MediaStream, notice = noticeStandstills) {
+export function createStreamSource(context: AudioContext, first: MediaStream, notice = noticeStandstills) {
   const node = context.createGain()
+  let stream = first
   let current = connect(stream, node, 1)
   let next: typeof current | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -68,6 +69,12 @@ export function createStreamSource(context: AudioContext, stream: MediaStream, n
 
   return {
     node,
+    /** The device was opened anew. */
+    follow(fresh: MediaStream): void {
+      stream = fresh
+      forgetNext()
+      changeTo(connect(fresh, node, 0))
+    },
     close(): void {
       endNotice()
       forgetNext()
