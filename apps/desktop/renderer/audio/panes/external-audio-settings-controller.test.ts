@@ -4,10 +4,11 @@ import { initialAudioGraph } from '#domain/audio/initial-audio-graph.ts'
 import { createExternalAudioSettingsController } from './external-audio-settings-controller.ts'
 
 const heardGain = vi.fn<(gain: number) => void>()
+const context = { currentTime: 0, createMediaStreamSource: () => new Node(), createGain: () => new Node() }
 class Node {
-  readonly context = { currentTime: 0 }
+  readonly context = context
   readonly gain = { setTargetAtTime: heardGain }
-  connect() {}
+  connect = (next: unknown) => next
   disconnect() {}
 }
 vi.stubGlobal('GainNode', Node)
@@ -48,7 +49,7 @@ beforeEach(() => {
     },
     graph: { handle: async () => {}, snapshot: initialAudioGraph, subscribe: () => () => {} } as never,
     runtime: {
-      getProcessingContext: () => ({ createMediaStreamSource: () => new Node(), createGain: () => new Node() }),
+      getProcessingContext: () => context,
       bindAudioNode() {},
       unbindMediaElement() {},
       activateProcessing() {},
