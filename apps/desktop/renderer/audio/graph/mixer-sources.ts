@@ -203,8 +203,9 @@ export function createMixerSources({ mixer, mixes, stages, roads, state, isUnava
 
     bindMediaElement(sourceId: string, element: HTMLMediaElement): void {
       const entry = entryOf(element)
-      // A pad is heard when it is pressed.
-      const isLive = !entry.envelope || ownEntry(state()?.sources, sourceId)?.bus === 'sampler'
+      const source = ownEntry(state()?.sources, sourceId)
+      // A pad is heard when it is pressed, and a film with its picture.
+      const isLive = !entry.envelope || source?.bus === 'sampler' || source?.sourceKind === 'video'
       if (!entry.connected) entry.early = isLive ? undefined : earlyLine(entry.envelope.output, element)
       install(sourceId, entry)
       element.volume = 1
