@@ -280,7 +280,8 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     entries.set(key, entry)
     try {
       await attach(key, { ...material })
-      runtime.bindAudioNode(key, loop.output, earlyLine(loop.output))
+      // A film is heard with its picture.
+      runtime.bindAudioNode(key, loop.output, material.kind === 'video' ? undefined : earlyLine(loop.output))
       return entry
     } catch (error) {
       await remove(key)
