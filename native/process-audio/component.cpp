@@ -13,6 +13,7 @@
 #include "node/texture.h"
 #include "pool/clock.h"
 #include "program-sound.h"
+#include "song-sound.h"
 #include "sound-server.h"
 #include "sound/process.h"
 
@@ -202,13 +203,16 @@ Napi::Value read(const Napi::CallbackInfo& info) {
 
 /* ---------------------------------------------------------------- sound on its way into pages */
 
+std::unique_ptr<PageLane> laneAt(const Napi::Value& named) {
+  const auto place = named.As<Napi::Object>();
+  const auto number = [&](const char* name, int64_t highest) { return uint32_t(wholeNumber(place.Get(name), 0, highest, name)); };
+  return std::make_unique<PageLane>(place.Get("path").ToString(), place.Get("mark").ToString(),
+                                    number("lane", PageLane::kLanes - 1), number("claim", UINT32_MAX));
+}
+
 Napi::Value carry(const Napi::CallbackInfo& info) {
   const std::string id = info[0].ToString();
-  const auto place = info[1].As<Napi::Object>();
-  const auto number = [&](const char* name, int64_t highest) { return uint32_t(wholeNumber(place.Get(name), 0, highest, name)); };
-  auto lane = std::make_unique<PageLane>(place.Get("path").ToString(), place.Get("mark").ToString(),
-                                         number("lane", PageLane::kLanes - 1), number("claim", UINT32_MAX));
-  Carrier::shared().begin(id, sourceOf(info[0]).sound, std::move(lane));
+  Carrier::shared().begin(id, sourceOf(info[0]).sound, laneAt(info[1]));
   return info.Env().Undefined();
 }
 
@@ -228,7 +232,7 @@ Napi::Value letGo(const Napi::CallbackInfo& info) {
   return info.Env().Undefined();
 }
 
-/* ---------------------------------------------------------------- films on their way to devices */
+/* ---------------------------------------------------------------- films and songs on their way to devices */
 
 struct Road {
   std::shared_ptr<SoundSource> sound;
@@ -241,9 +245,20 @@ constexpr auto kFadeOut = std::chrono::milliseconds(100);
 /** Never ended: the sound server's thread plays them until the process exits. */
 auto& roads = *new std::map<std::string, Road>();
 
+/** The same for all its roads. */
+std::shared_ptr<SoundSource> songAt(const Napi::Value& place) {
+  static auto& songs = *new std::map<std::string, std::weak_ptr<SoundSource>>();
+  std::erase_if(songs, [](const auto& song) { return song.second.expired(); });
+  auto& known = songs[place.As<Napi::Object>().Get("claim").ToString()];
+  std::shared_ptr<SoundSource> song = known.lock();
+  if (!song) known = song = std::make_shared<SongSound>(laneAt(place));
+  return song;
+}
+
+/** A source is named by its id, a song by its place in the file of its page. */
 Napi::Value openRoad(const Napi::CallbackInfo& info) {
   return promised(info.Env(), [&]() -> Napi::Value {
-    const std::shared_ptr<SoundSource> sound = sourceOf(info[1]).sound;
+    const std::shared_ptr<SoundSource> sound = info[1].IsObject() ? songAt(info[1]) : sourceOf(info[1]).sound;
     const auto road = std::make_shared<FilmRoad>(sound);
     const std::string device = info[2].ToString();
     const auto twin = uint32_t(wholeNumber(info[3], 0, UINT32_MAX, "twin"));
@@ -272,7 +287,9 @@ Napi::Value roadPlays(const Napi::CallbackInfo& info) {
   const auto road = roads.find(info[0].ToString());
   if (road == roads.end()) return Napi::Boolean::New(info.Env(), false);
   const auto& [sound, film] = road->second;
-  bool plays = film->plays() && std::ranges::any_of(sources, [&](const auto& source) { return source.second.sound == sound; });
+  const auto isSource = [&](const auto& source) { return source.second.sound == sound; };
+  // A song has nothing but its roads.
+  bool plays = film->plays() && (!sound->isSeen() || std::ranges::any_of(sources, isSource));
   try {
     sound->check();
   } catch (const CodedError&) {

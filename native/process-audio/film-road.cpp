@@ -39,30 +39,14 @@ constexpr int64_t kStore = kRate * 400 / 1000, kPiece = kRate * 50 / 1000;
 /** Around beginnings and ends, and the shortest change of a gain. */
 constexpr int kFade = kRate * 3 / 1000;
 
-/** Sound follows another way of the pictures so slowly that nobody hears it. */
-class PictureDelay {
- public:
-  void set(double wanted) {
-    from_ = since_ ? now() : wanted;
-    wanted_ = wanted;
-    since_ = nowMicroseconds();
-  }
-  double now() const {
-    const double most = double(nowMicroseconds() - since_) * kMostTrim;
-    return from_ + std::clamp(wanted_ - from_, -most, most);
-  }
-
- private:
-  double wanted_ = 0;
-  double from_ = 0;
-  int64_t since_ = 0;
-} pictureDelay;
+/** From the moment when a picture is due to its light, in microseconds. Under a hold. */
+double pictureDelay = 0;
 
 }  // namespace
 
 void FilmRoad::setPictureDelay(double milliseconds) {
   SoundServer::Hold hold;
-  pictureDelay.set(milliseconds * 1000);
+  pictureDelay = milliseconds * 1000;
 }
 
 FilmRoad::FilmRoad(std::shared_ptr<SoundSource> sound) : sound_(std::move(sound)) {}
@@ -82,7 +66,7 @@ void FilmRoad::open(const std::string& device, uint32_t twin) {
   SoundServer::Hold hold;
   if (!server.ready()) throw CodedError("SOUND_SERVER_MISSING", "Звуковой сервер не отвечает.");
   const std::string name = device.empty() ? "" : findDevice(device, twin).name;
-  stream_ = pa_stream_new(server.context(), "Звук видео", &kFormat, nullptr);
+  stream_ = pa_stream_new(server.context(), sound_->isSeen() ? "Звук видео" : "Звук музыки", &kFormat, nullptr);
   if (!stream_) throw CodedError("SOUND_SERVER_MISSING", "Звуковой сервер не отвечает.");
   const auto learn = [](pa_stream* stream, void* road) {
     // As long as it has taken nothing it plays what it had before.
@@ -95,10 +79,12 @@ void FilmRoad::open(const std::string& device, uint32_t twin) {
   // Where it was sent by name it must never be heard anywhere else.
   const int flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_START_CORKED | (name.empty() ? 0 : PA_STREAM_DONT_MOVE);
   pa_stream_connect_playback(stream_, name.empty() ? nullptr : name.c_str(), &sizes, pa_stream_flags_t(flags), nullptr, nullptr);
-  const auto beat = [](pa_mainloop_api*, pa_time_event* event, const timeval*, void* road) {
-    static_cast<FilmRoad*>(road)->beat();
+  const auto beat = [](pa_mainloop_api*, pa_time_event* event, const timeval*, void* given) {
+    auto* road = static_cast<FilmRoad*>(given);
+    road->beat();
+    const uint64_t pause = road->clock_.known() && road->isSilent() ? kLook : kBeat;
     // All roads at the same time: the thread wakes up once.
-    pa_context_rttime_restart(SoundServer::shared().context(), event, (pa_rtclock_now() / kBeat + 1) * kBeat);
+    pa_context_rttime_restart(SoundServer::shared().context(), event, (pa_rtclock_now() / pause + 1) * pause);
   };
   beat_ = pa_context_rttime_new(server.context(), pa_rtclock_now(), beat, this);
   const auto isOver = [&] { return clock_.known() || !PA_STREAM_IS_GOOD(pa_stream_get_state(stream_)); };
@@ -121,8 +107,11 @@ void FilmRoad::setGain(float gain, double milliseconds, double after) {
   std::erase_if(ramps_, [&](const Ramp& ramp) { return ramp.begin >= begin; });
   ramps_.push_back({begin, begin + length, from, gain});
   while (ramps_.size() > 1 && ramps_[1].begin <= open) ramps_.erase(ramps_.begin());
-  write(begin);
+  write(begin, end_);
+  if (beat_) pa_context_rttime_restart(SoundServer::shared().context(), beat_, pa_rtclock_now());
 }
+
+bool FilmRoad::isSilent() const { return ramps_.empty() || (ramps_.back().to == 0 && ramps_.back().end <= firstOpen()); }
 
 float FilmRoad::gainAt(int64_t index) const {
   const auto later = std::ranges::find_if(ramps_, [&](const Ramp& ramp) { return ramp.begin > index; });
@@ -145,6 +134,13 @@ void FilmRoad::beat() {
     begin(pa_stream_update_timing_info(stream_, nullptr, nullptr));
     nextLook_ = now + (clock_.known() ? kLook : 0);
   }
+  // Another way of the pictures is followed so slowly that nobody hears it.
+  const double most = isSilent() ? HUGE_VAL : double(now - lastBeat_) * kMostTrim;
+  delay_ += std::clamp(pictureDelay - delay_, -most, most);
+  lastBeat_ = now;
+  // Nobody hears it: from a later moment on it can be made as well.
+  if (isSilent()) return;
+  sound_->fetch();
   SoundState state;
   if (!clock_.isCurrent() || !sound_->ring().look(state)) return;
   const bool hasGrown = state.written > std::exchange(state_.written, state.written);
@@ -170,21 +166,25 @@ void FilmRoad::make(int64_t from, int64_t open) {
   from = std::max(from, end - kBlocks + 1);
   if (missing_ >= from || missing_ < open) missing_ = end;
   began_ = clock_.heardAt(0);
-  for (int64_t index = from; index < end; ++index) {
+  // Where something has come that was missing, all behind it is still as silent as it was.
+  const bool goesOn = from > open;
+  int64_t index = from;
+  for (bool isOver = false; index < end && !isOver; ++index) {
     Block& block = blockAt(index);
     Place place = block.place;
     play(place, index, block.samples.data());
-    blockAt(index + 1).place = place;
+    const Place before = std::exchange(blockAt(index + 1).place, place);
+    isOver = goesOn && missing_ <= index && index + 1 < end_ && before.level == 0 && place.level == 0;
   }
-  end_ = end;
-  write(from);
+  end_ = std::max(end_, index);
+  write(from, index);
 }
 
 /** One block from that place on, which moves behind it. */
 void FilmRoad::play(Place& place, int64_t index, float* samples) {
   std::fill_n(samples, kFrames * 2, 0.0f);
   const bool runs = state_.pace == SoundPace::Timed;
-  const double due = clock_.heardAt(index * kFrames) - pictureDelay.now() - late_;
+  const double due = clock_.heardAt(index * kFrames) - (sound_->isSeen() ? delay_ : 0) - late_;
   const double wanted = state_.position + (due - state_.due) * kRate / 1e6;
   const double newest = state_.written - kReach - kFade - kFrames;
   if (place.level == 0) {
@@ -219,12 +219,12 @@ void FilmRoad::play(Place& place, int64_t index, float* samples) {
   }
 }
 
-void FilmRoad::write(int64_t from) {
+void FilmRoad::write(int64_t from, int64_t end) {
   from = std::max(from, end_ - kBlocks + 1);
-  if (from >= end_) return;
-  std::vector<float> samples(size_t(end_ - from) * kFrames * 2);
+  if (from >= end) return;
+  std::vector<float> samples(size_t(end - from) * kFrames * 2);
   float* sample = samples.data();
-  for (int64_t index = from; index < end_; ++index) {
+  for (int64_t index = from; index < end; ++index) {
     const float gain = gainAt(index), change = (gainAt(index + 1) - gain) / kFrames;
     for (uint32_t i = 0; i < kFrames * 2; ++i) *sample++ = blockAt(index).samples[i] * (gain + change * float(i / 2));
   }

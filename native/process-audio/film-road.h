@@ -14,9 +14,9 @@
 namespace lyr {
 
 /**
- * Plays a film on one device, in step with its picture. The sound server gets everything well before it is heard, so that the
- * machine may stand still for a while, and gets it anew whenever something has changed meanwhile: then what has not left for the
- * device yet is written over.
+ * Plays a film on one device, in step with its picture, or a song. The sound server gets everything well before it is heard, so
+ * that the machine may stand still for a while, and gets it anew whenever something has changed meanwhile: then what has not left
+ * for the device yet is written over.
  */
 class FilmRoad {
  public:
@@ -63,7 +63,8 @@ class FilmRoad {
   int64_t firstOpen() const;
   void make(int64_t from, int64_t open);
   void play(Place& place, int64_t index, float* samples);
-  void write(int64_t from);
+  void write(int64_t from, int64_t end);
+  bool isSilent() const;
   float gainAt(int64_t index) const;
   Block& blockAt(int64_t index) { return blocks_[size_t(index % kBlocks)]; }
 
@@ -76,6 +77,9 @@ class FilmRoad {
   /** When the stream began to be heard, as far as was known when the last blocks were made. */
   double began_ = 0;
   std::vector<Block> blocks_ = std::vector<Block>(kBlocks);
+  /** The way of the pictures, as far as it is followed. */
+  double delay_ = 0;
+  int64_t lastBeat_ = 0;
   /** Microseconds by which it is heard too late, for want of store. */
   double late_ = 0;
   /** Up to here the server has got everything. */

@@ -74,9 +74,10 @@ export interface ProcessAudio {
   stop(sourceId: string): void
   /**
    * Plays a film straight on a device, beside whatever is carried to pages, silent at first. `device` is named as in lists of
-   * outputs, empty for the usual one; `twin` counts those of the same name from 0. Resolves once it runs there.
+   * outputs, empty for the usual one; `twin` counts those of the same name from 0. Resolves once it runs there. A song that a page
+   * plays is named by the place where the page puts it.
    */
-  openRoad(road: string, sourceId: string, device: string, twin: number): Promise<void>
+  openRoad(road: string, source: string | SoundPlace, device: string, twin: number): Promise<void>
   /**
    * Reaches that gain in a straight line of so many milliseconds (0: as soon as no click is heard), beginning `after` milliseconds
    * from now.

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <stdexcept>
-#include <vector>
 
 #include "pool/clock.h"
 
@@ -85,6 +84,17 @@ Listening PageLane::listening() const {
   const bool ours = pread(file_, &report, sizeof report, kListeningAt + off_t{64} * lane_) == ssize_t(sizeof report) &&
                     report.claim == claim_;
   return ours ? report.listening : Listening();
+}
+
+std::vector<float> PageLane::read(uint32_t from, uint32_t frames) const {
+  constexpr uint32_t kFrames = SoundRing::kSamples / 2;
+  const uint32_t at = from % kFrames, first = std::min(frames, kFrames - at);
+  std::vector<float> samples(size_t{frames} * 2);
+  const off_t lane = kSamplesAt + kLaneBytes * lane_;
+  constexpr size_t kFrameBytes = 2 * sizeof(float);
+  const bool whole = pread(file_, samples.data(), first * kFrameBytes, lane + off_t(at * kFrameBytes)) >= 0 &&
+                     pread(file_, samples.data() + size_t{first} * 2, (frames - first) * kFrameBytes, lane) >= 0;
+  return whole ? samples : std::vector<float>(samples.size());
 }
 
 }  // namespace lyr

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "sound/ring.h"
 
@@ -33,6 +34,8 @@ class PageLane {
   /** Brings everything that is new in the ring. */
   void carry(const SoundRing& ring);
   Listening listening() const;
+  /** What the page has put there itself; then its beats are the frames that there are. */
+  std::vector<float> read(uint32_t from, uint32_t frames) const;
 
  private:
   void writeSamples(const SoundRing& ring, double from, const SoundState& state);

@@ -1,10 +1,12 @@
 import { execFileSync, spawn } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { closeSync, ftruncateSync, mkdtempSync, openSync, rmSync, writeSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { LANE_SAMPLES, placeOfReport, placeOfSamples, SOUND_BYTES } from '#contracts/audio/sound-lanes.ts'
 import { loadFrameTransport } from '#native/frame-transport/index.ts'
+import { MARK_PLACE } from '#platform/frames/shared-file.ts'
 import { createProcesses } from '#platform/processes/processes.ts'
 import { openDecoder } from '../../tests/decoder.ts'
 import { levelOf, openSoundServer, SAMPLE_RATE } from '../../tests/sound-server.ts'
@@ -270,4 +272,59 @@ test('a film plays straight on a device, with its picture and without a hole, an
   expect(audio.roadPlays('road')).toBe(false)
   audio.closeRoad('road')
   audio.stop('film')
+})
+
+/** A page whose mixer plays a tone, and loses time when it is told to. */
+function playSong(frequency: number) {
+  const folder = mkdtempSync(join(tmpdir(), 'lyr-song-'))
+  const place = { path: join(folder, 'sound'), mark: 'x'.repeat(32), lane: 3, claim: 7 }
+  const file = openSync(place.path, 'w+')
+  ftruncateSync(file, SOUND_BYTES)
+  writeSync(file, place.mark, MARK_PLACE)
+  let began = performance.now()
+  let frames = 0
+
+  function mix(): void {
+    const end = Math.floor(((performance.now() - began) * SAMPLE_RATE) / 1000)
+    for (; frames < end; ++frames) {
+      const sample = 0.5 * Math.sin((2 * Math.PI * frequency * frames) / SAMPLE_RATE)
+      writeSync(file, new Float32Array([sample, sample]), 0, 8, placeOfSamples(place.lane) + ((frames * 8) % (LANE_SAMPLES * 4)))
+    }
+    writeSync(file, new Int32Array([place.claim, frames]), 0, 8, placeOfReport(place.lane))
+  }
+  const timer = setInterval(mix, 5)
+  onTestFinished(() => {
+    clearInterval(timer)
+    closeSync(file)
+    rmSync(folder, { recursive: true })
+  })
+  return { place, lose: (milliseconds: number) => void (began += milliseconds) }
+}
+
+test('a song of a page is heard in one piece, however often its mixer loses time', async () => {
+  const server = await openSoundServer()
+  onTestFinished(server.close)
+  const song = playSong(440)
+  const settled = { timeout: 60_000 }
+  await vi.waitFor(() => audio.openRoad('song', song.place, '', 0), settled)
+  audio.setRoadGain('song', 1, 0, 0)
+  await vi.waitFor(async () => expect(await server.listen('hall', 440)).toEqual([expect.closeTo(-6, 0)]), settled)
+  await vi.waitFor(async () => {
+    const recording = server.recordInTime('hall', 6)
+    for (let count = 0; count < 6; ++count) {
+      await sleep(count === 0 ? 1500 : 700)
+      song.lose(50)
+    }
+    // Beginning to record holds this process up, and the page with it.
+    const samples = (await recording).samples.subarray(SAMPLE_RATE)
+    const between = 2 * Math.cos((2 * Math.PI * 440) / SAMPLE_RATE)
+    const seams = samples.filter((sample, index) => {
+      const [before = 0, turn = 0] = [samples[index - 2], samples[index - 1]]
+      return index > 1 && Math.abs(sample - turn * between + before) > 0.004
+    })
+    expect(seams).toHaveLength(0)
+    const holes = samples.filter((_, index) => samples.subarray(index, index + 96).every((sample) => Math.abs(sample) < 0.02))
+    expect(holes).toHaveLength(0)
+  }, settled)
+  audio.closeRoad('song')
 })

@@ -13,6 +13,10 @@ class SoundSource {
   virtual const SoundRing& ring() const = 0;
   /** Throws when it can't go on. Cheap enough to be asked all the time. */
   virtual void check() = 0;
+  /** Brings what is new, where the sound does not come by itself. */
+  virtual void fetch() {}
+  /** Whether it is to be heard with a picture. */
+  virtual bool isSeen() const { return true; }
   /** Whether it is there before it is to be heard, and says when that is. */
   virtual bool hasTimes() const { return true; }
   /** How long it is there before it is due, in microseconds: decoders keep a second of it. */

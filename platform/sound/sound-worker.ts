@@ -6,6 +6,7 @@ import {
   HEADS_BYTES,
   LANE_SAMPLES,
   LANES,
+  leavingLanesOf,
   type LaneHead,
   newLaneState,
   openLanesOf,
@@ -43,7 +44,7 @@ interface Piece {
 /** What is read in one go: a little of what comes next or was there before does no harm. */
 const PIECE_SAMPLES = 4096
 
-/** Takes what is new in one lane of the file over into the memory. */
+/** Takes what is new in one lane of the file over into the memory, or the other way round. */
 function createLane(file: SharedFile, memory: SharedArrayBuffer, heads: Heads, lane: number) {
   const [fresh, again] = heads.map((copy) => headAt(copy, placeOfHead(lane) - HEADS_AT)) as [LaneHead, LaneHead]
   const shown = headAt(memory, placeOfHead(lane))
@@ -54,6 +55,8 @@ function createLane(file: SharedFile, memory: SharedArrayBuffer, heads: Heads, l
     return { view: new Uint8Array(memory, at, PIECE_SAMPLES * 4), place: { at } }
   })
   const state = newLaneState()
+  const told = new Int32Array(report.length)
+  const toldPiece: Piece = { view: told, place: { at: placeOfReport(lane) } }
   let claim = 0
   let take = 0
   let copied = 0
@@ -83,6 +86,21 @@ function createLane(file: SharedFile, memory: SharedArrayBuffer, heads: Heads, l
       return state.sentAt
     },
     report: () => void file.write(reportPiece.view, reportPiece.place),
+    /** The report goes last, and tells of no more than is there. */
+    send(): void {
+      const before = (told[REPORT.Claim] === report[REPORT.Claim] && told[REPORT.Beats]) || 0
+      told.set(report)
+      const frames = ((told[REPORT.Beats] ?? 0) - before) | 0
+      if (frames === 0) return
+      const first = Math.floor(((before * 2) & (LANE_SAMPLES - 1)) / PIECE_SAMPLES)
+      const last = Math.floor((((before + frames) * 2 - 1) & (LANE_SAMPLES - 1)) / PIECE_SAMPLES)
+      for (let index = first; ; index = (index + 1) % pieces.length) {
+        const piece = pieces[index]
+        if (piece) file.write(piece.view, piece.place)
+        if (index === last) break
+      }
+      file.write(toldPiece.view, toldPiece.place)
+    },
   }
 }
 
@@ -109,6 +127,7 @@ self.onmessage = async ({ data }: MessageEvent<{ readonly mark: string; readonly
   const headPieces = heads.map((copy): Piece => ({ view: new Uint8Array(copy), place: { at: HEADS_AT } }))
   const lanes = Array.from({ length: LANES }, (_, lane) => createLane(file, memory, heads, lane))
   const open = openLanesOf(memory)
+  const leaving = leavingLanesOf(memory)
   const clocks = clocksOf(memory)
   const nap = new Int32Array(new SharedArrayBuffer(4))
   const distance = createDistance()
@@ -125,6 +144,10 @@ self.onmessage = async ({ data }: MessageEvent<{ readonly mark: string; readonly
     for (const { view, place } of headPieces) file.read(view, place)
     for (const [number, lane] of lanes.entries()) {
       if ((bits & (1 << number)) === 0) continue
+      if ((Atomics.load(leaving, 0) & (1 << number)) !== 0) {
+        lane.send()
+        continue
+      }
       const sentAt = lane.copy()
       if (sentAt > 0) clocks[CLOCK.Ahead] = distance(performance.timeOrigin + performance.now(), sentAt)
       if (reporting) lane.report()

@@ -26,6 +26,7 @@ installRelays(link, [
   { channel: 'lyr2:stream:audio-abort', type: 'lyr2-audio-source-abort', ports: 'none' },
   { channel: 'lyr2:native-source:error', type: 'lyr2-native-source-error', ports: 'none' },
   { channel: 'lyr2:process-audio:state', type: 'lyr2-process-audio-state', ports: 'all' },
+  { channel: 'lyr2:process-audio:songs', type: 'lyr2-song-port', ports: 'first' },
   { channel: 'lyr2:hardware-audio:port', type: 'lyr2-hardware-audio-port', ports: 'all' },
   { channel: 'lyr2:hardware-audio:error', type: 'lyr2-hardware-audio-error', ports: 'none' },
   { channel: 'lyr2:output:frame-port', type: 'lyr2-output-frame-port', fields: [], ports: 'first' },

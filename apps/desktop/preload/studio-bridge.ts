@@ -115,6 +115,7 @@ export function createStudioBridge({ link, pathFromFile, post }: StudioBridgeOpt
       configure: request('lyr2:process-audio:configure'),
       snapshot: ask('lyr2:process-audio:snapshot'),
       recover: request('lyr2:process-audio:recover'),
+      songs: ask('lyr2:process-audio:songs'),
       ack: notice('lyr2:process-audio:ack'),
     },
     systemHealth: { read: ask(SYSTEM_HEALTH_CHANNEL) },

@@ -236,6 +236,18 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
     })
   }
 
+  /** Ends with its port. */
+  function connectSongs(port: PcmPort | undefined): object {
+    if (!port || !hasRoads(programs)) throw new Error(SOURCE_MISSING)
+    const roads = createSoundRoads(programs, '', (news) => port.postMessage(news))
+    port.on('message', (message) => {
+      if (isRoadOrder(message)) roads.take(message)
+    })
+    port.on('close', roads.closeAll)
+    port.start()
+    return { ok: true }
+  }
+
   /** What was captured while nobody listened is of no use to the next receiver. */
   function drain(sourceId: string): object {
     const source = sources.get(sourceId)
@@ -321,6 +333,7 @@ export function createProcessAudioWorker(options: ProcessAudioWorkerOptions) {
     }),
     reconnect: ({ sourceId }) => drain(sourceId),
     connect,
+    'connect-songs': (_, port) => connectSongs(port),
     update: done(({ sourceId, processes }) => programs.update(sourceId, processes)),
     stop: done(({ sourceId }) => stopSource(sourceId)),
     shutdown: shutDown,

@@ -114,11 +114,11 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
     changeTrack(trackId, { position })
   }
 
-  /** Back to its beginning. Nothing for a track whose file isn't open. */
-  async function stop(trackId: string): Promise<void> {
+  /** Back to its beginning. Nothing for a track whose file isn't open. `isHeardOut`: see the decoder. */
+  async function stop(trackId: string, isHeardOut = false): Promise<void> {
     const sound = sounds.of(trackId)
     if (!sound) return
-    await decoder.stop(sound)
+    await decoder.stop(sound, isHeardOut)
     changeTrack(trackId, { status: 'ready', position: 0 })
   }
 
@@ -151,7 +151,7 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
       await decoder.play(sound)
       if (oldSound && !fades) {
         isStopped = true
-        await decoder.stop(oldSound)
+        await decoder.stop(oldSound, true)
       }
       // In one go, and the old one first: on a busy machine the new one would already be loud before the old one begins to leave.
       await Promise.all([old && fades && sounds.setLevel(old.id, 0, fades.outMs), sounds.setLevel(trackId, 1, fades?.inMs)])
@@ -238,7 +238,7 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
     }
     await endCrossfade()
     const { activeTrackId } = state()
-    if (activeTrackId !== null) await stop(activeTrackId)
+    if (activeTrackId !== null) await stop(activeTrackId, kind === 'none')
     change({ ...state(), activeTrackId: null })
     return publish({ type: 'player.state.changed.v1', action: 'end' })
   }
@@ -263,7 +263,7 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
       await decoder.play(sound)
       return
     }
-    const silence = segmentEnd !== undefined && decoder.pause(sound)
+    const silence = segmentEnd !== undefined && decoder.pause(sound, true)
     if (segmentEnd !== undefined) changeTrack(trackId, { status: 'ready', position: segmentEnd })
     if (state().settings.autoAdvanceEnabled) {
       await Promise.all([silence, advance(1, 'none')])

@@ -42,7 +42,8 @@ function setUp({ files = ['a', 'b', 'c'], stored }: { readonly files?: readonly 
       release: (sound) => void (sound.state = 'released'),
       play: act('play', (sound) => (sound.state = 'playing')),
       pause: act('pause', (sound) => (sound.state = 'paused')),
-      stop: act('stop', (sound) => Object.assign(sound, { state: 'open', position: 0 })),
+      stop: (sound, isHeardOut) =>
+        act(isHeardOut ? 'end' : 'stop', () => Object.assign(sound, { state: 'open', position: 0 }))(sound),
       seek: (sound, position) => void (sound.position = position),
       setLoop: () => undefined,
     },
@@ -246,6 +247,17 @@ test('a segment ends where it should, repeats from its start, and cue points beg
   player.service.observePlayback('a', 50, 100)
   await player.settled()
   expect(player.playing()).toEqual(['b'])
+})
+
+test('the last song is heard to its end, but is silent at once when the operator wants the next one', async () => {
+  const player = setUp()
+  await player.add()
+  await player.play('c')
+  await player.service.ended('c')
+  expect(player.log.at(-1)).toBe('end c')
+  await player.play('c')
+  await player.service.advance(1)
+  expect(player.log.at(-1)).toBe('stop c')
 })
 
 test('near its end a song crosses by itself, once, and the next one is open before', async () => {

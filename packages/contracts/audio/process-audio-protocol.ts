@@ -44,6 +44,8 @@ export type ProcessAudioRequest =
   | { readonly type: 'reconnect'; readonly sourceId: string }
   /** Brings a port. */
   | { readonly type: 'connect'; readonly sourceId: string; readonly connectionId: string }
+  /** Brings a port, on which a page orders roads for the songs that it plays itself. */
+  | { readonly type: 'connect-songs' }
   | { readonly type: 'update'; readonly sourceId: string; readonly processes: readonly AudioProcessRow[] }
   | { readonly type: 'stop'; readonly sourceId: string }
   | { readonly type: 'shutdown' }

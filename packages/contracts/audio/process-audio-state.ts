@@ -8,6 +8,7 @@ export const PROCESS_AUDIO_CHANNELS = Object.freeze({
   configure: 'lyr2:process-audio:configure',
   snapshot: 'lyr2:process-audio:snapshot',
   recover: 'lyr2:process-audio:recover',
+  songs: 'lyr2:process-audio:songs',
   capture: 'lyr2:process-audio:capture',
   independent: 'lyr2:process-audio:independent',
   observation: 'lyr2:material-audio:observation',

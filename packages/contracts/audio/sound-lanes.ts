@@ -89,12 +89,17 @@ export const placeOfHead = (lane: number) => HEADS_AT + lane * RECORD_BYTES
 export const placeOfReport = (lane: number) => REPORTS_AT + lane * RECORD_BYTES
 export const placeOfSamples = (lane: number) => SAMPLES_AT + lane * LANE_SAMPLES * 4
 
-/** Words of a report: whose it is, then what the audio thread tells the sender. */
+/**
+ * Words of a report: whose it is, then what the audio thread tells the sender. In a lane on which the page's own sound leaves, the
+ * beats are the frames that it has put there.
+ */
 export const REPORT = { Claim: 0, Beats: 1, Gaps: 2, Missing: 3 } as const
 export const reportOf = (buffer: ArrayBufferLike, lane: number) => new Int32Array(buffer, placeOfReport(lane), RECORD_BYTES / 4)
 
 /** One bit for every lane that the page has open. Whoever copies sleeps while there is none. */
 export const openLanesOf = (memory: SharedArrayBuffer) => new Int32Array(memory, 0, 1)
+/** Also for those on which the page's own sound leaves. */
+export const leavingLanesOf = (memory: SharedArrayBuffer) => new Int32Array(memory, 4, 1)
 
 /** Milliseconds that the page's threads tell each other. */
 export const CLOCK = {

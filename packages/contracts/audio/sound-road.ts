@@ -1,4 +1,5 @@
 import { isBoolean, isFilledText, isNumberFrom, isRecord, isText, isWholeNumberFrom } from '../core/shape.ts'
+import { isSoundPlace, type SoundPlace } from './input-pcm.ts'
 
 /*
  * A film can be played straight on a device by the process that has its sound. The page whose mixer it passes through says where,
@@ -12,7 +13,8 @@ export interface OutputName {
 }
 
 export type RoadOrder =
-  | { readonly type: 'road-open'; readonly road: string; readonly output: OutputName }
+  /** `place`: where the page puts the sound, if it plays that itself. */
+  | { readonly type: 'road-open'; readonly road: string; readonly output: OutputName; readonly place?: SoundPlace }
   /** Reaches that gain in a straight line of so many milliseconds, which begins `after` milliseconds from now. */
   | {
       readonly type: 'road-gain'
@@ -24,6 +26,9 @@ export type RoadOrder =
   | { readonly type: 'road-close'; readonly road: string }
   /** From the moment when a picture is due to its light on the display. */
   | { readonly type: 'picture-delay'; readonly milliseconds: number }
+
+/** Milliseconds from the mixer of a page to the ear, for sound that the page plays itself. */
+export const SONG_DELAY = 200
 
 /** The road can be heard from now on, or no more. */
 export interface RoadNews {
@@ -38,10 +43,11 @@ const isTwin = isWholeNumberFrom(0)
 
 export function isRoadOrder(value: unknown): value is RoadOrder {
   if (!isRecord(value)) return false
-  const { type, road, output, gain, milliseconds, after } = value
+  const { type, road, output, place, gain, milliseconds, after } = value
   if (type === 'picture-delay') return isMilliseconds(milliseconds)
   if (!isFilledText(road)) return false
-  if (type === 'road-open') return isRecord(output) && isText(output['title']) && isTwin(output['twin'])
+  if (type === 'road-open')
+    return isRecord(output) && isText(output['title']) && isTwin(output['twin']) && (place === undefined || isSoundPlace(place))
   return type === 'road-close' || (type === 'road-gain' && isGain(gain) && isMilliseconds(milliseconds) && isMilliseconds(after))
 }
 

@@ -10,9 +10,10 @@ export interface DecodedSound {
 export interface AudioDecoderPort<Sound extends DecodedSound> {
   release(sound: Sound): unknown
   play(sound: Sound): unknown
-  pause(sound: Sound): unknown
+  /** `isHeardOut`: it is still heard up to here, also while the next one begins; otherwise it is silent at once. */
+  pause(sound: Sound, isHeardOut?: boolean): unknown
   /** Back to the beginning of the file. */
-  stop(sound: Sound): unknown
+  stop(sound: Sound, isHeardOut?: boolean): unknown
   seek(sound: Sound, seconds: number): unknown
   setLoop(sound: Sound, on: boolean): unknown
 }

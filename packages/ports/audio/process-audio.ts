@@ -47,9 +47,10 @@ export interface ProcessSounds extends SoundSources {
   update(sourceId: string, processes: readonly AudioProcessRow[]): void
   /**
    * Plays a film straight on a device, beside whatever is carried to pages, silent at first. `output` and `twin`: see `OutputName`.
-   * Resolves once it runs there; rejects where it can't, as with sound that has no times.
+   * Resolves once it runs there; rejects where it can't, as with sound that has no times. A song that a page plays is named by the
+   * place where the page puts it.
    */
-  openRoad?(road: string, sourceId: string, output: string, twin: number): Promise<void>
+  openRoad?(road: string, source: string | SoundPlace, output: string, twin: number): Promise<void>
   /** Reaches that gain in a straight line of so many milliseconds, which begins `after` milliseconds from now. */
   setRoadGain?(road: string, gain: number, milliseconds: number, after: number): void
   /** From the moment when a picture is due to its light on the display: then its sound is heard. */

@@ -126,6 +126,9 @@ function installChannels(root: Root): void {
     channels.handle(CHANNEL.configure, denied, manager.configureManual),
     channels.handle(CHANNEL.snapshot, denied, manager.snapshot),
     channels.handle(CHANNEL.recover, denied, manager.recover),
+    channels.handle(CHANNEL.songs, denied, async () => {
+      root.find('operatorWindow')?.page.send(CHANNEL.songs, {}, [await manager.openSongs()])
+    }),
     channels.handle(CHANNEL.observation, 'MATERIAL_AUDIO_OBSERVATION_INVALID', buildSoloObservations(root, manager).handle),
   ]
   root.atShutdown('subscriptions', 5, () => {

@@ -6,7 +6,7 @@ import type { EarlyEnd } from './graph/early-roads.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-const hall: EarlyEnd = { entrance: {} as GainNode, output: { title: 'Hall', twin: 0 }, liveHeardAt: () => 0 }
+const hall: EarlyEnd = { output: { title: 'Hall', twin: 0 }, liveHeardAt: () => 0 }
 
 test('a fader that moves while a film changes over to its own way keeps the moment of the change', () => {
   const said: RoadOrder[] = []

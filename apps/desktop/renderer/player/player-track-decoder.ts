@@ -221,8 +221,8 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
     }
   }
 
-  async function pause(sound: PlayerSound): Promise<void> {
-    await audioRuntime.pauseMediaElement(sound.element)
+  async function pause(sound: PlayerSound, isHeardOut = false): Promise<void> {
+    await audioRuntime.pauseMediaElement(sound.element, undefined, isHeardOut)
     stopClock(sound)
   }
 
@@ -293,8 +293,8 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
       startClock(sound)
     },
     pause,
-    async stop(sound: PlayerSound): Promise<void> {
-      await pause(sound)
+    async stop(sound: PlayerSound, isHeardOut?: boolean): Promise<void> {
+      await pause(sound, isHeardOut)
       letGo(sound)
       sound.repeat.moveTo(0)
       reportClock(sound)

@@ -62,6 +62,26 @@ async function prepareClock(root: PageRoot): Promise<void> {
   if (clock) root.provide('mixerClock', clock)
 }
 
+/** The studio sends the port beside its answer. */
+async function openSongPort({ window, bridge }: PageRoot): Promise<MessagePort> {
+  const listening = new AbortController()
+  const coming = new Promise<MessagePort>((resolve) => {
+    window.addEventListener(
+      'message',
+      ({ source, data, ports: [port] }: MessageEvent<unknown>) => {
+        if (source === window && ownField(data, 'type') === 'lyr2-song-port' && port) resolve(port)
+      },
+      { signal: listening.signal },
+    )
+  })
+  try {
+    await bridge.processAudio.songs()
+    return await coming
+  } finally {
+    listening.abort()
+  }
+}
+
 function buildRuntime(root: PageRoot): void {
   const { bridge } = root
   const runtime = createAudioGraphRuntime({
@@ -71,6 +91,7 @@ function buildRuntime(root: PageRoot): void {
     openChannels: root.window.lyrSound.openChannels,
     nameOutput: root.window.lyrSound.nameOutput,
     byName: root.window.lyrSound.byName,
+    songs: { openSound: root.window.lyrSound.open, openPort: () => openSongPort(root) },
     findUsualDevice: root.window.lyrSound.usualDevice,
     whenDue: () => root.find('soundReceivers')?.whenDue(),
     listDisplayAudioLabels: async () =>

@@ -266,6 +266,13 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
       })
     },
 
+    /** A way to the process that plays what the page brings it, for the page. */
+    async openSongs(): Promise<PcmPort> {
+      const { port1, port2 } = createMessageChannel()
+      await link.call('connect-songs', {}, [port1])
+      return port2
+    },
+
     /** The page has come back and knows nothing of what it played. */
     resume(): void {
       recovery.beginAnew()

@@ -5,6 +5,7 @@ import { deepCopy } from '#contracts/core/deep-copy.ts'
 import type { AudioGraphRuntimePort, AudioGraphTransaction } from '#ports/audio/audio-graph-runtime.ts'
 import { closeGraph, runOn, SAMPLE_RATE } from './device-context.ts'
 import { createEarlyRoads } from './early-roads.ts'
+import { createEarlySongs, type EarlySongsOptions } from './early-songs.ts'
 import { createGainStages } from './gain-stages.ts'
 import { createLevelMeters } from './level-meters.ts'
 import { listOutputDevices, type OutputLabel } from './listed-outputs.ts'
@@ -27,6 +28,8 @@ export interface AudioGraphRuntimeOptions {
   readonly openChannels?: PhysicalOutputsOptions['openChannels']
   readonly nameOutput?: PhysicalOutputsOptions['nameOutput']
   readonly byName?: PhysicalOutputsOptions['byName']
+  /** What plays songs on devices. Without it the page does so itself. */
+  readonly songs?: Omit<EarlySongsOptions, 'mixer'> | undefined
   readonly findUsualDevice?: PhysicalOutputsOptions['findUsualDevice']
   /** By the page's clock, when the pictures are due that belong to the beginning of the graph's time. */
   readonly whenDue?: OutputPcmOptions['whenDue']
@@ -50,6 +53,7 @@ export function createAudioGraphRuntime({
   openChannels = async () => undefined,
   nameOutput = async () => undefined,
   byName = (open) => open(),
+  songs: songsElsewhere,
   findUsualDevice = async () => undefined,
   whenDue = () => undefined,
 }: AudioGraphRuntimeOptions) {
@@ -59,12 +63,21 @@ export function createAudioGraphRuntime({
     new window.AudioContext({ sampleRate: SAMPLE_RATE, latencyHint: 'interactive', sinkId: { type: 'none' } })
   const mixes = createMixes(mixer)
   const stages = createGainStages()
-  const roads = createEarlyRoads(mixes)
+  const songs = songsElsewhere && createEarlySongs({ mixer, ...songsElsewhere })
+  const roads = createEarlyRoads(mixes, (ends) => songs?.setEnds(ends))
   const state = () => applied
   let applied: AudioGraphState | undefined
   let disposed = false
 
-  const sources = createMixerSources({ mixer, mixes, stages, roads, state, isUnavailable: (id) => outputs.isUnavailable(id) })
+  const sources = createMixerSources({
+    mixer,
+    mixes,
+    stages,
+    roads,
+    songs,
+    state,
+    isUnavailable: (id) => outputs.isUnavailable(id),
+  })
   const outputs = createPhysicalOutputs({
     window,
     mixer,
@@ -110,8 +123,9 @@ export function createAudioGraphRuntime({
 
   function take({ candidate, command }: Prepared): void {
     applied = candidate
-    sources.apply(command)
+    // What is in store of it is heard as loud as it was.
     if (command?.type === AUDIO_COMMAND_TYPES.detach) sources.unbindMediaElement(command.sourceId)
+    sources.apply(command)
   }
 
   const transactions: AudioGraphRuntimePort<Prepared> = {
@@ -160,6 +174,8 @@ export function createAudioGraphRuntime({
     bindMediaElement: sources.bindMediaElement,
     bindAudioNode: sources.bindAudioNode,
     unbindMediaElement: sources.unbindMediaElement,
+    /** How a song that the graph itself plays can be had before it is heard. */
+    earlySong: (output: AudioNode) => songs?.open(output),
     forkSource: sources.forkSource,
     getSourceToken: sources.getSourceToken,
     setMaterialSuppressed: sources.setMaterialSuppressed,

@@ -1,8 +1,6 @@
 import type { AudioDestination } from '#contracts/audio/audio-graph-state.ts'
 import { closeGraph, openDeviceGraph, runOn } from './device-context.ts'
-import { openEarlyEnd, type DeviceEnd } from './early-end.ts'
-import type { NameOutput } from './early-roads.ts'
-import { LIVE_STORE } from './mix-line.ts'
+import type { EarlyEnd, NameOutput } from './early-roads.ts'
 import type { Mix } from './mixes.ts'
 import { openMixLine, type MixLine } from './open-mix-line.ts'
 import { type DevicePlayer, type DeviceStore, openSteadyOutput, type SteadyOutput } from './steady-output.ts'
@@ -22,7 +20,7 @@ export interface CustomOutput extends SteadyOutput<ChannelPlayer> {
   readonly signature: string
   /** Where it really plays. */
   readonly deviceId: string
-  readonly early: DeviceEnd
+  readonly early: EarlyEnd | undefined
 }
 
 const LET_GO_MS = 1000
@@ -69,7 +67,7 @@ async function openPlayer(
     closeGraph(context)
   }
   try {
-    line = await openMixLine(mix.live, context, LIVE_STORE)
+    line = await openMixLine(mix.live, context)
     const merger = wireChannels(line.node, route)
     await runOn(context)
     return { context, line, merger, close }
@@ -96,12 +94,10 @@ export async function openCustomOutput(
     const output = (live = await openSteadyOutput((store) => openPlayer(window, played, mix, store), inTurn))
     const liveHeardAt = () => output.player().line.heardAt()
     // Elsewhere only this page leads it to the right channels.
-    const isPlain = channelsOf(played).join() === '1,2'
-    const about = { output: isPlain ? await nameOutput(played.deviceId) : undefined, liveHeardAt }
-    const early = await openEarlyEnd(window, played.deviceId, (sound) => wireChannels(sound, played), about)
+    const name = channelsOf(played).join() === '1,2' ? await nameOutput(played.deviceId) : undefined
+    const early = name && { output: name, liveHeardAt }
     const close = () => {
       output.close()
-      early.close()
       // What still plays there would go on in the hall.
       setTimeout(() => own?.close(), LET_GO_MS)
     }

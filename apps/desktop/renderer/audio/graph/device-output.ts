@@ -1,7 +1,5 @@
 import { canChooseDevice, canChooseGraphDevice, closeGraph, isOnDevice, openDeviceGraph, runOn } from './device-context.ts'
-import { openEarlyEnd, type DeviceEnd } from './early-end.ts'
 import type { EarlyEnd, NameOutput } from './early-roads.ts'
-import { LIVE_STORE } from './mix-line.ts'
 import type { Mix } from './mixes.ts'
 import { openMixLine, type MixLine } from './open-mix-line.ts'
 import { type DevicePlayer, type DeviceStore, openSteadyOutput, type SteadyOutput } from './steady-output.ts'
@@ -23,13 +21,12 @@ export function createDeviceOutput(
   /** Plays the mix where a graph can't choose its device. */
   const element = window.document.createElement('audio')
   element.srcObject = mix.output.stream
-  let current: { readonly deviceId: string; readonly output: SteadyOutput<DevicePlayer>; readonly early: DeviceEnd } | undefined
+  let current: { readonly deviceId: string; readonly output: SteadyOutput<DevicePlayer> } | undefined
 
   function close(): void {
     if (!current) return
     tellEarly(undefined)
     current.output.close()
-    current.early.close()
     current = undefined
   }
 
@@ -41,24 +38,13 @@ export function createDeviceOutput(
       closeGraph(context)
     }
     try {
-      line = await openMixLine(mix.live, context, LIVE_STORE)
+      line = await openMixLine(mix.live, context)
       line.node.connect(context.destination)
       await runOn(context)
       if (context.state !== 'running' || !isOnDevice(context, sinkId)) throw new Error('AUDIO_OUTPUT_SELECTION_UNAVAILABLE')
       return { context, line, close: end }
     } catch (error) {
       end()
-      throw error
-    }
-  }
-
-  async function openEarly(sinkId: string, output: SteadyOutput<DevicePlayer>): Promise<DeviceEnd> {
-    const wire = (sound: AudioNode) => void sound.connect(sound.context.destination)
-    try {
-      const liveHeardAt = () => output.player().line.heardAt()
-      return await openEarlyEnd(window, sinkId, wire, { output: await nameOutput(sinkId), liveHeardAt })
-    } catch (error) {
-      output.close()
       throw error
     }
   }
@@ -71,24 +57,24 @@ export function createDeviceOutput(
     }
     if (canChooseGraphDevice(window) && deviceId !== 'internal') {
       const sinkId = sinkOf(deviceId)
-      const known = current?.deviceId === deviceId ? [current.output.player().context, current.early.context] : []
-      const isThere = () => known.length > 0 && known.every((context) => isOnDevice(context, sinkId))
-      const plays = () => isThere() && known.every(({ state }) => state === 'running')
+      const known = current?.deviceId === deviceId ? current.output.player().context : undefined
+      const isThere = () => known !== undefined && isOnDevice(known, sinkId)
+      const plays = () => isThere() && known?.state === 'running'
       const openOn = (step: () => Promise<void>) => (sinkId === '' ? step() : byName(step))
       // Every click and every pad asks for this, and must not wait for the sound server.
       if (plays()) return
       await openOn(async () => {
-        if (isThere()) await Promise.all(known.map(runOn))
+        if (known && isThere()) await runOn(known)
         if (plays()) return
         const output = await openSteadyOutput(
           (store) => open(sinkId, store),
           (step) => inTurn(() => openOn(step)),
         )
-        const early = await openEarly(sinkId, output)
+        const name = await nameOutput(sinkId).catch(() => undefined)
         element.pause()
         close()
-        current = { deviceId, output, early }
-        tellEarly(early)
+        current = { deviceId, output }
+        tellEarly(name && { output: name, liveHeardAt: () => output.player().line.heardAt() })
       })
       return
     }
@@ -108,7 +94,7 @@ export function createDeviceOutput(
     carrier() {
       if (!current) return undefined
       const { context, line } = current.output.player()
-      return { context, nodes: [line.node, current.early.entrance] }
+      return { context, nodes: [line.node] }
     },
     /** When the beginning of the mixer's time is heard, in milliseconds of the page's clock. Nothing while nothing is. */
     heardAt: (): number | undefined => current?.output.player().line.heardAt(),

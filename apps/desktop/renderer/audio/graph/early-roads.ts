@@ -5,12 +5,9 @@ import type { Mixes } from './mixes.ts'
 /** How other processes find a device of the browser's list. */
 export type NameOutput = (deviceId: string) => Promise<OutputName | undefined>
 
-/** Where sound enters a device that is there early: beside that of live sound. */
+/** A device on which another process can play what is there early. */
 export interface EarlyEnd {
-  /** A graph of its own. */
-  readonly entrance: GainNode
-  /** For whoever plays there without the page. Nothing where only the page can. */
-  readonly output: OutputName | undefined
+  readonly output: OutputName
   /** When the beginning of the mixer's time is heard, where its sound comes the live way. */
   readonly liveHeardAt: () => number | undefined
 }
@@ -87,7 +84,7 @@ function openRoad(sound: EarlySound, end: EarlyEnd, live: GainNode) {
  * heard, while live sound comes by the mixer with as little in store as possible. The gains stand behind the store of the sound and
  * act at once.
  */
-export function createEarlyRoads(mixes: Mixes) {
+export function createEarlyRoads(mixes: Mixes, onEnds: (ends: readonly EarlyEnd[]) => void) {
   const ends = new Map<AudioDestinationId, EarlyEnd>()
   const followers = new Set<(id: AudioDestinationId) => void>()
 
@@ -96,6 +93,7 @@ export function createEarlyRoads(mixes: Mixes) {
     set(id: AudioDestinationId, end: EarlyEnd | undefined): void {
       if (end) ends.set(id, end)
       else ends.delete(id)
+      onEnds([...ends.values()])
       for (const follow of followers) follow(id)
     },
     /** Brings a source to all devices, now and later. `routeGains`: where it leaves the mixer for those that can't have it so. */

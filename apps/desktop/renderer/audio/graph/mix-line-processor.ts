@@ -1,8 +1,8 @@
 import { processorScope } from './audio-worklet-scope.ts'
-import { createLinePlayer, createLineWriter, type LineStore } from './mix-line.ts'
+import { createLinePlayer, createLineWriter } from './mix-line.ts'
 
 interface Options {
-  readonly processorOptions: { readonly memory: SharedArrayBuffer; readonly store: LineStore; readonly burst: number }
+  readonly processorOptions: { readonly memory: SharedArrayBuffer; readonly burst: number }
 }
 
 const scope = processorScope()
@@ -44,7 +44,7 @@ scope.registerProcessor(
 
     constructor({ processorOptions }: Options) {
       super()
-      this.#player = createLinePlayer(processorOptions.memory, scope.sampleRate, processorOptions.store, processorOptions.burst)
+      this.#player = createLinePlayer(processorOptions.memory, scope.sampleRate, processorOptions.burst)
     }
 
     process(_: Float32Array[][], [output = []]: Float32Array[][]): boolean {

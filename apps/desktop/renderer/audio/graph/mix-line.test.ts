@@ -1,15 +1,17 @@
 import { expect, test } from 'vitest'
-import { createLinePlayer, createLineWriter, FILE_STORE, LINE_BYTES, readLineAhead } from './mix-line.ts'
+import { createLinePlayer, createLineWriter, LINE_BYTES, readLineAhead } from './mix-line.ts'
 
 const QUANTUM = 128
 const RATE = 48_000
 const TONE = 9000
+/** More than live sound has, so that much can happen to it. */
+const STORE = { most: 200, shrinking: 4 }
 
 /** A mixer that works in bursts, and a device whose clock is off by so many millionths and that takes so many quanta at once. */
 function open(millionths: number, burst = 1) {
   const memory = new SharedArrayBuffer(LINE_BYTES)
   const writer = createLineWriter(memory, RATE)
-  const player = createLinePlayer(memory, RATE, FILE_STORE, burst === 1 ? undefined : (burst * QUANTUM * 1000) / RATE)
+  const player = createLinePlayer(memory, RATE, burst === 1 ? undefined : (burst * QUANTUM * 1000) / RATE, STORE)
   const input = new Float32Array(QUANTUM)
   const output = [new Float32Array(QUANTUM), new Float32Array(QUANTUM)]
   const pace = 1 + millionths / 1e6
@@ -70,7 +72,7 @@ test.each([700, -700])(
       delays.push(line.delay())
     }
     expect(ear.range()).toEqual([expect.closeTo(0.5, 2), expect.closeTo(0.5, 2)])
-    expect(Math.max(...delays)).toBeLessThan(FILE_STORE.least + 10)
+    expect(Math.max(...delays)).toBeLessThan(40)
   },
 )
 
@@ -87,12 +89,12 @@ test('after a gap there is more in store, and what was missed is not made up for
   expect(line.delay()).toBeLessThan(before + 60)
 })
 
-test('a mixer that loses 50 milliseconds again and again is heard without a gap, and a pure tone without a seam', () => {
+test('a mixer that loses 10 milliseconds again and again is heard without a gap, and a pure tone without a seam', () => {
   const line = open(0, 12)
   line.run(10)
   const ear = createEar()
   for (let time = 0; time < 12; ++time) {
-    line.run(0.05, ear.hear, { mixes: false })
+    line.run(0.01, ear.hear, { mixes: false })
     line.run(1.5, ear.hear)
   }
   expect(ear.range()).toEqual([expect.closeTo(0.5, 2), expect.closeTo(0.5, 2)])

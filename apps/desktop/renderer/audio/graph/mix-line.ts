@@ -65,18 +65,11 @@ const FIRST_STORE = 30
 const RESERVE = 5
 const GROWTH = 10
 
-/** Milliseconds. */
-export interface LineStore {
-  /** From the beginning, and for good. 0: as little as it needs. */
-  readonly least: number
-  readonly most: number
-  /** By which it shrinks in a minute without need. */
-  readonly shrinking: number
-}
-/** A machine whose host is busy stands still for 100 now and then, and the mixer does not make up for what it missed. */
-export const FILE_STORE: LineStore = { least: 80, most: 200, shrinking: 4 }
-/** Who speaks into a microphone hears himself: a gap is soon over, a delay is not. */
-export const LIVE_STORE: LineStore = { least: 0, most: 30, shrinking: 30 }
+/**
+ * Milliseconds: the most in store, and by how much it shrinks in a minute without need. Who speaks into a microphone hears himself: a
+ * gap is soon over, a delay is not.
+ */
+const LIVE_STORE = { most: 30, shrinking: 30 }
 /**
  * What a device takes at once, for which all this is meant. One that takes more needs as much more in store from the beginning,
  * and as much more left in it: now and then it takes twice in a row.
@@ -105,8 +98,8 @@ const within = (value: number, most: number) => Math.min(most, Math.max(-most, v
 export function createLinePlayer(
   memory: SharedArrayBuffer,
   rate: number,
-  { least: leastStore, most: mostStore, shrinking } = FILE_STORE,
   burst = USUAL_BURST,
+  { most: mostStore, shrinking } = LIVE_STORE,
 ) {
   const written = writtenOf(memory)
   const times = timesOf(memory)
@@ -125,8 +118,7 @@ export function createLinePlayer(
   let drift = 0
   const more = Math.max(0, burst - USUAL_BURST)
   /** By how much the store falls below its usual size at times. A device takes more where the machine stands still: the mixer too. */
-  let sway = frames(Math.max(FIRST_STORE, leastStore) - RESERVE + 2 * more)
-  const leastSway = leastStore > 0 ? sway : 0
+  let sway = frames(FIRST_STORE - RESERVE + 2 * more)
   let [seconds, sum, looks, least] = [0, 0, 0, Infinity]
   /** The most in store since then, and how far it fell from there: a device that stands still only makes it rise. */
   let [most, fall] = [0, 0]
@@ -168,7 +160,7 @@ export function createLinePlayer(
     if (!goesOn) lack += length
     else {
       // The next standstill may come before this one is made up for.
-      if (lack < frames(mostStore)) growBy(1.5 * lack + frames(leastStore) / 2)
+      if (lack < frames(mostStore)) growBy(1.5 * lack)
       lack = undefined
     }
   }
@@ -182,7 +174,7 @@ export function createLinePlayer(
     seconds += length / rate
     if (seconds < LOOK) return
     const mean = sum / looks
-    const needed = Math.max(leastSway, Math.min(mean - least, fall))
+    const needed = Math.min(mean - least, fall)
     sway = Math.min(frames(mostStore), Math.max(needed, sway - (frames(shrinking) * seconds) / 60))
     const error = mean - usualStore()
     if (error > frames(MOST_ERROR)) isPlaying = false

@@ -4,8 +4,8 @@ import type { AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
 import { ownEntry } from '#contracts/core/shape.ts'
 import { resolveAudioRouteLevel } from '#domain/audio/audio-route-level.ts'
 import { resolveAudioSendGain } from '#domain/audio/audio-sends.ts'
-import { earlyLine } from './early-line.ts'
 import type { EarlyRoads, EarlySound, EarlySource } from './early-roads.ts'
+import type { EarlySongs } from './early-songs.ts'
 import { createFilePlaybackEnvelope, type FilePlaybackEnvelope } from './file-playback-envelope.ts'
 import type { GainStages } from './gain-stages.ts'
 import type { Mixes } from './mixes.ts'
@@ -15,6 +15,7 @@ export interface MixerSourcesOptions {
   readonly mixes: Mixes
   readonly stages: GainStages
   readonly roads: EarlyRoads
+  readonly songs: Pick<EarlySongs, 'open'> | undefined
   readonly state: () => AudioGraphState | undefined
   /** An output that can't play gets nothing. */
   readonly isUnavailable: (destinationId: AudioDestinationId) => boolean
@@ -42,7 +43,7 @@ export interface SourceIdentity {
 }
 
 /** Everything that sounds in the mixer, each with gains of its own on its way into every mix. */
-export function createMixerSources({ mixer, mixes, stages, roads, state, isUnavailable }: MixerSourcesOptions) {
+export function createMixerSources({ mixer, mixes, stages, roads, songs, state, isUnavailable }: MixerSourcesOptions) {
   const installed = new Map<string, Entry>()
   // An element can become a source only once in its life.
   const elements = new WeakMap<HTMLMediaElement, Entry>()
@@ -206,7 +207,7 @@ export function createMixerSources({ mixer, mixes, stages, roads, state, isUnava
       const source = ownEntry(state()?.sources, sourceId)
       // A pad is heard when it is pressed, and a film with its picture.
       const isLive = !entry.envelope || source?.bus === 'sampler' || source?.sourceKind === 'video'
-      if (!entry.connected) entry.early = isLive ? undefined : earlyLine(entry.envelope.output, element)
+      if (!entry.connected) entry.early = isLive ? undefined : songs?.open(entry.envelope.output, element)
       install(sourceId, entry)
       element.volume = 1
       element.dataset['audioGraphBound'] = 'true'
@@ -230,9 +231,14 @@ export function createMixerSources({ mixer, mixes, stages, roads, state, isUnava
       apply()
     },
 
-    async pauseMediaElement(element: HTMLMediaElement, stillWanted: () => boolean = () => true): Promise<void> {
+    /** Silent at once, unless what a device has in store is still to be heard. */
+    async pauseMediaElement(
+      element: HTMLMediaElement,
+      stillWanted: () => boolean = () => true,
+      isHeardOut = false,
+    ): Promise<void> {
       const { envelope, source } = elements.get(element) ?? {}
-      if (!element.paused) source?.hush(true)
+      if (!element.paused && !isHeardOut) source?.hush(true)
       if (envelope) await envelope.pause(stillWanted)
       else element.pause()
       if (!element.paused) source?.hush(false)

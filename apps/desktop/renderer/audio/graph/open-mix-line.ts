@@ -1,5 +1,5 @@
 import { loadProcessor } from './graph-modules.ts'
-import { LINE_BYTES, readLineAhead, readLineHeard, type LineStore } from './mix-line.ts'
+import { LINE_BYTES, readLineAhead, readLineHeard } from './mix-line.ts'
 
 /** What a device plays of a mix. */
 export interface MixLine {
@@ -9,8 +9,7 @@ export interface MixLine {
   heardAt(): number | undefined
   /** For how many seconds nothing has been heard. */
   silence(): number
-  /** Nothing enters any more; what is in store may be heard for so many milliseconds. */
-  close(rest?: number): void
+  close(): void
 }
 
 /** Milliseconds. A device that stopped asking for sound goes on telling what was true until then. */
@@ -22,11 +21,11 @@ function end(node: AudioWorkletNode): void {
 }
 
 /** Carries a mix to the graph of a device, which runs by the clock of that device. */
-export async function openMixLine(mix: AudioNode, context: AudioContext, store: LineStore): Promise<MixLine> {
+export async function openMixLine(mix: AudioNode, context: AudioContext): Promise<MixLine> {
   const mixer = mix.context
   await Promise.all([mixer, context].map((graph) => loadProcessor(graph, 'mix-line')))
   const memory = new SharedArrayBuffer(LINE_BYTES)
-  const processorOptions = { memory, store, burst: context.baseLatency * 1000 }
+  const processorOptions = { memory, burst: context.baseLatency * 1000 }
   const stereo = { channelCount: 2, channelCountMode: 'explicit', channelInterpretation: 'speakers' } as const
   const sender = new AudioWorkletNode(mixer, 'lyr-mix-line-in', { ...stereo, outputChannelCount: [1], processorOptions })
   const node = new AudioWorkletNode(context, 'lyr-mix-line-out', { numberOfInputs: 0, outputChannelCount: [2], processorOptions })
@@ -44,13 +43,12 @@ export async function openMixLine(mix: AudioNode, context: AudioContext, store: 
       return performance.timeOrigin + performanceTime - (contextTime + ahead) * 1000
     },
     silence: () => context.currentTime - readLineHeard(memory),
-    close(rest = 0) {
+    close() {
       if (!isOpen) return
       isOpen = false
       mix.disconnect(sender)
       end(sender)
-      if (rest > 0) setTimeout(end, rest, node)
-      else end(node)
+      end(node)
     },
   }
 }

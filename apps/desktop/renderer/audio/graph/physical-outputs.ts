@@ -188,7 +188,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     const last = statuses.get(id)
     if (!required && !again && last?.status === 'unavailable' && last.requestedDeviceId === deviceId) return
     try {
-      if (known?.signature === signature) await Promise.all([known.player().context, known.early.context].map(runOn))
+      if (known?.signature === signature) await runOn(known.player().context)
       else {
         // The system's choice may change, and is not to be held on the device of today.
         const openOn: typeof byName = (open) => (deviceId === 'default' ? open() : byName(open))
@@ -440,7 +440,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
       const custom = isCustomAudioDestination(id) ? customs.get(id) : undefined
       if (!custom) return undefined
       const { context, merger } = custom.player()
-      return { context, nodes: [merger, custom.early.entrance] }
+      return { context, nodes: [merger] }
     },
     /** When the hall hears the beginning of the mixer's time. */
     airHeardAt: air.heardAt,

@@ -14,7 +14,6 @@ import type { StudioBridge } from '../../../preload/studio-bridge.ts'
 import { reportRuntimeError } from '../../toolkit/runtime-error.ts'
 import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
 import { type GraphSources, levelOf } from '../graph-sources.ts'
-import { earlyLine } from '../graph/early-line.ts'
 import { type FileLoop, openFileLoop } from '../loops/open-file-loop.ts'
 import { createFileSound, type FileRange, type FileSound } from './file-sound.ts'
 
@@ -26,6 +25,7 @@ export interface IndependentMediaAudioOptions {
   readonly runtime: Pick<
     AudioGraphRuntime,
     | 'bindMediaElement'
+    | 'earlySong'
     | 'unbindMediaElement'
     | 'bindAudioNode'
     | 'getProcessingContext'
@@ -281,7 +281,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     try {
       await attach(key, { ...material })
       // A film is heard with its picture.
-      runtime.bindAudioNode(key, loop.output, material.kind === 'video' ? undefined : earlyLine(loop.output))
+      runtime.bindAudioNode(key, loop.output, material.kind === 'video' ? undefined : runtime.earlySong(loop.output))
       return entry
     } catch (error) {
       await remove(key)
