@@ -17,14 +17,17 @@ test('sound does not follow a device that is wrong about itself for a moment, bu
   }
   expect([after(1500), after(1000)]).toEqual([0, 1000])
   after(2000)
-  heard = 1070
+  heard = 1300
   expect(after(1500)).toBe(1000)
-  heard = 1030
-  const values = Array.from({ length: 40 }, () => after(100))
-  expect([Math.max(...values), values.at(-1)]).toEqual([1030, 1030])
+  // It has a little more in store.
+  heard = 1050
+  expect(after(6000)).toBe(1000)
+  heard = 1150
+  const values = Array.from({ length: 60 }, () => after(100))
+  expect([Math.max(...values), values.at(-1)]).toEqual([1150, 1150])
   // After a sleep nobody waits for it.
   heard = 31_030
-  expect(after(400)).toBe(31_030)
+  expect(after(1000)).toBe(31_030)
   expect([after(100), after(3000)]).toEqual([31_030, 31_030])
   end()
 })

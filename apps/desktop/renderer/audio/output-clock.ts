@@ -17,12 +17,24 @@ const BEAT = 100
 const FIRST_VALUES = 20
 /** So does a device that ran dry, for more than a second. Sound that followed it would jump there and back. */
 const MOST_VALUES = 40
-/** Milliseconds a beat by which sound follows another way of the pictures: nobody hears that it runs a little faster. */
+/**
+ * Milliseconds a beat by which sound follows another way of the pictures, and a mixer that has lost a little time: nobody hears that it
+ * runs a little faster.
+ */
 const FOLLOWING = 0.25
+/** Milliseconds. With so much nobody waits for that. */
+const MUCH = 60
 
 /** Milliseconds. No device is so wrong about itself: the machine has stood still, and what was before says nothing any more. */
 const STANDSTILL = 1000
 const NEWEST = 5
+/**
+ * Milliseconds. Recordings and streams keep in step with this clock by a change of pitch. A device that only has a little more or less
+ * in store than before is not worth that.
+ */
+const OTHER_DEVICE = 100
+
+const stepTo = (wanted: number, from: number) => from + Math.min(FOLLOWING, Math.max(-FOLLOWING, wanted - from))
 
 const middleIn = (values: readonly number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0
 
@@ -47,20 +59,29 @@ export function createMiddleValue(): (value: number) => number | undefined {
 export function followOutputClock({ context, memory, heardAt, pictureDelay }: OutputClockOptions): () => void {
   const clocks = clocksOf(memory)
   const middleOf = createMiddleValue()
+  const behindOf = createMiddleValue()
   /** Milliseconds from this graph's own output to the device. While that is silent, those that it was last. */
   let behind = 0
+  /** The same, once enough is known of it, and as long as it is much the same. */
+  let steadily: number | undefined
 
   function look(): void {
     const wanted = pictureDelay()
     const picture = clocks[CLOCK.Picture] || wanted
-    clocks[CLOCK.Picture] = picture + Math.min(FOLLOWING, Math.max(-FOLLOWING, wanted - picture))
+    clocks[CLOCK.Picture] = stepTo(wanted, picture)
     const { contextTime = 0, performanceTime = 0 } = context.getOutputTimestamp()
     if (contextTime === 0 || context.state !== 'running') return
     const own = performance.timeOrigin + performanceTime - contextTime * 1000
     const heard = heardAt()
-    if (heard !== undefined) behind = heard - own
+    if (heard !== undefined) {
+      const found = behindOf(heard - own)
+      if (found !== undefined && Math.abs(found - (steadily ?? Infinity)) >= OTHER_DEVICE) steadily = found
+      behind = steadily ?? heard - own
+    }
     const middle = middleOf(own + behind)
-    if (middle !== undefined) clocks[CLOCK.Heard] = middle
+    if (middle === undefined) return
+    const before = clocks[CLOCK.Heard] ?? 0
+    clocks[CLOCK.Heard] = Math.abs(middle - before) > MUCH ? middle : stepTo(middle, before)
   }
 
   const timer = setInterval(look, BEAT)
