@@ -39,7 +39,7 @@ const stepTo = (wanted: number, from: number) => from + Math.min(FOLLOWING, Math
 const middleIn = (values: readonly number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0
 
 /** Out of many values the middle one, as soon as there are enough. */
-export function createMiddleValue(): (value: number) => number | undefined {
+function createMiddleValue(): (value: number) => number | undefined {
   const values: number[] = []
   let hasBegun = false
   return (value) => {

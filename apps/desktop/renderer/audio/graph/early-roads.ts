@@ -39,10 +39,9 @@ export interface EarlyRoad {
 const TAKE_OVER = 300
 const FADE = 0.015
 
-/** `time`: of the stage's graph, in seconds. */
-export function createSwitch(stage: GainNode, isOpen: boolean) {
-  const { gain, context } = stage
-  let level = isOpen ? 1 : 0
+/** Open at first. `time`: of the stage's graph, in seconds. */
+function createSwitch({ gain, context }: GainNode) {
+  let level = 1
   return (on: boolean, time = 0): void => {
     const target = on ? 1 : 0
     if (target === level) return
@@ -55,7 +54,7 @@ export function createSwitch(stage: GainNode, isOpen: boolean) {
 }
 
 function openRoad(sound: EarlySound, end: EarlyEnd, live: GainNode) {
-  const switchLive = createSwitch(live, true)
+  const switchLive = createSwitch(live)
   let plays = false
 
   function take(on: boolean, atOnce = false): void {
