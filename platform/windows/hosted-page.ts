@@ -18,8 +18,8 @@ export interface HostedPageOptions {
   readonly storageFolder: () => string
   /** Opens the window on the first call. */
   readonly window: () => Promise<HostedWindow>
-  /** The page's process ended before it took any orders, and this window will never get another one. */
-  readonly abandonWindow: () => void
+  /** The page's process ended before it took any orders, and this window will never get another one. May be told twice. */
+  readonly abandonWindow: (window: HostedWindow) => void
   /** Lets the page in, for one load. */
   readonly admit: (page: Page, unlinked: () => void) => AdmittedPage
   /** The operator or the page itself wants to leave; true when nobody objects. */
@@ -55,7 +55,8 @@ export function createHostedPage(options: HostedPageOptions) {
     zoom = cssVisualViewport.zoom ?? 1
   }
 
-  function listen(page: ProtocolSession): void {
+  function listen(window: HostedWindow): void {
+    const page = window.session
     page.on('Page.javascriptDialogOpening', ({ type }) => {
       // Plain questions of scripts have no place in the studio: they would stop the page, and the show with it.
       const go = type === 'beforeunload' && (leaving || mayLeave())
@@ -74,11 +75,12 @@ export function createHostedPage(options: HostedPageOptions) {
       const text = exceptionDetails.exception?.description ?? exceptionDetails.text
       notices.emit('console-message', { level: 'error', text })
     })
-    page.on('Inspector.targetCrashed', () => (session === page ? gone('crashed') : options.abandonWindow()))
+    page.on('Inspector.targetCrashed', () => (session === page ? gone('crashed') : options.abandonWindow(window)))
   }
 
-  async function prepare({ session: page }: HostedWindow): Promise<ProtocolSession> {
-    listen(page)
+  async function prepare(window: HostedWindow): Promise<ProtocolSession> {
+    const page = window.session
+    listen(window)
     await Promise.all([
       page.send('Page.enable'),
       page.send('Page.setLifecycleEventsEnabled', { enabled: true }),

@@ -134,15 +134,14 @@ export function createHostedWindow(setup: HostedWindowOptions) {
 
   async function move(): Promise<void> {
     const former = await hosting?.catch(() => undefined)
-    if (destroyed || !former || former !== hosted || home === setup.home()) return
-    abandonWindow()
+    if (!destroyed && former && home !== setup.home()) abandonWindow(former)
   }
 
   /** Another one takes its place if somebody loads the page again. */
-  function abandonWindow(): void {
-    const former = hosted
+  function abandonWindow(former: HostedWindow): void {
+    if (former !== hosted) return
     leaveBrowser()
-    if (former) closeInBrowser(former)
+    closeInBrowser(former)
   }
 
   function order(carryOut: (frame: WindowFrame) => Promise<unknown>): void {
