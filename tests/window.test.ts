@@ -331,7 +331,8 @@ describe('on a screen', () => {
         () => (isOpen = true),
       )
       while (!isOpen) seen.add((await eye.row(960, 620, 1)).toString('hex', 0, 3))
-      await untilClosed(await dialog, () => screen.tool('key', 'Escape'))
+      const opened = await dialog
+      await untilClosed(opened, () => opened.getByRole('button', { name: 'Отмена' }).click())
     }
     eye.close()
     expect(seen).not.toContain('ffffff')

@@ -41,6 +41,8 @@ export interface DialogRequest {
   readonly texts: DialogTexts
 }
 
+const DESK_COLOR = { r: 0x1e, g: 0x1e, b: 0x1e, a: 1 }
+
 function centred({ width, height }: { readonly width: number; readonly height: number }, over: Rectangle): Rectangle {
   const x = Math.round(over.x + (over.width - width) / 2)
   const y = Math.round(over.y + (over.height - height) / 2)
@@ -110,6 +112,7 @@ export function createDialogWindows({ host, frameOf, pageFolder, questions }: Di
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: DIALOG_ASK }),
+      session.send('Emulation.setDefaultBackgroundColorOverride', { color: DESK_COLOR }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: opening }),
       servePage(session, DIALOG_ORIGIN, pageFolder),
       session.send('Runtime.runIfWaitingForDebugger'),

@@ -25,6 +25,9 @@ const PLACE_ALL = 1 | (15 << 8) | (2 << 12)
 /** Of a window's configuration. */
 const PLACE_AND_SIZE = 15
 
+const BACKGROUND = 1 << 1
+const DESK_COLOR = 0xff1e1e1e
+
 const ICONIC = 3
 const ICON_WIDTH = 128
 const FOCUS_LIMIT = 500
@@ -96,13 +99,14 @@ export function createXWindow(id: number, { x, display, properties, scaleFactor,
       if ((await isManaged()) === wanted) return
   }
 
-  /** What the browser adds to a window is white until the page has filled it. */
+  /** A window that grows on the screen would be white where the browser has not painted yet. */
   async function growUnseen(place: readonly number[]): Promise<void> {
     isSpeck = false
     const hasManager = await isManaged()
     x.send(Request.UnmapWindow, 0, words(id))
     // The window manager lets go of it, takes it in again, and only then is its title bar what it will be.
     if (hasManager) await untilManaged(false)
+    x.send(Request.ChangeWindowAttributes, 0, words(id, BACKGROUND, DESK_COLOR))
     x.send(Request.ConfigureWindow, 0, words(id, PLACE_AND_SIZE, ...place))
     x.send(Request.MapWindow, 0, words(id))
     if (hasManager) await untilManaged(true)
