@@ -101,7 +101,7 @@ bool SoundServer::ready() {
 
 void SoundServer::connect() {
   if (context_) pa_context_unref(context_);
-  context_ = pa_context_new(pa_threaded_mainloop_get_api(loop_), "ЛИР Студия");
+  context_ = pa_context_new(pa_threaded_mainloop_get_api(loop_), kProgram);
   pa_context_set_state_callback(context_, [](pa_context*, void* self) { static_cast<SoundServer*>(self)->arrive(); }, this);
   const auto hear = [](pa_context*, pa_subscription_event_type_t event, uint32_t index, void* self) {
     static_cast<SoundServer*>(self)->hear(event, index);

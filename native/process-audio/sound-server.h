@@ -31,6 +31,9 @@ struct MadeDevice {
  */
 class SoundServer {
  public:
+  /** As whom the studio's processes play, beside the browser. */
+  static constexpr const char* kProgram = "ЛИР Студия";
+
   static SoundServer& shared();
 
   /** One at a time: nobody could wait within two. */

@@ -53,7 +53,11 @@ void OutputKeeper::look() {
 }
 
 void OutputKeeper::stay(uint32_t first) {
-  for (auto stream = streams_.lower_bound(first); stream != streams_.end(); ++stream) stream->second.follows = false;
+  for (const auto& [playback, what] : SoundServer::shared().playbacks()) {
+    const auto stream = streams_.find(playback);
+    // What the studio plays without the browser can't be moved if it was sent somewhere by name.
+    if (playback >= first && stream != streams_.end() && what.name != SoundServer::kProgram) stream->second.follows = false;
+  }
 }
 
 void OutputKeeper::keep(uint32_t playback, const Playback& what, const std::string& output) {
