@@ -326,5 +326,19 @@ test('a song of a page is heard in one piece, however often its mixer loses time
     const holes = samples.filter((_, index) => samples.subarray(index, index + 96).every((sample) => Math.abs(sample) < 0.02))
     expect(holes).toHaveLength(0)
   }, settled)
+
+  // It goes on while it is muted, and is heard at once again.
+  await vi.waitFor(async () => {
+    audio.setRoadGain('song', 0, 0, 0)
+    await sleep(3000)
+    const recording = server.recordInTime('hall', 1)
+    await sleep(500)
+    const begin = performance.timeOrigin + performance.now()
+    audio.setRoadGain('song', 1, 0, 0)
+    const { samples, start } = await recording
+    const heard = samples.findIndex((sample) => Math.abs(sample) > 0.02)
+    expect(heard).toBeGreaterThan(0)
+    expect(start + (heard * 1000) / SAMPLE_RATE - begin).toBeLessThan(150)
+  }, settled)
   audio.closeRoad('song')
 })

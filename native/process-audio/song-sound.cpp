@@ -31,6 +31,8 @@ constexpr int kSeam = kRate * 8 / 1000;
 constexpr int kShortest = kRate * 5 / 1000, kLongest = kRate * 25 / 1000;
 /** Less is not worth a seam, and leaves too few places to choose from. */
 constexpr int kLeastLack = kRate * 20 / 1000;
+/** More than any device has in store. */
+constexpr uint32_t kMostWaiting = kRate / 2;
 /** To begin with, only every so many of them count. Few periods of a tone have this length. */
 constexpr int kStride = 7;
 
@@ -83,6 +85,11 @@ void SongSound::fetch() {
     earliest_ = 0;
     nextLook_ = now + kLook;
     lack_ = 0;
+  }
+  // Nobody fetches a muted song, and it goes on: only its end is still to be heard.
+  if (const uint32_t waiting = there - next_; waiting > kMostWaiting) {
+    next_ = there - kMostWaiting;
+    state_.written += waiting - kMostWaiting;
   }
   earliest_ = std::max(earliest_, early);
   // The next standstill may come before a second look.
