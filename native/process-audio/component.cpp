@@ -7,13 +7,13 @@
 
 #include "application.h"
 #include "carrier.h"
-#include "film-road.h"
 #include "film-sound.h"
 #include "node/background.h"
 #include "node/texture.h"
 #include "pool/clock.h"
 #include "program-sound.h"
 #include "song-sound.h"
+#include "sound-road.h"
 #include "sound-server.h"
 #include "sound/process.h"
 
@@ -234,16 +234,11 @@ Napi::Value letGo(const Napi::CallbackInfo& info) {
 
 /* ---------------------------------------------------------------- films and songs on their way to devices */
 
-struct Road {
-  std::shared_ptr<SoundSource> sound;
-  std::shared_ptr<FilmRoad> film;
-};
-
 /** Until a change of the gain has been heard. */
 constexpr auto kFadeOut = std::chrono::milliseconds(100);
 
 /** Never ended: the sound server's thread plays them until the process exits. */
-auto& roads = *new std::map<std::string, Road>();
+auto& roads = *new std::map<std::string, std::shared_ptr<SoundRoad>>();
 
 /** The same for all its roads. */
 std::shared_ptr<SoundSource> songAt(const Napi::Value& place) {
@@ -258,12 +253,11 @@ std::shared_ptr<SoundSource> songAt(const Napi::Value& place) {
 /** A source is named by its id, a song by its place in the file of its page. */
 Napi::Value openRoad(const Napi::CallbackInfo& info) {
   return promised(info.Env(), [&]() -> Napi::Value {
-    const std::shared_ptr<SoundSource> sound = info[1].IsObject() ? songAt(info[1]) : sourceOf(info[1]).sound;
-    const auto road = std::make_shared<FilmRoad>(sound);
+    const auto road = std::make_shared<SoundRoad>(info[1].IsObject() ? songAt(info[1]) : sourceOf(info[1]).sound);
     const std::string device = info[2].ToString();
     const auto twin = uint32_t(wholeNumber(info[3], 0, UINT32_MAX, "twin"));
     // From now on it has a gain, and can be closed again.
-    roads[info[0].ToString()] = {sound, road};
+    roads[info[0].ToString()] = road;
     return patiently(info.Env(), [road, device, twin]() -> Answer {
       road->open(device, twin);
       return [](Napi::Env env) { return env.Undefined(); };
@@ -274,22 +268,22 @@ Napi::Value openRoad(const Napi::CallbackInfo& info) {
 Napi::Value setRoadGain(const Napi::CallbackInfo& info) {
   const auto number = [&](size_t place) { return std::max(0.0, info[place].ToNumber().DoubleValue()); };
   const auto road = roads.find(info[0].ToString());
-  if (road != roads.end()) road->second.film->setGain(float(number(1)), number(2), number(3));
+  if (road != roads.end()) road->second->setGain(float(number(1)), number(2), number(3));
   return info.Env().Undefined();
 }
 
 Napi::Value setPictureDelay(const Napi::CallbackInfo& info) {
-  FilmRoad::setPictureDelay(std::max(0.0, info[0].ToNumber().DoubleValue()));
+  SoundRoad::setPictureDelay(std::max(0.0, info[0].ToNumber().DoubleValue()));
   return info.Env().Undefined();
 }
 
 Napi::Value roadPlays(const Napi::CallbackInfo& info) {
   const auto road = roads.find(info[0].ToString());
   if (road == roads.end()) return Napi::Boolean::New(info.Env(), false);
-  const auto& [sound, film] = road->second;
+  const std::shared_ptr<SoundSource>& sound = road->second->sound();
   const auto isSource = [&](const auto& source) { return source.second.sound == sound; };
   // A song has nothing but its roads.
-  bool plays = film->plays() && (!sound->isSeen() || std::ranges::any_of(sources, isSource));
+  bool plays = road->second->plays() && (!sound->hasPicture() || std::ranges::any_of(sources, isSource));
   try {
     sound->check();
   } catch (const CodedError&) {
@@ -302,8 +296,8 @@ Napi::Value roadPlays(const Napi::CallbackInfo& info) {
 Napi::Value closeRoad(const Napi::CallbackInfo& info) {
   const auto road = roads.extract(info[0].ToString());
   if (road.empty()) return info.Env().Undefined();
-  road.mapped().film->setGain(0, 0, 0);
-  std::thread([film = road.mapped().film] { std::this_thread::sleep_for(kFadeOut); }).detach();
+  road.mapped()->setGain(0, 0, 0);
+  std::thread([road = road.mapped()] { std::this_thread::sleep_for(kFadeOut); }).detach();
   return info.Env().Undefined();
 }
 

@@ -1,3 +1,4 @@
+import type { SoundPlace } from '#contracts/audio/input-pcm.ts'
 import { loadComponent } from '../load-component.ts'
 
 /** One process that has a sound output. */
@@ -26,14 +27,6 @@ export interface SoundPiece {
   readonly sampleRate: number
   /** Lost since the last piece. */
   readonly droppedFrames: number
-}
-
-/** A place in the sound file of a page, as the page names it. */
-export interface SoundPlace {
-  readonly path: string
-  readonly mark: string
-  readonly lane: number
-  readonly claim: number
 }
 
 /** What the page tells of the sound that it gets. */

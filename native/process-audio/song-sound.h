@@ -18,7 +18,7 @@ class SongSound : public SoundSource {
   const SoundRing& ring() const override { return ring_; }
   void check() override {}
   void fetch() override;
-  bool isSeen() const override { return false; }
+  bool hasPicture() const override { return false; }
   double lead() const override;
 
  private:

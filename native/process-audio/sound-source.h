@@ -16,7 +16,7 @@ class SoundSource {
   /** Brings what is new, where the sound does not come by itself. */
   virtual void fetch() {}
   /** Whether it is to be heard with a picture. */
-  virtual bool isSeen() const { return true; }
+  virtual bool hasPicture() const { return true; }
   /** Whether it is there before it is to be heard, and says when that is. */
   virtual bool hasTimes() const { return true; }
   /** How long it is there before it is due, in microseconds: decoders keep a second of it. */

@@ -1,4 +1,4 @@
-#include "film-road.h"
+#include "sound-road.h"
 
 #include <algorithm>
 #include <cmath>
@@ -44,14 +44,14 @@ double pictureDelay = 0;
 
 }  // namespace
 
-void FilmRoad::setPictureDelay(double milliseconds) {
+void SoundRoad::setPictureDelay(double milliseconds) {
   SoundServer::Hold hold;
   pictureDelay = milliseconds * 1000;
 }
 
-FilmRoad::FilmRoad(std::shared_ptr<SoundSource> sound) : sound_(std::move(sound)) {}
+SoundRoad::SoundRoad(std::shared_ptr<SoundSource> sound) : sound_(std::move(sound)) {}
 
-FilmRoad::~FilmRoad() {
+SoundRoad::~SoundRoad() {
   SoundServer::Hold hold;
   if (beat_) SoundServer::shared().api()->time_free(beat_);
   if (!stream_) return;
@@ -60,18 +60,18 @@ FilmRoad::~FilmRoad() {
   pa_stream_unref(stream_);
 }
 
-void FilmRoad::open(const std::string& device, uint32_t twin) {
+void SoundRoad::open(const std::string& device, uint32_t twin) {
   if (!sound_->hasTimes()) throw CodedError("SOUND_HAS_NO_TIMES");
   SoundServer& server = SoundServer::shared();
   SoundServer::Hold hold;
   if (!server.ready()) throw CodedError("SOUND_SERVER_MISSING", "Звуковой сервер не отвечает.");
   const std::string name = device.empty() ? "" : findDevice(device, twin).name;
-  stream_ = pa_stream_new(server.context(), sound_->isSeen() ? "Звук видео" : "Звук музыки", &kFormat, nullptr);
+  stream_ = pa_stream_new(server.context(), sound_->hasPicture() ? "Звук видео" : "Звук музыки", &kFormat, nullptr);
   if (!stream_) throw CodedError("SOUND_SERVER_MISSING", "Звуковой сервер не отвечает.");
   const auto learn = [](pa_stream* stream, void* road) {
     // As long as it has taken nothing it plays what it had before.
     const pa_timing_info* info = pa_stream_get_timing_info(stream);
-    if (info && info->read_index > 0) static_cast<FilmRoad*>(road)->clock_.learn(*info);
+    if (info && info->read_index > 0) static_cast<SoundRoad*>(road)->clock_.learn(*info);
     SoundServer::shared().signal();
   };
   pa_stream_set_latency_update_callback(stream_, learn, this);
@@ -80,7 +80,7 @@ void FilmRoad::open(const std::string& device, uint32_t twin) {
   const int flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_START_CORKED | (name.empty() ? 0 : PA_STREAM_DONT_MOVE);
   pa_stream_connect_playback(stream_, name.empty() ? nullptr : name.c_str(), &sizes, pa_stream_flags_t(flags), nullptr, nullptr);
   const auto beat = [](pa_mainloop_api*, pa_time_event* event, const timeval*, void* given) {
-    auto* road = static_cast<FilmRoad*>(given);
+    auto* road = static_cast<SoundRoad*>(given);
     road->beat();
     const uint64_t pause = road->clock_.known() && road->isSilent() ? kLook : kBeat;
     // All roads at the same time: the thread wakes up once.
@@ -92,12 +92,12 @@ void FilmRoad::open(const std::string& device, uint32_t twin) {
   if (!clock_.known()) throw CodedError("SOUND_OUTPUT_FAILED", "Звуковой сервер не дал отдельного выхода.");
 }
 
-bool FilmRoad::plays() const {
+bool SoundRoad::plays() const {
   SoundServer::Hold hold;
   return stream_ && PA_STREAM_IS_GOOD(pa_stream_get_state(stream_));
 }
 
-void FilmRoad::setGain(float gain, double milliseconds, double after) {
+void SoundRoad::setGain(float gain, double milliseconds, double after) {
   SoundServer::Hold hold;
   const int64_t open = firstOpen();
   const double wanted = (double(nowMicroseconds()) + after * 1000 - clock_.heardAt(0)) * kRate / 1e6 / kFrames;
@@ -111,21 +111,21 @@ void FilmRoad::setGain(float gain, double milliseconds, double after) {
   if (beat_) pa_context_rttime_restart(SoundServer::shared().context(), beat_, pa_rtclock_now());
 }
 
-bool FilmRoad::isSilent() const { return ramps_.empty() || (ramps_.back().to == 0 && ramps_.back().end <= firstOpen()); }
+bool SoundRoad::isSilent() const { return ramps_.empty() || (ramps_.back().to == 0 && ramps_.back().end <= firstOpen()); }
 
-float FilmRoad::gainAt(int64_t index) const {
+float SoundRoad::gainAt(int64_t index) const {
   const auto later = std::ranges::find_if(ramps_, [&](const Ramp& ramp) { return ramp.begin > index; });
   if (later == ramps_.begin()) return 0;
   const auto& [begin, end, from, to] = *std::prev(later);
   return index >= end ? to : from + (to - from) * float(index - begin) / float(end - begin);
 }
 
-int64_t FilmRoad::firstOpen() const {
+int64_t SoundRoad::firstOpen() const {
   if (!clock_.known()) return 0;
   return int64_t(std::max(0.0, clock_.openAt(double(nowMicroseconds()) + kWay)) / kFrames) + 1;
 }
 
-void FilmRoad::beat() {
+void SoundRoad::beat() {
   if (pa_stream_get_state(stream_) != PA_STREAM_READY) return;
   // Beginning so, it is heard soon, however much silence the device had in store.
   if (pa_stream_is_corked(stream_) == 1) return begin(pa_stream_cork(stream_, 0, nullptr, nullptr));
@@ -158,7 +158,7 @@ void FilmRoad::beat() {
 }
 
 /** From there on, as far as the store reaches. */
-void FilmRoad::make(int64_t from, int64_t open) {
+void SoundRoad::make(int64_t from, int64_t open) {
   // It stood still for longer than the store.
   if (from > end_) blockAt(from).place = {};
   const int64_t end = std::max(end_, open + kStore / kFrames);
@@ -181,10 +181,10 @@ void FilmRoad::make(int64_t from, int64_t open) {
 }
 
 /** One block from that place on, which moves behind it. */
-void FilmRoad::play(Place& place, int64_t index, float* samples) {
+void SoundRoad::play(Place& place, int64_t index, float* samples) {
   std::fill_n(samples, kFrames * 2, 0.0f);
   const bool runs = state_.pace == SoundPace::Timed;
-  const double due = clock_.heardAt(index * kFrames) - (sound_->isSeen() ? delay_ : 0) - late_;
+  const double due = clock_.heardAt(index * kFrames) - (sound_->hasPicture() ? delay_ : 0) - late_;
   const double wanted = state_.position + (due - state_.due) * kRate / 1e6;
   const double newest = state_.written - kReach - kFade - kFrames;
   if (place.level == 0) {
@@ -219,7 +219,7 @@ void FilmRoad::play(Place& place, int64_t index, float* samples) {
   }
 }
 
-void FilmRoad::write(int64_t from, int64_t end) {
+void SoundRoad::write(int64_t from, int64_t end) {
   from = std::max(from, end_ - kBlocks + 1);
   if (from >= end) return;
   std::vector<float> samples(size_t(end - from) * kFrames * 2);

@@ -14,17 +14,18 @@
 namespace lyr {
 
 /**
- * Plays a film on one device, in step with its picture, or a song. The sound server gets everything well before it is heard, so
- * that the machine may stand still for a while, and gets it anew whenever something has changed meanwhile: then what has not left
- * for the device yet is written over.
+ * Plays a film on one device, in step with its picture, or a song of a page. The sound server gets everything well before it is
+ * heard, so that the machine may stand still for a while, and gets it anew whenever something has changed meanwhile: then what has
+ * not left for the device yet is written over.
  */
-class FilmRoad {
+class SoundRoad {
  public:
-  explicit FilmRoad(std::shared_ptr<SoundSource> sound);
-  ~FilmRoad();
-  FilmRoad(const FilmRoad&) = delete;
-  FilmRoad& operator=(const FilmRoad&) = delete;
+  explicit SoundRoad(std::shared_ptr<SoundSource> sound);
+  ~SoundRoad();
+  SoundRoad(const SoundRoad&) = delete;
+  SoundRoad& operator=(const SoundRoad&) = delete;
 
+  const std::shared_ptr<SoundSource>& sound() const { return sound_; }
   /** Silent until there is a gain. Waits until it runs, and throws when it can't. `device` and `twin`: see `findDevice`. */
   void open(const std::string& device, uint32_t twin);
   /** In a straight line of so many milliseconds, which begins `after` milliseconds from now or as soon as it can. */
@@ -39,7 +40,7 @@ class FilmRoad {
   static constexpr uint32_t kFrames = 64;
   static constexpr int64_t kBlocks = 1024;
 
-  /** Where the film stands: the frame to be heard next, as loud as the fades around beginnings and ends leave it. */
+  /** Where the sound stands: the frame to be heard next, as loud as the fades around beginnings and ends leave it. */
   struct Place {
     double at = 0;
     float level = 0;
@@ -84,7 +85,7 @@ class FilmRoad {
   double late_ = 0;
   /** Up to here the server has got everything. */
   int64_t end_ = 0;
-  /** From here on the film had not come yet. */
+  /** From here on the sound had not come yet. */
   int64_t missing_ = 0;
   std::vector<Ramp> ramps_;
 };
