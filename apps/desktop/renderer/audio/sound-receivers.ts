@@ -1,9 +1,9 @@
 import type { PageSound } from '#platform/sound/page-sound.ts'
 import { CLOCK, clocksOf } from '#contracts/audio/sound-lanes.ts'
 import { isRoadNews } from '#contracts/audio/sound-road.ts'
-import { createFilmRoads } from './film-roads.ts'
 import type { EarlySound } from './graph/early-roads.ts'
 import { loadProcessor } from './graph/graph-modules.ts'
+import { createPageRoads } from './graph/page-roads.ts'
 import { followOutputClock } from './output-clock.ts'
 import type { ReceiverOrder } from './receiving/receiver.ts'
 
@@ -73,7 +73,7 @@ export function createSoundReceivers(options: SoundReceiversOptions) {
     })
     let lane: ReturnType<PageSound['openLane']>
     const order = (message: ReceiverOrder, ports: MessagePort[] = []) => node.port.postMessage(message, ports)
-    const roads = createFilmRoads((message) => order({ type: 'say', message }), wayOfPictures)
+    const roads = createPageRoads((message) => order({ type: 'say', message }), wayOfPictures)
     node.port.addEventListener('message', ({ data }) => {
       if (isRoadNews(data)) roads.hear(data)
     })

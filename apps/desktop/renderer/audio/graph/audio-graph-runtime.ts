@@ -64,7 +64,7 @@ export function createAudioGraphRuntime({
   const mixes = createMixes(mixer)
   const stages = createGainStages()
   const songs = songsElsewhere && createEarlySongs({ mixer, ...songsElsewhere })
-  const roads = createEarlyRoads(mixes, (ends) => songs?.setEnds(ends))
+  const roads = createEarlyRoads(mixes, (devices) => songs?.setDevices(devices))
   const state = () => applied
   let applied: AudioGraphState | undefined
   let disposed = false

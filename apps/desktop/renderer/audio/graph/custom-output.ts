@@ -1,6 +1,6 @@
 import type { AudioDestination } from '#contracts/audio/audio-graph-state.ts'
 import { closeGraph, openDeviceGraph, runOn } from './device-context.ts'
-import type { EarlyEnd, NameOutput } from './early-roads.ts'
+import type { EarlyDevice, NameOutput } from './early-roads.ts'
 import type { Mix } from './mixes.ts'
 import { openMixLine, type MixLine } from './open-mix-line.ts'
 import { type DevicePlayer, type DeviceStore, openSteadyOutput, type SteadyOutput } from './steady-output.ts'
@@ -20,7 +20,7 @@ export interface CustomOutput extends SteadyOutput<ChannelPlayer> {
   readonly signature: string
   /** Where it really plays. */
   readonly deviceId: string
-  readonly early: EarlyEnd | undefined
+  readonly early: EarlyDevice | undefined
 }
 
 const LET_GO_MS = 1000

@@ -1,5 +1,5 @@
 import { canChooseDevice, canChooseGraphDevice, closeGraph, isOnDevice, openDeviceGraph, runOn } from './device-context.ts'
-import type { EarlyEnd, NameOutput } from './early-roads.ts'
+import type { EarlyDevice, NameOutput } from './early-roads.ts'
 import type { Mix } from './mixes.ts'
 import { openMixLine, type MixLine } from './open-mix-line.ts'
 import { type DevicePlayer, type DeviceStore, openSteadyOutput, type SteadyOutput } from './steady-output.ts'
@@ -12,8 +12,8 @@ export function createDeviceOutput(
   window: Window & typeof globalThis,
   mix: Mix,
   inTurn: (step: () => Promise<void>) => Promise<void>,
-  /** Told whenever sound that is there early can enter the device, or no more. */
-  tellEarly: (end: EarlyEnd | undefined) => void,
+  /** Told whenever sound that is there early can be played on the device, or no more. */
+  tellEarly: (device: EarlyDevice | undefined) => void,
   /** What is opened meanwhile stays on its device, whatever the system chooses. */
   byName: (open: () => Promise<void>) => Promise<void>,
   nameOutput: NameOutput,

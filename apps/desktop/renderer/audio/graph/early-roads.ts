@@ -6,7 +6,7 @@ import type { Mixes } from './mixes.ts'
 export type NameOutput = (deviceId: string) => Promise<OutputName | undefined>
 
 /** A device on which another process can play what is there early. */
-export interface EarlyEnd {
+export interface EarlyDevice {
   readonly output: OutputName
   /** When the beginning of the mixer's time is heard, where its sound comes the live way. */
   readonly liveHeardAt: () => number | undefined
@@ -21,17 +21,17 @@ export type TellEarly = (plays: boolean, atOnce?: boolean) => void
 /** Sound that can be fetched well before it is heard, as that of films and songs can. */
 export interface EarlySound {
   /** Opens its way to a device, on which nothing is heard at first. */
-  openRoad(end: EarlyEnd, tell: TellEarly): EarlyRoad
+  openRoad(device: EarlyDevice): EarlyRoad
 }
 
 /** The way of a source to one device, with all gains that it has there. They act also on what is in store. */
 export interface EarlyRoad {
+  /** Also tells if sound comes this way already. */
+  follow(tell: TellEarly): void
   /** Moves there without a click, or in so many milliseconds. */
   set(level: number, durationMs?: number): void
-  /** Stands there at once: only while nothing sounds. */
-  place(level: number): void
   /** Lets it be heard, or no more, so many milliseconds from now. */
-  open(on: boolean, after: number): void
+  setAudible(on: boolean, after: number): void
   close(): void
 }
 
@@ -53,23 +53,23 @@ function createSwitch({ gain, context }: GainNode) {
   }
 }
 
-function openRoad(sound: EarlySound, end: EarlyEnd, live: GainNode) {
+function openRoad(sound: EarlySound, device: EarlyDevice, live: GainNode) {
+  const road = sound.openRoad(device)
   const switchLive = createSwitch(live)
   let plays = false
 
-  function take(on: boolean, atOnce = false): void {
+  road.follow((on, atOnce = false) => {
     plays = on
     const after = atOnce ? 0 : TAKE_OVER
-    const begin = end.liveHeardAt()
+    const begin = device.liveHeardAt()
     const time = performance.timeOrigin + performance.now() + after
-    road.open(plays, after)
+    road.setAudible(plays, after)
     switchLive(!plays, atOnce || begin === undefined ? 0 : (time - begin) / 1000)
-  }
-  const road = sound.openRoad(end, take)
+  })
 
   return {
     ...road,
-    hush: (on: boolean) => road.open(plays && !on, 0),
+    hush: (on: boolean) => road.setAudible(plays && !on, 0),
     close(): void {
       road.close()
       live.gain.cancelScheduledValues(0)
@@ -83,16 +83,16 @@ function openRoad(sound: EarlySound, end: EarlyEnd, live: GainNode) {
  * heard, while live sound comes by the mixer with as little in store as possible. The gains stand behind the store of the sound and
  * act at once.
  */
-export function createEarlyRoads(mixes: Mixes, onEnds: (ends: readonly EarlyEnd[]) => void) {
-  const ends = new Map<AudioDestinationId, EarlyEnd>()
+export function createEarlyRoads(mixes: Mixes, onDevices: (devices: readonly EarlyDevice[]) => void) {
+  const devices = new Map<AudioDestinationId, EarlyDevice>()
   const followers = new Set<(id: AudioDestinationId) => void>()
 
   return {
     /** A device has opened or closed. */
-    set(id: AudioDestinationId, end: EarlyEnd | undefined): void {
-      if (end) ends.set(id, end)
-      else ends.delete(id)
-      onEnds([...ends.values()])
+    set(id: AudioDestinationId, device: EarlyDevice | undefined): void {
+      if (device) devices.set(id, device)
+      else devices.delete(id)
+      onDevices([...devices.values()])
       for (const follow of followers) follow(id)
     },
     /** Brings a source to all devices, now and later. `routeGains`: where it leaves the mixer for those that can't have it so. */
@@ -103,8 +103,8 @@ export function createEarlyRoads(mixes: Mixes, onEnds: (ends: readonly EarlyEnd[
       function follow(id: AudioDestinationId): void {
         roads.get(id)?.close()
         roads.delete(id)
-        const [end, live] = [ends.get(id), lives.get(id)]
-        if (end && live) roads.set(id, openRoad(sound, end, live))
+        const [device, live] = [devices.get(id), lives.get(id)]
+        if (device && live) roads.set(id, openRoad(sound, device, live))
       }
       for (const id of PHYSICAL_AUDIO_DESTINATIONS) {
         const live = new GainNode(mixes[id].live.context)
@@ -115,7 +115,8 @@ export function createEarlyRoads(mixes: Mixes, onEnds: (ends: readonly EarlyEnd[
       followers.add(follow)
 
       return {
-        roads: roads as ReadonlyMap<AudioDestinationId, EarlyRoad>,
+        /** On the way to one device; see `EarlyRoad`. */
+        set: (id: AudioDestinationId, level: number, durationMs?: number): void => roads.get(id)?.set(level, durationMs),
         /** Not even what is in store is heard, until the sound begins anew. */
         hush: (on: boolean): void => roads.forEach((road) => road.hush(on)),
         close(): void {
@@ -129,4 +130,4 @@ export function createEarlyRoads(mixes: Mixes, onEnds: (ends: readonly EarlyEnd[
 }
 
 export type EarlyRoads = ReturnType<typeof createEarlyRoads>
-export type EarlySource = ReturnType<EarlyRoads['open']>
+export type SourceRoads = ReturnType<EarlyRoads['open']>

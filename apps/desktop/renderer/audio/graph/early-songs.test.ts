@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { isRoadOrder, type RoadOrder, SONG_DELAY } from '#contracts/audio/sound-road.ts'
 import type { PageSound } from '#platform/sound/page-sound.ts'
-import type { EarlyEnd } from './early-roads.ts'
+import type { EarlyDevice } from './early-roads.ts'
 import { createEarlySongs } from './early-songs.ts'
 
 class FakeNode {
@@ -10,7 +10,7 @@ class FakeNode {
 }
 vi.stubGlobal('AudioWorkletNode', FakeNode)
 
-const hall: EarlyEnd = { output: { title: 'Hall', twin: 0 }, liveHeardAt: () => 0 }
+const hall: EarlyDevice = { output: { title: 'Hall', twin: 0 }, liveHeardAt: () => 0 }
 
 /** A page whose songs are played elsewhere, as soon as that is asked for. */
 async function openSongs() {
@@ -33,7 +33,7 @@ async function openSongs() {
     openSound: async () => ({ openLeavingLane: () => lane }) as unknown as PageSound,
     openPort,
   })
-  songs.setEnds([hall])
+  songs.setDevices([hall])
   await vi.waitFor(() => expect(said.map(({ type }) => type)).toContain('road-open'))
   return { songs, said, ports }
 }
@@ -42,9 +42,10 @@ test('a song goes on from its first moment after a pause, and by the live way wh
   const { songs, said, ports } = await openSongs()
   const element = Object.assign(new EventTarget(), { paused: true })
   const told: boolean[] = []
-  const road = songs.open(new FakeNode() as unknown as AudioNode, element as HTMLMediaElement).openRoad(hall, (plays) => {
+  const road = songs.open(new FakeNode() as unknown as AudioNode, element as HTMLMediaElement).openRoad(hall)
+  road.follow((plays) => {
     told.push(plays)
-    road.open(plays, 0)
+    road.setAudible(plays, 0)
   })
   road.set(1)
   await vi.waitFor(() => expect(told.at(-1)).toBe(true))
@@ -53,15 +54,12 @@ test('a song goes on from its first moment after a pause, and by the live way wh
   const newest = () => said.findLast((order) => order.type === 'road-gain')
   // What was in store before is not heard any more.
   await vi.waitFor(() => expect(newest()).toMatchObject({ gain: 1, after: expect.closeTo(SONG_DELAY - 30, -1) }))
-  road.open(false, 0)
+  road.setAudible(false, 0)
   await vi.waitFor(() => expect(newest()).toMatchObject({ gain: 0, after: 0 }))
 
   ports[0]?.close()
-  await vi.waitFor(() => expect(told.at(-1)).toBe(false))
-  // It is heard later there: a song that plays stays where it is.
-  await vi.waitFor(() => expect(ports).toHaveLength(2), { timeout: 5000 })
-  await vi.waitFor(() => expect(said.filter(({ type }) => type === 'road-open').length).toBeGreaterThan(1))
-  expect(told.at(-1)).toBe(false)
+  // It is heard later there: a song that plays stays where it is when it could go back.
+  await vi.waitFor(() => expect(told.slice(-2)).toEqual([false, false]), { timeout: 5000 })
   element.paused = true
   element.dispatchEvent(new Event('pause'))
   expect(told.at(-1)).toBe(true)

@@ -1,8 +1,8 @@
-import { isRoadNews, type RoadOrder, SONG_DELAY } from '#contracts/audio/sound-road.ts'
+import { isRoadNews, SONG_DELAY } from '#contracts/audio/sound-road.ts'
 import type { PageSound } from '#platform/sound/page-sound.ts'
-import { createFilmRoads } from '../film-roads.ts'
-import type { EarlyEnd, EarlyRoad, EarlySound } from './early-roads.ts'
+import type { EarlyDevice, EarlyRoad, EarlySound, TellEarly } from './early-roads.ts'
 import { loadProcessor } from './graph-modules.ts'
+import { createPageRoads } from './page-roads.ts'
 
 export interface EarlySongsOptions {
   readonly mixer: AudioContext
@@ -19,20 +19,38 @@ const MUCH_LATER = 10_000
 /** No timer and no message is later than that, and nobody lets a song go on so soon after its pause. */
 const MARGIN = 30
 
-interface WayRoad {
-  readonly road: EarlyRoad
-  plays: boolean
-  follow: () => void
+/** Where there is none, a song is heard the live way. */
+const NO_ROAD: EarlyRoad = { follow() {}, set() {}, setAudible() {}, close() {} }
+
+/**
+ * A song is heard later by its road than by the live way. So it takes the road only from a pause on, and one that plays when the road
+ * comes back stays where it is. Without an element it changes over at any time.
+ */
+function followInPauses(road: EarlyRoad, tell: TellEarly, element: HTMLMediaElement | undefined, signal: AbortSignal): void {
+  let plays = false
+  let isTaken = false
+
+  function take(on: boolean): void {
+    isTaken = on
+    tell(on, true)
+  }
+  road.follow((on) => {
+    plays = on
+    take(on && (!element || element.paused))
+  })
+  element?.addEventListener('pause', () => take(plays), { signal })
+  // What was in store before the pause is not to be heard now.
+  element?.addEventListener('playing', () => take(isTaken), { signal })
 }
 
 /** Has the sound of files that the page plays by itself played on devices by the process that plays films there. */
 export function createEarlySongs({ mixer, openSound, openPort }: EarlySongsOptions) {
   let sound: PageSound | undefined
   let port: MessagePort | undefined
-  let ends: readonly EarlyEnd[] = []
+  let devices: readonly EarlyDevice[] = []
   /** Ready for the next song: its devices play by the time it begins. */
   let spare: ReturnType<typeof openWay>
-  const roads = createFilmRoads((order: RoadOrder) => port?.postMessage(order))
+  const roads = createPageRoads((order) => port?.postMessage(order))
 
   async function connect(): Promise<void> {
     try {
@@ -46,7 +64,7 @@ export function createEarlySongs({ mixer, openSound, openPort }: EarlySongsOptio
         setTimeout(() => void connect(), AGAIN)
       })
       roads.openAgain()
-      prepare()
+      prepareSpare()
     } catch {
       setTimeout(() => void connect(), MUCH_LATER)
     }
@@ -59,32 +77,28 @@ export function createEarlySongs({ mixer, openSound, openPort }: EarlySongsOptio
     () => undefined,
   )
 
-  /** For one song to all devices. */
+  /** For one song: a lane on which it leaves the page, and roads from there to devices. */
   function openWay() {
     const lane = sound?.openLeavingLane()
     if (!sound || !lane) return undefined
     const { place } = lane
     const { memory } = sound
+    const opened = new Map<EarlyDevice, EarlyRoad>()
     let leave = () => {}
-    const opened = new Map<EarlyEnd, WayRoad>()
 
-    function roadTo(end: EarlyEnd): WayRoad {
-      const known = opened.get(end)
-      if (known) return known
-      const tell = (plays: boolean) => {
-        one.plays = plays
-        one.follow()
-      }
-      const one: WayRoad = { road: roads.openRoad(end, tell, place), plays: false, follow() {} }
-      opened.set(end, one)
-      return one
+    function roadTo(device: EarlyDevice): EarlyRoad {
+      const road = opened.get(device) ?? roads.openRoad(device, place)
+      opened.set(device, road)
+      return road
     }
-    function closeRoad(end: EarlyEnd): void {
-      opened.get(end)?.road.close()
-      opened.delete(end)
+    function closeRoad(device: EarlyDevice): void {
+      opened.get(device)?.close()
+      opened.delete(device)
     }
     return {
-      enter(output: AudioNode): void {
+      roadTo,
+      closeRoad,
+      enter(song: AudioNode): void {
         lane.begin()
         const entrance = new AudioWorkletNode(mixer, 'lyr-song', {
           channelCount: 2,
@@ -93,87 +107,72 @@ export function createEarlySongs({ mixer, openSound, openPort }: EarlySongsOptio
           processorOptions: { memory, place },
         })
         // Without a way to the output the mixer would not ask it for anything.
-        output.connect(entrance).connect(mixer.destination)
+        song.connect(entrance).connect(mixer.destination)
         leave = () => {
-          output.disconnect(entrance)
+          song.disconnect(entrance)
           setTimeout(() => entrance.disconnect(), STORE)
         }
-      },
-      roadTo,
-      closeRoad,
-      prepare(): void {
-        for (const end of opened.keys()) if (!ends.includes(end)) closeRoad(end)
-        ends.forEach(roadTo)
       },
       /** What is in store is still heard. */
       close(): void {
         leave()
         setTimeout(() => {
-          for (const end of opened.keys()) closeRoad(end)
+          for (const device of opened.keys()) closeRoad(device)
           lane.close()
         }, STORE)
+      },
+      /** Opens what will be needed, and closes what will not. */
+      prepare(): void {
+        for (const device of opened.keys()) if (!devices.includes(device)) closeRoad(device)
+        devices.forEach(roadTo)
       },
     }
   }
 
-  function prepare(): void {
-    if (!port || ends.length === 0) return
+  function prepareSpare(): void {
+    if (!port || devices.length === 0) return
     spare ??= openWay()
     spare?.prepare()
   }
 
+  function enterWay(song: AudioNode) {
+    const way = spare ?? openWay()
+    spare = undefined
+    // What the song itself needs goes first.
+    setTimeout(prepareSpare, STORE)
+    way?.enter(song)
+    return way
+  }
+
   return {
-    /** The devices on which songs may be played from now on. */
-    setEnds(next: readonly EarlyEnd[]): void {
-      ends = next
-      prepare()
+    /** Those on which songs may be played from now on. */
+    setDevices(next: readonly EarlyDevice[]): void {
+      devices = next
+      prepareSpare()
     },
-    /** `output`: the song as it is before all gains. `element`: what plays it, if anything but the graph does. */
-    open(output: AudioNode, element?: HTMLMediaElement): EarlySound {
+    /** `song`: as it is before all gains. `element`: what plays it, if anything but the graph does. */
+    open(song: AudioNode, element?: HTMLMediaElement): EarlySound {
       let way: ReturnType<typeof openWay>
       let users = 0
 
-      function enter() {
-        const taken = spare ?? openWay()
-        spare = undefined
-        // What the song itself needs goes first.
-        setTimeout(prepare, STORE)
-        taken?.enter(output)
-        return taken
-      }
       return {
-        openRoad(end, tell) {
-          const own = (way ??= enter())
-          // Then it is heard the live way.
-          if (!own) return { set() {}, place() {}, open() {}, close() {} }
+        openRoad(device) {
+          const own = (way ??= enterWay(song))
+          if (!own) return NO_ROAD
           ++users
-          const to = own.roadTo(end)
+          const road = own.roadTo(device)
           const listening = new AbortController()
-          const { signal } = listening
-          // Here it is heard later than by the other way, so a change waits for a pause.
-          let isOurs = false
-          const take = () => tell(to.plays && isOurs, true)
-          const pause = () => {
-            isOurs = true
-            take()
-          }
-          to.follow = () => {
-            isOurs = !element || element.paused
-            take()
-          }
-          element?.addEventListener('pause', pause, { signal })
-          element?.addEventListener('playing', take, { signal })
-          if (to.plays) queueMicrotask(() => signal.aborted || to.follow())
 
           return {
-            ...to.road,
+            ...road,
+            follow: (tell) => followInPauses(road, tell, element, listening.signal),
             // After a pause nothing of what was in store is heard, but the song from its first moment on.
-            open: (on) => to.road.open(on, on ? SONG_DELAY + (element?.paused ? MARGIN : -MARGIN) : 0),
+            setAudible: (on) => road.setAudible(on, on ? SONG_DELAY + (element?.paused ? MARGIN : -MARGIN) : 0),
             close() {
               listening.abort()
-              to.follow = () => undefined
+              road.follow(() => undefined)
               if (--users > 0) {
-                setTimeout(own.closeRoad, STORE, end)
+                setTimeout(own.closeRoad, STORE, device)
                 return
               }
               own.close()

@@ -4,7 +4,7 @@ import type { AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
 import { ownEntry } from '#contracts/core/shape.ts'
 import { resolveAudioRouteLevel } from '#domain/audio/audio-route-level.ts'
 import { resolveAudioSendGain } from '#domain/audio/audio-sends.ts'
-import type { EarlyRoads, EarlySound, EarlySource } from './early-roads.ts'
+import type { EarlyRoads, EarlySound, SourceRoads } from './early-roads.ts'
 import type { EarlySongs } from './early-songs.ts'
 import { createFilePlaybackEnvelope, type FilePlaybackEnvelope } from './file-playback-envelope.ts'
 import type { GainStages } from './gain-stages.ts'
@@ -32,7 +32,7 @@ interface Entry {
   /** How its sound can be had well before it is heard. */
   early?: EarlySound | undefined
   /** Its ways to the devices then. */
-  source?: EarlySource
+  roads?: SourceRoads
   connected: boolean
   token: number
 }
@@ -108,10 +108,9 @@ export function createMixerSources({ mixer, mixes, stages, roads, songs, state, 
       const send = source ? resolveAudioSendGain(current, id, destinationId) : 0
       const sent = send && send * resolveAudioRouteLevel(current, id, destinationId)
       stages.set(entry.routeGains[destinationId], sent)
-      const road = entry.source?.roads.get(destinationId)
       const heard = level * busLevel * sent * mixLevel(current, destinationId)
-      if (isAtOnce) road?.place(heard)
-      else road?.set(heard, durationMs ?? durationOf(busId) ?? durationOf('master'))
+      const heardIn = isAtOnce ? 0 : (durationMs ?? durationOf(busId) ?? durationOf('master'))
+      entry.roads?.set(destinationId, heard, heardIn)
     }
   }
 
@@ -136,7 +135,7 @@ export function createMixerSources({ mixer, mixes, stages, roads, songs, state, 
       busGain.connect(routeGains[id]).connect(mixes[id].gain)
       if (!early) routeGains[id].connect(mixes[id].live)
     }
-    if (early) entry.source = roads.open(early, routeGains)
+    if (early) entry.roads = roads.open(early, routeGains)
     entry.connected = true
   }
 
@@ -144,8 +143,8 @@ export function createMixerSources({ mixer, mixes, stages, roads, songs, state, 
     const { node, envelope, element, sourceGain, busGain, routeGains } = entry
     if (!entry.connected) return
     entry.connected = false
-    entry.source?.close()
-    delete entry.source
+    entry.roads?.close()
+    delete entry.roads
     for (const stage of [sourceGain, busGain, ...Object.values(routeGains)]) stage.disconnect()
     ;(envelope?.output ?? node).disconnect(sourceGain)
     envelope?.disconnect(node)
@@ -194,9 +193,9 @@ export function createMixerSources({ mixer, mixes, stages, roads, songs, state, 
     apply,
     /** The mixer stops sounding, whatever it was told before. */
     silence(): void {
-      for (const { sourceGain, source } of installed.values()) {
-        stages.silence(sourceGain)
-        source?.roads.forEach((road) => road.set(0))
+      for (const entry of installed.values()) {
+        stages.silence(entry.sourceGain)
+        for (const id of AUDIO_DESTINATIONS) entry.roads?.set(id, 0)
       }
     },
     entry: (sourceId: string): Readonly<Entry> | undefined => installed.get(sourceId),
@@ -237,11 +236,11 @@ export function createMixerSources({ mixer, mixes, stages, roads, songs, state, 
       stillWanted: () => boolean = () => true,
       isHeardOut = false,
     ): Promise<void> {
-      const { envelope, source } = elements.get(element) ?? {}
-      if (!element.paused && !isHeardOut) source?.hush(true)
+      const { envelope, roads: own } = elements.get(element) ?? {}
+      if (!element.paused && !isHeardOut) own?.hush(true)
       if (envelope) await envelope.pause(stillWanted)
       else element.pause()
-      if (!element.paused) source?.hush(false)
+      if (!element.paused) own?.hush(false)
     },
     async seekMediaElement(element: HTMLMediaElement, seek: () => unknown): Promise<void> {
       const envelope = elements.get(element)?.envelope

@@ -12,7 +12,7 @@ import { createDeviceOutput, type DeviceOutput } from './device-output.ts'
 import { openCustomOutput, signatureOf, type CustomOutput, type OpenChannels } from './custom-output.ts'
 import { canChooseGraphDevice, GRAPH_BROKEN, runOn } from './device-context.ts'
 import { audioOutputs, mediaDevices } from './listed-outputs.ts'
-import type { EarlyEnd, EarlyRoads, NameOutput } from './early-roads.ts'
+import type { EarlyDevice, EarlyRoads, NameOutput } from './early-roads.ts'
 import type { Mixes } from './mixes.ts'
 
 export interface AudioOutputStatus {
@@ -106,12 +106,12 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
       return step()
     })
 
-  function setEarly(id: PhysicalId, end: EarlyEnd | undefined): void {
-    roads.set(id, end)
+  function setEarly(id: PhysicalId, device: EarlyDevice | undefined): void {
+    roads.set(id, device)
     refresh()
   }
   const [air, monitor, conference] = (['air', 'monitor', 'conference'] as const).map((id) =>
-    createDeviceOutput(window, mixes[id], onChain, (end) => setEarly(id, end), byName, nameOutput),
+    createDeviceOutput(window, mixes[id], onChain, (device) => setEarly(id, device), byName, nameOutput),
   ) as [DeviceOutput, DeviceOutput, DeviceOutput]
   const main = { air, monitor }
 

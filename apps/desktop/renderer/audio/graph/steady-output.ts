@@ -1,4 +1,4 @@
-import { followStandstills } from './follow-standstills.ts'
+import { noticeDryDevice } from './notice-dry-device.ts'
 import type { MixLine } from './open-mix-line.ts'
 
 /** A mix on one device. */
@@ -49,7 +49,7 @@ export async function openSteadyOutput<Player extends DevicePlayer>(
 
   async function start(size: number) {
     const player = await open(STORES[size] ?? 'interactive')
-    const endWatch = followStandstills(player.context, noteStandstill)
+    const endWatch = noticeDryDevice(player.context, noteStandstill)
     return {
       player,
       size,

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { followStandstills } from './follow-standstills.ts'
+import { noticeDryDevice } from './notice-dry-device.ts'
 
 test('a device that had nothing to play is told once, however unsteady its times are', () => {
   vi.useFakeTimers()
@@ -9,7 +9,7 @@ test('a device that had nothing to play is told once, however unsteady its times
     state: 'running',
     getOutputTimestamp: () => ({ performanceTime: now, contextTime: (now - 40 - missing - ((now / 200) % 3) * 4) / 1000 }),
   } as AudioContext
-  const end = followStandstills(context, tell)
+  const end = noticeDryDevice(context, tell)
   const play = (seconds: number) => {
     for (let look = 0; look < seconds * 5; ++look) {
       now += 200

@@ -1,29 +1,30 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { RoadOrder } from '#contracts/audio/sound-road.ts'
-import { createFilmRoads } from './film-roads.ts'
-import type { EarlyEnd } from './graph/early-roads.ts'
+import { createPageRoads } from './page-roads.ts'
+import type { EarlyDevice } from './early-roads.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-const hall: EarlyEnd = { output: { title: 'Hall', twin: 0 }, liveHeardAt: () => 0 }
+const hall: EarlyDevice = { output: { title: 'Hall', twin: 0 }, liveHeardAt: () => 0 }
 
 test('a fader that moves while a film changes over to its own way keeps the moment of the change', () => {
   const said: RoadOrder[] = []
   let delay = 45
-  const roads = createFilmRoads(
+  const roads = createPageRoads(
     (order) => said.push(order),
     () => delay,
   )
   const told: boolean[] = []
-  const road = roads.openRoad(hall, (plays) => told.push(plays))
+  const road = roads.openRoad(hall)
+  road.follow((plays) => told.push(plays))
   road.set(0.5)
   const [first, opened] = said
   expect(first).toEqual({ type: 'picture-delay', milliseconds: 45 })
   const name = opened?.type === 'road-open' ? opened.road : ''
   roads.hear({ type: 'road', road: name, plays: true })
   expect(told).toEqual([true])
-  road.open(true, 300)
+  road.setAudible(true, 300)
   vi.advanceTimersByTime(100)
   road.set(0.8, 20)
   expect(said.slice(2)).toEqual([

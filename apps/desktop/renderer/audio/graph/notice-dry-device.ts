@@ -10,7 +10,7 @@ const LEAST = 12
  * Tells whenever the device of a graph had nothing to play, and for how many milliseconds: its time stands still then. Answers how
  * to end it.
  */
-export function followStandstills(context: AudioContext, tell: (milliseconds: number) => void): () => void {
+export function noticeDryDevice(context: AudioContext, tell: (milliseconds: number) => void): () => void {
   const looks: number[] = []
   let values = 0
   let before = Infinity
