@@ -28,8 +28,11 @@ export interface EarlySound {
 export interface EarlyRoad {
   /** Also tells if sound comes this way already. */
   follow(tell: TellEarly): void
-  /** Moves there without a click, or in so many milliseconds. */
-  set(level: number, durationMs?: number): void
+  /**
+   * Moves there without a click, or in so many milliseconds. `share`: what the stages behind it leave of that, which changes at
+   * once also while the level still moves.
+   */
+  set(level: number, durationMs?: number, share?: number): void
   /** Lets it be heard, or no more, so many milliseconds from now. */
   setAudible(on: boolean, after: number): void
   close(): void
@@ -116,7 +119,7 @@ export function createEarlyRoads(mixes: Mixes, onDevices: (devices: readonly Ear
 
       return {
         /** On the way to one device; see `EarlyRoad`. */
-        set: (id: AudioDestinationId, level: number, durationMs?: number): void => roads.get(id)?.set(level, durationMs),
+        set: (id: AudioDestinationId, ...level: Parameters<EarlyRoad['set']>): void => roads.get(id)?.set(...level),
         /** Not even what is in store is heard, until the sound begins anew. */
         hush: (on: boolean): void => roads.forEach((road) => road.hush(on)),
         close(): void {

@@ -108,9 +108,9 @@ export function createMixerSources({ mixer, mixes, stages, roads, songs, state, 
       const send = source ? resolveAudioSendGain(current, id, destinationId) : 0
       const sent = send && send * resolveAudioRouteLevel(current, id, destinationId)
       stages.set(entry.routeGains[destinationId], sent)
-      const heard = level * busLevel * sent * mixLevel(current, destinationId)
+      const share = busLevel * sent * mixLevel(current, destinationId)
       const heardIn = isAtOnce ? 0 : (durationMs ?? durationOf(busId) ?? durationOf('master'))
-      entry.roads?.set(destinationId, heard, heardIn)
+      entry.roads?.set(destinationId, level, heardIn, share)
     }
   }
 

@@ -38,3 +38,23 @@ test('a fader that moves while a film changes over to its own way keeps the mome
   expect(said.slice(4).map(({ type }) => type)).toEqual(['picture-delay', 'road-open', 'road-close'])
   roads.dispose()
 })
+
+test('faders act at once on a song that fades in, and it goes on doing so', () => {
+  const said: RoadOrder[] = []
+  const roads = createPageRoads((order) => said.push(order))
+  const road = roads.openRoad(hall)
+  road.setAudible(true, 0)
+  road.set(1, 4000, 0.8)
+  vi.advanceTimersByTime(2000)
+  road.set(1, undefined, 0.4)
+  vi.advanceTimersByTime(1000)
+  road.set(1, undefined, 0)
+  const gains = said.flatMap((order) => (order.type === 'road-gain' ? [[order.gain, order.milliseconds, order.after]] : []))
+  expect(gains.slice(1)).toEqual([
+    [0.8, 4000, 0],
+    [0.2, 0, 0],
+    [0.4, 1850, 150],
+    [0, 0, 0],
+    [0, 850, 150],
+  ])
+})

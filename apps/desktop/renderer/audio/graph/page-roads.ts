@@ -13,6 +13,8 @@ const FADE = 15
 const LOOK = 1000
 /** So little nobody sees. */
 const LEAST_CHANGE = 1
+/** What is to follow a change begins so much later: by then most devices play that. */
+const STEP = 150
 
 /** The page's end of the ways on which another process plays a film, or the page's songs, on devices: it says where and how loud. */
 export function createPageRoads(say: (order: RoadOrder) => void, pictureDelay?: () => number) {
@@ -34,6 +36,9 @@ export function createPageRoads(say: (order: RoadOrder) => void, pictureDelay?: 
     let tell: TellEarly = () => undefined
     let plays = false
     let level = 0
+    let share = 1
+    /** How the level moves, by the page's clock. */
+    let move = { from: 0, start: 0, end: 0 }
     let isAudible = false
     /** When that holds from, by the page's clock. */
     let begin = 0
@@ -49,9 +54,22 @@ export function createPageRoads(say: (order: RoadOrder) => void, pictureDelay?: 
       },
     })
 
+    function levelNow(): number {
+      const { from, start, end } = move
+      const left = end - performance.now()
+      return left > 0 ? level + ((from - level) * left) / (end - start) : level
+    }
+    /** In a straight line of so many milliseconds. Then the level goes on to where it is going. */
     function tellGain(milliseconds: number): void {
-      const after = Math.max(0, begin - performance.now())
-      if (roads.has(road)) say({ type: 'road-gain', road, gain: isAudible ? level : 0, milliseconds, after })
+      const now = performance.now()
+      const start = Math.max(now, begin)
+      const order = (wanted: number, duration: number, after: number) =>
+        say({ type: 'road-gain', road, gain: isAudible ? wanted * share : 0, milliseconds: duration, after })
+      if (!roads.has(road)) return
+      const rest = move.end - now - STEP
+      const isMoving = rest > 0 && milliseconds <= FADE
+      order(isMoving ? levelNow() : level, milliseconds, start - now)
+      if (isMoving) order(level, rest, start - now + STEP)
     }
 
     return {
@@ -60,9 +78,14 @@ export function createPageRoads(say: (order: RoadOrder) => void, pictureDelay?: 
         // It gets its level first.
         queueMicrotask(() => plays && tell(true))
       },
-      set(next, milliseconds = 0) {
-        if (next === level) return
+      set(next, milliseconds = 0, nextShare = 1) {
+        if (next === level && nextShare === share) return
+        if (next !== level) {
+          const start = performance.now()
+          move = { from: levelNow(), start, end: start + milliseconds }
+        }
         level = next
+        share = nextShare
         if (isAudible) tellGain(milliseconds)
       },
       setAudible(on, after) {
