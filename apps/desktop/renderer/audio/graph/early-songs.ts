@@ -3,6 +3,7 @@ import type { PageSound } from '#platform/sound/page-sound.ts'
 import type { EarlyDevice, EarlyRoad, EarlySound, TellEarly } from './early-roads.ts'
 import { loadProcessor } from './graph-modules.ts'
 import { createPageRoads } from './page-roads.ts'
+import { openSongWay, type SongWay, STORE } from './song-way.ts'
 
 export interface EarlySongsOptions {
   readonly mixer: AudioContext
@@ -11,9 +12,7 @@ export interface EarlySongsOptions {
   readonly openPort: () => Promise<MessagePort>
 }
 
-/** Milliseconds in which everything in store has been heard. */
-const STORE = 300
-/** Until the process that plays songs is looked for again: one that has ended, or one that nobody could start. */
+/** Milliseconds until the process that plays songs is looked for again: one that has ended, or one that nobody could start. */
 const AGAIN = 1000
 const MUCH_LATER = 10_000
 /** No timer and no message is later than that, and nobody lets a song go on so soon after its pause. */
@@ -49,7 +48,7 @@ export function createEarlySongs({ mixer, openSound, openPort }: EarlySongsOptio
   let port: MessagePort | undefined
   let devices: readonly EarlyDevice[] = []
   /** Ready for the next song: its devices play by the time it begins. */
-  let spare: ReturnType<typeof openWay>
+  let spare: SongWay | undefined
   const roads = createPageRoads((order) => port?.postMessage(order))
 
   async function connect(): Promise<void> {
@@ -77,65 +76,15 @@ export function createEarlySongs({ mixer, openSound, openPort }: EarlySongsOptio
     () => undefined,
   )
 
-  /** For one song: a lane on which it leaves the page, and roads from there to devices. */
-  function openWay() {
-    const lane = sound?.openLeavingLane()
-    if (!sound || !lane) return undefined
-    const { place } = lane
-    const { memory } = sound
-    const opened = new Map<EarlyDevice, EarlyRoad>()
-    let leave = () => {}
-
-    function roadTo(device: EarlyDevice): EarlyRoad {
-      const road = opened.get(device) ?? roads.openRoad(device, place)
-      opened.set(device, road)
-      return road
-    }
-    function closeRoad(device: EarlyDevice): void {
-      opened.get(device)?.close()
-      opened.delete(device)
-    }
-    return {
-      roadTo,
-      closeRoad,
-      enter(song: AudioNode): void {
-        lane.begin()
-        const entrance = new AudioWorkletNode(mixer, 'lyr-song', {
-          channelCount: 2,
-          channelCountMode: 'explicit',
-          outputChannelCount: [1],
-          processorOptions: { memory, place },
-        })
-        // Without a way to the output the mixer would not ask it for anything.
-        song.connect(entrance).connect(mixer.destination)
-        leave = () => {
-          song.disconnect(entrance)
-          setTimeout(() => entrance.disconnect(), STORE)
-        }
-      },
-      /** What is in store is still heard. */
-      close(): void {
-        leave()
-        setTimeout(() => {
-          for (const device of opened.keys()) closeRoad(device)
-          lane.close()
-        }, STORE)
-      },
-      /** Opens what will be needed, and closes what will not. */
-      prepare(): void {
-        for (const device of opened.keys()) if (!devices.includes(device)) closeRoad(device)
-        devices.forEach(roadTo)
-      },
-    }
-  }
+  const openWay = () => sound && openSongWay(mixer, sound, roads)
 
   function prepareSpare(): void {
     if (!port || devices.length === 0) return
     spare ??= openWay()
-    spare?.prepare()
+    spare?.prepare(devices)
   }
 
-  function enterWay(song: AudioNode) {
+  function enterWay(song: AudioNode): SongWay | undefined {
     const way = spare ?? openWay()
     spare = undefined
     // What the song itself needs goes first.
@@ -152,7 +101,7 @@ export function createEarlySongs({ mixer, openSound, openPort }: EarlySongsOptio
     },
     /** `song`: as it is before all gains. `element`: what plays it, if anything but the graph does. */
     open(song: AudioNode, element?: HTMLMediaElement): EarlySound {
-      let way: ReturnType<typeof openWay>
+      let way: SongWay | undefined
       let users = 0
 
       return {

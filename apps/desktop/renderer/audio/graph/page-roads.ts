@@ -114,3 +114,5 @@ export function createPageRoads(say: (order: RoadOrder) => void, pictureDelay?: 
     dispose: (): void => clearInterval(timer),
   }
 }
+
+export type PageRoads = ReturnType<typeof createPageRoads>
