@@ -77,15 +77,25 @@ async function openPlayer(
   }
 }
 
+export interface CustomOutputOptions {
+  readonly window: Window & typeof globalThis
+  readonly route: AudioDestination
+  readonly mix: Mix
+  /** Runs a step while nobody else is at work on the outputs. */
+  readonly inTurn: (step: () => Promise<void>) => Promise<void>
+  readonly openChannels: OpenChannels
+  readonly nameOutput: NameOutput
+}
+
 /** Plays a mix on one or two channels of a device; all its others stay silent. */
-export async function openCustomOutput(
-  window: Window & typeof globalThis,
-  route: AudioDestination,
-  mix: Mix,
-  inTurn: (step: () => Promise<void>) => Promise<void>,
-  openChannels: OpenChannels,
-  nameOutput: NameOutput,
-): Promise<CustomOutput> {
+export async function openCustomOutput({
+  window,
+  route,
+  mix,
+  inTurn,
+  openChannels,
+  nameOutput,
+}: CustomOutputOptions): Promise<CustomOutput> {
   if (!route.deviceId) throw new Error('Сначала выберите устройство пользовательского аудиовыхода.')
   const own = await openChannels(route.deviceId, channelsOf(route))
   const played = own ? { ...route, deviceId: own.deviceId, channels: [1, 2] } : route

@@ -7,17 +7,20 @@ import { type DevicePlayer, type DeviceStore, openSteadyOutput, type SteadyOutpu
 const play = (element: HTMLMediaElement) => element.play().catch(() => undefined)
 const sinkOf = (deviceId: string) => (deviceId === 'default' ? '' : deviceId)
 
-/** Plays a mix on one device. The old one goes on until the new one plays. */
-export function createDeviceOutput(
-  window: Window & typeof globalThis,
-  mix: Mix,
-  inTurn: (step: () => Promise<void>) => Promise<void>,
+export interface DeviceOutputOptions {
+  readonly window: Window & typeof globalThis
+  readonly mix: Mix
+  /** Runs a step while nobody else is at work on the outputs. */
+  readonly inTurn: (step: () => Promise<void>) => Promise<void>
   /** Told whenever sound that is there early can be played on the device, or no more. */
-  tellEarly: (device: EarlyDevice | undefined) => void,
+  readonly tellEarly: (device: EarlyDevice | undefined) => void
   /** What is opened meanwhile stays on its device, whatever the system chooses. */
-  byName: (open: () => Promise<void>) => Promise<void>,
-  nameOutput: NameOutput,
-) {
+  readonly byName: (open: () => Promise<void>) => Promise<void>
+  readonly nameOutput: NameOutput
+}
+
+/** Plays a mix on one device. The old one goes on until the new one plays. */
+export function createDeviceOutput({ window, mix, inTurn, tellEarly, byName, nameOutput }: DeviceOutputOptions) {
   /** Plays the mix where a graph can't choose its device. */
   const element = window.document.createElement('audio')
   element.srcObject = mix.output.stream
@@ -49,38 +52,41 @@ export function createDeviceOutput(
     }
   }
 
+  async function playByGraph(deviceId: string): Promise<void> {
+    const sinkId = sinkOf(deviceId)
+    const known = current?.deviceId === deviceId ? current.output.player().context : undefined
+    const isThere = () => known !== undefined && isOnDevice(known, sinkId)
+    const plays = () => isThere() && known?.state === 'running'
+    const openOn = (step: () => Promise<void>) => (sinkId === '' ? step() : byName(step))
+    // Every click and every pad asks for this, and must not wait for the sound server.
+    if (plays()) return
+    await openOn(async () => {
+      if (known && isThere()) await runOn(known)
+      if (plays()) return
+      const output = await openSteadyOutput(
+        (store) => open(sinkId, store),
+        (step) => inTurn(() => openOn(step)),
+      )
+      const name = await nameOutput(sinkId).catch(() => undefined)
+      element.pause()
+      close()
+      current = { deviceId, output }
+      tellEarly(name && { output: name, liveHeardAt: () => output.player().line.heardAt() })
+    })
+  }
+
+  async function playByElement(deviceId: string): Promise<void> {
+    close()
+    if (canChooseDevice(element) && deviceId !== 'internal' && element.sinkId !== deviceId) await element.setSinkId(deviceId)
+    await play(element)
+  }
+
   async function configure(deviceId: string | null, enabled: boolean): Promise<void> {
     if (!enabled || !deviceId) {
       element.pause()
       close()
-      return
-    }
-    if (canChooseGraphDevice(window) && deviceId !== 'internal') {
-      const sinkId = sinkOf(deviceId)
-      const known = current?.deviceId === deviceId ? current.output.player().context : undefined
-      const isThere = () => known !== undefined && isOnDevice(known, sinkId)
-      const plays = () => isThere() && known?.state === 'running'
-      const openOn = (step: () => Promise<void>) => (sinkId === '' ? step() : byName(step))
-      // Every click and every pad asks for this, and must not wait for the sound server.
-      if (plays()) return
-      await openOn(async () => {
-        if (known && isThere()) await runOn(known)
-        if (plays()) return
-        const output = await openSteadyOutput(
-          (store) => open(sinkId, store),
-          (step) => inTurn(() => openOn(step)),
-        )
-        const name = await nameOutput(sinkId).catch(() => undefined)
-        element.pause()
-        close()
-        current = { deviceId, output }
-        tellEarly(name && { output: name, liveHeardAt: () => output.player().line.heardAt() })
-      })
-      return
-    }
-    close()
-    if (canChooseDevice(element) && deviceId !== 'internal' && element.sinkId !== deviceId) await element.setSinkId(deviceId)
-    await play(element)
+    } else if (canChooseGraphDevice(window) && deviceId !== 'internal') await playByGraph(deviceId)
+    else await playByElement(deviceId)
   }
 
   return {

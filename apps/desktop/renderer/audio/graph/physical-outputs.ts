@@ -111,7 +111,14 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
     refresh()
   }
   const [air, monitor, conference] = (['air', 'monitor', 'conference'] as const).map((id) =>
-    createDeviceOutput(window, mixes[id], onChain, (device) => setEarly(id, device), byName, nameOutput),
+    createDeviceOutput({
+      window,
+      mix: mixes[id],
+      inTurn: onChain,
+      tellEarly: (device) => setEarly(id, device),
+      byName,
+      nameOutput,
+    }),
   ) as [DeviceOutput, DeviceOutput, DeviceOutput]
   const main = { air, monitor }
 
@@ -193,7 +200,7 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
         // The system's choice may change, and is not to be held on the device of today.
         const openOn: typeof byName = (open) => (deviceId === 'default' ? open() : byName(open))
         const inTurn = (step: () => Promise<void>) => onChain(() => openOn(step))
-        const opened = await openOn(() => openCustomOutput(window, route, mixes[id], inTurn, openChannels, nameOutput))
+        const opened = await openOn(() => openCustomOutput({ window, route, mix: mixes[id], inTurn, openChannels, nameOutput }))
         closeCustom(id)
         customs.set(id, opened)
         setEarly(id, opened.early)
