@@ -136,7 +136,7 @@ export function createAudioMaterialLibraryController(options: AudioMaterialLibra
     try {
       await player.metadata
       if (!isCurrent()) return
-      if (!state.playing || action === 'restart') await runtime.pauseMediaElement(element, isCurrent)
+      if (!state.playing || action === 'restart') await runtime.pauseMediaElement(element, { stillWanted: isCurrent })
       if (!isCurrent()) return
       const isMoved = event.type === 'audio-material.position.changed.v1' || action === 'stop' || action === 'restart'
       if (isMoved) player.moveTo(state.position)

@@ -63,7 +63,7 @@ export function followOutputClock({ context, memory, heardAt, pictureDelay }: Ou
   /** Milliseconds from this graph's own output to the device. While that is silent, those that it was last. */
   let behind = 0
   /** The same, once enough is known of it, and as long as it is much the same. */
-  let steadily: number | undefined
+  let steadyBehind: number | undefined
 
   function look(): void {
     const wanted = pictureDelay()
@@ -75,8 +75,8 @@ export function followOutputClock({ context, memory, heardAt, pictureDelay }: Ou
     const heard = heardAt()
     if (heard !== undefined) {
       const found = behindOf(heard - own)
-      if (found !== undefined && Math.abs(found - (steadily ?? Infinity)) >= OTHER_DEVICE) steadily = found
-      behind = steadily ?? heard - own
+      if (found !== undefined && Math.abs(found - (steadyBehind ?? Infinity)) >= OTHER_DEVICE) steadyBehind = found
+      behind = steadyBehind ?? heard - own
     }
     const middle = middleOf(own + behind)
     if (middle === undefined) return

@@ -222,7 +222,7 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
   }
 
   async function pause(sound: PlayerSound, isHeardOut = false): Promise<void> {
-    await audioRuntime.pauseMediaElement(sound.element, undefined, isHeardOut)
+    await audioRuntime.pauseMediaElement(sound.element, { isHeardOut })
     stopClock(sound)
   }
 

@@ -230,11 +230,10 @@ export function createMixerSources({ mixer, mixes, stages, roads, songs, state, 
       apply()
     },
 
-    /** Silent at once, unless what a device has in store is still to be heard. */
+    /** Silent at once, unless what a device has in store is to be heard to its end. */
     async pauseMediaElement(
       element: HTMLMediaElement,
-      stillWanted: () => boolean = () => true,
-      isHeardOut = false,
+      { stillWanted = () => true, isHeardOut = false }: { stillWanted?: () => boolean; isHeardOut?: boolean } = {},
     ): Promise<void> {
       const { envelope, roads: own } = elements.get(element) ?? {}
       if (!element.paused && !isHeardOut) own?.hush(true)

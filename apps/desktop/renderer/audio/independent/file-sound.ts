@@ -82,7 +82,7 @@ export function createFileSound(
     async pause(): Promise<void> {
       isWanted = false
       clearTimeout(timer)
-      await runtime.pauseMediaElement(element, () => !isWanted)
+      await runtime.pauseMediaElement(element, { stillWanted: () => !isWanted })
     },
     setRange(next: FileRange, ended: () => void): void {
       range = { ...next, end: Math.min(next.end, element.duration || Infinity) }
