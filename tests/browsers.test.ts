@@ -89,7 +89,10 @@ test('a page of the web stands on Program, follows the mouse in its window, and 
 
   await page.locator('#appSettingsBtn').click()
   await page.locator('[data-app-settings-tab=audio]').first().click()
-  await page.locator('#studioMaterialSoloDevice').selectOption({ label: 'phones' })
+  const devices = page.locator('#studioMaterialSoloDevice')
+  await devices.selectOption({ label: 'phones' })
+  // Whoever chose the page's own output there would hear nothing.
+  expect(await devices.innerText()).not.toContain('Браузер')
   await page.keyboard.press('Escape')
   await page.locator("#captureMaterials [data-material-control='mixer']").last().click()
   await page.locator('[data-level-solo]').click()

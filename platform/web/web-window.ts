@@ -41,7 +41,8 @@ export async function openWebWindow(options: WebWindowOptions): Promise<WebWindo
   const name = `lyr-web-${createHash('sha256').update(profileFolder).digest('hex').slice(0, 12)}`
   // Whoever wants to hear the pages takes their sound from there: none of it reaches a loudspeaker by itself.
   const outputs = hasComponent('lyr_sound_outputs') ? loadSoundOutputs() : undefined
-  const silence = await outputs?.openSilent(title).catch(() => undefined)
+  // Called as all outputs that nobody may choose.
+  const silence = await outputs?.openSilent(`ЛИР: ${title}`).catch(() => undefined)
   const host = createBrowserHost({
     name,
     environment: silence === undefined ? {} : { PULSE_SINK: silence },
