@@ -62,6 +62,6 @@ test('a song goes on from its first moment after a pause, and by the live way wh
   await vi.waitFor(() => expect(told.slice(-2)).toEqual([false, false]), { timeout: 5000 })
   element.paused = true
   element.dispatchEvent(new Event('pause'))
-  expect(told.at(-1)).toBe(true)
+  await vi.waitFor(() => expect(told.at(-1)).toBe(true))
   ports[1]?.close()
 })
