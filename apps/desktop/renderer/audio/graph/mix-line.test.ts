@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createLinePlayer, createLineWriter, LINE_BYTES, readLineAhead } from './mix-line.ts'
+import { createLinePlayer, createLineWriter, LINE_BYTES, LIVE_STORE, readLineAhead } from './mix-line.ts'
 
 const QUANTUM = 128
 const RATE = 48_000
@@ -8,10 +8,10 @@ const TONE = 9000
 const STORE = { most: 200, shrinking: 4 }
 
 /** A mixer that works in bursts, and a device whose clock is off by so many millionths and that takes so many quanta at once. */
-function open(millionths: number, burst = 1) {
+function open(millionths: number, burst = 1, store = STORE) {
   const memory = new SharedArrayBuffer(LINE_BYTES)
   const writer = createLineWriter(memory, RATE)
-  const player = createLinePlayer(memory, RATE, burst === 1 ? undefined : (burst * QUANTUM * 1000) / RATE, STORE)
+  const player = createLinePlayer(memory, RATE, burst === 1 ? undefined : (burst * QUANTUM * 1000) / RATE, store)
   const input = new Float32Array(QUANTUM)
   const output = [new Float32Array(QUANTUM), new Float32Array(QUANTUM)]
   const pace = 1 + millionths / 1e6
@@ -75,6 +75,14 @@ test.each([700, -700])(
     expect(Math.max(...delays)).toBeLessThan(40)
   },
 )
+
+test('live sound goes on without a gap while the bursts of the mixer and of the device pass each other', () => {
+  const line = open(100, 4, LIVE_STORE)
+  const ear = createEar()
+  line.run(1)
+  line.run(400, ear.hear)
+  expect(ear.range()).toEqual([expect.closeTo(0.5, 2), expect.closeTo(0.5, 2)])
+})
 
 test('after a gap there is more in store, and what was missed is not made up for by a delay', () => {
   const line = open(0)

@@ -60,16 +60,20 @@ const PATIENCE = 15
 /** No ear notices such a change of pitch, nor one that comes in steps so small. */
 const MOST_CORRECTION = 0.002
 const MOST_STEP = 0.00005
-/** Milliseconds: in store when it begins; left in store at the worst moment; by which it grows after a gap beside what was missing. */
+/**
+ * Milliseconds: in store when it begins; left in store at the worst moment; by which it grows after a gap beside what was missing. The
+ * mixer writes some 11 at once. As the clocks drift, that comes behind the moment when a device takes something instead of before it
+ * all of a sudden, and is missing there.
+ */
 const FIRST_STORE = 30
-const RESERVE = 5
+const RESERVE = 14
 const GROWTH = 10
 
 /**
  * Milliseconds: the most in store, and by how much it shrinks in a minute without need. Who speaks into a microphone hears himself: a
  * gap is soon over, a delay is not.
  */
-const LIVE_STORE = { most: 30, shrinking: 30 }
+export const LIVE_STORE = { most: 30, shrinking: 30 }
 /**
  * What a device takes at once, for which all this is meant. One that takes more needs as much more in store from the beginning,
  * and as much more left in it: now and then it takes twice in a row.
