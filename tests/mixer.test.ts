@@ -203,8 +203,10 @@ test.each([0.25, 1.5])('a loop of %d seconds has no seam, also when the page is 
     }
     await loop.play({ start: 0, end: length, position: 0 })
     await new Promise((settled) => setTimeout(settled, 300))
+    // It hurries, as it does after its picture.
+    loop.setRate(1.005)
     // A tap may be at work a moment before the mix reaches it.
-    const samples = (await probe.record('record', 4)).slice(4800)
+    const samples = (await probe.record('record', 6)).slice(4800)
     await loop.dispose()
     await probe.send('audio.source.detach.v1', { sourceId: 'loop' })
     return samples

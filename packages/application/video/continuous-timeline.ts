@@ -8,6 +8,7 @@ const USUAL_EXCESS = 0.1
 
 /** What is asked of a decoder, as far as it decides how it repeats. */
 type PlayedRange = Omit<DecoderStart, 'width' | 'height' | 'position' | 'sourceId' | 'receiver' | 'silent'>
+type PlayedFile = Pick<PlayedRange, 'duration' | 'firstPicture' | 'frameCount' | 'frameRate'>
 
 /** A file, or a part of it, that repeats as one continuous video, so that no loop ever shows a seam. */
 export interface ContinuousTimeline {
@@ -25,13 +26,13 @@ export interface ContinuousTimeline {
   readonly stopCycle: number | null
 }
 
-function secondsPerPicture({ frameRate }: PlayedRange): number {
+function secondsPerPicture({ frameRate }: PlayedFile): number {
   const { numerator, denominator } = videoFrameRate(frameRate)
   return denominator / numerator
 }
 
 /** Seconds that the pictures last, where the file tells their number. */
-const picturesOf = (range: PlayedRange): number =>
+const picturesOf = (range: PlayedFile): number =>
   range.frameCount !== null && Number.isInteger(range.frameCount) && range.frameCount > 0
     ? range.frameCount * secondsPerPicture(range)
     : Number.NaN
@@ -61,14 +62,23 @@ export function continuousTimelineOf(start: PlayedRange): ContinuousTimeline | n
     : null
 }
 
+/** When the last picture of a file is over. */
+function lastOf(file: PlayedFile): number {
+  const { duration, firstPicture = 0 } = file
+  const pictures = firstPicture + picturesOf(file)
+  return Math.abs(pictures - duration) <= USUAL_EXCESS ? pictures : duration
+}
+
+/** Seconds after which a whole file begins anew. */
+export const secondsOfRound = (file: PlayedFile): number => lastOf(file) - (file.firstPicture ?? 0)
+
 /**
  * For anything else that repeats: the player itself would stand still at every turn until pictures and sound have started anew.
  * What a file has in sound before its first picture and beyond its last one is left out.
  */
 export function repeatedTimelineOf(range: PlayedRange): ContinuousTimeline | null {
-  const { duration, loopProperties, firstPicture = 0 } = range
-  const pictures = firstPicture + picturesOf(range)
-  const last = Math.abs(pictures - duration) <= USUAL_EXCESS ? pictures : duration
+  const { loopProperties, firstPicture = 0 } = range
+  const last = lastOf(range)
   // A part that began exactly with a picture would, round after round, drift to the one after it.
   const justBefore = (picture: number) => Math.max(0, picture - secondsPerPicture(range) / 4)
   if (isPartRepeated(loopProperties)) {
@@ -77,7 +87,7 @@ export function repeatedTimelineOf(range: PlayedRange): ContinuousTimeline | nul
     return isPlainFile(range) && end > from ? timelineOf(range, { start: justBefore(from), end, cycle: end - from }) : null
   }
   return loopProperties?.['loop-file'] === 'inf' && isWholeFile(range)
-    ? timelineOf(range, { start: justBefore(firstPicture), cycle: last - firstPicture })
+    ? timelineOf(range, { start: justBefore(firstPicture), cycle: secondsOfRound(range) })
     : null
 }
 

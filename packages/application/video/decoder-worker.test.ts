@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { DecoderMessage, DecoderRequest, DecoderStart, DecoderStatus } from '#contracts/video/decoder-protocol.ts'
+import { secondsOfRound } from './continuous-timeline.ts'
 import { createDecoderWorker } from './decoder-worker.ts'
 
 const clip: DecoderStart = {
@@ -117,6 +118,8 @@ test.each([
   const { ask, set, decoder, worker } = openWorker()
   const request = { ...clip, ...change }
   const input = `edl://!lyr_repeat;%${Buffer.byteLength(request.location)}%${request.location},${start},5`
+  // Whoever plays its sound apart has to begin anew with it.
+  expect(secondsOfRound(request)).toBe(5)
   await ask({ type: 'start', ...request })
   expect(decoder.load.mock.calls.map(([file]) => file)).toEqual([input])
   await ask({ type: 'park' })

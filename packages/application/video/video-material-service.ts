@@ -19,6 +19,7 @@ import { createMaterialOperationScope } from '../core/material-operation-scope.t
 import { createPublisher } from '../core/publisher.ts'
 import { appendMaterialToCatalogue, captureMaterialImportTarget } from '../material/material-import-target.ts'
 import { createMaterialLibrary, type MaterialProject } from '../material/material-library.ts'
+import { secondsOfRound } from './continuous-timeline.ts'
 import type { VideoFailureContext } from './native-video-source-owner.ts'
 import {
   adoptFootage,
@@ -332,6 +333,11 @@ export function createVideoMaterialService({
     releasePhysicalSurface: surfaces.releasePhysicalSurface,
     prepareSceneActivation: surfaces.prepareSceneActivation,
     positionOn: (materialId: string, surface: MaterialSurface) => surfaces.states[surface].get(materialId)?.position,
+    /** Seconds after which it begins anew when it repeats as a whole. */
+    roundOf(materialId: string): number | undefined {
+      const probe = library.loaded.get(materialId)?.probe
+      return probe && secondsOfRound(probe)
+    },
     /** The decoders of the main direction's stages. */
     mainSourceIds: () =>
       surfaces.all().flatMap(([surface, shown]) => {

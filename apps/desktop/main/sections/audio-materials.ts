@@ -69,7 +69,8 @@ function offerLoops(root: Root): void {
     const path =
       material && isSounding(material) && material.settings['loop'] === true ? material.source.lastKnownPath : undefined
     if (!path) throw new Error('Аудиоматериал недоступен.')
-    return cache.open(path, Number(material?.metadata?.['duration']), requestId)
+    const duration = root.find('videos')?.roundOf(materialId) ?? Number(material?.metadata?.['duration'])
+    return cache.open(path, duration, requestId)
   }
 
   const end = root

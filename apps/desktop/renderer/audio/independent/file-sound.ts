@@ -16,10 +16,6 @@ const LOAD_MS = 15_000
 const BEFORE_END = 0.015
 const LAST_SOUND = 0.02
 const LONGEST_LOOK_MS = 1000
-/** Seconds by which it may be beside its picture, and by which it still is when it has come near enough. */
-const [MOST_OFF, LEAST_OFF] = [0.02, 0.005]
-/** No ear notices such a change of pitch. */
-const HURRY = 0.005
 
 /** A file that sounds by itself, apart from every scene. */
 export function createFileSound(
@@ -101,12 +97,7 @@ export function createFileSound(
       const wrapped = isRepeated && target >= end ? target - span : target
       await runtime.seekMediaElement(element, () => (element.currentTime = Math.max(start, Math.min(wrapped, end - BEFORE_END))))
     },
-    /** Plays a little faster or slower until it is where its picture is. `lag`: seconds that it is behind. */
-    follow(lag: number): void {
-      const isHurrying = element.playbackRate !== 1
-      if (Math.abs(lag) > (isHurrying ? LEAST_OFF : MOST_OFF)) element.playbackRate = 1 + Math.sign(lag) * HURRY
-      else if (isHurrying) element.playbackRate = 1
-    },
+    setRate: (rate: number): void => void (element.playbackRate = rate),
     dispose(): void {
       clearTimeout(timer)
       released.abort(new Error(REFUSED))

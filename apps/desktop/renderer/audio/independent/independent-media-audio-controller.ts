@@ -15,6 +15,7 @@ import { reportRuntimeError } from '../../toolkit/runtime-error.ts'
 import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
 import { type GraphSources, levelOf } from '../graph-sources.ts'
 import { type FileLoop, openFileLoop } from '../loops/open-file-loop.ts'
+import type { LoopRange } from '../loops/physical-file-audio-loop.ts'
 import { createFileSound, type FileRange, type FileSound } from './file-sound.ts'
 
 export interface IndependentMediaAudioOptions {
@@ -41,19 +42,24 @@ export interface IndependentMediaAudioOptions {
 /** An overlay, or a material with how it stands: both are read alike. */
 type Sounding = Readonly<Record<string, unknown>>
 
-interface FileEntry {
+/** Sound that goes with a picture. */
+interface Pictured {
+  /** By how many seconds it has been behind its picture of late, and when it last jumped to where that was. */
+  lag?: number | undefined
+  jumpedAt?: number
+  rate?: number
+}
+
+interface FileEntry extends Pictured {
   readonly sound: FileSound
   readonly loop?: undefined
   startedAt?: number | undefined
   materialId?: unknown
-  /** By how many seconds it has been behind its picture of late, and when it last jumped to where that was. */
-  lag?: number | undefined
-  jumpedAt?: number
   /** Switched on by the operator; the material's own sound is held back meanwhile. */
   independent: boolean
 }
 
-interface LoopEntry {
+interface LoopEntry extends Pictured {
   readonly loop: FileLoop
   readonly sound?: undefined
   readonly ending: AbortController
@@ -71,6 +77,10 @@ const SOUNDING: readonly unknown[] = ['video', 'audio']
 /** Seconds: so old is what is told of a picture. Each single time says little, so many count together. */
 const NEWS_AGE = 0.03
 const NEWS = 20
+/** Seconds by which sound may be beside its picture, and by which it still is when it has come near enough. */
+const [MOST_OFF, LEAST_OFF] = [0.02, 0.005]
+/** No ear notices such a change of pitch. */
+const HURRY = 0.005
 /** So many seconds behind, sound jumps to its picture; that takes a moment. */
 const MOST_LAG = 0.08
 const JUMPING = 0.04
@@ -86,6 +96,13 @@ const rangeOf = (record: Sounding): FileRange => ({
   loop: fieldOf(record, 'loop') === true,
 })
 const isMuted = (record: Sounding) => fieldOf(record, 'pingPong') === true || fieldOf(record, 'muted') === true
+const repeatedPart = ({ settings }: Material, { length }: FileLoop) => ({
+  start: secondsOf(settings, 'trimStart'),
+  end: Math.min(length, secondsOf(settings, 'trimEnd') || length),
+})
+/** One of both may have turned back already. */
+const withinRound = (seconds: number, { start, end }: Omit<LoopRange, 'position'>) =>
+  seconds - (end - start) * Math.round(seconds / (end - start))
 /** Overlays lie over the studio's program, and are heard wherever that is. */
 const surfaceOf = (key: string) => (key.startsWith(OVERLAY) ? 'program' : key.startsWith(PHYSICAL) ? key : 'shared')
 const materialIdOf = (key: string) => key.slice(INDEPENDENT.length)
@@ -289,6 +306,12 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     }
   }
 
+  /** It is at this place now, and heard as soon as it is read. Where that takes longer than what was read, it begins late. */
+  async function playLoop(loop: FileLoop, { start, end, position }: LoopRange): Promise<void> {
+    const range = { start, end, position: start + ((position - start) % (end - start)) }
+    await loop.play(range, { joins: true }).catch(() => loop.play(range))
+  }
+
   async function updateLoop(
     key: string,
     material: Material,
@@ -312,12 +335,11 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     }
     await mute(key, material.settings['muted'] === true)
     if (entry.startedAt === startedAt && loop.isPlaying()) return
-    const start = secondsOf(material.settings, 'trimStart')
-    const end = Math.min(loop.length, secondsOf(material.settings, 'trimEnd') || loop.length)
+    const part = repeatedPart(material, loop)
     await runtime.activateProcessing()
     if (!isCurrent()) return
-    const elapsed = Math.max(0, position - start + (Date.now() - startedAt) / 1000)
-    await loop.play({ start, end, position: start + (elapsed % (end - start)) })
+    entry.lag = undefined
+    await playLoop(loop, { ...part, position: Math.max(part.start, position + (Date.now() - startedAt) / 1000) })
     if (isCurrent()) entry.startedAt = startedAt
     else loop.pause()
   }
@@ -397,16 +419,23 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
   /** The picture of a further output has a clock of its own, and a busy machine holds its sound up. */
   function keepInStep({ surface, material, state }: VideoPositionEvent): void {
     const entry = entries.get(`${PHYSICAL}${surface}:1`)
-    if (!entry?.sound || entry.materialId !== material.id || !state.playing || entry.sound.element.paused) return
-    const { sound, lag = 0, jumpedAt = -Infinity } = entry
-    const now = state.position + NEWS_AGE - sound.element.currentTime
+    if (!entry || entry.materialId !== material.id || !state.playing) return
+    const { sound, loop, lag = 0, rate = 1, jumpedAt = -Infinity } = entry
+    if (loop ? !loop.isPlaying() : sound.element.paused) return
+    const place = state.position + NEWS_AGE
+    const behind = place - (loop ? loop.position() : sound.element.currentTime)
+    const now = loop ? withinRound(behind, repeatedPart(material, loop)) : behind
     // When the operator jumps, the picture is there first.
     entry.lag = lag + (Math.min(2 * MOST_LAG, Math.max(-2 * MOST_LAG, now)) - lag) / NEWS
-    sound.follow(entry.lag)
+    entry.rate = Math.abs(entry.lag) > (rate === 1 ? MOST_OFF : LEAST_OFF) ? 1 + Math.sign(entry.lag) * HURRY : 1
+    ;(loop ?? sound).setRate(entry.rate)
     if (entry.lag < MOST_LAG || performance.now() - jumpedAt < JUMP_PAUSE) return
+    const jump = loop
+      ? playLoop(loop, { ...repeatedPart(material, loop), position: place })
+      : sound.align(rangeOf({ ...material }), place, JUMPING)
+    jump.catch(report)
     entry.lag = undefined
     entry.jumpedAt = performance.now()
-    sound.align(rangeOf({ ...material }), state.position, NEWS_AGE + JUMPING).catch(report)
   }
 
   function followVideo(event: VideoEvent): void {

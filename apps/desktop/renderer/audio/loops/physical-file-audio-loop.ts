@@ -23,6 +23,8 @@ const AHEAD = 2
 const REFILL_MS = 150
 /** Somewhat longer than a release, since a timer knows nothing of the audio thread. */
 const RELEASE_WAIT_MS = 16
+/** Frames by which a block that plays at another speed is over sooner: rounding must not make it longer by a whole one. */
+const SHORTER = 0.01
 
 /** Where the next block of a range is taken from. */
 interface Cursor {
@@ -44,6 +46,8 @@ interface Run {
   /** From when on it is heard. */
   heard: number
   scheduled: number
+  /** Frames of the file that were scheduled beyond those, since it played faster. */
+  gained: number
   /** Sounds until this one is heard. */
   before?: Run | undefined
   filling: boolean
@@ -59,6 +63,7 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
   const block = Math.min(sampleRate, LOOP_PCM_MOST_FRAMES)
   const output = context.createGain()
   let current: Run | undefined
+  let rate = 1
   let closed = false
 
   const frameAt = (seconds: number) => Math.min(frames, Math.max(0, Math.round(seconds * sampleRate)))
@@ -109,9 +114,12 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
   function schedule(run: Run, buffer: AudioBuffer): void {
     const due = endOf(run)
     const missed = Math.max(0, run.heard - due)
-    run.scheduled += block
+    // It ends with a sample at every speed, so that the next one follows without a seam.
+    const length = missed > 0 ? block : Math.round(block / rate)
+    run.scheduled += length
+    run.gained += block - length
     if (missed >= buffer.duration) return
-    const player = new AudioBufferSourceNode(context, { buffer })
+    const player = new AudioBufferSourceNode(context, { buffer, playbackRate: length === block ? 1 : block / (length - SHORTER) })
     player.connect(run.stage)
     player.start(due + missed, missed)
     run.players.add(player)
@@ -165,7 +173,7 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
   function begin(run: Run, blocks: readonly AudioBuffer[], joined: number | undefined): void {
     for (let lead = ATTACK; ; lead *= 2) {
       const heard = onFrame(context.currentTime + lead)
-      Object.assign(run, { epoch: joined ?? heard, heard, scheduled: 0 })
+      Object.assign(run, { epoch: joined ?? heard, heard, scheduled: 0, gained: 0 })
       for (const buffer of blocks) schedule(run, buffer)
       if (endOf(run) < heard + ATTACK) throw new Error('PCM_LOOP_UNDERRUN')
       if (context.currentTime + LEAST_LEAD < heard) {
@@ -198,6 +206,7 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
       stage,
       players: new Set(),
       scheduled: 0,
+      gained: 0,
       filling: false,
       heard: Infinity,
       before,
@@ -222,11 +231,13 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
     play,
     pause,
     isPlaying: (): boolean => current !== undefined,
+    /** How fast it goes on, from the next block on. */
+    setRate: (next: number): void => void (rate = next),
     /** Seconds of the file at which it is. */
     position(): number {
       if (!current) return 0
-      const { cursor, from, epoch = Infinity } = current
-      const played = Math.max(0, context.currentTime - epoch) * sampleRate
+      const { cursor, from, gained, epoch = Infinity } = current
+      const played = Math.max(0, context.currentTime - epoch) * sampleRate + gained
       const ahead = from - cursor.first + played
       return (cursor.first + (ahead < 0 ? ahead : ahead % (cursor.end - cursor.first))) / sampleRate
     },
