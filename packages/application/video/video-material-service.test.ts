@@ -122,7 +122,8 @@ test('a film whose decoder falls is not said to play, and goes on from there whe
   decoders[0]?.say({ type: 'clock', state })
   expect(program()).toMatchObject({ position: 4, playing: true })
   decoders[0]?.end(null)
-  expect(program()).toMatchObject({ position: 4, playing: false })
+  // Whoever plays its sound apart follows pauses, but no clock.
+  expect(events.at(-1)).toMatchObject({ type: 'video.playback.changed.v1', state: { position: 4, playing: false } })
   expect(events.filter(({ type }) => type === 'video.runtime.failed.v1')).toHaveLength(1)
 
   await service.playback({ materialId: 'film', surface: 'program', action: 'play' })

@@ -229,7 +229,8 @@ export function createVideoTransport({ decoders, surfaces, scope, need, find, re
     const next = { ...state, playing: false }
     surfaces.setState(surface, materialId, next)
     const { material } = video
-    publish({ type: 'video.position.changed.v1', material, surface, purpose: 'clock-observation', state: next })
+    // A pause for whoever follows no clock, too, as those who play the sound of a further output.
+    publish({ type: 'video.playback.changed.v1', material, surface, state: next, command: 'pause' })
   }
 
   return Object.freeze({ playback, seek, observeNativeClock, observeNativeLoss })
