@@ -30,6 +30,8 @@ constexpr int64_t kMoment = 8'000, kLongestWay = 50'000;
 constexpr int64_t kLongestDelay = 200'000;
 /** Hiccups count little. */
 constexpr double kMostSurprise = 2'000, kDelayShare = 0.1;
+/** The first picture is often later than all others: the machine is still starting. */
+constexpr double kUsualDelay = 40'000;
 
 struct Free {
   void operator()(void* reply) const { std::free(reply); }
@@ -315,7 +317,7 @@ void ProgramScreen::stood(int64_t stamp, int64_t time) {
   shownAt_ = time;
   const int64_t delay = time - stamp;
   if (delay <= 0 || delay > kLongestDelay) return;
-  if (delay_ == 0) delay_ = double(delay);
+  if (delay_ == 0) delay_ = std::min(double(delay), kUsualDelay);
   delay_ += std::clamp(double(delay) - delay_, -kMostSurprise, kMostSurprise) * kDelayShare;
 }
 
