@@ -95,6 +95,13 @@ test('a film repeats in its order, and the scale names the picture that stands o
   }
 })
 
+test('a page whose process ended shows again where its film was paused', async () => {
+  const session = await studio.page.context().newCDPSession(studio.page)
+  session.send('Page.crash').catch(() => undefined)
+  studio = { ...studio, page: await studio.reconnect() }
+  await expect.poll(() => studio.page.locator('#programProgress').inputValue(), settled).toBe('1.96')
+})
+
 /** Within its second second. */
 function expectForthAndBack(numbers: readonly number[]): void {
   expect(numbers.filter((number) => number < FPS || number >= 2 * FPS)).toEqual([])

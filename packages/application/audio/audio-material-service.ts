@@ -328,7 +328,7 @@ export function createAudioMaterialService({
     releasePhysicalSurface(surface: MaterialSurface, materialId: string): void {
       if (states[surface].has(materialId)) changeState(surface, materialId, { playing: false })
     },
-    positionOn: (materialId: string, surface: MaterialSurface) => states[surface].get(materialId)?.position,
+    playbackOn: (materialId: string, surface: MaterialSurface) => states[surface].get(materialId),
     newPlaceOf: (path: string) => relocated.get(path),
     snapshotPositions: (): Readonly<Record<string, Readonly<Record<string, number>>>> =>
       Object.fromEntries(

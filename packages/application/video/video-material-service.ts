@@ -332,7 +332,7 @@ export function createVideoMaterialService({
     commitPhysicalSurface: surfaces.commitPhysicalSurface,
     releasePhysicalSurface: surfaces.releasePhysicalSurface,
     prepareSceneActivation: surfaces.prepareSceneActivation,
-    positionOn: (materialId: string, surface: MaterialSurface) => surfaces.states[surface].get(materialId)?.position,
+    playbackOn: (materialId: string, surface: MaterialSurface) => surfaces.states[surface].get(materialId),
     /** Seconds after which it begins anew when it repeats as a whole. */
     roundOf(materialId: string): number | undefined {
       const probe = library.loaded.get(materialId)?.probe

@@ -122,7 +122,7 @@ function buildAudioMaterials(root: Root): void {
   root.contribute('sceneFollowers', 6, service.commitScene)
   root.contribute('streamSceneFollowers', 5, service.commitStreamScene)
   root.contribute('directionFollowers', 5, followPhysicalSurfaces(service))
-  root.contribute('playbackPositions', 3, service.positionOn)
+  root.contribute('playbacks', 3, service.playbackOn)
 
   const { handle } = createAudioMaterialCommandHandler({ service })
   /** The page's own players report under the names that services know. */

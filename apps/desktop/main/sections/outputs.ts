@@ -20,12 +20,7 @@ import {
 import { STORED_OUTPUTS_VERSION } from '#application/output/stored-outputs.ts'
 import { DISPLAY_INVENTORY_CHANGED, PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
 import { ownField } from '#contracts/core/shape.ts'
-import {
-  ADDITIONAL_DIRECTION_IDS,
-  isAdditionalDirection,
-  type AdditionalDirectionId,
-  type DirectionId,
-} from '#contracts/output/directions.ts'
+import { ADDITIONAL_DIRECTION_IDS, isAdditionalDirection, type DirectionId } from '#contracts/output/directions.ts'
 import type { OutputEvent } from '#contracts/output/output-event.ts'
 import { normalizeOverlayDefinition } from '#contracts/overlay/overlay-definition.ts'
 import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
@@ -38,6 +33,7 @@ import { createDisplayOutputWindowAdapter } from '../../adapters/output/display-
 import { createOutputCommands } from '../../adapters/output/output-commands.ts'
 import type { DirectionProgram, PictureSize } from '../../adapters/program-compositor/direction-program.ts'
 import { createNativeProgramPresenter } from '../../adapters/program-view/native-program-presenter.ts'
+import { playbackOn } from '../playbacks.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
@@ -54,8 +50,6 @@ declare module '../root.ts' {
   interface Registries {
     /** Who plays sound of a further output that the operator's page can't play. */
     physicalSoundOwners: PhysicalSoundOwner
-    /** Where a material is now on a surface, in seconds; nothing for the materials of others. */
-    playbackPositions: (materialId: string, surface: AdditionalDirectionId) => number | undefined
     /** Films that follow the size of the main output's picture. */
     mainOutputVideos: (size: PictureSize) => Promise<ResizedVideos>
     /** Hears that the displays changed, before the outputs move. */
@@ -177,13 +171,7 @@ function buildPhysicalAudio(root: Root): void {
     },
     isStreamed: (outputId) => root.find('streamedDirection')?.() === outputId,
     material: (id) => project.snapshot()?.workspace.materials.find((material) => material.id === id),
-    positionOf(materialId, surface) {
-      for (const position of root.contributions('playbackPositions')) {
-        const found = position(materialId, surface)
-        if (found !== undefined) return found
-      }
-      return undefined
-    },
+    positionOf: (materialId, surface) => playbackOn(root, materialId, surface)?.position,
     owners: () => root.contributions('physicalSoundOwners'),
     send: (notice) => root.find('operatorChannels')?.send('lyr2:physical:audio', notice),
     onError: (error) => console.error('[LYR2 DIRECTION AUDIO FAILED]', error),

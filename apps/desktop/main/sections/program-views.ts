@@ -1,5 +1,5 @@
 import { isFilledText, isRecord, ownField } from '#contracts/core/shape.ts'
-import { isDirection, MAIN_DIRECTION_ID, type DirectionId } from '#contracts/output/directions.ts'
+import { directionSurface, isDirection, MAIN_DIRECTION_ID, type DirectionId } from '#contracts/output/directions.ts'
 import { createSerialQueue } from '#application/core/serial-queue.ts'
 import type { DirectionProgram } from '../../adapters/program-compositor/direction-program.ts'
 import { createDirectionViewBindings } from '../../adapters/program-view/direction-view-bindings.ts'
@@ -10,6 +10,7 @@ import {
   type NativeProgramPresenterOptions,
 } from '../../adapters/program-view/native-program-presenter.ts'
 import { createProgramCardPreview } from '../../adapters/program-view/program-card-preview.ts'
+import { asItStands } from '../playbacks.ts'
 import type { MainSection, Root } from '../root.ts'
 
 const log = (tag: string) => (error: unknown) => console.error(tag, error)
@@ -130,8 +131,12 @@ function buildLiveGeometry(root: Root): void {
 
 function buildDirectionViews(root: Root): void {
   const channels = root.need('operatorChannels')
+  const scenes = root.need('directionScenes')
   const views = createDirectionViewBindings({
-    scenes: root.need('directionScenes'),
+    scenes: {
+      ...scenes,
+      presentation: (id, stage) => asItStands(root, scenes.presentation(id, stage), directionSurface(id, stage)),
+    },
     getProgram: root.need('directionCompositors').get,
     nativeSources: root.need('nativeSourceFrames'),
     resolveDirection: root.need('outputs').sourceDirection,

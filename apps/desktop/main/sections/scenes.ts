@@ -42,6 +42,7 @@ import {
   createRendererSceneAudioBridge,
   type RendererSceneAudioBridge,
 } from '../../adapters/scene/renderer-scene-audio-bridge.ts'
+import { asItStands } from '../playbacks.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
@@ -232,7 +233,13 @@ function buildMainScene(root: Root): void {
   )
   root.contribute('shellEvents', 3, { channel: CHANNEL.sceneEvent, source: toPage })
   // After the materials, whose cards the stages take their names from.
-  root.contribute('missedEvents', 8, { channel: CHANNEL.sceneEvent, list: scene.currentEvents })
+  const currentEvents = () =>
+    scene.currentEvents().map((event) => ({
+      ...event,
+      previewPresentation: asItStands(root, event.previewPresentation, 'preview'),
+      programPresentation: asItStands(root, event.programPresentation, 'program'),
+    }))
+  root.contribute('missedEvents', 8, { channel: CHANNEL.sceneEvent, list: currentEvents })
   root.contribute('restoreScenes', 1, {
     name: 'Основная сцена',
     restore: (_project, { signal }) => scene.restoreProject({ signal }),

@@ -158,7 +158,7 @@ function buildVideos(root: Root): void {
   root.contribute('sceneFollowers', 4, videos.commitScene)
   root.contribute('streamSceneFollowers', 4, videos.commitStreamScene)
   root.contribute('directionFollowers', 1, followPhysicalSurfaces(videos))
-  root.contribute('playbackPositions', 2, videos.positionOn)
+  root.contribute('playbacks', 2, videos.playbackOn)
 
   const { handle } = createVideoCommandHandler({ service: videos })
   const run = (command: CommandEnvelope) => handle(root.need('mapSurfaceCommand')(command))
