@@ -97,7 +97,9 @@ test('a film repeats in its order, and the scale names the picture that stands o
 
 test('a page whose process ended shows again where its film was paused', async () => {
   const session = await studio.page.context().newCDPSession(studio.page)
+  const end = studio.page.waitForEvent('crash')
   session.send('Page.crash').catch(() => undefined)
+  await end
   studio = { ...studio, page: await studio.reconnect() }
   await expect.poll(() => studio.page.locator('#programProgress').inputValue(), settled).toBe('1.96')
 })
