@@ -61,9 +61,8 @@ const PATIENCE = 15
 const MOST_CORRECTION = 0.002
 const MOST_STEP = 0.00005
 /**
- * Milliseconds: in store when it begins; left in store at the worst moment; by which it grows after a gap beside what was missing. The
- * mixer writes some 11 at once. As the clocks drift, that comes behind the moment when a device takes something instead of before it
- * all of a sudden, and is missing there.
+ * Milliseconds: in store when it begins; left in store at the worst moment; by which it grows after a gap beside what was missing. As
+ * the clocks drift, a device suddenly takes once more before the mixer writes, some 11 at once: that much must be left.
  */
 const FIRST_STORE = 30
 const RESERVE = 14
