@@ -6,6 +6,7 @@ import type { Protocol } from 'devtools-protocol'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import type { Rectangle } from '../shell.ts'
 import { endProcessesWith } from '../processes/process-table.ts'
+import { DESK_COLOR } from '../windows/desk-color.ts'
 import { requireRecentChromium } from './chromium.ts'
 import { connectProtocol, type ProtocolConnection, type ProtocolSession } from './protocol.ts'
 
@@ -425,4 +426,4 @@ async function enlarge(browser: ProtocolSession, targetId: string): Promise<void
 
 /** What a window shows until it is sent to its own page: nothing, in the colour of the desk. */
 const emptyPage = (title: string, mark: string) =>
-  `data:text/html;${mark},${encodeURIComponent(`<title>${title}</title><body style="background:#1e1e1e">`)}`
+  `data:text/html;${mark},${encodeURIComponent(`<title>${title}</title><body style="background:${DESK_COLOR}">`)}`

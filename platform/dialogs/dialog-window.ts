@@ -1,6 +1,7 @@
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import type { BrowserHost, HostedWindow } from '../browser/browser-host.ts'
 import type { DialogTexts, Rectangle } from '../shell.ts'
+import { DESK_COLOR, parseColor } from '../windows/desk-color.ts'
 import { quietBrowser } from '../windows/page-guards.ts'
 import { servePage } from '../windows/serve-page.ts'
 import type { WindowFrame } from '../windows/window-frame.ts'
@@ -40,8 +41,6 @@ export interface DialogRequest {
   readonly task: DialogTask
   readonly texts: DialogTexts
 }
-
-const DESK_COLOR = { r: 0x1e, g: 0x1e, b: 0x1e, a: 1 }
 
 function centred({ width, height }: { readonly width: number; readonly height: number }, over: Rectangle): Rectangle {
   const x = Math.round(over.x + (over.width - width) / 2)
@@ -112,7 +111,7 @@ export function createDialogWindows({ host, frameOf, pageFolder, questions }: Di
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: DIALOG_ASK }),
-      session.send('Emulation.setDefaultBackgroundColorOverride', { color: DESK_COLOR }),
+      session.send('Emulation.setDefaultBackgroundColorOverride', { color: parseColor(DESK_COLOR) }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: opening }),
       servePage(session, DIALOG_ORIGIN, pageFolder),
       session.send('Runtime.runIfWaitingForDebugger'),

@@ -5,6 +5,7 @@ import { PASS_NAME } from '../link/frames.ts'
 import type { AdmittedPage } from '../link/page-server.ts'
 import { createNotices } from '../notices.ts'
 import type { MessagePort, Page, PageNotices } from '../shell.ts'
+import { parseColor } from './desk-color.ts'
 import { answerFilePaths } from './dropped-files.ts'
 import { askBeforeLeaving, quietBrowser } from './page-guards.ts'
 
@@ -229,8 +230,3 @@ export function createHostedPage(options: HostedPageOptions) {
 }
 
 const loadFailure = (reason: string) => codedError('PAGE_LOAD_FAILED', `The page could not be loaded: ${reason}.`)
-
-function parseColor(text: string): { r: number; g: number; b: number; a: number } {
-  const [r = 0, g = 0, b = 0] = (/^#(..)(..)(..)$/.exec(text) ?? []).slice(1).map((part) => Number.parseInt(part, 16))
-  return { r, g, b, a: 1 }
-}

@@ -3,6 +3,7 @@ import type { BrowserHost, HostedWindow } from '../browser/browser-host.ts'
 import type { DialogParent } from '../dialogs/dialog-window.ts'
 import { createNotices, unopposed } from '../notices.ts'
 import type { Page, PagePainting, Rectangle, StudioImage, StudioWindow, WindowNotices, WindowOptions } from '../shell.ts'
+import { DESK_COLOR } from './desk-color.ts'
 import { createHostedPage, type HostedPageOptions } from './hosted-page.ts'
 import type { WindowFrame, WindowPlace } from './window-frame.ts'
 
@@ -32,7 +33,6 @@ export interface HostedWindowOptions {
 
 const CLOSING_LIMIT = 1_000
 const CLOSING_REST = 150
-const DESK_COLOR = '#1e1e1e'
 
 const sameSize = (a: Rectangle, b: Rectangle) => a.width === b.width && a.height === b.height
 

@@ -1,6 +1,7 @@
 import { setTimeout } from 'node:timers/promises'
 import { rasterOf } from '../images.ts'
 import type { Rectangle, StudioImage } from '../shell.ts'
+import { DESK_COLOR } from '../windows/desk-color.ts'
 import type { WindowFrame } from '../windows/window-frame.ts'
 import { recordCloseWishes } from './x-close-wishes.ts'
 import { AS_TOOL, windowManagerOf } from './tell-window-manager.ts'
@@ -26,7 +27,8 @@ const PLACE_ALL = 1 | (15 << 8) | (2 << 12)
 const PLACE_AND_SIZE = 15
 
 const BACKGROUND = 1 << 1
-const DESK_COLOR = 0xff1e1e1e
+/** Also where windows can be seen through. */
+const OPAQUE = 0xff000000
 
 const ICONIC = 3
 const ICON_WIDTH = 128
@@ -106,7 +108,7 @@ export function createXWindow(id: number, { x, display, properties, scaleFactor,
     x.send(Request.UnmapWindow, 0, words(id))
     // The window manager lets go of it, takes it in again, and only then is its title bar what it will be.
     if (hasManager) await untilManaged(false)
-    x.send(Request.ChangeWindowAttributes, 0, words(id, BACKGROUND, DESK_COLOR))
+    x.send(Request.ChangeWindowAttributes, 0, words(id, BACKGROUND, OPAQUE + Number.parseInt(DESK_COLOR.slice(1), 16)))
     x.send(Request.ConfigureWindow, 0, words(id, PLACE_AND_SIZE, ...place))
     x.send(Request.MapWindow, 0, words(id))
     if (hasManager) await untilManaged(true)

@@ -5,7 +5,7 @@ import { isSoundPlace, type SoundPlace } from './input-pcm.ts'
  * A film or a song can be played straight on a device by the process that has the sound of films, well ahead of time, so that no
  * standstill of the machine is heard. Such a way is called a road. The page whose mixer the sound passes through says where it leads,
  * and how loud: for a film on the port on which its sound is announced, for all songs on one of their own. The page's end of it is
- * graph/early-roads.ts, the other one native/process-audio/sound-road.h.
+ * graph/page-roads.ts, the other one native/process-audio/sound-road.h.
  */
 
 /** An output as lists of outputs name it, empty for the one that the system chooses. `twin` counts those of the same name, from 0. */
