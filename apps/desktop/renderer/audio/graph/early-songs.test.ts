@@ -65,3 +65,30 @@ test('a song goes on from its first moment after a pause, and by the live way wh
   await vi.waitFor(() => expect(told.at(-1)).toBe(true))
   ports[1]?.close()
 })
+
+test('what is linked to a song goes its way and has gains of its own', async () => {
+  const { songs, said, ports } = await openSongs()
+  const element = Object.assign(new EventTarget(), { paused: true })
+  const song = songs.open(new FakeNode() as unknown as AudioNode, element as HTMLMediaElement)
+  function join(level: number) {
+    const road = song.openRoad(hall)
+    road.follow((plays) => road.setAudible(plays, 0))
+    road.set(level)
+    return road
+  }
+  const gains = () =>
+    Object.values(Object.fromEntries(said.flatMap((one) => (one.type === 'road-gain' ? [[one.road, one.gain]] : []))))
+  join(1)
+  await vi.waitFor(() => expect(gains()).toEqual([1]))
+  element.paused = false
+  element.dispatchEvent(new Event('playing'))
+
+  const link = join(0.5)
+  await vi.waitFor(() => expect(gains()).toEqual([1, 0.5]))
+  link.set(0)
+  await vi.waitFor(() => expect(gains()).toEqual([1, 0]))
+  link.close()
+  await vi.waitFor(() => expect(said.filter(({ type }) => type === 'road-close')).toHaveLength(1))
+  expect(gains()).toEqual([1, 0])
+  ports[0]?.close()
+})

@@ -23,23 +23,32 @@ const NO_ROAD: EarlyRoad = { follow() {}, set() {}, setAudible() {}, close() {} 
 
 /**
  * A song is heard later by its road than by the live way. So it takes the road only from a pause on, and one that plays when the road
- * comes back stays where it is. Without an element it changes over at any time.
+ * comes back stays where it is. Without an element it changes over at any time. `taken`: the roads that the song takes; what joins it
+ * on its way goes along, or each moment would be heard twice.
  */
-function followInPauses(road: EarlyRoad, tell: TellEarly, element: HTMLMediaElement | undefined, signal: AbortSignal): void {
+function followInPauses(
+  road: EarlyRoad,
+  tell: TellEarly,
+  taken: Set<EarlyRoad>,
+  element: HTMLMediaElement | undefined,
+  signal: AbortSignal,
+): void {
   let plays = false
-  let isTaken = false
+  let isNew = true
 
   function take(on: boolean): void {
-    isTaken = on
+    if (on) taken.add(road)
+    else taken.delete(road)
     tell(on, true)
   }
   road.follow((on) => {
     plays = on
-    take(on && (!element || element.paused))
+    take(on && (!element || element.paused || (isNew && taken.size > 0)))
+    if (on) isNew = false
   })
   element?.addEventListener('pause', () => take(plays), { signal })
   // What was in store before the pause is not to be heard now.
-  element?.addEventListener('playing', () => take(isTaken), { signal })
+  element?.addEventListener('playing', () => take(taken.has(road)), { signal })
 }
 
 /** Has the sound of files that the page plays by itself played on devices by the process that plays films there. */
@@ -103,6 +112,7 @@ export function createEarlySongs({ mixer, openSound, openPort }: EarlySongsOptio
     open(song: AudioNode, element?: HTMLMediaElement): EarlySound {
       let way: SongWay | undefined
       let users = 0
+      const taken = new Set<EarlyRoad>()
 
       return {
         openRoad(device) {
@@ -114,16 +124,15 @@ export function createEarlySongs({ mixer, openSound, openPort }: EarlySongsOptio
 
           return {
             ...road,
-            follow: (tell) => followInPauses(road, tell, element, listening.signal),
+            follow: (tell) => followInPauses(road, tell, taken, element, listening.signal),
             // After a pause nothing of what was in store is heard, but the song from its first moment on.
             setAudible: (on) => road.setAudible(on, on ? SONG_DELAY + (element?.paused ? MARGIN : -MARGIN) : 0),
             close() {
               listening.abort()
+              taken.delete(road)
               road.follow(() => undefined)
-              if (--users > 0) {
-                setTimeout(own.closeRoad, STORE, device)
-                return
-              }
+              setTimeout(road.close, STORE)
+              if (--users > 0) return
               own.close()
               way = undefined
             },

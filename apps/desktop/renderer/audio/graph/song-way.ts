@@ -11,27 +11,26 @@ export function openSongWay(mixer: AudioContext, sound: PageSound, roads: PageRo
   if (!lane) return undefined
   const { memory } = sound
   const { place } = lane
-  const opened = new Map<EarlyDevice, EarlyRoad>()
+  /** Open already, for whoever asks next. */
+  const ahead = new Map<EarlyDevice, EarlyRoad>()
   let leave = () => {}
 
-  function roadTo(device: EarlyDevice): EarlyRoad {
-    const road = opened.get(device) ?? roads.openRoad(device, place)
-    opened.set(device, road)
-    return road
-  }
-
-  function closeRoad(device: EarlyDevice): void {
-    opened.get(device)?.close()
-    opened.delete(device)
+  function closeAhead(device: EarlyDevice): void {
+    ahead.get(device)?.close()
+    ahead.delete(device)
   }
 
   return {
-    roadTo,
-    closeRoad,
+    /** Each time another one: what is linked to the song has gains of its own. */
+    roadTo(device: EarlyDevice): EarlyRoad {
+      const road = ahead.get(device) ?? roads.openRoad(device, place)
+      ahead.delete(device)
+      return road
+    },
     /** Opens what will be needed, and closes what will not. */
     prepare(devices: readonly EarlyDevice[]): void {
-      for (const device of opened.keys()) if (!devices.includes(device)) closeRoad(device)
-      devices.forEach(roadTo)
+      for (const device of ahead.keys()) if (!devices.includes(device)) closeAhead(device)
+      for (const device of devices) if (!ahead.has(device)) ahead.set(device, roads.openRoad(device, place))
     },
     enter(song: AudioNode): void {
       lane.begin()
@@ -52,7 +51,7 @@ export function openSongWay(mixer: AudioContext, sound: PageSound, roads: PageRo
     close(): void {
       leave()
       setTimeout(() => {
-        for (const device of opened.keys()) closeRoad(device)
+        for (const device of ahead.keys()) closeAhead(device)
         lane.close()
       }, STORE)
     },
