@@ -16,6 +16,12 @@ const { text } = createTranslator('en', [
   ['Аудиовход {0}{1}', 'Audio input <{0}><{1}>'],
   ['Файл «{0}» (1 + 1).', '{7}: file “{0}”'],
   ['{0}: {1}', 'never'],
+  ['Не вышло.', 'It failed.'],
+  ['Диск полон. Освободите его.', 'The disk is full. Make room.'],
+  ['Ошибка записи: {0}', 'Recording error: {0}'],
+  ['Удалить «{0}»?', 'Delete “{0}”?'],
+  ['Композиция {0}', 'Composition {0}'],
+  ['Пробел', 'Space'],
 ])
 
 test.each([
@@ -32,6 +38,12 @@ test.each([
   ['Аудиовход ab', 'Audio input <><ab>'],
   ['Файл «$& $1» (1 + 1).', '{7}: file “$& $1”'],
   ['Имя: Эфир', 'Имя: Эфир'],
+  ['Ошибка записи: Диск полон. Освободите его.', 'Recording error: The disk is full. Make room.'],
+  ['Не вышло. Диск полон. Освободите его. Не вышло.', 'It failed. The disk is full. Make room. It failed.'],
+  ['Эфир: Не вышло.; Выход 2: Камера Анны', 'Air: It failed.; Output 2: Камера Анны'],
+  ['Ctrl + Пробел', 'Ctrl + Space'],
+  ['Удалить «Эфир»?', 'Delete “Эфир”?'],
+  ['Удалить «Композиция 2»?', 'Delete “Composition 2”?'],
 ])('"%s" reads "%s"', (source, expected) => {
   expect(text(source)).toBe(expected)
   // What was looked for in vain is remembered, and reads the same.

@@ -1,6 +1,7 @@
 import { isText } from '#contracts/core/shape.ts'
-import { interfaceLabelSlots } from './interface-label-slots.ts'
+import { interfaceLabelSlots, studioNameSlots } from './interface-label-slots.ts'
 import { DEFAULT_LANGUAGE, type InterfaceLanguage } from './interface-languages.ts'
+import { isStudioMadeName } from './studio-made-name.ts'
 
 /** Russian texts, white space collapsed, and what stands for them. "{0}" stands for anything. */
 export type Catalogue = readonly (readonly [source: string, translation: string])[]
@@ -12,12 +13,12 @@ export interface Translator {
 }
 
 interface Pattern {
+  readonly source: string
   readonly matcher: RegExp
   /** The words between the placeholders, for a first quick look. */
   readonly pieces: readonly string[]
   readonly captures: readonly string[]
   readonly target: string
-  readonly labelSlots: readonly string[]
   readonly specificity: number
 }
 
@@ -25,6 +26,9 @@ const PLACEHOLDER = /\{(\d+)\}/g
 const CYRILLIC = /[А-Яа-яЁё]/
 /** Only texts with a Russian letter are ever looked up. */
 export const isTranslatable = (text: string): boolean => CYRILLIC.test(text)
+
+/** Where the studio joins texts: sentences, lists, keys, and a label with what it tells. */
+const JOINT = / · | \+ |; |: |(?<=[.!?…]) /g
 
 const LEAST_SPECIFICITY = 3
 /** Texts that found no pattern are asked for again and again: a journal redraws hundreds at once. */
@@ -35,17 +39,21 @@ const collapse = (text: string) => text.trim().replace(/\s+/g, ' ')
 
 export const sourceTranslator: Translator = Object.freeze({ language: DEFAULT_LANGUAGE, text: <Value>(value: Value) => value })
 
+/** Whether the studio itself has put this text into another one. */
+const isOurs = (source: string, number: string, capture: string): boolean =>
+  interfaceLabelSlots[source]?.includes(number) || studioNameSlots[source]?.test(capture) || isStudioMadeName(capture)
+
 function readPattern(source: string, target: string): Pattern | undefined {
   const captures = [...source.matchAll(PLACEHOLDER)].map(([, number = '']) => number)
   const parts = source.split(/\{\d+\}/)
   const specificity = parts.join('').length
   if (specificity < LEAST_SPECIFICITY) return undefined
   return {
+    source,
     matcher: new RegExp(`^${parts.map(literal).join('([\\s\\S]*?)')}$`),
     pieces: parts.flatMap((part) => part.split(' ')).filter(Boolean),
     captures,
     target,
-    labelSlots: interfaceLabelSlots[source] ?? [],
     specificity,
   }
 }
@@ -70,11 +78,11 @@ export function createTranslator(language: InterfaceLanguage, catalogue: Catalog
   patterns.sort((one, other) => other.specificity - one.specificity)
   const misses = new Set<string>()
 
-  function fill({ target, captures, labelSlots }: Pattern, found: readonly string[]): string {
+  function fill({ source, target, captures }: Pattern, found: readonly string[]): string {
     return target.replace(PLACEHOLDER, (placeholder, number: string) => {
       const capture = found[captures.indexOf(number) + 1]
       if (capture === undefined || !captures.includes(number)) return placeholder
-      return labelSlots.includes(number) ? translate(capture) : capture
+      return isOurs(source, number, capture) ? translate(capture) : capture
     })
   }
 
@@ -90,10 +98,20 @@ export function createTranslator(language: InterfaceLanguage, catalogue: Catalog
     return undefined
   }
 
+  /** The longest known beginning counts, as a text may hold several sentences. What begins with somebody's own words stays his. */
+  function translateJoined(text: string): string | undefined {
+    for (const { index, 0: joint } of [...text.matchAll(JOINT)].toReversed()) {
+      const head = text.slice(0, index)
+      const known = isTranslatable(head) ? lookUp(head) : head
+      if (known !== undefined) return known + joint + translate(text.slice(index + joint.length))
+    }
+    return undefined
+  }
+
   function translate(value: string): string {
     if (!isTranslatable(value)) return value
     const trimmed = value.trim()
-    const result = lookUp(trimmed)
+    const result = lookUp(trimmed) ?? translateJoined(trimmed)
     if (result === undefined) return value
     const start = value.indexOf(trimmed)
     return value.slice(0, start) + result + value.slice(start + trimmed.length)

@@ -92,6 +92,36 @@ test('a control is learnt by one press, does it from then on, and shows it in it
   expect(take).toHaveBeenCalledOnce()
 })
 
+test('only keys that do something are lit: also after a command was given to another key, or by a set', async () => {
+  const { midi, identity, output, router, say } = await plugIn()
+  const take = vi.fn()
+  router.register('studio.take', take)
+  await midi.claim(identity)
+  const lit = () => {
+    const lights = new Map(output.sent.filter(({ length }) => length === 3).map(([, key = 0, velocity = 0]) => [key, velocity]))
+    return [...lights].flatMap(([key, velocity]) => (velocity > 0 ? [key] : []))
+  }
+  for (const key of [5, 6]) {
+    midi.learnTarget(identity, 'studio.take')
+    await say(0x90, key, 100)
+    expect(lit()).toEqual([key])
+  }
+
+  // The set comes from a machine that calls the controller otherwise.
+  const { devices, mappings } = midi.snapshot()
+  const former = { ...devices.devices[0], identity: 'former' }
+  const [profile] = Object.values(mappings.profiles)
+  const onKey7 = JSON.parse(JSON.stringify(profile).replace('"number":6', '"number":7'))
+  await midi.restoreProfile({
+    portableDevices: [former],
+    devices: { claimed: ['former'], devices: [former] },
+    mappings: { ...mappings, profiles: { former: onKey7 } },
+  })
+  await vi.waitFor(() => expect(lit()).toEqual([7]))
+  await say(0x90, 7, 100)
+  expect(take).toHaveBeenCalledOnce()
+})
+
 test('of five hundred positions of a fader the last one stays, and few are carried out', async () => {
   const { midi, identity, say, input } = await plugIn()
   await midi.claim(identity)

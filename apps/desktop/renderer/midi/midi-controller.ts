@@ -172,7 +172,7 @@ export function createMidiController(options: MidiControllerOptions) {
     activeProfile: mappings.activeProfile,
     commandOf(mapping) {
       const id = textOf(mapping.payload['targetId'])
-      return (mapping.action === 'ui.target' && targets.get(id)?.commandId) || id || undefined
+      return (mapping.action === 'ui.target' && findTarget(id)?.commandId) || id || undefined
     },
     onBlink: sampler.setPadBlinkLit,
   })
@@ -242,6 +242,8 @@ export function createMidiController(options: MidiControllerOptions) {
     await Promise.resolve()
     if (disposed || learning !== request) return
     try {
+      // The key that did this so far does nothing any more.
+      lights.writeMapping(request.deviceIdentity, request.mappingId, { isDark: true })
       map(TYPES.mappingSet, { ...request, control })
       lights.writeMapping(request.deviceIdentity, request.mappingId)
       learning = null
@@ -420,10 +422,14 @@ export function createMidiController(options: MidiControllerOptions) {
     },
     async restoreProfile(document: unknown): Promise<void> {
       const next: MidiProfileDocument = isRecord(document) ? deepCopy(document) : {}
-      for (const identity of devices.snapshot().claimed) await gate.releaseDevice(identity)
+      for (const identity of devices.snapshot().claimed) {
+        await gate.releaseDevice(identity)
+        lights.darkenDevice(identity)
+      }
       mappings.restoreProfile(next.mappings)
-      await devices.restoreProfile(next.devices)
+      // By what is stored, controllers are found that have another identity here.
       stored = { ...stored, ...next }
+      await devices.restoreProfile(next.devices)
       lights.forget()
       settle()
     },

@@ -41,6 +41,7 @@ export function createOverlaySlotList({ document, strip, gallery, galleryCardCla
       picture,
       label,
     )
+    setControlTitle(button, `Открыть настройки слота ${slot}`)
     return { button, name, picture, content: '' }
   })
   strip.replaceChildren(...buttons.map(({ button }) => button))

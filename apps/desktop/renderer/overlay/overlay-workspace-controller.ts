@@ -186,8 +186,10 @@ export function createOverlayWorkspaceController({
       const lines = control.value.split('\n')
       if (lines.length > MOST_LINES) control.value = lines.slice(0, MOST_LINES).join('\n')
     }
-    const value = readControl(control, field)
-    if (value === undefined) return
+    const typed = readControl(control, field)
+    if (typed === undefined) return
+    // Words that are taken away on air leave nothing there: an empty text would get the words that a new one has.
+    const value = field === 'text' && typed === '' && definitionAt(selected)?.kind === 'text' ? ' ' : typed
     const patch = controlPatch(field, value)
     if (control instanceof HTMLInputElement && ['range', 'number'].includes(control.type)) scheduleControlCommit(patch)
     else commit(patch)
@@ -349,18 +351,19 @@ export function createOverlayWorkspaceController({
     if (isOpen) paint()
   }
 
-  /** Lets a controller find the commands of every slot, not only of the one that is open. */
+  /** Lets a controller find and press the commands of every slot, not only of the one that is open. */
   function listCommands(): HTMLElement {
-    const names = { show: 'показать', hide: 'скрыть', restart: 'перезапустить эффект' }
+    const commands = [
+      ['show', 'показать', store.show],
+      ['hide', 'скрыть', store.hide],
+      ['restart', 'перезапустить эффект', store.restartEffect],
+    ] as const
     const buttons = Array.from({ length: slotCount }, (_, index) => index + 1).flatMap((slot) =>
-      Object.entries(names).map(([name, label]) => {
-        const title = `Оверлей ${slot} — ${label}`
-        return element(
-          document,
-          'button',
-          { type: 'button', 'data-studio-command': `${commandNamespace}.${name}.${slot}` },
-          title,
-        )
+      commands.map(([name, label, run]) => {
+        const attributes = { type: 'button', 'data-studio-command': `${commandNamespace}.${name}.${slot}` }
+        const button = element(document, 'button', attributes, `Оверлей ${slot} — ${label}`)
+        button.addEventListener('click', () => void run(slot), { signal })
+        return button
       }),
     )
     return element(document, 'div', { hidden: true }, ...buttons)

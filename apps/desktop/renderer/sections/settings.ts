@@ -30,6 +30,7 @@ function buildPanel(root: PageRoot): void {
     audioGraph: root.need('audioGraph'),
     materialSolo: root.find('materialSolo'),
     idFactory,
+    translate: root.need('interfaceLanguage').text,
     commercial: bridge.commercial,
     languageSettings: root.find('languageSettings'),
     stream: hasPictures ? { settings: streamSettings, command: stream.command, events: stream } : undefined,

@@ -16,6 +16,8 @@ export interface AppSettingsOptions extends SettingsPanelOptions, Pick<AudioSect
   readonly languageSettings?: LanguageSettings | undefined
   readonly audioGraph: AudioSectionOptions['graph']
   readonly idFactory: () => string
+  /** Into the language of the interface. */
+  readonly translate: (text: string) => string
   /** Updates and support. */
   readonly commercial: CommercialPort
   /** What needs pictures that leave the operator's window is missing where none can. */
@@ -38,7 +40,7 @@ export function createAppSettingsController(options: AppSettingsOptions) {
     places: { updates: panel.placeOf('updates'), support: panel.placeOf('support') },
     readJournal: () => journal?.snapshot() ?? [],
   })
-  const midi = createMidiSection(document, panel.placeOf('midi'))
+  const midi = createMidiSection({ document, translate: options.translate, place: panel.placeOf('midi') })
   const player = createPlayerSection(document, panel.placeOf('player'))
   const sampler = createSamplerSection(document, panel.placeOf('sampler'))
 

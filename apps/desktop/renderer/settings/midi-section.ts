@@ -24,7 +24,7 @@ type Child = Node | string | null
 const PAGE_SIZES = [8, 16, 24, 32, 40, 48, 56, 64]
 const WAITING = 'Ожидание сигнала'
 const DEFAULT_LAYOUT: MidiPadLayout = { pageSize: DEFAULT_PAGE_SIZE, activePage: 0, logicalSlots: LOGICAL_PADS }
-const PAD_WORDS = ['пэды сэмплера', 'сэмплер', 'страницы']
+const PAD_WORDS = ['Пэды Сэмплера', 'Сэмплер', 'Страницы']
 const COMMON_COLOUR = '#7652d6'
 const MODES = [
   ['off', 'Выключена'],
@@ -34,12 +34,20 @@ const MODES = [
 
 const controlName = ({ type }: Pick<MidiMapping['control'], 'type'>) => (type === 'cc' ? 'Регулятор' : 'Клавиша')
 const assigned = ({ control }: MidiMapping) => `${controlName(control)} ${control.number}`
+const lowered = (text: string) => text.toLocaleLowerCase('ru')
 const padMapping = (position: number) => `sampler-page:${position}`
 const zoneOf = ({ pageSize }: MidiPadLayout, page: number) =>
   `${page * pageSize + 1}–${Math.min(LOGICAL_PADS, (page + 1) * pageSize)}`
 
+export interface MidiSectionOptions {
+  readonly document: Document
+  readonly place: SectionPlace
+  /** Into the language of the interface. */
+  readonly translate: (text: string) => string
+}
+
 /** Controllers, and what their keys and faders do. It shows what the controller's owner has, and keeps only what was chosen. */
-export function createMidiSection(document: Document, place: SectionPlace) {
+export function createMidiSection({ document, place, translate }: MidiSectionOptions) {
   let midi: MidiController | undefined
   let unsubscribe = () => {}
   let selected = ''
@@ -159,10 +167,14 @@ export function createMidiSection(document: Document, place: SectionPlace) {
   const group = (title: string, ...children: Child[]) =>
     make('section', { class: 'midi-group' }, make('h3', {}, title), ...children)
 
+  /** In the language of the interface as well as in the studio's own. */
+  const isFound = (key: string, ...texts: string[]) =>
+    [texts, texts.map(translate)].some((words) => lowered(words.join(' ')).includes(key))
+
   function drawCommands(mappings: MidiProfile['mappings'], key: string, canLearn: boolean): readonly HTMLElement[] {
     const groups = new Map<string, HTMLElement[]>()
     for (const target of midi?.catalog() ?? []) {
-      if (!`${target.category} ${target.label}`.toLocaleLowerCase('ru').includes(key)) continue
+      if (!isFound(key, target.category, target.label)) continue
       const rows = groups.get(target.category) ?? []
       groups.set(target.category, rows)
       rows.push(drawCommand(target, mappings, canLearn))
@@ -269,8 +281,8 @@ export function createMidiSection(document: Document, place: SectionPlace) {
     const { mappings = {}, layout = DEFAULT_LAYOUT } = profileOf(snapshot, selected) ?? {}
     const { devices, claimed } = snapshot.devices
     const learning = claimed.includes(selected) ? devices.find(({ identity }) => identity === selected) : undefined
-    const key = search.trim().toLocaleLowerCase('ru')
-    const isPadsWanted = key === '' || PAD_WORDS.some((words) => words.includes(key))
+    const key = lowered(search.trim())
+    const isPadsWanted = PAD_WORDS.some((words) => isFound(key, words))
 
     keepFocus(() => {
       deviceList.replaceChildren(...(cards.length > 0 ? cards : [note(emptyText)]))

@@ -116,21 +116,20 @@ export function createRecordSection({ document, place, record }: RecordSectionOp
     if (!place.isDisposed()) paint()
   }
 
-  /** Tells the operator at the first field that can't be taken as it stands. */
-  function isUsable(): boolean {
-    for (const control of profile.controls) control.setCustomValidity('')
-    const wrong = profile.controls.find((control) => !control.checkValidity())
-    if (wrong instanceof HTMLInputElement) {
-      wrong.setCustomValidity(invalidFieldMessage(wrong))
-      wrong.reportValidity()
-    }
-    return !wrong && folder.value.trim() !== ''
+  /** Marks what can't be taken as it stands, leads to the first such field and answers what is wrong with it. */
+  function findTrouble(): string | undefined {
+    for (const control of profile.controls) control.setAttribute('aria-invalid', String(!control.validity.valid))
+    const wrong = profile.controls.find((control) => !control.validity.valid)
+    wrong?.focus()
+    if (wrong instanceof HTMLInputElement) return invalidFieldMessage(wrong)
+    return wrong || folder.value.trim() === '' ? 'Проверьте параметры записи.' : undefined
   }
 
   /** A recording begins with what the operator sees here, so that it is stored first. */
   async function save({ andStart }: { readonly andStart: boolean }): Promise<void> {
     if (!hasSettings || isSaving) return
-    if (!isUsable()) return actions.warn('Проверьте параметры записи.')
+    const trouble = findTrouble()
+    if (trouble !== undefined) return actions.warn(trouble)
     reads += 1
     isSaving = true
     paint()
@@ -208,7 +207,7 @@ export function createRecordSection({ document, place, record }: RecordSectionOp
     },
     changes: {
       'data-record-profile'(control) {
-        control.setCustomValidity('')
+        control.removeAttribute('aria-invalid')
         isUnsaved = true
       },
     },
