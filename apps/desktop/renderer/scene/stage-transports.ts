@@ -58,6 +58,8 @@ export function createStageTransports(document: Document, signal: AbortSignal) {
   /** Whose place the bars show. */
   const drawn: Record<DirectionStage, string | null> = { preview: null, program: null }
   let paintedCards: ReadonlySet<HTMLElement> = new Set()
+  /** Until it is known what stands on Program. */
+  let awaitsKeys = false
 
   function transportOf(surface: DirectionStage): StageTransport | null {
     for (const kind of TRANSPORT_KINDS) {
@@ -96,6 +98,10 @@ export function createStageTransports(document: Document, signal: AbortSignal) {
       bar.draw(transport, isHeld || (stays && holds[surface].isHeld()))
     }
     drawAudioCards()
+    const transport = transportOf('program')
+    if (!awaitsKeys || !transport) return
+    awaitsKeys = false
+    if (!isTimed(transport) && document.activeElement === document.body) bars.program.takeKeys()
   }
 
   const keep =
@@ -127,6 +133,11 @@ export function createStageTransports(document: Document, signal: AbortSignal) {
 
     /** From now on the keys turn the pages there, until the operator turns to something else. */
     takeKeys: (surface: DirectionStage): void => bars[surface].takeKeys(),
+    /** The same for Program, if something with pages has come there and nobody else has the keys. */
+    offerKeys(isWanted: boolean): void {
+      awaitsKeys = isWanted
+      draw()
+    },
 
     renderPresentationTransport: keep<PageTransport>('presentation'),
     renderPdfTransport: keep<PageTransport>('pdf'),

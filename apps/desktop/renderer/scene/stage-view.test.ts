@@ -6,9 +6,9 @@ import { createStageView } from './stage-view.ts'
 
 const LISTS = ['image', 'imageFolder', 'pdf', 'presentation', 'video', 'audio', 'composition', 'capture']
 
-test('the next take or choice ends what was said of the take before it, also when Program shows the same material', () => {
+function showDesk() {
   const panels = ['preview-panel', 'program-panel'].map((name) => readFileSync(join(import.meta.dirname, `${name}.html`), 'utf8'))
-  document.body.innerHTML = `${panels.join('')}<button id="sceneTake"></button>`
+  document.body.innerHTML = `${panels.join('')}<button id="sceneTake"></button><button data-take-effect="blinds"></button>`
   for (const name of LISTS) document.body.append(Object.assign(document.createElement('div'), { id: `${name}Materials` }))
   const view = createStageView(document, { showScene() {} })
   const picture = { kind: 'image', url: 'studio://red.png', width: 160, height: 90, settings: {} } as never
@@ -20,6 +20,11 @@ test('the next take or choice ends what was said of the take before it, also whe
       programPresentation: picture,
       transition: { type: 'cut', durationMs: 0 },
     })
+  return { view, take }
+}
+
+test('the next take or choice ends what was said of the take before it, also when Program shows the same material', () => {
+  const { view, take } = showDesk()
   // As the frames of the compositor mark it.
   document.querySelector('#programFrame')?.setAttribute('data-material-id', 'red')
   const program = () => document.querySelector('#programMeta')?.textContent
@@ -41,4 +46,36 @@ test('the next take or choice ends what was said of the take before it, also whe
     pressed?.click()
     expect(program()).toBe('IMAGE · 160 × 90')
   }
+})
+
+test('a take by mouse gives the keys to pages that came on air; one by a controller leaves them where they are', () => {
+  const { view, take } = showDesk()
+  const deck = { materialId: 'red', kind: 'presentation', page: 1, pageCount: 3, playing: false } as const
+  const film = { materialId: 'red', position: 0, duration: 9, playing: true }
+  const press = (selector: string, detail: number) => {
+    const button = document.querySelector<HTMLElement>(selector)!
+    button.focus()
+    button.dispatchEvent(new MouseEvent('click', { detail }))
+    return button
+  }
+  const hasKeys = () => document.activeElement?.getAttribute('data-transport-surface')
+
+  for (const selector of ['#sceneTake', '[data-take-effect]']) {
+    press(selector, 1)
+    take(1)
+    view.renderPresentationTransport({ preview: null, program: deck })
+    expect(hasKeys()).toBe('program')
+    view.renderPresentationTransport({ preview: null, program: null })
+  }
+
+  press('#sceneTake', 1)
+  view.renderVideoTransport({ preview: null, program: film })
+  take(2)
+  expect(document.activeElement).toBe(document.body)
+  view.renderVideoTransport({ preview: null, program: null })
+
+  const button = press('#sceneTake', 0)
+  take(3)
+  view.renderPresentationTransport({ preview: null, program: deck })
+  expect(document.activeElement).toBe(button)
 })

@@ -94,7 +94,20 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
   const problems = new Map<string, string>()
   /** A show that turns its pages must not take the words away that the operator reads. */
   const readUntil: Record<DirectionStage, number> = { preview: 0, program: 0 }
-  const { showScene: showTransports, ...transports } = createStageTransports(document, signal)
+  const { showScene: showTransports, offerKeys, ...transports } = createStageTransports(document, signal)
+
+  /** Whoever takes by mouse wants to turn pages next: the keys must neither take once more nor lie idle. */
+  let wasPressed = false
+  for (const button of [takeButton, ...document.querySelectorAll<HTMLButtonElement>('[data-take-effect]')])
+    button.addEventListener(
+      'click',
+      ({ detail }) => {
+        if (detail === 0) return
+        wasPressed = true
+        button.blur()
+      },
+      { signal },
+    )
 
   /** The effect controls write their choice onto the button before anybody else hears it. */
   function chosenTransition(): TakeTransition {
@@ -216,6 +229,9 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
         presentation: withoutPageTurn(programPresentation),
         synchronizeClock,
       })
+      if (!transition) return
+      offerKeys(wasPressed)
+      wasPressed = false
     },
     renderSurface({ scene, surface, materialId, presentation, refreshedMaterialId }: SurfaceRefreshedEvent): void {
       const synchronizeClock = refreshedMaterialId === undefined
@@ -223,6 +239,7 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     },
     /** What the operator chose did not come: the stages stay, and the one he waits for says why. */
     renderFailure(surface: DirectionStage, message: string): void {
+      wasPressed = false
       say(surface, message, { isFailure: true })
       readUntil[surface] = Date.now() + READING_MS
     },
