@@ -91,8 +91,12 @@ export function createHostedWindow(setup: HostedWindowOptions) {
 
   /** The window's place on the screen; found and put right while its page loads. */
   function findFrame(): Promise<WindowFrame> {
-    framing ??= putInPlace()
-    return framing
+    const own = (framing ??= putInPlace())
+    // The next order looks for it again.
+    own.catch(() => {
+      if (framing === own) framing = undefined
+    })
+    return own
   }
 
   async function putInPlace(): Promise<WindowFrame> {

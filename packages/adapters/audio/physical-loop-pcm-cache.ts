@@ -60,7 +60,11 @@ export function createPhysicalLoopPcmCache({ directory, resolveBinary }: Physica
 
   async function decode(entry: Entry, path: string): Promise<void> {
     const { frames, hasLength, ending } = entry
-    const run = await (folder ??= makeFolder())
+    folder ??= makeFolder().catch((error: unknown) => {
+      folder = undefined
+      throw error
+    })
+    const run = await folder
     assertOpen()
     if ((await freeBytes(run)) < SPARE_BYTES + reserved) throw new Error('Недостаточно места для непрерывного повтора аудио.')
     entry.file = join(run, `${randomUUID()}.pcm`)

@@ -174,7 +174,11 @@ export function createOverlayVideoCache({ directory, resolveBinary, runner, prob
     const result = plan.then(async (conversion): Promise<Prepared> => {
       if (!conversion) return probed
       await mkdir(directory, { recursive: true, mode: 0o700 })
-      await (cleared ??= clearAbandoned())
+      cleared ??= clearAbandoned().catch((error: unknown) => {
+        cleared = undefined
+        throw error
+      })
+      await cleared
       if (!conversion.isDone) await convert(path, conversion.target, conversion)
       const source = { uri: `external-file:overlay-video-${key}`, lastKnownPath: conversion.target }
       return { ...(await probed), sourceUrl: '', source }

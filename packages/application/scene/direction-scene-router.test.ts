@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { SceneEvent } from '#contracts/scene/scene-event.ts'
 import { isAdditionalDirection, type DirectionId } from '#contracts/output/directions.ts'
+import type { ProgramCommit } from '#ports/scene/scene-commits.ts'
 import { createDirectionSceneRouter } from './direction-scene-router.ts'
 import { createPhysicalDirection } from './physical-direction.ts'
 import { createPlayedStudio } from './played-studio.ts'
@@ -9,12 +10,18 @@ import { createStudioSceneRemoval } from './studio-scene-removal.ts'
 
 interface Played {
   readonly onSelect?: (directionId: DirectionId) => unknown
-  /** A direction without a picture. */
+  /** A direction whose first picture fails. */
   readonly broken?: DirectionId
 }
 
 function createDirections({ onSelect, broken }: Played = {}) {
   const studio = createPlayedStudio({ withCompositor: false })
+  let hasFailed = false
+  const programCommit: ProgramCommit = async (_, commitState) => {
+    if (hasFailed) return commitState()
+    hasFailed = true
+    throw new Error('no picture')
+  }
   const router = createDirectionSceneRouter({
     primary: studio.scene,
     createDirection(directionId) {
@@ -24,7 +31,7 @@ function createDirections({ onSelect, broken }: Played = {}) {
         project: studio.project,
         sourceResolver: studio.sourceResolver,
         previewSurface: createPresentationSurfaceManager(),
-        ...(directionId === broken && { programCommit: () => Promise.reject(new Error('no picture')) }),
+        ...(directionId === broken && { programCommit }),
       })
     },
     ...(onSelect && { onSelect }),
@@ -136,7 +143,7 @@ test('the operator at work on a physical direction does not cost it the program 
   expect(await router.select('physical-1')).toMatchObject({ directionId: 'physical-1' })
 })
 
-test('a physical direction that does not come back leaves the other one its picture', async () => {
+test('a physical direction that does not come back leaves the other one its picture, and comes when it is needed next', async () => {
   const { router, project, document } = createDirections({ broken: 'physical-1' })
   const opened = document(['a'])
   const scene = { previewMaterialId: null, programMaterialId: 'a' }
@@ -144,4 +151,6 @@ test('a physical direction that does not come back leaves the other one its pict
   project.activateNew(opened)
   await expect(router.restore(opened)).rejects.toThrow('no picture')
   expect(router.diagnostics().map((one) => one.scene?.programMaterialId)).toStrictEqual([null, null, 'a'])
+  await router.owner('physical-1').ready?.()
+  expect(router.owner('physical-1').snapshot()).toMatchObject({ programMaterialId: 'a' })
 })

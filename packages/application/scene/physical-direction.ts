@@ -58,10 +58,13 @@ export function createPhysicalDirection({
 
   const ownProject = createScopedSceneProject(project, directionId)
   const scene = createSceneCoordinator({ ...options, sourceResolver: ownResolver, projectCoordinator: ownProject })
-  /** The restoration asked for last, whatever became of it. */
+  /** The restoration asked for last. One that failed is forgotten: whoever needs the scene next begins anew. */
   let restored: Promise<unknown> | undefined
   const follow = <Restoration extends Promise<unknown>>(restoration: Restoration): Restoration => {
     restored = restoration
+    restoration.catch(() => {
+      if (restored === restoration) restored = undefined
+    })
     return restoration
   }
   const restoreProject = (restoreOptions?: RestoreSceneOptions) => follow(scene.restoreProject(restoreOptions))

@@ -47,7 +47,7 @@ export interface DisplayOutputPort<Candidate = unknown> {
   updateTransform(transform: OutputTransform): Promise<unknown>
   /** The display stayed, maybe with another geometry. Answers false when the window did not. */
   retarget?(display: DisplayRecord): Promise<unknown>
-  /** Ends every waiting `present` at once. */
+  /** Ends every waiting `present` at once. A candidate isn't wanted any more and closes. */
   cancelPendingPresentations?(): void
   /** Closes a candidate, or the window that is shown. */
   dispose(candidate?: Candidate): Promise<unknown>

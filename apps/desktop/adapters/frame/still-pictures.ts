@@ -41,7 +41,10 @@ export function createStillPictures({ reader, view }: StillPicturesOptions) {
   }
 
   async function make(wish: StillWish): Promise<Still> {
-    folder ??= makeFolder()
+    folder ??= makeFolder().catch((error: unknown) => {
+      folder = undefined
+      throw error
+    })
     const target = join(await folder, String(++lastFile))
     try {
       const { width, height } = await reader.read('pixels', { ...wish, target })

@@ -155,7 +155,12 @@ export function createDisplayOutputWindowAdapter({
     prepared = entry
     transform = wanted
     listen(entry)
-    await window.page.load()
+    try {
+      await window.page.load()
+    } catch (error) {
+      await dispose(entry)
+      throw error
+    }
     sendState(entry)
     return entry
   }
@@ -250,7 +255,8 @@ export function createDisplayOutputWindowAdapter({
         return true
       },
       cancelPendingPresentations(): void {
-        for (const entry of [prepared, active]) if (entry) cancelWaiting(entry)
+        if (active) cancelWaiting(active)
+        if (prepared) dispose(prepared).catch(onError)
       },
       dispose: (entry?: OutputWindow) => dispose(entry),
       diagnostics: () => ({
