@@ -34,6 +34,8 @@ interface Host {
 
 /** After this time without a new picture, what the page shows stands still. */
 const STILL_AFTER_MS = 250
+/** A page that hasn't begun to fade out what is hidden by then must not hold it on the program. */
+const LONGEST_FAREWELL_MS = 100
 const WARM_UP_ATTEMPTS = 4
 
 /** Everything that lies over a program: overlays, and above them the cover. One page paints them all. */
@@ -118,7 +120,8 @@ export function createProgramOverlays(options: ProgramOverlaysOptions) {
     work
       .run(async () => {
         try {
-          if (shown().length > 0 && !closed) await paint()
+          if (shown().length === 0) takeOff()
+          else if (!closed) await paint()
         } finally {
           await close(lost)
         }
@@ -142,15 +145,24 @@ export function createProgramOverlays(options: ProgramOverlaysOptions) {
     })
   }
 
-  /** What is hidden leaves the program at once, whatever its page is doing. */
+  /** Nothing lies over the program any more, whatever pages still have to say. */
+  function takeOff(): void {
+    raster++
+    handle = null
+    changed()
+  }
+
+  /** The last overlays stay as they are until their page shows how they fade. Nobody waits for that. */
   function clear(): void {
     const last = painted
     painted = undefined
     if (!last) return
-    raster++
-    handle = null
-    changed()
-    last.page.paintOverlays([], { revision: raster }).catch((error: unknown) => report(error, { operation: 'overlay-clearing' }))
+    const awaited = createSignal()
+    last.awaited = awaited
+    last.page
+      .paintOverlays([], { revision: ++raster })
+      .catch((error: unknown) => report(error, { operation: 'overlay-clearing' }))
+    setTimeout(() => last.awaited === awaited && takeOff(), LONGEST_FAREWELL_MS).unref()
   }
 
   /** Keeps what was there when the new list can't be painted. */
