@@ -1,4 +1,5 @@
 import type { FinalFrameMetadata } from '#contracts/frame/final-frame-metadata.ts'
+import { createSerialQueue } from '#application/core/serial-queue.ts'
 import type { FrameRelay } from '#native/frame-relay/index.ts'
 import type { OutputView } from '#native/output-view/index.ts'
 import type { Page } from '#platform/shell.ts'
@@ -24,13 +25,12 @@ export function createPageCopies({ view, createRelay, distribution, onDemand, re
     // Whoever looks next must not get the last picture of this time first.
     if (watchers.size() === 0) {
       distributor.reset()
-      void copying.then(endUnwatched)
+      void copies.whenIdle().then(endUnwatched)
     }
     onDemand(watchers.size() > 0)
   })
+  const copies = createSerialQueue()
   let current: { readonly relay: FrameRelay; readonly size: string } | undefined
-  /** Settles when no copy is on its way any more, and never fails. */
-  let copying: Promise<unknown> = Promise.resolve()
   let dropped = 0
   let closed = false
 
@@ -63,18 +63,14 @@ export function createPageCopies({ view, createRelay, distribution, onDemand, re
 
   return Object.freeze({
     /** Takes one frame at a time; what comes meanwhile is skipped. */
-    consume(frame: NativeFrame<FinalFrameMetadata>): Promise<void> {
-      const own = copy(frame)
-      copying = Promise.allSettled([copying, own])
-      return own
-    },
+    consume: (frame: NativeFrame<FinalFrameMetadata>): Promise<void> => copies.run(() => copy(frame)),
     attach: (id: string, target: Page, options?: PageConsumerOptions<FinalFrameMetadata>): Detach =>
       watchers.bind(id, () => distributor.attach(id, target, options)),
     resume: watchers.resume,
     async dispose(): Promise<void> {
       closed = true
       distributor.dispose()
-      await copying
+      await copies.whenIdle()
       current?.relay.dispose()
     },
     diagnostics: () => ({ browserDistribution: distributor.diagnostics(), browserDrops: dropped }),
