@@ -19,7 +19,8 @@ struct Listening {
 
 /**
  * One of the places for sound in a file that a page has made: the page copies what lies there into the memory of its audio
- * thread. The page's side stands in platform/sound/sound-file.ts. Nothing is mapped, since a page may cut its file short.
+ * thread. The page's side stands in packages/contracts/audio/sound-lanes.ts. Nothing is mapped, since a page may cut its file
+ * short.
  */
 class PageLane {
  public:

@@ -17,7 +17,7 @@ enum class SoundPace : uint32_t {
 
 /**
  * Where a stream of sound stands. Frames are counted from its beginning, times are microseconds of the clock in pool/clock.h.
- * Pages read the same record out of a file, see platform/sound/sound-file.ts.
+ * Pages read the same record out of a file, see packages/contracts/audio/sound-lanes.ts.
  */
 struct SoundState {
   /** Rises whenever the sound before `position` has become void: after a seek, a gap, in another format. */

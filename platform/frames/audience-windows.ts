@@ -93,7 +93,7 @@ export function createAudienceWindows(options: AudienceWindowsOptions) {
     one.bounds = bounds
     one.native.place(pixelsOf(bounds))
     const isPainted = (id: string) => Number(surfaces.getNativeSurfaceDiagnostics(id)['painted'] ?? 0) > 1
-    for (const end = Date.now() + LONGEST_FAREWELL; shown.length > 0 && Date.now() < end; await setTimeout(LOOK_MS))
+    for (const end = performance.now() + LONGEST_FAREWELL; shown.length > 0 && performance.now() < end; await setTimeout(LOOK_MS))
       if (leaving.get(windowId) !== one || shown.some(isPainted)) break
     if (open.get(windowId) === one) return
     if (leaving.get(windowId) === one) leaving.delete(windowId)

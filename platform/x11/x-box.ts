@@ -226,7 +226,7 @@ export async function openXBox(options: XBoxOptions) {
   /** Takes a window out of the hands of the window manager. */
   async function adopt(window: number, parent: number, place: Rectangle): Promise<void> {
     x.send(Request.UnmapWindow, 0, words(window))
-    for (const deadline = Date.now() + RELEASE_LIMIT; Date.now() < deadline; await setTimeout(10)) {
+    for (const deadline = performance.now() + RELEASE_LIMIT; performance.now() < deadline; await setTimeout(10)) {
       const [state = 0] = await readNumbers(window, 'WM_STATE')
       if (state === 0) break
     }

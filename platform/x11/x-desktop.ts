@@ -65,7 +65,7 @@ export async function openXDesktop(x: XConnection, scaleFactor: number, display:
 
   /** The window whose class holds the mark, as soon as it has appeared. */
   async function frame(mark: string, painted: Promise<void>): Promise<WindowFrame> {
-    for (const deadline = Date.now() + APPEARANCE_LIMIT; Date.now() < deadline;) {
+    for (const deadline = performance.now() + APPEARANCE_LIMIT; performance.now() < deadline;) {
       const id = await findWindow(mark)
       if (id !== undefined) {
         const window = createXWindow(id, { x, display, properties, scaleFactor, lastActive: () => lastActive, painted })

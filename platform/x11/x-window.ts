@@ -97,7 +97,7 @@ export function createXWindow(id: number, { x, display, properties, scaleFactor,
   const isManaged = async () => Boolean((await readNumbers(id, 'WM_STATE'))[0])
 
   async function untilManaged(wanted: boolean): Promise<void> {
-    for (const deadline = Date.now() + MANAGER_LIMIT; Date.now() < deadline; await setTimeout(5))
+    for (const deadline = performance.now() + MANAGER_LIMIT; performance.now() < deadline; await setTimeout(5))
       if ((await isManaged()) === wanted) return
   }
 
@@ -162,7 +162,7 @@ export function createXWindow(id: number, { x, display, properties, scaleFactor,
     activate: () => activate(id),
     async yieldFocus() {
       // The window manager hands the keyboard over a moment after the window has opened.
-      for (const deadline = Date.now() + FOCUS_LIMIT; Date.now() < deadline; await setTimeout(20)) {
+      for (const deadline = performance.now() + FOCUS_LIMIT; performance.now() < deadline; await setTimeout(20)) {
         const [latest, before] = lastActive()
         if (latest !== id || before === undefined) continue
         const [state] = await readNumbers(before, 'WM_STATE')
