@@ -4,7 +4,9 @@ import { ownField } from '#contracts/core/shape.ts'
 import {
   claimOf,
   hasEnabledClaim,
+  isManualClaim,
   isOnAir,
+  manualClaimId,
   ownerRootOf,
   type ClaimWish,
   type ProcessAudioClaim,
@@ -34,42 +36,67 @@ export function createProcessAudioClaiming({ entries, link, report }: ProcessAud
 
   /* ------------------------------------------------------------ processes come and go */
 
-  async function describeArmed({ processes }: ProcessAudioEntry): Promise<readonly AudioProcessRow[]> {
-    const [first] = processes
-    if (!first) return []
+  /** Nothing when the process has ended. */
+  async function describeLiving(pid: number): Promise<AudioProcessRow | undefined> {
     try {
-      const row = await describe(first.pid)
-      return row.prearmPowerPoint && row.startedAt === first.startedAt ? [row] : []
+      return await describe(pid)
     } catch (error) {
-      if (GONE.has(errorCode(error) ?? '')) return []
+      if (GONE.has(errorCode(error) ?? '')) return undefined
       throw error
     }
   }
 
-  async function refreshFamily(entry: ProcessAudioEntry, fresh: readonly AudioProcessRow[]): Promise<void> {
-    const claims = [...entry.claims.values()]
-    const armed = entry.prearmPowerPoint ? await describeArmed(entry) : undefined
-    const rows = armed ? (armed[0] ? [...armed, ...fresh.filter(({ pid }) => pid !== armed[0]?.pid)] : []) : fresh
-    const hasOwner = claims.some(({ ownerCoalitionId }) => ownerCoalitionId !== '')
-    const lives = hasOwner || haveCommonProcess(entry.processes, rows)
-    const families = claims.flatMap(({ pid, ownerRootPid, ownerCoalitionId }) =>
-      processFamily(rows, pid, { treeOnly: ownerRootPid !== 0, coalitionId: ownerCoalitionId }),
-    )
-    const family = lives ? uniqueProcesses(families) : []
+  /** The list and, before it, those processes of a source that are silent for a while and will play on. */
+  async function withSilent({ processes, claims }: ProcessAudioEntry, list: readonly AudioProcessRow[]) {
+    const wanted = new Set([...processes, ...claims.values()].map(({ pid }) => pid))
+    for (const { pid } of list) wanted.delete(pid)
+    const silent = await Promise.all([...wanted].map(describeLiving))
+    return [...silent.filter((row) => row !== undefined), ...list]
+  }
 
+  /**
+   * What was claimed for one process ends with it. Only the operator's routes belong to the application: its next process gets
+   * them. Answers whether anything changed.
+   */
+  function passOn({ processes, claims }: ProcessAudioEntry, rows: readonly AudioProcessRow[]): boolean {
+    let hasChanged = false
+    for (const [id, claim] of [...claims]) {
+      const known = processes.find(({ pid }) => pid === claim.pid)
+      if (claim.ownerCoalitionId || rows.some((row) => row.pid === claim.pid && row.startedAt === (known ?? row).startedAt))
+        continue
+      hasChanged = claims.delete(id)
+      const heir = isManualClaim(id) && known?.bundleId ? rows.find(({ bundleId }) => bundleId === known.bundleId) : undefined
+      if (heir) claims.set(manualClaimId(heir), { ...claim, pid: heir.pid })
+    }
+    return hasChanged
+  }
+
+  async function refreshFamily(entry: ProcessAudioEntry, list: readonly AudioProcessRow[]): Promise<void> {
+    const rows = await withSilent(entry, list)
+    const hasChanged = passOn(entry, rows)
+    const claims = [...entry.claims.values()]
+    const family = uniqueProcesses(
+      claims.flatMap(({ pid, ownerRootPid, ownerCoalitionId }) =>
+        processFamily(rows, pid, { treeOnly: ownerRootPid !== 0, coalitionId: ownerCoalitionId }),
+      ),
+    )
     if (family.length === 0) {
-      entries.fail(entry, new Error('Приложение завершилось или перезапущено.'))
-      await link.call('stop', { sourceId: entry.id })
-      await entries.sendState(entry)
-      return
+      if (entry.started) {
+        entries.fail(entry, new Error('Приложение завершилось или перезапущено.'))
+        await entries.sendState(entry)
+      }
+      return entries.drop(entry)
     }
-    if (familySignature(family) === familySignature(entry.processes)) return
-    if (!hasOwner) {
-      await link.call('update', { sourceId: entry.id, processes: family })
+    if (!entry.started) return
+    if (familySignature(family) !== familySignature(entry.processes)) {
       entry.processes = family
-      return
+      if (claims.some(({ ownerCoalitionId }) => ownerCoalitionId !== '')) return restart(entry)
+      await link.call('update', { sourceId: entry.id, processes: family })
     }
-    entry.processes = family
+    if (hasChanged) await entries.sendState(entry)
+  }
+
+  async function restart(entry: ProcessAudioEntry): Promise<void> {
     entry.started = false
     try {
       await entries.start(entry)
@@ -95,15 +122,15 @@ export function createProcessAudioClaiming({ entries, link, report }: ProcessAud
   const isLostShow = ({ keepSuppression, started, retainedSuppression, error }: ProcessAudioEntry) =>
     keepSuppression && !started && !retainedSuppression && error !== null
 
+  /** Answers who plays, and who is captured and silent for a while. */
   async function refresh(): Promise<readonly AudioProcessRow[]> {
-    const fresh = await list()
+    const playing = await list()
     for (const entry of entries.all()) {
       if (isLostShow(entry)) await startAgain(entry, ownerRootOf(entry)).catch(() => {})
-      if (!entry.started) continue
-      if (entry.screenCapture) await entries.refreshScreen(entry)
-      else await refreshFamily(entry, fresh)
+      if (!entry.screenCapture) await refreshFamily(entry, playing)
+      else if (entry.started) await entries.refreshScreen(entry)
     }
-    return fresh
+    return uniqueProcesses([...playing, ...entries.all().flatMap(({ started, processes }) => (started ? processes : []))])
   }
 
   /* ------------------------------------------------------------ a claim on something new */
@@ -137,9 +164,9 @@ export function createProcessAudioClaiming({ entries, link, report }: ProcessAud
     const owner = await findOwner(wish, rows)
     let processes = processFamily(rows, pid, { treeOnly: owner.rootPid !== 0, coalitionId: owner.coalitionId })
     let prearmPowerPoint = false
-    // A page that pauses has no sound for a while: its browser is listened to all the time, and not only what plays now. The
-    // decoders of films never pause theirs.
-    const mayPause = owner.rootPid !== 0 && (wish.prearmPowerPoint || wish.bus !== 'material')
+    // What pauses has no sound for a while: programs are listened to all the time, and not only when they play. The decoders of
+    // films never pause theirs.
+    const mayPause = expectedStart !== undefined || (owner.rootPid !== 0 && (wish.prearmPowerPoint || wish.bus !== 'material'))
     if (processes.length === 0 ? wish.prearmPowerPoint : mayPause) {
       const row = await describe(pid)
       prearmPowerPoint = row.prearmPowerPoint === true && row.pid === pid
@@ -225,27 +252,32 @@ export function createProcessAudioClaiming({ entries, link, report }: ProcessAud
     return { ok: true, sourceId: entry.id }
   }
 
+  async function remove(claimId: string): Promise<ClaimResult> {
+    const entry = entries.ofClaim(claimId)
+    const claim = entry?.claims.get(claimId)
+    if (!entry || !claim) return { ok: true }
+    entry.claims.delete(claimId)
+    if (isMaterialClaim(claim)) await entries.refreshScreens()
+    if (entry.claims.size > 0) {
+      await (entry.screenCapture ? entries.publish([entry]) : entries.sendState(entry))
+      return { ok: true }
+    }
+    await entries.drop(entry)
+    if (entry.screenCapture) await entries.publish(entries.all())
+    return { ok: true }
+  }
+
   return Object.freeze({
     refresh,
-    set(claimId: string, wish: ClaimWish): Promise<ClaimResult> {
+    async set(claimId: string, wish: ClaimWish): Promise<ClaimResult> {
       const entry = entries.ofClaim(claimId)
       const old = entry?.claims.get(claimId)
-      return entry && old ? changeClaim(entry, claimId, old, wish) : addClaim(claimId, wish)
+      if (entry && old?.pid === wish.pid) return changeClaim(entry, claimId, old, wish)
+      // The same window belongs to another process now.
+      if (old) await remove(claimId)
+      return addClaim(claimId, wish)
     },
-    async remove(claimId: string): Promise<ClaimResult> {
-      const entry = entries.ofClaim(claimId)
-      const claim = entry?.claims.get(claimId)
-      if (!entry || !claim) return { ok: true }
-      entry.claims.delete(claimId)
-      if (isMaterialClaim(claim)) await entries.refreshScreens()
-      if (entry.claims.size > 0) {
-        await (entry.screenCapture ? entries.publish([entry]) : entries.sendState(entry))
-        return { ok: true }
-      }
-      await entries.drop(entry)
-      if (entry.screenCapture) await entries.publish(entries.all())
-      return { ok: true }
-    },
+    remove,
   })
 }
 

@@ -20,6 +20,8 @@ const row = (pid: number, change: Partial<AudioProcessRow> = {}): AudioProcessRo
 
 /** The manager between a sound process and a page that do at once what they are asked, and what both were asked, in order. */
 function openManager() {
+  /** Those that live and play nothing are not listed. */
+  let silent: readonly AudioProcessRow[] = []
   let rows: readonly AudioProcessRow[] = [row(10), row(11, { parentPid: 10, ancestors: [10, 1], bundleId: '' }), row(20)]
   const log: string[] = []
   const states: ProcessAudioState[] = []
@@ -29,6 +31,12 @@ function openManager() {
   let refusal: string | undefined
   let held: (() => void)[] | undefined
 
+  function describe(pid: number): AudioProcessRow {
+    const found = [...rows, ...silent].find((one) => one.pid === pid)
+    if (!found) throw Object.assign(new Error('Приложение завершилось.'), { code: 'AUDIO_PROCESS_EXITED' })
+    return { ...found, prearmPowerPoint: true }
+  }
+
   function spawnWorker() {
     const listeners = new Map<string, (value: never) => void>()
     const tell = (message: unknown) => queueMicrotask(() => listeners.get('message')?.(message as never))
@@ -37,10 +45,10 @@ function openManager() {
     return {
       postMessage(message: unknown) {
         const { id, type, ...fields } = message as Request
-        if (type !== 'list')
-          log.push(type === 'set-suppressed' ? `${type} ${(fields as { suppressed: boolean }).suppressed}` : type)
+        const look = { list: () => rows, 'describe-process': () => describe((fields as { pid: number }).pid) }[String(type)]
+        if (!look) log.push(type === 'set-suppressed' ? `${type} ${(fields as { suppressed: boolean }).suppressed}` : type)
         try {
-          tell({ id, value: answers.get(type)?.() ?? (type === 'list' ? rows : { ok: true }), error: null })
+          tell({ id, value: look?.() ?? answers.get(type)?.() ?? { ok: true }, error: null })
         } catch (error) {
           tell({ id, value: null, error: error as Refusal })
         }
@@ -72,7 +80,10 @@ function openManager() {
     workers,
     onError,
     answers,
-    setRows: (next: readonly AudioProcessRow[]) => (rows = next),
+    setRows: (next: readonly AudioProcessRow[], silentOnes: readonly AudioProcessRow[] = []) => {
+      rows = next
+      silent = silentOnes
+    },
     setRefusal: (text: string | undefined) => (refusal = text),
     /** While it stands still it answers nobody; then all at once. */
     standStill(): () => void {
@@ -275,26 +286,66 @@ test('an application that quits is told, and one that grows is followed without 
   setRows([row(10), row(12, { parentPid: 10 })])
   await manager.list()
   expect(log.at(-1)).toBe('update')
-  setRows([row(10, { startedAt: 'again' })])
+  setRows([row(20)])
   await manager.list()
-  expect(state()).toMatchObject({ enabled: false, error: 'Приложение завершилось или перезапущено.' })
+  expect(state()).toMatchObject({ remove: true, error: 'Приложение завершилось или перезапущено.' })
+  expect(manager.snapshot()).toEqual([])
+})
+
+test("the operator's routes of a program outlast its pauses, and pass to its next process when the first one ends", async () => {
+  const { manager, log, setRows, state } = openManager()
+  const windows = [10, 30, 31].map((pid) => row(pid, { bundleId: 'player' })) as [
+    AudioProcessRow,
+    AudioProcessRow,
+    AudioProcessRow,
+  ]
+  const [first, second, third] = windows
+  setRows([first, second])
+  await manager.configureManual(manual)
+  const before = log.length
+  const captured = () =>
+    manager.snapshot().map(({ processes, manualRoutes }) => [processes.map(({ pid }) => pid), Object.keys(manualRoutes)])
+
+  setRows([], [first, second])
+  expect((await manager.list()).map(({ pid }) => pid)).toEqual([10, 30])
+  setRows([second])
+  await manager.list()
+  expect(captured()).toEqual([[[30], ['manual:30:start-30']]])
+  setRows([third])
+  await manager.list()
+  expect(captured()).toEqual([[[31], ['manual:31:start-31']]])
+  expect(state()).toMatchObject({ enabled: true, error: null })
+  expect(log.slice(before)).not.toContain('stop')
+
+  await manager.configureManual({ ...manual, pid: 31, startedAt: 'start-31', routes: {} })
+  expect(manager.snapshot()).toEqual([])
+})
+
+test("a program's window is heard on a further display, whether it was routed by hand before or is so later", async () => {
+  const { manager, state } = openManager()
+  const onDisplay = { materialId: 'm', ownerId: 'physical-1:1', pid: 10, ownerRootPid: 10 }
+  await manager.configureManual(manual)
+  await manager.setIndependentCapture({ ...onDisplay, enabled: true })
+  expect(state().routes).toMatchObject({ 'custom-1': true, air: false })
+  await manager.configureManual({ ...manual, enabled: false })
+  await manager.configureManual(manual)
+  expect(state().routes).toMatchObject({ 'custom-1': true, air: false })
 })
 
 test('a page of a browser that is silent for a while is heard as soon as it plays', async () => {
-  const { manager, log, answers, setRows, state } = openManager()
+  const { manager, log, setRows, state } = openManager()
   const sound = (pid: number) => row(pid, { parentPid: 10, ancestors: [10, 1] })
   const isFollowed = async (pid: number) => {
-    setRows([])
+    setRows([], [row(10)])
     await manager.list()
     expect(state().error).toBeNull()
-    setRows([sound(pid)])
+    setRows([sound(pid)], [row(10)])
     await manager.list()
     expect(log.at(-1)).toBe('update')
     expect(manager.snapshot()[0]?.processes.map((one) => one.pid)).toEqual([10, pid])
   }
   const browser = { materialId: 'm', pid: 10, ownerRootPid: 10 }
-  answers.set('describe-process', () => ({ ...row(10), prearmPowerPoint: true }))
-  setRows([])
+  setRows([], [row(10)])
   const onFurtherOutput = { ...browser, ownerId: 'physical-1:1' }
   await manager.setIndependentCapture({ ...onFurtherOutput, enabled: true })
   await isFollowed(11)

@@ -11,7 +11,7 @@ import { type FilmSound, filmWish, materialWish, type SoundSettings } from './cl
 import { createObservations } from './observations.ts'
 import { createSceneCaptures } from './scene-captures.ts'
 import { createPageStates } from './page-states.ts'
-import { type ClaimWish, ownerRootOf } from './process-audio-claim.ts'
+import { type ClaimWish, isManualClaim, manualClaimId, ownerRootOf } from './process-audio-claim.ts'
 import { createProcessAudioClaiming } from './process-audio-claiming.ts'
 import { createProcessAudioEntries } from './process-audio-entries.ts'
 import { createProcessAudioRecovery } from './process-audio-recovery.ts'
@@ -88,7 +88,7 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
   const captures = createSceneCaptures({
     setClaim,
     removeClaim,
-    hasFailed: (claimId) => (entries.ofClaim(claimId)?.error ?? null) !== null,
+    hasFailed: (claimId) => entries.ofClaim(claimId)?.error !== null,
     isOpen,
     report,
   })
@@ -165,10 +165,10 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
     /** The operator's own routes for a running application. */
     async configureManual({ pid, startedAt, enabled, routes }: Readonly<Record<string, unknown>>) {
       if (!Number.isInteger(pid) || Number(pid) < 1 || !isFilledText(startedAt)) throw new Error('AUDIO_PROCESS_ARGUMENT_INVALID')
-      const id = `manual:${String(pid)}:${startedAt}`
+      const id = manualClaimId({ pid: Number(pid), startedAt })
       const isRouted = Object.values(Object(routes)).includes(true)
       if (enabled !== true || !isRouted) return removeClaim(id)
-      return setClaim(id, { pid: Number(pid), expectedStart: startedAt, enabled: true, routes })
+      return setClaim(id, { pid: Number(pid), expectedStart: startedAt, prearmPowerPoint: true, enabled: true, routes })
     },
 
     /** The sound of a live slide show, which plays where nobody hears it. */
@@ -286,7 +286,7 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
         processes: structuredClone(entry.processes),
         automatic: [...entry.claims.values()].some(({ automatic }) => automatic),
         manualRoutes: Object.fromEntries(
-          [...entry.claims].flatMap(([id, { routes }]) => (id.startsWith('manual:') ? [[id, { ...routes }]] : [])),
+          [...entry.claims].flatMap(([id, { routes }]) => (isManualClaim(id) ? [[id, { ...routes }]] : [])),
         ),
       })),
     dispose: () => (closing ??= close()),

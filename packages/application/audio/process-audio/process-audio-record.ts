@@ -42,7 +42,8 @@ export function processAudioRecord(entry: ProcessAudioEntry, context: RecordCont
   const routed = claims.flatMap(([, claim]) => (claim.observation ? [] : [claim]))
   const considered = consideredClaims(routed)
   const heard = considered.filter(({ enabled }) => enabled)
-  const primary = heard[0] ?? considered[0]
+  // Only from the buses of materials a further output is reached.
+  const primary = heard.find((claim) => claim.bus !== 'auxiliary') ?? heard[0] ?? considered[0]
   const bus = primary?.bus ?? 'auxiliary'
   const running = entry.started && entry.error === null
 

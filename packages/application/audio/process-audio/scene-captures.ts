@@ -97,7 +97,6 @@ export function createSceneCaptures({ setClaim, removeClaim, hasFailed, isOpen, 
     const owner = await capture.wish.findOwner()
     if (!owner || !captures.has(capture.token)) return
     const pid = pidOf(owner)
-    if (capture.pid !== undefined && capture.pid !== pid) await removeClaim(id)
     capture.pid = pid
     try {
       await setClaim(id, claimWish(capture, owner))
@@ -119,8 +118,9 @@ export function createSceneCaptures({ setClaim, removeClaim, hasFailed, isOpen, 
     async prepare(wish: SceneCapture): Promise<{ readonly processAudioToken?: string; readonly resourceLease?: ResourceLease }> {
       const { compositionLayer, settings } = wish
       if (compositionLayer && (settings['muted'] === true || compositionLayer.gainDb <= SILENT_GAIN)) return {}
-      const capture: Capture = { token: crypto.randomUUID(), wish, settings, heard: false, pid: undefined, nextLook: 0 }
-      const { token } = capture
+      const token = crypto.randomUUID()
+      const nextLook = performance.now() + LOOK_EVERY
+      const capture: Capture = { token, wish, settings, heard: false, pid: undefined, nextLook }
       captures.set(token, capture)
       function release(): void {
         if (!captures.delete(token)) return
