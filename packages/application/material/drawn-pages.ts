@@ -24,8 +24,11 @@ export interface DrawnPages extends PagedMaterial {
   drawNext(surface: MaterialSurface): void
 }
 
-/** A document may have fewer pages now than when the project was saved. */
-const savedPage = (saved: unknown, count: number): number => Math.min(count, Math.max(1, Math.trunc(toNumber(saved)) || 1))
+/** A document may have fewer pages now than when the project was saved. A new one begins with its first that is not hidden. */
+const savedPage = (saved: unknown, drawer: PageDrawer): number =>
+  saved === undefined
+    ? (neighbourPage(0, 1, drawer) ?? 1)
+    : Math.min(drawer.pageCount, Math.max(1, Math.trunc(toNumber(saved)) || 1))
 
 /** Settles when every page can be shown that surfaces stand on. */
 export async function drawPages(
@@ -34,7 +37,7 @@ export async function drawPages(
   savedOn: (surface: MaterialSurface) => unknown,
 ): Promise<DrawnPages> {
   const { pageCount } = drawer
-  const sessions = createPageSessions((surface) => savedPage(savedOn(surface), pageCount))
+  const sessions = createPageSessions((surface) => savedPage(savedOn(surface), drawer))
   const frames = new Map<number, FrameFile>()
   const neededPages = (...others: number[]) => [...new Set([1, ...others, ...shownPages(sessions)])]
 

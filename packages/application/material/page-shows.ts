@@ -46,6 +46,8 @@ export interface PageShowsOptions<Paged extends PagedMaterial, Turned> {
   readonly onPlaybackFailed: (materialId: string, surface: MaterialSurface, error: unknown) => void
   /** For materials that go on behind a page that can't be shown: told of the first one. Without it the show ends there. */
   readonly onPassedOver?: (materialId: string, surface: MaterialSurface, error: unknown) => void
+  /** Whether "loop" counts as it is when the last page's time is over, not when that begins. */
+  readonly loopsAtLast?: boolean
   readonly random?: () => number
 }
 
@@ -70,6 +72,7 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
   onPlaybackChanged,
   onPlaybackFailed,
   onPassedOver,
+  loopsAtLast = false,
   random = Math.random,
 }: PageShowsOptions<Paged, Turned>) {
   let lastProgram: string | null = null
@@ -158,10 +161,13 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
     if (!session.playing) return
     const generation = (session.generation += 1)
     const isCurrent = () => materials.get(paged.id) === paged && session.playing && session.generation === generation
-    const order = { loop: settings?.loop === true, shuffle: settings?.shuffle === true }
+    const doesLoop = () => findMaterial(paged.id)?.settings.loop === true
+    const looped = doesLoop()
+    const shuffle = settings?.shuffle === true
 
     async function advance(): Promise<void> {
       let from = session.page
+      const order = { loop: loopsAtLast ? doesLoop() : looped, shuffle }
       for (let tries = 1; isCurrent(); tries++) {
         const next = takeNextPage(session, from, paged, order, random)
         if (next === undefined) {
@@ -241,12 +247,17 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
   }
 
   function commitScene(event: SceneEvent): void {
+    if (event.type === 'scene.preview.changed.v1')
+      return commitStages([['preview', event.scene.previewMaterialId, event.presentation]])
     if (event.type !== 'scene.program.committed.v1') return
     const { scene, previewPresentation, programPresentation } = event
-    const stages = [
+    commitStages([
       ['preview', scene.previewMaterialId, previewPresentation],
       ['program', scene.programMaterialId, programPresentation],
-    ] as const
+    ])
+  }
+
+  function commitStages(stages: readonly (readonly [MaterialSurface, string | null, Presentation])[]): void {
     for (const [surface, materialId, presentation] of stages) {
       const session = adopt(surface, materialId, presentation)?.sessions[surface]
       if (session) session.scrubPage = undefined

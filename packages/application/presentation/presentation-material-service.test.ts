@@ -61,6 +61,29 @@ test('a simple deck turns by itself until its end, and a slide that the operator
   expect(refreshed).toEqual(Array(5).fill([materialId, 'program', 'dissolve']))
 })
 
+test('a deck stops turning once another material has taken its place on Preview', async () => {
+  const { service, add, told } = desk()
+  const materialId = await add('/talk.pptx')
+  await service.controlPlayback({ materialId, action: 'play', surface: 'preview' })
+  const scene = { previewMaterialId: 'film', programMaterialId: null }
+  service.commitScene({ type: 'scene.preview.changed.v1', scene, presentation: shown('film', 'video') } as never)
+  expect(told('pptx.playback.changed.v1').at(-1)).toMatchObject({ surface: 'preview', playing: false })
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(service.snapshotPositions()[materialId]).toMatchObject({ preview: 1 })
+})
+
+test.each([true, false])('whether a deck begins anew counts when its last slide is over: %s', async (loop) => {
+  const { service, add } = desk()
+  const materialId = await add('/talk.pptx')
+  service.updateSettings({ materialId, patch: { intervalMs: 1000, loop: !loop } })
+  for (const action of ['last', 'play'] as const) await service.controlPlayback({ materialId, action, surface: 'program' })
+  await vi.advanceTimersByTimeAsync(900)
+  service.updateSettings({ materialId, patch: { loop } })
+  await vi.advanceTimersByTimeAsync(200)
+  expect(service.snapshotPositions()[materialId]?.program).toBe(loop ? 1 : 10)
+  expect(service.isTurning(materialId, 'program')).toBe(loop)
+})
+
 test('quick fingers count, also while the slides are still being drawn', async () => {
   const { service, add } = desk()
   const materialId = await add('/talk.pptx')
@@ -78,7 +101,8 @@ test('hidden slides are passed over by buttons and time, and come when they are 
     await service.controlPlayback({ materialId, action, surface: 'program' })
     return slide()
   }
-  expect([await press('next'), await press('next'), await press('previous'), await press('previous')]).toEqual([2, 5, 2, 2])
+  expect(slide()).toBe(2)
+  expect([await press('next'), await press('next'), await press('previous'), await press('previous')]).toEqual([5, 6, 5, 2])
   await service.changeSlide({ materialId, slide: 3, surface: 'program' })
   expect([slide(), await press('last'), await press('next')]).toEqual([3, 9, 9])
   await press('play')

@@ -113,6 +113,7 @@ export function createPresentationMaterialService({
     findMaterial,
     onMaterialChanged,
     presentation: { kind: 'pptx-static', pageField: 'slide' },
+    loopsAtLast: true,
     superseded: ['PPTX_SELECTION_SUPERSEDED', 'Выбор слайда устарел.'],
     onTurned(deck, surface, isSearch) {
       deck.keepNeeded()

@@ -67,9 +67,8 @@ function followScenes(root: Root, presentations: PresentationMaterialService): v
   root.contribute('sceneActivations', 2, { everyDirection: false, prepare: presentations.prepareSceneActivation })
   root.contribute('physicalSoundOwners', 1, presentations.physicalSound)
   root.contribute('sceneFollowers', 3, (event) => {
-    if (event.type !== 'scene.program.committed.v1') return
     presentations.commitScene(event)
-    presentations.handleProgramChange(event.scene.programMaterialId)
+    if (event.type === 'scene.program.committed.v1') presentations.handleProgramChange(event.scene.programMaterialId)
   })
   root.contribute('streamSceneFollowers', 3, presentations.commitStreamScene)
   root.contribute('directionFollowers', 4, followPhysicalSurfaces(presentations))
