@@ -27,7 +27,10 @@ test('a chosen list keeps its order and may name nothing outside the folder', as
   await fill('a.png', 'b.png', 'c.txt')
   await symlink(at('a.png'), at('link.png'))
   const list = (...itemPaths: string[]) => imageFolderLister.list(folder, { itemPaths })
-  expect((await list(at('b.png'), at('a.png'))).items.map(({ name }) => name)).toEqual(['b.png', 'a.png'])
+  // One that is gone takes no other along.
+  const names = (await list(at('b.png'), at('gone.png'), at('a.png'))).items.map(({ name }) => name)
+  expect(names).toEqual(['b.png', 'gone.png', 'a.png'])
+  await expect(list(at('gone.png'))).rejects.toMatchObject({ code: 'IMAGE_FOLDER_ITEM_UNAVAILABLE' })
   await expect(list(at('../a.png'))).rejects.toMatchObject({ code: 'IMAGE_FOLDER_ITEM_OUTSIDE_ROOT' })
   await expect(list(at('c.txt'))).rejects.toMatchObject({ code: 'IMAGE_FOLDER_ITEM_OUTSIDE_ROOT' })
   await expect(list(at('link.png'))).rejects.toMatchObject({ code: 'IMAGE_FOLDER_ITEM_UNAVAILABLE' })

@@ -3,6 +3,7 @@ import { basename, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { isOneOf } from '#contracts/core/shape.ts'
 import { fileExtension, IMAGE_EXTENSIONS } from '#contracts/material/file-extensions.ts'
+import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { naturalOrder } from '#domain/media/natural-order.ts'
 import { lookAt } from '../files/media-files.ts'
 import { withinReach } from '../files/within-reach.ts'
@@ -12,6 +13,7 @@ import type { ImageFolderListing, ImageFolderSource } from '#ports/image/image-s
 const MAX_ITEMS = 10_000
 
 const isPicture = isOneOf(IMAGE_EXTENSIONS)
+const unavailable = () => codedError('IMAGE_FOLDER_ITEM_UNAVAILABLE', 'Фотография проекта недоступна.')
 const invalidList = () => codedError('IMAGE_FOLDER_ITEMS_INVALID', 'Неверный список фотографий проекта.')
 
 /** Finds the pictures of a folder and its subfolders, or checks those that a project has chosen. */
@@ -50,13 +52,19 @@ async function collectPictures(folder: string, found: string[]): Promise<void> {
 async function checkPictures(folder: string, itemPaths: readonly string[]): Promise<string[]> {
   if (!Array.isArray(itemPaths) || itemPaths.length === 0 || itemPaths.length > MAX_ITEMS) throw invalidList()
   const paths = itemPaths.map((path) => resolve(path))
+  let isAnyThere = false
   for (const path of paths) {
     const within = relative(folder, path)
     const isOutside = within === '' || within === '..' || within.startsWith(`..${sep}`) || isAbsolute(within)
     if (isOutside || !isPicture(fileExtension(path)))
       throw codedError('IMAGE_FOLDER_ITEM_OUTSIDE_ROOT', 'Фотография находится за пределами папки проекта.')
-    const file = await withinReach(path, () => lstat(path)).catch(() => undefined)
-    if (!file?.isFile()) throw codedError('IMAGE_FOLDER_ITEM_UNAVAILABLE', 'Фотография проекта недоступна.')
+    const file = await withinReach(path, () => lstat(path)).catch((error: unknown) => {
+      if (isFileSilence(error)) throw error
+    })
+    if (file && !file.isFile()) throw unavailable()
+    isAnyThere ||= file !== undefined
   }
+  // One that is gone keeps its place in the show, which passes over it.
+  if (!isAnyThere) throw unavailable()
   return paths
 }

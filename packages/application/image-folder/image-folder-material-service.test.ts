@@ -226,6 +226,18 @@ test('the stream and physical outputs lead their own shows', async () => {
   expect(state('physical-1')).toMatchObject({ playing: false })
 })
 
+test('of a reopened folder whose pictures are partly gone the others are shown', async () => {
+  const source = { uri: 'external-folder:trip', lastKnownPath: '/trip 4' }
+  const { service, projectCoordinator, images } = desk([
+    testMaterial('trip', 'image-folder', { source, positions: { program: 4 } }),
+  ])
+  const { prepare } = images.source
+  vi.spyOn(images.source, 'prepare').mockImplementation(async (path) => prepare(/[14].png/.test(path) ? '/bad' : path))
+  await service.synchronizeProject(projectCoordinator.snapshot() ?? testProject())
+  await vi.waitFor(() => expect(service.snapshotPositions().trip).toMatchObject({ preview: 2, program: 2 }))
+  expect(await service.resolveSceneSource('trip')).toMatchObject({ presentation: { index: 2, count: 4 } })
+})
+
 test('a reopened project stands on its saved pictures, as far as the folder still has them', async () => {
   const source = { uri: 'external-folder:trip', lastKnownPath: '/trip 5' }
   const trip = testMaterial('trip', 'image-folder', { source, positions: { preview: 4, program: 9, 'physical-1': 'x' } })

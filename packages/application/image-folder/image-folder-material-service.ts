@@ -8,6 +8,7 @@ import type {
   ImageFolderReadyEvent,
   ImageFolderSettingsEvent,
 } from '#contracts/material/image-folder-event.ts'
+import { isFileSilence } from '#contracts/material/file-silence.ts'
 import type { MaterialRemovedEvent } from '#contracts/material/material-event.ts'
 import type { MaterialImportPayload } from '#contracts/material/material-import.ts'
 import { DEFAULT_PICTURE_SETTINGS } from '#contracts/material/picture-settings.ts'
@@ -140,7 +141,7 @@ export function createImageFolderMaterialService({
     })
   }
 
-  /** Lists the folder and prepares its first picture and those that surfaces stand on. */
+  /** Lists the folder and prepares its first picture and those that surfaces stand on, or the next ones that can be shown. */
   async function load({
     id,
     source: { lastKnownPath = '', itemPaths },
@@ -152,13 +153,27 @@ export function createImageFolderMaterialService({
     const sessions = createPageSessions((surface) => savedIndex(positions[surface], items.length))
     const pictures = createFolderPictures({ items, images, shown: () => shownPages(sessions) })
     try {
-      await Promise.all([...new Set([1, ...shownPages(sessions)])].map(pictures.prepare))
+      const wanted = [...new Set([1, ...shownPages(sessions)])]
+      const found = await Promise.all(wanted.map((index) => prepareFrom(pictures, index, items.length)))
+      for (const session of Object.values(sessions)) session.page = found[wanted.indexOf(session.page)] ?? 1
     } catch (error) {
       pictures.close()
       throw error
     }
     const isPrepared = (index: number) => pictures.get(index) !== undefined
     return Object.freeze({ id, listing, pictures, sessions, pageCount: items.length, isPrepared, prepare: pictures.prepare })
+  }
+
+  async function prepareFrom(pictures: FolderPictures, wanted: number, count: number): Promise<number> {
+    for (let step = 0; ; step++) {
+      const index = ((wanted - 1 + step) % count) + 1
+      try {
+        await pictures.prepare(index)
+        return index
+      } catch (error) {
+        if (isFileSilence(error) || step === count - 1) throw error
+      }
+    }
   }
 
   function close(folder: LoadedImageFolder): void {
