@@ -98,8 +98,10 @@ export function createEntryList({ element, multiple, emptyText, changed, opened,
     changed()
   }
 
+  /** Folders only where there is nothing else: among files there may be the one in which a project keeps its own. */
   function chooseAll(): void {
-    rows.forEach((_, index) => selected.add(index))
+    const hasFiles = entries.some(({ folder }) => !folder)
+    entries.forEach(({ folder }, index) => (folder && hasFiles ? selected.delete(index) : selected.add(index)))
     mark()
     changed()
   }

@@ -14,6 +14,7 @@ const ATTRIBUTES = [
   'aria-valuetext',
   'data-app-tooltip',
   'data-lyr-health-label',
+  'label',
   'placeholder',
   'title',
   'value',

@@ -9,12 +9,12 @@ export const deckFaults = Object.freeze({
   showClosed: () =>
     codedError(
       'PPTX_SHOW_CLOSED',
-      'Окно показа LibreOffice Impress закрыто. Нажмите «Подготовка», чтобы открыть эту презентацию снова.',
+      'Окно показа LibreOffice Impress закрыто. Нажмите «Подготовить», чтобы открыть эту презентацию снова.',
     ),
   showReplaced: (by: string) =>
     codedError(
       'PPTX_SHOW_REPLACED',
-      `Показ закрыт: его место заняла презентация «${by}». Нажмите «Подготовка», чтобы открыть эту презентацию снова.`,
+      `Показ закрыт: его место заняла презентация «${by}». Нажмите «Подготовить», чтобы открыть эту презентацию снова.`,
     ),
   allShown: (names: readonly string[]) =>
     codedError(

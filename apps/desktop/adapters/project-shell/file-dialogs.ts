@@ -195,6 +195,7 @@ export function createStudioFileDialogs({
     openMaterials: () =>
       openPaths({
         title: 'Добавить материал',
+        message: 'Слайды: PPTX, PPT или PDF.',
         files: true,
         folders: true,
         multiple: true,

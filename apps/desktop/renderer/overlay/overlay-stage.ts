@@ -39,7 +39,7 @@ export function createOverlayStage(document: Document) {
     'figure',
     { class: 'captioned-picture overlay-stage' },
     surface,
-    element(document, 'figcaption', {}, 'ЭФИРНЫЙ КАДР'),
+    element(document, 'figcaption', {}, 'Место в кадре'),
   )
   let shown: OverlayEditorSlot | undefined
   let content = ''

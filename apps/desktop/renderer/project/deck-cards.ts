@@ -30,7 +30,7 @@ export function createDeckCardList(document: Document, signal: AbortSignal) {
     const isReady = status === 'ready'
     const isPreparing = status === 'preparing'
     const invitation = error?.code === 'PPTX_SHOW_CLOSED' ? error.message : 'Открыть и подготовить в LibreOffice Impress'
-    button.textContent = isPreparing ? 'Подготовка…' : 'Подготовка'
+    button.textContent = isPreparing ? 'Подготовка…' : 'Подготовить'
     button.disabled = isReady || isPreparing
     button.classList.toggle('is-prepared', isReady)
     setControlTitle(button, isReady ? 'Готово к эфиру' : invitation)

@@ -115,7 +115,7 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
             'span',
             { class: 'to-end is-live' },
             'Выполняется очередь: ',
-            element(document, 'span', OWN, queueName(collection, running)),
+            element(document, 'span', running.title ? OWN : {}, queueName(collection, running)),
           )
         : null,
     )
@@ -212,7 +212,7 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
     const isActive = step.id === selected?.id
     const isOnAir = run.queueId === queue?.id && run.activeId === step.id
     const details = [
-      ...(material ? [element(document, 'span', OWN, material.name)] : isMissing ? [UNAVAILABLE] : []),
+      ...(material && material.name !== name ? [element(document, 'span', OWN, material.name)] : isMissing ? [UNAVAILABLE] : []),
       ...(step.overlaySlots.length > 0 ? [`Оверлеи ${step.overlaySlots.join(', ')}`] : []),
     ]
     const created = element(

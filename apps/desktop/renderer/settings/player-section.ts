@@ -39,7 +39,7 @@ export function createPlayerSection(document: Document, place: SectionPlace) {
   ]
   const page = [
     group('Воспроизведение', switchRow('autoAdvanceEnabled', 'Автоматически переходить на следующий трек')),
-    group('Ручной переход', switchRow('manualTransitionEnabled', 'Включить ручное сведение'), ...fades('manual')),
+    group('Когда вы включаете другой трек', switchRow('manualTransitionEnabled', 'Включить ручное сведение'), ...fades('manual')),
     group('Автоматический переход', switchRow('autoTransitionEnabled', 'Включить автоматическое сведение'), ...fades('auto')),
     status,
   ]

@@ -98,7 +98,7 @@ export function createStreamMaterialCard(document: Document, materialId: string)
     if (key === offered) return
     offered = key
     buttons = actions.map((action) => {
-      const text = action === 'prepare' ? 'Подготовка' : action === 'mute' ? '🔊' : SIGNS[action]
+      const text = action === 'prepare' ? 'Подготовить' : action === 'mute' ? '🔊' : SIGNS[action]
       const button = element(document, 'button', { type: 'button', 'data-stream-card-action': action }, text)
       setControlTitle(button, TITLES[action])
       if (action === 'prepare') {

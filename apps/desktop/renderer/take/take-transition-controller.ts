@@ -77,6 +77,7 @@ export function createTakeTransitionController({ document, events, preferences }
     const kind = readKind(select.value)
     button.dataset['takeEffect'] = kind
     button.textContent = TAKE_TRANSITION_LABELS[kind]
+    button.ariaLabel = TAKE_TRANSITION_LABELS[kind]
   }
 
   function offerEffect(effect: Effect, storedKind: unknown): void {
