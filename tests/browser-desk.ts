@@ -1,6 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Screen } from './screen.ts'
+import { until } from './studio.ts'
 
 /**
  * A page of the web: red, and blue as long as somebody is logged in, which a click in its upper half does. A turn of the wheel
@@ -41,7 +42,9 @@ export async function openWebSite(pages: Readonly<Record<string, string>> = {}) 
 
 /** The browser's window, for a real mouse: places are in pixels from the upper left corner of its page. */
 export async function findBrowser({ tool }: Screen, slot = 1) {
-  const ids = (await tool('search', '--sync', '--onlyvisible', '--name', `Браузер ${slot}`)).split('\n')
+  // The search fails when any other window closes while it looks.
+  const search = () => tool('search', '--onlyvisible', '--name', `Браузер ${slot}`).catch(() => '')
+  const ids = (await until(search, { what: 'The window of the browser' })).split('\n')
   const places = await Promise.all(
     ids.map(async (id) => {
       const text = await tool('getwindowgeometry', '--shell', id)
