@@ -253,15 +253,20 @@ std::shared_ptr<SoundSource> songAt(const Napi::Value& place) {
 /** A source is named by its id, a song by its place in the file of its page. */
 Napi::Value openRoad(const Napi::CallbackInfo& info) {
   return promised(info.Env(), [&]() -> Napi::Value {
-    const auto road = std::make_shared<SoundRoad>(info[1].IsObject() ? songAt(info[1]) : sourceOf(info[1]).sound);
+    std::shared_ptr<SoundSource> sound = info[1].IsObject() ? songAt(info[1]) : sourceOf(info[1]).sound;
+    // Whoever keeps a program's sound keeps the program silent, and a road outlasts its source.
+    if (!sound->hasTimes()) throw CodedError("SOUND_HAS_NO_TIMES");
+    const auto road = std::make_shared<SoundRoad>(std::move(sound));
     const std::string device = info[2].ToString();
     const auto twin = uint32_t(wholeNumber(info[3], 0, UINT32_MAX, "twin"));
     // From now on it has a gain, and can be closed again.
     roads[info[0].ToString()] = road;
-    return patiently(info.Env(), [road, device, twin]() -> Answer {
+    const auto open = [road, device, twin]() -> Answer {
       road->open(device, twin);
       return [](Napi::Env env) { return env.Undefined(); };
-    });
+    };
+    // A device that does not run keeps its road waiting, and nobody else's.
+    return inBackground(info.Env(), open, [](std::function<void()> work) { std::thread(std::move(work)).detach(); });
   });
 }
 

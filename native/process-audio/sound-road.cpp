@@ -61,7 +61,6 @@ SoundRoad::~SoundRoad() {
 }
 
 void SoundRoad::open(const std::string& device, uint32_t twin) {
-  if (!sound_->hasTimes()) throw CodedError("SOUND_HAS_NO_TIMES");
   SoundServer& server = SoundServer::shared();
   SoundServer::Hold hold;
   if (!server.ready()) throw CodedError("SOUND_SERVER_MISSING", "Звуковой сервер не отвечает.");

@@ -309,7 +309,9 @@ std::string SoundServer::homeOf(uint32_t playback) const {
   if (output == outputs_.end()) return "";
   // A process that ended while it kept the program silent wrote this down.
   const auto described = homesBehind_.find(output->second);
-  return described == homesBehind_.end() ? output->second : described->second;
+  const std::string& home = described == homesBehind_.end() ? output->second : described->second;
+  // Whoever plays on the usual output goes wherever that is.
+  return home == usualOutput_ ? "" : home;
 }
 
 void SoundServer::sendAway(uint32_t playback, uint32_t output) {

@@ -71,7 +71,7 @@ class SoundServer {
   /** What still plays there goes on where the server thinks best. */
   void removeOutput(const std::string& name);
   void move(uint32_t playback, uint32_t output);
-  /** The output that its program has chosen, also while it plays on a silent one. */
+  /** The output that its program has chosen, also while it plays on a silent one. Empty: the usual one, whichever that is. */
   std::string homeOf(uint32_t playback) const;
   /** To an output that nobody hears, until it is brought home. */
   void sendAway(uint32_t playback, uint32_t output);

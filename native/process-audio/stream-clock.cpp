@@ -18,9 +18,10 @@ constexpr int64_t kPatience = 300'000;
 bool StreamClock::isCurrent() const { return known_ && nowMicroseconds() - learned_ < kPatience; }
 
 void StreamClock::learn(const pa_timing_info& info) {
-  learned_ = nowMicroseconds();
-  // The library tells times of the calendar.
+  // The library tells times of the calendar, which somebody may just have set.
   const double ago = double(nowMicroseconds(CLOCK_REALTIME)) - (info.timestamp.tv_sec * 1e6 + info.timestamp.tv_usec);
+  if (std::abs(ago) > kPatience) return;
+  learned_ = nowMicroseconds();
   const double taken = double(learned_) - ago - double(info.read_index) / (2 * sizeof(float)) * 1e6 / kRate;
   looks_.push_back({taken + double(info.sink_usec), taken});
   if (looks_.size() > kMost) looks_.pop_front();

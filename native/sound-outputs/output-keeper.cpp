@@ -6,9 +6,14 @@
 #include <utility>
 
 #include "process-audio/application.h"
-#include "process-audio/begin.h"
 
 namespace lyr {
+namespace {
+
+/** Some servers take along what played on the former output only a while after they have chosen another one. */
+constexpr pa_usec_t kTakingAlong = 1'000'000;
+
+}  // namespace
 
 OutputKeeper::OutputKeeper(Listener listener) : listener_(std::move(listener)) {
   SoundServer::Hold hold;
@@ -37,9 +42,7 @@ void OutputKeeper::look() {
   const bool changed = outputs_ != server.outputs() || usualOutput_ != server.usualOutput();
   if (usualOutput_ != server.usualOutput()) {
     formerOutput_ = std::exchange(usualOutput_, server.usualOutput());
-    // Before it answers this, it has told of all that it took along.
-    const auto forget = [](pa_context*, const pa_server_info*, void* self) { static_cast<OutputKeeper*>(self)->formerOutput_.clear(); };
-    begin(pa_context_get_server_info(server.context(), forget, this));
+    changedAt_ = pa_rtclock_now();
   }
 
   for (const auto& [playback, what] : server.playbacks()) {
@@ -77,7 +80,7 @@ void OutputKeeper::keep(uint32_t playback, const Playback& what, const std::stri
     stream.home = output;
   } else if (home == server.outputs().end()) {
     if (!std::exchange(stream.away, true)) server.mute(playback, true);
-  } else if (stream.away || (stream.home == formerOutput_ && output == usualOutput_)) {
+  } else if (stream.away || (stream.home == formerOutput_ && output == usualOutput_ && pa_rtclock_now() - changedAt_ < kTakingAlong)) {
     server.move(playback, home->first);
   } else {
     // Somebody wants to hear it there.

@@ -52,8 +52,9 @@ class OutputKeeper {
   std::map<uint32_t, Stream> streams_;
   std::map<uint32_t, std::string> outputs_;
   std::string usualOutput_;
-  /** As long as the server may still take along what played there. */
+  /** The one before, and when it was changed. */
   std::string formerOutput_;
+  pa_usec_t changedAt_ = 0;
   std::set<int> players_;
   bool wasThere_ = false;
   bool lost_ = false;
