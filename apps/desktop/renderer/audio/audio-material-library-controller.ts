@@ -91,7 +91,8 @@ export function createAudioMaterialLibraryController(options: AudioMaterialLibra
         signal,
         onError,
       })
-    const player = createAudioPlayer({ document, surface, materialId, location, runtime, openLoop })
+    const name = entries.get(materialId)?.material.name
+    const player = createAudioPlayer({ document, surface, materialId, name, location, runtime, openLoop })
     for (const name of OBSERVED) player.element.addEventListener(name, () => observe(surface, player))
     return player
   }

@@ -21,6 +21,8 @@ export interface AudioPlayerOptions {
   readonly document: Document
   readonly surface: MaterialSurface
   readonly materialId: string
+  /** What the operator calls it. */
+  readonly name?: string | undefined
   readonly location: string
   readonly runtime: SeamlessRepeatOptions['runtime'] & Pick<AudioGraphRuntime, 'pauseMediaElement'>
   /** The file as samples, for when it repeats. */
@@ -28,7 +30,8 @@ export interface AudioPlayerOptions {
 }
 
 /** A player for one sound file. It is heard through the mixer alone. */
-export function createAudioPlayer({ document, surface, materialId, location, runtime, openLoop }: AudioPlayerOptions) {
+export function createAudioPlayer(options: AudioPlayerOptions) {
+  const { document, surface, materialId, name, location, runtime, openLoop } = options
   const element = createSoundElement(document)
   element.dataset['materialId'] = materialId
   const repeat = createSeamlessRepeat({ element, runtime, openLoop })
@@ -77,11 +80,11 @@ export function createAudioPlayer({ document, surface, materialId, location, run
       const detail: { ready?: Promise<unknown>; [field: string]: unknown } = {
         surface,
         materialId,
+        name,
         element,
         settings,
         sourceId: sourceId ?? element.dataset['audioSourceId'],
         staged,
-        retainPrevious: true,
       }
       document.dispatchEvent(new CustomEvent('lyr-audio-material-bind', { detail }))
       if (!detail.ready) throw codedError('AUDIO_GRAPH_NOT_READY', 'Звуковая шина не подтвердила подключение материала.')

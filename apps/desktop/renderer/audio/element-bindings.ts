@@ -20,22 +20,22 @@ export interface ProgramVideoSound {
 export interface AudioMaterialBinding {
   readonly surface: MaterialSurface
   readonly materialId: string
+  readonly name?: string | undefined
   readonly element: HTMLMediaElement
   readonly settings: SoundSettings
   readonly sourceId?: string | undefined
   /** Ready, but not yet what the surface plays. */
   readonly staged?: boolean
-  readonly retainPrevious?: boolean
 }
 
 export type AudioMaterialRelease = Pick<AudioMaterialBinding, 'surface' | 'materialId' | 'element' | 'sourceId'>
 
+const LONGEST_NAME = 256
 const videoSource = (materialId: string) => `video:${materialId}`
 
 /** Brings the sound of the page's own players into the mixer. */
 export function createElementBindings({ runtime, sources, queue }: ElementBindingsOptions) {
   const bound = new Map<string, HTMLMediaElement>()
-  const staged = new Set<string>()
 
   function silence(sourceId: string): void {
     const element = bound.get(sourceId)
@@ -47,15 +47,14 @@ export function createElementBindings({ runtime, sources, queue }: ElementBindin
   async function forget(sourceId: string): Promise<void> {
     const element = bound.get(sourceId)
     bound.delete(sourceId)
-    staged.delete(sourceId)
     if (element) runtime.unbindMediaElement(sourceId, { element })
     await sources.detach(sourceId)
   }
 
-  /** Of all sources of that kind only one is heard. */
-  async function forgetOthers(sourceId: string, matches: (id: string) => boolean): Promise<void> {
+  /** Of all films only one is heard. */
+  async function forgetOtherVideos(sourceId: string): Promise<void> {
     for (const id of [...bound.keys()]) {
-      if (id === sourceId || !matches(id)) continue
+      if (id === sourceId || !id.startsWith('video:')) continue
       silence(id)
       await forget(id)
     }
@@ -80,7 +79,7 @@ export function createElementBindings({ runtime, sources, queue }: ElementBindin
     await sources.setLevel(sourceId, settings)
     await sources.setMuted(sourceId, settings['muted'] === true || settings['pingPong'] === true)
     if (await isSuperseded(sourceId, isCurrent)) return
-    await forgetOthers(sourceId, (id) => id.startsWith('video:'))
+    await forgetOtherVideos(sourceId)
     if (isCurrent()) bind(sourceId, element)
   }
 
@@ -88,12 +87,11 @@ export function createElementBindings({ runtime, sources, queue }: ElementBindin
     sourceId ?? element.dataset['audioSourceId'] ?? `audio:${surface}:${materialId}`
 
   async function bindMaterial(binding: AudioMaterialBinding, sourceId: string, isCurrent: StillCurrent): Promise<void> {
-    const { surface, materialId, element, settings, staged: isStaged = false, retainPrevious = false } = binding
-    if (isStaged) staged.add(sourceId)
-    else staged.delete(sourceId)
-    if (!isStaged && !retainPrevious) await forgetOthers(sourceId, (id) => id.startsWith(`audio:${surface}:`) && !staged.has(id))
+    const { surface, materialId, name, element, settings } = binding
     const bus = surface.endsWith('preview') ? 'preview' : 'material'
-    await sources.attach(sourceId, { materialId, sourceKind: 'audio-material', bus })
+    // Each take brings the song with another player; what is chosen for it stays.
+    const about = { routeKey: `audio:${surface}:${materialId}`, ...(name && { name: name.slice(0, LONGEST_NAME) }) }
+    await sources.attach(sourceId, { materialId, sourceKind: 'audio-material', bus, ...about })
     const gainDb = settings['compositionGainDb']
     await sources.setRoutes(sourceId, surface, settings, typeof gainDb === 'number' ? gainDb : undefined)
     await sources.setLevel(sourceId, settings)

@@ -1,6 +1,7 @@
 import { createMaterialSettingsUpdateCommand } from '#contracts/material/material-settings-command.ts'
 import { ownField, textOf } from '#contracts/core/shape.ts'
 import type { Material } from '#contracts/project/project-document.ts'
+import { MICROPHONE_SOURCE } from '#domain/audio/hardware-audio-inputs.ts'
 import type { AudioGraphController } from '../../audio/audio-graph-controller.ts'
 import type { IndependentMediaAudioController } from '../../audio/independent/independent-media-audio-controller.ts'
 import { offerChoices, showTrouble } from '../../toolkit/setting-row.ts'
@@ -25,6 +26,8 @@ export interface ExtraSectionOptions {
 const SLOTS = [1, 2, 3, 4, 5, 6, 7, 8]
 /** Inputs that belong to a material already. */
 const LINKED = 'material-input:'
+/** A song stands ready on every stage. It is chosen where it is heard. */
+const SILENT_SONG = /^audio:(?:physical-|.*preview:)/
 
 const SOUND_ON = 'Включить независимый звук'
 const SOUND_OFF = 'Выключить независимый звук'
@@ -60,8 +63,12 @@ export function createExtraSection({
   function offerInputs({ settings }: Material): void {
     const chosen = textOf(settings['audioInputSourceId'])
     const entries = Object.entries(audioGraph.snapshot().sources)
-      .filter(([key]) => !key.startsWith(LINKED))
-      .map(([key, { routeKey, name }]) => ({ value: routeKey ?? key, text: name ?? key, isOwnName: true }))
+      .filter(([key]) => !key.startsWith(LINKED) && !SILENT_SONG.test(key))
+      .map(([key, { routeKey, name }]) =>
+        key === MICROPHONE_SOURCE
+          ? { value: key, text: 'Микрофон' }
+          : { value: routeKey ?? key, text: name ?? key, isOwnName: true },
+      )
     const isGone = chosen !== '' && !entries.some(({ value }) => value === chosen)
     const gone = isGone ? [{ value: chosen, text: 'Сохранённый аудиовход не подключён' }] : []
     offerChoices(input, [{ value: '', text: 'Не назначен' }, ...entries, ...gone], chosen)
