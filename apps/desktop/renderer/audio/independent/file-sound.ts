@@ -1,6 +1,5 @@
-import { createOperationBoundary } from '#application/core/operation-boundary.ts'
 import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
-import { playableAddress } from '../playable-address.ts'
+import { closeSoundElement, createSoundElement, loadSoundFile } from '../sound-element.ts'
 
 /** What of a file is played, in seconds. */
 export interface FileRange {
@@ -23,10 +22,7 @@ export function createFileSound(
   path: string,
   runtime: Pick<AudioGraphRuntime, 'setMediaPlaybackEnd' | 'pauseMediaElement' | 'seekMediaElement'>,
 ) {
-  const element = document.createElement('audio')
-  element.preload = 'auto'
-  element.crossOrigin = 'anonymous'
-  element.muted = true
+  const element = createSoundElement(document)
   // Whoever keeps the pitch cuts the sound into pieces.
   element.preservesPitch = false
   const released = new AbortController()
@@ -36,17 +32,8 @@ export function createFileSound(
   let isWanted = false
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  const boundary = createOperationBoundary({ timeoutMs: LOAD_MS })
-  const ready = boundary.run(
-    () =>
-      new Promise<void>((resolve, reject) => {
-        element.addEventListener('loadedmetadata', () => resolve(), { once: true, signal })
-        element.addEventListener('error', () => reject(new Error(REFUSED)), { once: true, signal })
-      }),
-    { signal, message: REFUSED },
-  )
+  const ready = loadSoundFile(element, path, { signal, timeoutMs: LOAD_MS, refusal: () => new Error(REFUSED) })
   ready.catch(() => undefined)
-  element.src = playableAddress(path)
 
   /** Players tell the time only a few times a second: the end is waited for. */
   function watch(): void {
@@ -101,11 +88,7 @@ export function createFileSound(
     dispose(): void {
       clearTimeout(timer)
       released.abort(new Error(REFUSED))
-      boundary.dispose()
-      element.pause()
-      element.muted = true
-      element.removeAttribute('src')
-      element.load()
+      closeSoundElement(element)
     },
   }
 }
