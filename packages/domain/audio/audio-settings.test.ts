@@ -3,7 +3,7 @@ import { AUDIO_BUSES, AUDIO_DESTINATIONS, SOURCE_AUDIO_BUSES } from '#contracts/
 import type { AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
 import { audioProfileFromState, restoreAudioProfile } from './audio-profile.ts'
 import { hardwareInputRoutes, inputChannels, inputGain, inputGainDb, restoreHardwareInputs } from './hardware-audio-inputs.ts'
-import { availableOutputProfile, isStudioConferenceDevice } from './output-devices.ts'
+import { availableOutputProfile, isStudioConferenceDevice, ownDeviceProfile } from './output-devices.ts'
 
 const send = (gainDb: number) => ({ enabled: true, gainDb })
 
@@ -99,6 +99,13 @@ test.each([
   [[{ ...own, label: 'Другое' }], { ...saved.routes, conference: { deviceId: 'conference', enabled: false } }],
 ])('with the devices %j the routes become %j', (devices, routes) => {
   expect(availableOutputProfile(saved, devices)).toEqual({ routes })
+})
+
+test('the devices of a profile from another studio are found by their names, each where it is free', () => {
+  const routes = { air: { deviceId: 'theirs' }, monitor: { deviceId: 'phones' }, 'custom-1': { deviceId: 'lost' } }
+  const profile = { routes, deviceNames: { theirs: 'USB', phones: 'USB', lost: 'Radio' } }
+  const devices = ['phones', 'hall'].map((id) => ({ id, label: 'USB' }))
+  expect(ownDeviceProfile(profile, devices)).toEqual({ ...profile, routes: { ...routes, air: { deviceId: 'hall' } } })
 })
 
 test('a profile that needs no change stays the same one', () => {

@@ -16,12 +16,36 @@ export function isStudioConferenceDevice(device: Pick<AudioOutputDevice, 'label'
   return /(^|\s)ЛИР Darave($|[\s(])/.test(device?.label || device?.name || '')
 }
 
-/** Nothing may go to a conference by another device than the studio's own. */
+/** Nothing may go to a conference by another device than the studio's own. That may be missing now: sending goes on once it is back. */
 export function conferenceProfile(profile: unknown, devices: Devices): unknown {
   return withRoute(profile, 'conference', (route) => {
-    const isOwn = devices.some((device) => device.id === route['deviceId'] && isStudioConferenceDevice(device))
-    return isOwn ? route : { ...route, enabled: false }
+    const device = devices.find(({ id }) => id === route['deviceId'])
+    return !device || isStudioConferenceDevice(device) ? route : { ...route, enabled: false }
   })
+}
+
+/** By id. Browsers give a device another id in each settings folder: only its name finds it there. */
+export type DeviceNames = Readonly<Record<string, string>>
+
+/** A profile that may come from another studio. Its `deviceNames` tell which devices of this one are meant. */
+export function ownDeviceProfile(profile: unknown, devices: Devices): unknown {
+  const routes = ownField(profile, 'routes')
+  if (!isRecord(routes)) return profile
+  const chosen = new Set(Object.values(routes).map((route) => ownField(route, 'deviceId')))
+  const ownDevice = (deviceId: unknown) => {
+    const name = ownField(ownField(profile, 'deviceNames'), String(deviceId))
+    if (!isFilledText(name) || devices.some(({ id }) => id === deviceId)) return undefined
+    // Of two that are called alike the other one may be in use already.
+    return devices.find(({ id, label }) => label === name && !chosen.has(id))
+  }
+  return Object.keys(routes).reduce(
+    (current, destinationId) =>
+      withRoute(current, destinationId, (route) => {
+        const device = ownDevice(route['deviceId'])
+        return device ? { ...route, deviceId: device.id } : route
+      }),
+    profile,
+  )
 }
 
 /** Fits a saved audio profile to the devices that are there: what was played on a missing one goes to the system's choice. */

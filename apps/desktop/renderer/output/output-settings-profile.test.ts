@@ -36,6 +36,7 @@ function openProfile({ stored = {}, state = 'detached' }: { stored?: object; sta
     audioGraph: {
       snapshot: () => ({ routes: Object.fromEntries(Object.entries(devices).map(([id, deviceId]) => [id, { deviceId }])) }),
       selectOutputDevice: async (deviceId) => void sent.push(`device ${deviceId}`),
+      listOutputDevices: async () => [{ id: 'default' }, { id: 'usb' }],
     },
     show: (directionId, settings) => void shown.set(directionId, settings),
     report,
@@ -138,4 +139,7 @@ test('a profile is taken over by all outputs or by none', async () => {
   await settled()
   expect(sent()).toEqual(['transform main 200', 'transform physical-1 300', 'device usb'])
   expect(stored()).toMatchObject({ scale: 200, directions: { 'physical-1': { scale: 300 }, 'physical-2': { scale: 70 } } })
+
+  await profile.restoreProfile({ audioDeviceId: "another studio's" })
+  expect(sent()).toEqual(['transform main 100'])
 })

@@ -21,6 +21,7 @@ export interface OutputSettingsProfileOptions {
   readonly audioGraph: {
     snapshot(): { readonly routes: Readonly<Record<string, { readonly deviceId: string }>> }
     selectOutputDevice(deviceId: string, destinationId: 'air'): Promise<unknown>
+    listOutputDevices(): Promise<readonly { readonly id: string }[]>
   }
   /** Shows the settings of the chosen direction, whoever changed them. */
   readonly show: (directionId: DirectionId, settings: OutputSettings) => void
@@ -199,8 +200,12 @@ export function createOutputSettingsProfile({ preferences, output, audioGraph, s
         undo.unshift(() => sendTransform(id, previous.get(id) ?? chosen))
         await sendTransform(id, chosen)
       }
-      undo.push(() => audioGraph.selectOutputDevice(normalizeOutputSettings(before).audioDeviceId, 'air'))
-      await audioGraph.selectOutputDevice(main?.audioDeviceId ?? 'default', 'air')
+      const { audioDeviceId } = normalizeOutputSettings(main)
+      // Another studio's id says nothing here: the mixer's own profile tells which device is meant.
+      if ((await audioGraph.listOutputDevices()).some(({ id }) => id === audioDeviceId)) {
+        undo.push(() => audioGraph.selectOutputDevice(normalizeOutputSettings(before).audioDeviceId, 'air'))
+        await audioGraph.selectOutputDevice(audioDeviceId, 'air')
+      }
       await preferences.persist(DOCUMENT, next)
       for (const [id, chosen] of wanted) confirmed.set(id, chosen)
       reflect()

@@ -15,7 +15,7 @@ export interface SamplerPadDecoderOptions {
   readonly document: Document
   readonly audioRuntime: Pick<
     AudioGraphRuntime,
-    'bindMediaElement' | 'unbindMediaElement' | 'activatePhysicalOutputs' | 'pauseMediaElement' | 'setMediaPlaybackEnd'
+    'bindMediaElement' | 'unbindMediaElement' | 'activatePlayback' | 'pauseMediaElement' | 'setMediaPlaybackEnd'
   >
   /** A pad has come to the end of its range, or of its file. */
   readonly onEnded?: (trackId: string) => void
@@ -187,7 +187,7 @@ export function createSamplerPadDecoder({ document, audioRuntime, onEnded = () =
       const first = clamp(from, 0, duration)
       const end = Math.max(first, Math.min(duration, Number(to) || duration))
       await seek(sound, first)
-      await audioRuntime.activatePhysicalOutputs()
+      await audioRuntime.activatePlayback()
       sound.range = { start: first, end }
       audioRuntime.setMediaPlaybackEnd(element, end < duration ? end : null)
       sound.isActive = true
@@ -201,7 +201,7 @@ export function createSamplerPadDecoder({ document, audioRuntime, onEnded = () =
       forgetRange(sound)
       await reviveSoundFile(sound.element, sound.location, readingOf(sound))
       audioRuntime.setMediaPlaybackEnd(sound.element, null)
-      await audioRuntime.activatePhysicalOutputs()
+      await audioRuntime.activatePlayback()
       await start(sound)
     },
     pause,

@@ -5,7 +5,7 @@ import type { PlayerFileSelection } from '#contracts/player/player-files.ts'
 import { createAudioGraphCoordinator, type AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 import { conferenceDevices } from '#application/audio/conference-devices.ts'
 import { audioProfileFromState } from '#domain/audio/audio-profile.ts'
-import { availableOutputProfile, conferenceProfile, type AudioOutputDevice } from '#domain/audio/output-devices.ts'
+import { availableOutputProfile, conferenceProfile, ownDeviceProfile } from '#domain/audio/output-devices.ts'
 import { usableAudioProfile } from '#domain/audio/usable-audio-profile.ts'
 import { createAudioGraphController, type AudioGraphController } from '../audio/audio-graph-controller.ts'
 import {
@@ -25,6 +25,7 @@ import { observeApplication } from '../audio/solo/observe-application.ts'
 import { createMaterialSoloController, type MaterialSoloController } from '../audio/solo/material-solo-controller.ts'
 import { createMaterialAudioStripController } from '../audio/strips/material-audio-strip-controller.ts'
 import { deckLinkAudioNode } from '../capture/deck-link-input.ts'
+import { createOutputNames, type OutputNames } from '../audio/output-names.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
 
@@ -38,6 +39,7 @@ declare module '../page-root.ts' {
       readonly dropped: readonly string[]
       readonly missing: readonly { readonly destinationId: AudioDestinationId; readonly deviceId: string }[]
     }
+    outputNames: OutputNames
     audioCoordinator: AudioGraphCoordinator
     /** The page's mixer. */
     audioGraph: AudioGraphController
@@ -87,12 +89,8 @@ function buildRuntime(root: PageRoot): void {
   const runtime = createAudioGraphRuntime({
     window: pageWindow(root),
     mixerClock: root.find('mixerClock'),
-    onSoundServer: root.window.lyrSound.onServer,
-    openChannels: root.window.lyrSound.openChannels,
-    nameOutput: root.window.lyrSound.nameOutput,
-    byName: root.window.lyrSound.byName,
+    server: root.window.lyrSound,
     songs: { openSound: root.window.lyrSound.open, openPort: () => openSongPort(root) },
-    findUsualDevice: root.window.lyrSound.usualDevice,
     whenDue: () => root.find('soundReceivers')?.whenDue(),
     listDisplayAudioLabels: async () =>
       (await bridge.output.command<readonly OutputLabel[]>({ type: 'audio-display-device-labels' })) ?? [],
@@ -106,7 +104,11 @@ function buildRuntime(root: PageRoot): void {
 
 async function readProfile(root: PageRoot): Promise<void> {
   const saved = root.need('preferences').get('audio')
-  const devices: readonly AudioOutputDevice[] = await conferenceDevices(root.need('audioRuntime'))
+  const names = createOutputNames(root.window, () => conferenceDevices(root.need('audioRuntime')))
+  root.provide('outputNames', names)
+  root.atShutdown('audio-graph', 3, names.dispose)
+  names.learnFrom(ownField(saved, 'deviceNames'))
+  const devices = await names.readDevices()
   // A busy machine may not say in time what is there: then everything stays as it was. A missing device stays chosen, too, and the
   // system's output stands in for it.
   const isKnown = devices.length > 0
@@ -127,7 +129,10 @@ function buildCoordinator(root: PageRoot): void {
   })
   root.provide('audioCoordinator', coordinator)
   const preferences = root.need('preferences')
-  coordinator.subscribe(({ state }) => preferences.set('audio', audioProfileFromState(state)))
+  const names = root.need('outputNames')
+  coordinator.subscribe(({ state }) =>
+    preferences.set('audio', { ...audioProfileFromState(state), deviceNames: names.chosen(state.routes) }),
+  )
 }
 
 function buildGraph(root: PageRoot): void {
@@ -145,7 +150,14 @@ function buildGraph(root: PageRoot): void {
     captureNodeOf: deckLinkAudioNode,
   })
   root.provide('audioGraph', graph)
-  root.contribute('liveProfiles', 3, { name: 'audio', restoreProfile: graph.restoreProfile })
+  root.contribute('liveProfiles', 3, {
+    name: 'audio',
+    async restoreProfile(profile) {
+      const names = root.need('outputNames')
+      names.learnFrom(ownField(profile, 'deviceNames'))
+      return graph.restoreProfile(ownDeviceProfile(profile, await names.readDevices()))
+    },
+  })
   root.atShutdown('audio-graph', 1, graph.dispose)
 }
 
@@ -232,28 +244,34 @@ const OUTPUT_WARNINGS: Readonly<Record<string, string>> = {
 /** An output that falls silent in a show has to be heard of at once. */
 function tellLostOutputs(root: PageRoot): void {
   const { document } = root
+  const runtime = root.need('audioRuntime')
   const told = new Map<string, string>(root.need('audioProfile').missing.map(({ destinationId }) => [destinationId, 'fallback']))
 
-  function follow(event: Event): void {
-    const statuses = (event as CustomEvent<ReturnType<AudioGraphRuntime['outputState']>>).detail
+  function follow(): void {
+    const statuses = runtime.outputState()
     for (const id of told.keys()) if (!Object.hasOwn(statuses, id)) told.delete(id)
-    for (const [id, { status, message }] of Object.entries(statuses)) {
+    for (const [id, { status, message, requestedDeviceId = '' }] of Object.entries(statuses)) {
       if (told.get(id) === status) continue
       const wasSilent = Object.hasOwn(OUTPUT_WARNINGS, told.get(id) ?? '')
       told.set(id, status)
       const warning = OUTPUT_WARNINGS[status]
-      if (warning === undefined && !wasSilent) continue
+      // One that is switched off has nothing to say any more.
+      if (warning === undefined && !(wasSilent && status === 'ready')) continue
       const name =
         OUTPUT_NAMES.get(id) ?? root.need('audioCoordinator').snapshot().routes[id as AudioDestinationId]?.name ?? 'Звук'
+      const device = root.need('outputNames').of(requestedDeviceId)
+      const text = message === undefined ? (warning ?? 'звук вернулся.') : userFacingError(message, warning)
       root.need('journal').push({
         level: warning === undefined ? 'info' : 'warning',
         source: 'audioGraph',
         type: `audio.output.${status}.v1`,
-        message: `${name}: ${message === undefined ? (warning ?? 'звук вернулся.') : userFacingError(message, warning)}`,
+        message: `${name}${device === undefined ? '' : ` · ${device}`}: ${text}`,
         details: { destinationId: id },
       })
     }
   }
+  // Some may have been missing from the first sound on.
+  follow()
   document.addEventListener('lyr-audio-output-state', follow)
   root.atShutdown('audio-graph', 2, () => document.removeEventListener('lyr-audio-output-state', follow))
 }
@@ -335,6 +353,7 @@ export const mixerSection: PageSection = {
       tellMissingOutputs(root)
       tellLostOutputs(root)
     },
+    59: (root) => void root.need('journal').attach('audioGraph', root.need('audioGraph')),
     60: buildIndependentSound,
     68: joinTakes,
     74: buildStrips,

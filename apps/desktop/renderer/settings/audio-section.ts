@@ -1,7 +1,7 @@
 import { DISPLAY_INVENTORY_CHANGED } from '#contracts/channels/project-shell-channels.ts'
 import type { AudioOutputDevice } from '#domain/audio/output-devices.ts'
 import type { AudioGraphController } from '../audio/audio-graph-controller.ts'
-import type { AudioOutputStatus } from '../audio/graph/physical-outputs.ts'
+import type { AudioOutputStatus } from '../audio/graph/kept-output.ts'
 import { currentOutputText, outputDeviceChoices, SYSTEM_DEVICE } from '../audio/output-device-choices.ts'
 import type { MaterialSoloPort } from '../audio/strips/material-solo.ts'
 import { element, setControlActive } from '../toolkit/element.ts'

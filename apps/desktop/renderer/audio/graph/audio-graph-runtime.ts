@@ -15,7 +15,8 @@ import { createMixerSources } from './mixer-sources.ts'
 import { createMixes } from './mixes.ts'
 import { createOutputPcm, type OutputPcmOptions } from './output-pcm.ts'
 import { traceOutputs } from './output-trace.ts'
-import { createPhysicalOutputs, type PhysicalBookkeeping, type PhysicalOutputsOptions } from './physical-outputs.ts'
+import { NO_OUTPUT_SERVER, type OutputServer } from './output-server.ts'
+import { createPhysicalOutputs } from './physical-outputs.ts'
 
 export interface AudioGraphRuntimeOptions {
   readonly window: Window & typeof globalThis
@@ -23,14 +24,9 @@ export interface AudioGraphRuntimeOptions {
   readonly listDisplayAudioLabels?: () => Promise<readonly OutputLabel[]>
   readonly onOutputTrace?: ((record: object) => void) | undefined
   readonly mixerClock?: MixerClock | undefined
-  /** Tells when the sound server goes and comes back. */
-  readonly onSoundServer?: PhysicalOutputsOptions['onSoundServer']
-  readonly openChannels?: PhysicalOutputsOptions['openChannels']
-  readonly nameOutput?: PhysicalOutputsOptions['nameOutput']
-  readonly byName?: PhysicalOutputsOptions['byName']
+  readonly server?: OutputServer
   /** What plays songs on devices. Without it the page does so itself. */
   readonly songs?: Omit<EarlySongsOptions, 'mixer'> | undefined
-  readonly findUsualDevice?: PhysicalOutputsOptions['findUsualDevice']
   /** By the page's clock, when the pictures are due that belong to the beginning of the graph's time. */
   readonly whenDue?: OutputPcmOptions['whenDue']
 }
@@ -39,8 +35,6 @@ interface Prepared {
   readonly candidate: AudioGraphState
   readonly previous: AudioGraphState | undefined
   readonly command?: AudioCommand
-  /** Only when devices are touched. */
-  readonly outputs?: PhysicalBookkeeping
 }
 
 /** The studio's one mixer: everything that sounds, and every place where it is heard. */
@@ -49,12 +43,8 @@ export function createAudioGraphRuntime({
   listDisplayAudioLabels = async () => [],
   onOutputTrace,
   mixerClock,
-  onSoundServer = () => () => undefined,
-  openChannels = async () => undefined,
-  nameOutput = async () => undefined,
-  byName = (open) => open(),
+  server = NO_OUTPUT_SERVER,
   songs: songsElsewhere,
-  findUsualDevice = async () => undefined,
   whenDue = () => undefined,
 }: AudioGraphRuntimeOptions) {
   if (!('AudioContext' in window)) throw new Error('WEB_AUDIO_UNAVAILABLE')
@@ -78,36 +68,16 @@ export function createAudioGraphRuntime({
     state,
     isUnavailable: (id) => outputs.isUnavailable(id),
   })
-  const outputs = createPhysicalOutputs({
-    window,
-    mixer,
-    mixes,
-    roads,
-    state,
-    apply(next) {
-      applied = next
-      sources.apply()
-    },
-    forget() {
-      applied = undefined
-      sources.silence()
-    },
-    refresh: () => sources.apply(),
-    onSoundServer,
-    openChannels,
-    nameOutput,
-    byName,
-    findUsualDevice,
-  })
+  const outputs = createPhysicalOutputs({ window, mixes, roads, state, refresh: () => sources.apply(), server })
   const meters = createLevelMeters(mixer, mixes, sources)
-  const monitors = createMaterialMonitors({ document: window.document, mixer, stages, assertOwn: sources.assertOwn, byName })
+  const monitors = createMaterialMonitors({ document: window.document, mixer, stages, assertOwn: sources.assertOwn, server })
   const pcm = createOutputPcm({ window, mixer, mixes, whenDue })
   const stopTrace =
     onOutputTrace && traceOutputs({ window, mixer, mixes, outputs, state, clockMode: mixerClock?.mode, receive: onOutputTrace })
 
   const activateProcessing = () => runOn(mixer)
   function activatePlayback(): Promise<void> {
-    outputs.activatePhysicalOutputs().catch(() => undefined)
+    outputs.activate()
     return activateProcessing()
   }
   const listening = new AbortController()
@@ -131,28 +101,20 @@ export function createAudioGraphRuntime({
   const transactions: AudioGraphRuntimePort<Prepared> = {
     async prepare({ candidate, command }: AudioGraphTransaction): Promise<Prepared> {
       assertOpen()
-      const prepared = () => ({ candidate, previous: applied && deepCopy(applied), ...(command && { command }) })
-      if (!outputs.touchesOutputs(candidate, command)) return prepared()
-      return outputs.onChain(async () => ({ ...prepared(), outputs: outputs.bookkeeping() }))
+      await outputs.choose(candidate, command)
+      return { candidate, previous: applied && deepCopy(applied), ...(command && { command }) }
     },
     async commit(prepared: Prepared): Promise<void> {
       assertOpen()
-      if (!prepared.outputs) {
-        take(prepared)
-        return
-      }
-      await outputs.onChain(async () => {
-        await outputs.configure(prepared.candidate, prepared.command)
-        take(prepared)
-      })
+      take(prepared)
+      outputs.follow(prepared.candidate)
     },
     async rollback(prepared: Prepared | undefined): Promise<void> {
-      const before = prepared?.outputs
-      if (before) await outputs.onChain(() => outputs.rollBack(prepared.previous, before))
-      else if (prepared?.previous) {
-        applied = prepared.previous
-        sources.apply()
-      }
+      if (!prepared) return
+      applied = prepared.previous
+      if (applied) outputs.follow(applied)
+      if (applied) sources.apply()
+      else sources.silence()
     },
     async dispose(): Promise<void> {
       if (disposed) return
@@ -191,7 +153,6 @@ export function createAudioGraphRuntime({
     activatePlayback,
     getDestinationStream: (id: AudioDestinationId): MediaStream | undefined =>
       Object.hasOwn(mixes, id) ? mixes[id].output.stream : undefined,
-    activatePhysicalOutputs: outputs.activatePhysicalOutputs,
     recoverOutputDevices: outputs.recoverOutputDevices,
     outputState: outputs.outputState,
     listOutputDevices: ({ labelDisplays = true } = {}) =>

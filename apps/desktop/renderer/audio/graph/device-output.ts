@@ -1,106 +1,145 @@
+import type { AudioDestination } from '#contracts/audio/audio-graph-state.ts'
 import { canChooseDevice, canChooseGraphDevice, closeGraph, isOnDevice, openDeviceGraph, runOn } from './device-context.ts'
-import type { EarlyDevice, NameOutput } from './early-roads.ts'
+import type { EarlyDevice } from './early-roads.ts'
+import { leadToChannels } from './lead-to-channels.ts'
 import type { Mix } from './mixes.ts'
 import { openMixLine, type MixLine } from './open-mix-line.ts'
+import type { OutputServer } from './output-server.ts'
 import { type DevicePlayer, type DeviceStore, openSteadyOutput, type SteadyOutput } from './steady-output.ts'
 
-const play = (element: HTMLMediaElement) => element.play().catch(() => undefined)
-const sinkOf = (deviceId: string) => (deviceId === 'default' ? '' : deviceId)
+interface Player extends DevicePlayer {
+  /** What goes to the device. */
+  readonly end: AudioNode
+}
+
+interface Playing {
+  readonly signature: string
+  /** Where it really plays: some channels of a device can be a device of their own. */
+  readonly deviceId: string
+  readonly output: SteadyOutput<Player>
+  readonly early: EarlyDevice | undefined
+  close(): void
+}
 
 export interface DeviceOutputOptions {
   readonly window: Window & typeof globalThis
   readonly mix: Mix
-  /** Runs a step while nobody else is at work on the outputs. */
+  /** It plays on the channels that its route names, and on no others. */
+  readonly hasChannels: boolean
+  readonly server: Pick<OutputServer, 'openChannels' | 'nameOutput'>
+  /** Opens something on a device. */
+  readonly openOn: <Opened>(deviceId: string, open: () => Promise<Opened>) => Promise<Opened>
+  /** Runs a step while nobody else is at work on this output. */
   readonly inTurn: (step: () => Promise<void>) => Promise<void>
   /** Told whenever sound that is there early can be played on the device, or no more. */
   readonly tellEarly: (device: EarlyDevice | undefined) => void
-  /** What is opened meanwhile stays on its device, whatever the system chooses. */
-  readonly byName: (open: () => Promise<void>) => Promise<void>
-  readonly nameOutput: NameOutput
 }
 
-/** Plays a mix on one device. The old one goes on until the new one plays. */
-export function createDeviceOutput({ window, mix, inTurn, tellEarly, byName, nameOutput }: DeviceOutputOptions) {
+const LET_GO_MS = 1000
+
+const play = (element: HTMLMediaElement) => element.play().catch(() => undefined)
+const sinkOf = (deviceId: string) => (deviceId === 'default' ? '' : deviceId)
+
+/** Plays a mix on one device. What played before goes on until the new device plays, also when that fails. */
+export function createDeviceOutput(options: DeviceOutputOptions) {
+  const { window, mix, hasChannels, server, openOn, inTurn, tellEarly } = options
   /** Plays the mix where a graph can't choose its device. */
   const element = window.document.createElement('audio')
   element.srcObject = mix.output.stream
-  let current: { readonly deviceId: string; readonly output: SteadyOutput<DevicePlayer> } | undefined
+  let current: Playing | undefined
 
-  function close(): void {
-    if (!current) return
-    tellEarly(undefined)
-    current.output.close()
-    current = undefined
-  }
+  const channelsOf = ({ channels = [1, 2] }: AudioDestination) => (hasChannels ? channels : undefined)
+  const signatureOf = (route: AudioDestination) => JSON.stringify([route.deviceId, channelsOf(route)])
 
-  async function open(sinkId: string, store: DeviceStore): Promise<DevicePlayer> {
+  async function openPlayer(deviceId: string, channels: readonly number[] | undefined, store: DeviceStore): Promise<Player> {
+    const sinkId = sinkOf(deviceId)
     const context = await openDeviceGraph(window, sinkId, store)
     let line: MixLine | undefined
-    const end = () => {
+    const close = () => {
       line?.close()
       closeGraph(context)
     }
     try {
       line = await openMixLine(mix.live, context)
-      line.node.connect(context.destination)
+      const end = channels ? leadToChannels(line.node, channels) : line.node
+      end.connect(context.destination)
       await runOn(context)
       if (context.state !== 'running' || !isOnDevice(context, sinkId)) throw new Error('AUDIO_OUTPUT_SELECTION_UNAVAILABLE')
-      return { context, line, close: end }
+      return { context, line, end, close }
     } catch (error) {
-      end()
+      close()
       throw error
     }
   }
 
-  async function playByGraph(deviceId: string): Promise<void> {
-    const sinkId = sinkOf(deviceId)
-    const known = current?.deviceId === deviceId ? current.output.player().context : undefined
-    const isThere = () => known !== undefined && isOnDevice(known, sinkId)
-    const plays = () => isThere() && known?.state === 'running'
-    const openOn = (step: () => Promise<void>) => (sinkId === '' ? step() : byName(step))
-    // Every click and every pad asks for this, and must not wait for the sound server.
-    if (plays()) return
-    await openOn(async () => {
-      if (known && isThere()) await runOn(known)
-      if (plays()) return
-      const output = await openSteadyOutput(
-        (store) => open(sinkId, store),
-        (step) => inTurn(() => openOn(step)),
-      )
-      const name = await nameOutput(sinkId).catch(() => undefined)
-      element.pause()
-      close()
-      current = { deviceId, output }
-      tellEarly(name && { output: name, liveHeardAt: () => output.player().line.heardAt() })
-    })
+  async function open(route: AudioDestination): Promise<Playing> {
+    const wanted = channelsOf(route)
+    const own = wanted && (await server.openChannels(route.deviceId, wanted))
+    const deviceId = own?.deviceId ?? route.deviceId
+    const channels = own ? [1, 2] : wanted
+    try {
+      const output = await openSteadyOutput((store) => openOn(deviceId, () => openPlayer(deviceId, channels, store)), inTurn)
+      // Elsewhere only this page leads it to the right channels.
+      const isPlain = !channels || channels.join() === '1,2'
+      const name = isPlain ? await server.nameOutput(deviceId).catch(() => undefined) : undefined
+      return {
+        signature: signatureOf(route),
+        deviceId,
+        output,
+        early: name && { output: name, liveHeardAt: () => output.player().line.heardAt() },
+        close() {
+          output.close()
+          // What still plays there would go on in the hall.
+          setTimeout(() => own?.close(), LET_GO_MS)
+        },
+      }
+    } catch (error) {
+      own?.close()
+      throw error
+    }
   }
 
-  async function playByElement(deviceId: string): Promise<void> {
-    close()
+  function replace(next?: Playing): void {
+    if (current) tellEarly(undefined)
+    current?.close()
+    current = next
+    if (next) tellEarly(next.early)
+  }
+
+  async function playByGraph(route: AudioDestination): Promise<void> {
+    const context = current?.signature === signatureOf(route) ? current.output.player().context : undefined
+    const plays = () => context?.state === 'running'
+    // Every click asks for this, and must not wait for the sound server.
+    if (plays()) return
+    if (context) await openOn(route.deviceId, () => runOn(context))
+    if (plays()) return
+    const next = await open(route)
+    element.pause()
+    replace(next)
+  }
+
+  async function playByElement({ deviceId }: AudioDestination): Promise<void> {
+    replace()
     if (canChooseDevice(element) && deviceId !== 'internal' && element.sinkId !== deviceId) await element.setSinkId(deviceId)
     await play(element)
   }
 
-  async function configure(deviceId: string | null, enabled: boolean): Promise<void> {
-    if (!enabled || !deviceId) {
-      element.pause()
-      close()
-    } else if (canChooseGraphDevice(window) && deviceId !== 'internal') await playByGraph(deviceId)
-    else await playByElement(deviceId)
-  }
-
   return {
-    /** With no device, or switched off, nothing is heard. */
-    configure,
+    play: (route: AudioDestination): Promise<void> =>
+      canChooseGraphDevice(window) && route.deviceId !== 'internal' ? playByGraph(route) : playByElement(route),
     close(): void {
       element.pause()
-      close()
+      replace()
     },
+    /** The device on which it plays. */
+    deviceId: (): string | undefined => current?.deviceId,
+    /** Whether it would go on as it is. */
+    isFor: (route: AudioDestination): boolean => current?.signature === signatureOf(route),
     /** Where the sound can be measured on its way to the device. */
     carrier() {
       if (!current) return undefined
-      const { context, line } = current.output.player()
-      return { context, nodes: [line.node] }
+      const { context, end } = current.output.player()
+      return { context, nodes: [end] }
     },
     /** When the beginning of the mixer's time is heard, in milliseconds of the page's clock. Nothing while nothing is. */
     heardAt: (): number | undefined => current?.output.player().line.heardAt(),

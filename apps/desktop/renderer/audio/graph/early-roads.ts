@@ -2,9 +2,6 @@ import { PHYSICAL_AUDIO_DESTINATIONS, type AudioDestinationId } from '#contracts
 import type { OutputName } from '#contracts/audio/sound-road.ts'
 import type { Mixes } from './mixes.ts'
 
-/** How other processes find a device of the browser's list. */
-export type NameOutput = (deviceId: string) => Promise<OutputName | undefined>
-
 /** A device on which another process can play what is there early. */
 export interface EarlyDevice {
   readonly output: OutputName

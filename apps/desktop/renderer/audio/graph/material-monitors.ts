@@ -2,7 +2,7 @@ import { canChooseDevice, runOn } from './device-context.ts'
 import { createFilePlaybackEnvelope } from './file-playback-envelope.ts'
 import type { GainStages } from './gain-stages.ts'
 import { createPeakMeter, createSilentTap } from './level-meters.ts'
-import type { PhysicalOutputsOptions } from './physical-outputs.ts'
+import type { OutputServer } from './output-server.ts'
 
 const LOOK_AGAIN_MS = 500
 
@@ -11,7 +11,7 @@ export interface MaterialMonitorsOptions {
   readonly mixer: AudioContext
   readonly stages: GainStages
   readonly assertOwn: (node: AudioNode) => void
-  readonly byName: PhysicalOutputsOptions['byName']
+  readonly server: Pick<OutputServer, 'byName'>
 }
 
 export interface MonitorInput {
@@ -20,7 +20,7 @@ export interface MonitorInput {
 }
 
 /** Lets the operator listen to single sounds on a device of his choice. No mix hears of it. */
-export function createMaterialMonitors({ document, mixer, stages, assertOwn, byName }: MaterialMonitorsOptions) {
+export function createMaterialMonitors({ document, mixer, stages, assertOwn, server }: MaterialMonitorsOptions) {
   const monitors = new Set<{ readonly dispose: () => void }>()
 
   function createMaterialMonitor(element?: HTMLMediaElement, { exactEnd = false } = {}) {
@@ -90,7 +90,7 @@ export function createMaterialMonitors({ document, mixer, stages, assertOwn, byN
         destination = mixer.createMediaStreamDestination()
         level.connect(destination)
         const { stream } = destination
-        const play = () => (deviceId === 'default' ? player.play() : byName(() => player.play()))
+        const play = () => (deviceId === 'default' ? player.play() : server.byName(() => player.play()))
         // The browser's own process for sound may end: a player finds the next one only from the beginning.
         function beginAnew(): void {
           if (closed) return

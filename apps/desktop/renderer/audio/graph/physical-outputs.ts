@@ -5,53 +5,29 @@ import {
   type AudioDestinationId,
 } from '#contracts/audio/audio-destination.ts'
 import type { AudioDestination, AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
-import { errorMessage } from '#contracts/core/coded-error.ts'
+import { deepEqual } from '#contracts/core/deep-equal.ts'
+import { isOneOf } from '#contracts/core/shape.ts'
 import { createOperationBoundary } from '#application/core/operation-boundary.ts'
-import { createSerialQueue } from '#application/core/serial-queue.ts'
-import { createDeviceOutput, type DeviceOutput } from './device-output.ts'
-import { openCustomOutput, signatureOf, type CustomOutput, type OpenChannels } from './custom-output.ts'
-import { canChooseGraphDevice, GRAPH_BROKEN, runOn } from './device-context.ts'
+import { canChooseGraphDevice, GRAPH_BROKEN } from './device-context.ts'
+import { createDeviceOpenings } from './device-openings.ts'
+import { createDeviceOutput } from './device-output.ts'
+import type { EarlyRoads } from './early-roads.ts'
+import { createKeptOutput, deviceOf, type AudioOutputStatus, type KeptOutput, type KeptOutputOptions } from './kept-output.ts'
 import { audioOutputs, mediaDevices } from './listed-outputs.ts'
-import type { EarlyDevice, EarlyRoads, NameOutput } from './early-roads.ts'
 import type { Mixes } from './mixes.ts'
-
-export interface AudioOutputStatus {
-  readonly status: 'ready' | 'fallback' | 'unavailable' | 'disabled' | 'error'
-  readonly requestedDeviceId?: string
-  readonly actualDeviceId?: string | null
-  readonly message?: string
-}
+import type { OutputServer } from './output-server.ts'
 
 export interface PhysicalOutputsOptions {
   readonly window: Window & typeof globalThis
-  readonly mixer: AudioContext
   readonly mixes: Mixes
   readonly roads: EarlyRoads
   readonly state: () => AudioGraphState | undefined
-  /** Takes a state over and makes it heard. */
-  readonly apply: (state: AudioGraphState, command?: AudioCommand) => void
-  /** Nothing sounds any more. */
-  readonly forget: () => void
   /** How the mixes stand has changed with the outputs. */
   readonly refresh: () => void
-  /** Tells when the sound server goes and comes back. */
-  readonly onSoundServer: (listener: (server: 'lost' | 'returned') => void) => () => void
-  readonly openChannels: OpenChannels
-  readonly nameOutput: NameOutput
-  /** What is opened meanwhile stays on its device, whatever the system chooses. */
-  readonly byName: <Opened>(open: () => Promise<Opened>) => Promise<Opened>
-  /** The id of the device behind "default", where somebody can tell. */
-  readonly findUsualDevice: () => Promise<string | undefined>
+  readonly server: OutputServer
 }
 
 type PhysicalId = (typeof PHYSICAL_AUDIO_DESTINATIONS)[number]
-type Override = { readonly requested: string; readonly actual: string | null }
-
-export interface PhysicalBookkeeping {
-  readonly signatures: ReadonlyMap<PhysicalId, string>
-  readonly overrides: ReadonlyMap<PhysicalId, Override>
-  readonly conferencePlays: boolean
-}
 
 const INVENTORY_MS = 4_000
 const LOOK_AGAIN_MS = 1_000
@@ -60,293 +36,132 @@ const OUTPUT_COMMANDS: readonly string[] = [TYPES.destinationEnabled, TYPES.dest
 const SERVER_LOST = 'Звуковой сервер не отвечает. Звук вернётся, как только он запустится.'
 const CUSTOM_FAILED = 'Пользовательский аудиовыход недоступен. Остальные маршруты продолжают работать.'
 
-const disposedError = () => new Error('AUDIO_OUTPUT_DISPOSED')
-const deviceOf = ({ deviceId }: AudioDestination) => deviceId || 'default'
+const isPhysical = isOneOf(PHYSICAL_AUDIO_DESTINATIONS)
 
-/** The destination whose device a command is about. */
-function namedOutput(command: AudioCommand | undefined): AudioDestinationId | undefined {
+/** The output whose device a command is about. */
+function namedOutput(command: AudioCommand | undefined): PhysicalId | undefined {
   if (!command || !OUTPUT_COMMANDS.includes(command.type)) return undefined
-  return 'destinationId' in command && command.destinationId ? command.destinationId : 'air'
+  const id = 'destinationId' in command && command.destinationId ? command.destinationId : 'air'
+  return isPhysical(id) ? id : undefined
 }
 
 /** Carries the mixes to the devices of this machine, and follows them when they come and go. */
-export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
-  const {
-    window,
-    mixer,
-    mixes,
-    roads,
-    state,
-    apply,
-    forget,
-    refresh,
-    onSoundServer,
-    openChannels,
-    nameOutput,
-    byName,
-    findUsualDevice,
-  } = options
-  const chain = createSerialQueue()
+export function createPhysicalOutputs({ window, mixes, roads, state, refresh, server }: PhysicalOutputsOptions) {
+  const openOn = createDeviceOpenings(server)
   const statuses = new Map<PhysicalId | 'inventory', AudioOutputStatus>()
-  const customs = new Map<PhysicalId, CustomOutput>()
-  let signatures = new Map<PhysicalId, string>()
-  let overrides = new Map<PhysicalId, Override>()
-  let conferencePlays = false
-  let conferenceDevice = ''
   /** The system's choice, by its own id, once it is known. */
   let usualDevice: string | undefined
-  let disposed = false
-  let lastRecovery = 0
-  let activation: Promise<void> | undefined
+  let isServerLost = false
+  let isDisposed = false
+  let lastLook = 0
   let nextLook: ReturnType<typeof setTimeout> | undefined
 
-  const onChain = <Result>(step: () => Promise<Result>): Promise<Result> =>
-    chain.run(async () => {
-      if (disposed) throw disposedError()
-      return step()
-    })
+  /* ------------------------------------------------------------ the kinds of outputs */
 
-  function setEarly(id: PhysicalId, device: EarlyDevice | undefined): void {
-    roads.set(id, device)
-    refresh()
-  }
-  const [air, monitor, conference] = (['air', 'monitor', 'conference'] as const).map((id) =>
-    createDeviceOutput({
-      window,
-      mix: mixes[id],
-      inTurn: onChain,
-      tellEarly: (device) => setEarly(id, device),
-      byName,
-      nameOutput,
-    }),
-  ) as [DeviceOutput, DeviceOutput, DeviceOutput]
-  const main = { air, monitor }
+  type Kind = Pick<KeptOutputOptions, 'play' | 'hasStandIn'>
 
-  /** Where a route plays now: elsewhere than asked as long as its device is gone. */
-  function presentDevice(id: PhysicalId, route: AudioDestination): string | null {
-    const override = overrides.get(id)
-    if (override?.requested === deviceOf(route)) return override.actual
-    overrides.delete(id)
-    return deviceOf(route)
+  const hall: Kind = {
+    play: (output, route) => (route.enabled ? output.play(route) : output.close()),
+    // It never hears by itself what was meant for another device, unless that has been missing from the beginning.
+    hasStandIn: (wasHeard) => !wasHeard,
   }
 
-  const learnUsualDevice = async () => {
-    usualDevice = await findUsualDevice().catch(() => undefined)
+  async function learnUsualDevice(): Promise<void> {
+    const before = usualDevice
+    usualDevice = await server.usualDevice().catch(() => undefined)
+    if (usualDevice !== before) void outputs.monitor.tryAgain()
   }
-  const realDevice = (deviceId: string | null) => (deviceId === 'default' ? (usualDevice ?? deviceId) : deviceId)
 
   /** Whoever monitors on the device of the hall would only make the hall louder. */
-  function isHeard(id: 'air' | 'monitor', routes: AudioGraphState['routes']): boolean {
-    if (id === 'air' || !routes.air.enabled) return routes[id].enabled
-    const [hall, own] = [presentDevice('air', routes.air), presentDevice(id, routes[id])]
-    return routes[id].enabled && realDevice(own) !== realDevice(hall)
+  async function isInHall(route: AudioDestination): Promise<boolean> {
+    if (usualDevice === undefined) await learnUsualDevice()
+    const air = state()?.routes.air
+    const place = statuses.get('air')?.actualDeviceId ?? (!statuses.has('air') && air?.enabled ? deviceOf(air) : undefined)
+    const real = (deviceId: string) => (deviceId === 'default' ? (usualDevice ?? deviceId) : deviceId)
+    return place !== undefined && real(place) === real(deviceOf(route))
   }
 
-  /* ------------------------------------------------------------ carriers */
+  const monitoring: Kind = {
+    play: async (output, route) => (route.enabled && !(await isInHall(route)) ? output.play(route) : output.close()),
+    hasStandIn: () => true,
+  }
 
-  async function configureConference({ enabled, deviceId }: AudioDestination): Promise<void> {
-    if (!enabled) {
+  const custom: Kind = {
+    async play(output, route) {
+      if (route.enabled) {
+        if (!route.deviceId) throw new Error('Сначала выберите устройство пользовательского аудиовыхода.')
+        await output.play(route)
+      }
       // On the same device a silent mix goes on: whoever listens there keeps his line.
-      if (conferencePlays && deviceId !== conferenceDevice) stopConference()
-      return
-    }
-    await conference.configure(deviceId, true)
-    conferenceDevice = deviceId
-    conferencePlays = true
+      else if (!output.isFor(route)) output.close()
+    },
+    hasStandIn: () => false,
   }
 
-  /** Nothing else must wait for a device that only a video call needs. */
-  async function offerConference(route: AudioDestination, isRequired: boolean): Promise<void> {
-    const requestedDeviceId = deviceOf(route)
-    try {
-      await configureConference(route)
-      if (statuses.get('conference')?.status === 'unavailable')
-        statuses.set('conference', { status: 'ready', requestedDeviceId, actualDeviceId: requestedDeviceId })
-    } catch (error) {
-      if (isRequired) throw error
-      statuses.set('conference', { status: 'unavailable', requestedDeviceId, actualDeviceId: null })
-    }
-  }
-
-  function stopConference(): void {
-    conference.close()
-    conferencePlays = false
-  }
-
-  function closeCustom(id: PhysicalId): void {
-    if (customs.has(id)) setEarly(id, undefined)
-    customs.get(id)?.close()
-    customs.delete(id)
-  }
-
-  async function configureCustom(
-    id: PhysicalId,
-    route: AudioDestination,
-    { required = false, again = false } = {},
-  ): Promise<void> {
-    const { deviceId } = route
-    const signature = signatureOf(route)
-    const known = customs.get(id)
-    if (!route.enabled) {
-      if (known && known.signature !== signature) closeCustom(id)
-      statuses.set(id, { status: 'disabled', requestedDeviceId: deviceId, actualDeviceId: null })
-      return
-    }
-    const last = statuses.get(id)
-    if (!required && !again && last?.status === 'unavailable' && last.requestedDeviceId === deviceId) return
-    try {
-      if (known?.signature === signature) await runOn(known.player().context)
-      else {
-        // The system's choice may change, and is not to be held on the device of today.
-        const openOn: typeof byName = (open) => (deviceId === 'default' ? open() : byName(open))
-        const inTurn = (step: () => Promise<void>) => onChain(() => openOn(step))
-        const opened = await openOn(() => openCustomOutput({ window, route, mix: mixes[id], inTurn, openChannels, nameOutput }))
-        closeCustom(id)
-        customs.set(id, opened)
-        setEarly(id, opened.early)
+  const conference: Kind = {
+    ...custom,
+    async play(output, route) {
+      if (route.enabled) {
+        if (['', 'default', 'internal'].includes(route.deviceId))
+          throw new Error('Выберите виртуальный аудиовыход для конференции.')
+        if (!canChooseGraphDevice(window)) throw new Error('Выбор аудиовыхода для конференции недоступен.')
       }
-      statuses.set(id, { status: 'ready', requestedDeviceId: deviceId, actualDeviceId: deviceId })
-    } catch (error) {
-      if (required) throw error
-      closeCustom(id)
-      statuses.set(id, { status: 'unavailable', requestedDeviceId: deviceId, actualDeviceId: null, message: CUSTOM_FAILED })
-    }
+      await custom.play(output, route)
+    },
   }
 
-  /* ------------------------------------------------------------ transactions */
-
-  function touchesOutputs(candidate: AudioGraphState, command?: AudioCommand): boolean {
-    const applied = state()
-    if (!applied) return true
-    const named = namedOutput(command)
-    const look = ({ enabled, deviceId, channels }: AudioDestination) => JSON.stringify([enabled, deviceId, channels])
-    return PHYSICAL_AUDIO_DESTINATIONS.some((id) => id === named || look(applied.routes[id]) !== look(candidate.routes[id]))
+  const kindOf = (id: PhysicalId): Kind => {
+    if (isCustomAudioDestination(id)) return custom
+    return { air: hall, monitor: monitoring, conference }[id]
   }
 
-  const bookkeeping = (): PhysicalBookkeeping => ({
-    signatures: new Map(signatures),
-    overrides: new Map(overrides),
-    conferencePlays,
-  })
-
-  async function configure(candidate: AudioGraphState, command?: AudioCommand): Promise<void> {
-    const { routes } = candidate
-    if (routes.conference.enabled) {
-      if (['', 'default', 'internal'].includes(routes.conference.deviceId))
-        throw new Error('Выберите виртуальный аудиовыход для конференции.')
-      if (!canChooseGraphDevice(window)) throw new Error('Выбор аудиовыхода для конференции недоступен.')
-    }
-    if (routes.monitor.enabled && usualDevice === undefined) await learnUsualDevice()
-    const named = namedOutput(command)
-    for (const id of PHYSICAL_AUDIO_DESTINATIONS) {
-      const route = routes[id]
-      if (isCustomAudioDestination(id)) await configureCustom(id, route, { required: named === id })
-      else if (id === 'conference') await offerConference(route, named === id)
-      else {
-        const heard = isHeard(id, routes)
-        const signature = `${deviceOf(route)}:${heard}`
-        if (signature === signatures.get(id)) continue
-        await main[id].configure(presentDevice(id, route), heard).catch((error: unknown) => {
-          if (state() || named === id) throw error
-          return standIn(id, route, heard)
-        })
-        signatures.set(id, signature)
-      }
-    }
-  }
-
-  /** At the start the system's choice stands in for a device that is missing. */
-  async function standIn(id: 'air' | 'monitor', route: AudioDestination, heard: boolean): Promise<void> {
-    const requested = deviceOf(route)
-    overrides.set(id, { requested, actual: 'default' })
-    await main[id].configure('default', heard)
-    statuses.set(id, { status: 'fallback', requestedDeviceId: requested, actualDeviceId: 'default' })
-    tell()
-  }
-
-  function silenceAll(): void {
-    forget()
-    signatures = new Map()
-    conferencePlays = false
-    for (const output of [air, monitor, conference]) output.close()
-  }
-
-  async function restore(previous: AudioGraphState, before: PhysicalBookkeeping): Promise<void> {
-    overrides = new Map(before.overrides)
-    apply(previous)
-    const { routes } = previous
-    for (const id of PHYSICAL_AUDIO_DESTINATIONS) {
-      const route = routes[id]
-      const saved = before.signatures.get(id)
-      if (isCustomAudioDestination(id)) await configureCustom(id, route)
-      else if (id === 'conference') {
-        if (before.conferencePlays) await configureConference(route)
-        else stopConference()
-      } else if (id === 'air' || signatures.get(id) !== saved) {
-        await main[id].configure(presentDevice(id, route), isHeard(id, routes))
-        if (saved === undefined) signatures.delete(id)
-        else signatures.set(id, saved)
-      }
-    }
-    refresh()
-  }
-
-  /* ------------------------------------------------------------ devices that come and go */
-
-  async function recoverConference(route: AudioDestination, isPresent: boolean): Promise<void> {
-    if (!route.enabled) return
-    const device = deviceOf(route)
-    if (isPresent) await configureConference(route)
-    else {
-      if (conferencePlays) stopConference()
-      conferenceDevice = ''
-    }
-    const actualDeviceId = isPresent ? device : null
-    statuses.set('conference', { status: isPresent ? 'ready' : 'unavailable', requestedDeviceId: device, actualDeviceId })
-  }
-
-  async function recoverMain(id: 'air' | 'monitor', routes: AudioGraphState['routes'], isPresent: boolean): Promise<void> {
-    const requested = deviceOf(routes[id])
-    const known = overrides.get(id)
-    // The hall never hears by itself what was meant for another device.
-    const missing = known?.requested === requested ? known.actual : id === 'air' ? null : 'default'
-    const actual = isPresent ? requested : missing
-    if (actual === requested) overrides.delete(id)
-    else overrides.set(id, { requested, actual })
-    const heard = isHeard(id, routes)
-    await main[id].configure(actual, heard)
-    signatures.set(id, `${requested}:${heard}`)
-    const status = actual === null ? 'unavailable' : actual === requested ? 'ready' : 'fallback'
-    statuses.set(id, { status, requestedDeviceId: requested, actualDeviceId: actual })
-  }
-
-  async function recoverCustom(id: PhysicalId, route: AudioDestination, present: ReadonlySet<string>): Promise<void> {
-    const known = customs.get(id)
-    // What led to some channels of a device ended with it, and is not there again when the device is back.
-    if (known && !present.has(known.deviceId)) closeCustom(id)
-    if (route.enabled && !present.has(deviceOf(route)))
-      statuses.set(id, { status: 'unavailable', requestedDeviceId: route.deviceId, actualDeviceId: null })
-    else await configureCustom(id, route, { again: true })
-  }
-
-  async function recoverAll(present: ReadonlySet<string>, routes: AudioGraphState['routes']): Promise<void> {
-    for (const id of PHYSICAL_AUDIO_DESTINATIONS) {
-      const route = routes[id]
-      const isPresent = present.has(deviceOf(route))
-      try {
-        if (isCustomAudioDestination(id)) await recoverCustom(id, route, present)
-        else if (id === 'conference') await recoverConference(route, isPresent)
-        else await recoverMain(id, routes, isPresent)
-      } catch (error) {
-        const requestedDeviceId = deviceOf(route)
-        statuses.set(id, { status: 'error', requestedDeviceId, actualDeviceId: null, message: errorMessage(error) })
-      }
-    }
-  }
+  /* ------------------------------------------------------------ how they stand */
 
   const outputState = () =>
     structuredClone(Object.fromEntries(statuses)) as Partial<Record<PhysicalId | 'inventory', AudioOutputStatus>>
+
   const tell = () => window.document.dispatchEvent(new CustomEvent('lyr-audio-output-state', { detail: outputState() }))
+
+  function setStatus(id: PhysicalId | 'inventory', status: AudioOutputStatus): void {
+    const before = statuses.get(id)
+    if (deepEqual(before, status)) return
+    statuses.set(id, status)
+    refresh()
+    tell()
+    if (id === 'air' && before?.actualDeviceId !== status.actualDeviceId) void outputs.monitor.tryAgain()
+  }
+
+  function hear(id: PhysicalId, status: AudioOutputStatus): void {
+    const isBroken = status.status === 'error' && isCustomAudioDestination(id)
+    setStatus(id, isBroken ? { ...status, status: 'unavailable', message: CUSTOM_FAILED } : status)
+    if (!['ready', 'disabled'].includes(status.status)) lookSoon()
+  }
+
+  const outputs = Object.fromEntries(
+    PHYSICAL_AUDIO_DESTINATIONS.map((id) => [
+      id,
+      createKeptOutput({
+        ...kindOf(id),
+        open: (inTurn) =>
+          createDeviceOutput({
+            window,
+            mix: mixes[id],
+            hasChannels: isCustomAudioDestination(id),
+            server,
+            openOn,
+            inTurn,
+            tellEarly(device) {
+              roads.set(id, device)
+              refresh()
+            },
+          }),
+        tell: (status) => hear(id, status),
+      }),
+    ]),
+  ) as Readonly<Record<PhysicalId, KeptOutput>>
+  const all = Object.values(outputs)
+
+  /* ------------------------------------------------------------ devices that come and go */
 
   async function listDevices(): Promise<readonly MediaDeviceInfo[]> {
     const boundary = createOperationBoundary({ timeoutMs: INVENTORY_MS })
@@ -358,112 +173,78 @@ export function createPhysicalOutputs(options: PhysicalOutputsOptions) {
   }
 
   async function recoverOutputDevices() {
-    const recovery = ++lastRecovery
-    const isStale = () => disposed || recovery !== lastRecovery
-    const outputs = audioOutputs(await listDevices())
-    await learnUsualDevice()
-    if (isStale() || outputs.length === 0) return undefined
-    const present = new Set(['default', 'internal', ...outputs.map(({ deviceId }) => deviceId)])
-    return onChain(async () => {
-      const applied = state()
-      if (isStale() || !applied) return undefined
-      await recoverAll(present, applied.routes)
-      statuses.delete('inventory')
-      refresh()
-      tell()
-      return outputState()
-    })
-  }
-
-  /** A sound server that was gone took everything with it that played there. */
-  async function beginAnew(): Promise<void> {
-    await onChain(async () => {
-      for (const output of [air, monitor]) output.close()
-      for (const id of [...customs.keys()]) closeCustom(id)
-      stopConference()
-    })
-  }
-
-  function followServer(server: 'lost' | 'returned'): void {
-    if (server === 'returned') {
-      beginAnew().then(followDevices, followDevices)
-      return
+    const own = ++lastLook
+    const looks = all.map((output) => output.look())
+    void learnUsualDevice()
+    const listed = audioOutputs(await listDevices())
+    if (isDisposed || own !== lastLook) return undefined
+    if (listed.length === 0) {
+      lookSoon()
+      return undefined
     }
-    statuses.set('inventory', { status: 'error', message: SERVER_LOST })
-    tell()
+    if (statuses.delete('inventory')) tell()
+    const present = new Set(['default', 'internal', ...listed.map(({ deviceId }) => deviceId)])
+    await Promise.all(looks.map((hearList) => hearList(present)))
+    return outputState()
   }
 
-  /** What was closed for a new sound server must not stay silent because a busy machine took too long to list its devices. */
+  /** As long as something is missing, also without news of devices: browsers don't tell of every one. */
+  function lookSoon(): void {
+    if (!isDisposed) nextLook ??= setTimeout(followDevices, LOOK_AGAIN_MS)
+  }
+
   function followDevices(): void {
     clearTimeout(nextLook)
+    nextLook = undefined
+    // Whatever is asked of a server that is gone never answers.
+    if (isServerLost) return
     recoverOutputDevices().catch(() => {
-      if (disposed) return
-      statuses.set('inventory', { status: 'error', message: SERVER_LOST })
-      tell()
+      setStatus('inventory', { status: 'error', message: SERVER_LOST })
       lookSoon()
     })
   }
 
-  function lookSoon(): void {
-    clearTimeout(nextLook)
-    nextLook = setTimeout(followDevices, LOOK_AGAIN_MS)
+  function followServer(news: 'lost' | 'returned'): void {
+    isServerLost = news === 'lost'
+    if (isServerLost) setStatus('inventory', { status: 'error', message: SERVER_LOST })
+    // It took everything with it that played there.
+    else for (const { output } of all) output.close()
+    followDevices()
   }
   // The browser's own process for sound may end, and nothing else tells of that.
   window.addEventListener(GRAPH_BROKEN, lookSoon)
   window.navigator.mediaDevices?.addEventListener('devicechange', followDevices)
-  const endServer = onSoundServer(followServer)
-
-  async function activate(): Promise<void> {
-    await runOn(mixer)
-    const applied = state()
-    if (!applied) return
-    const { routes } = applied
-    await Promise.all(
-      PHYSICAL_AUDIO_DESTINATIONS.map(async (id) => {
-        const route = routes[id]
-        if (isCustomAudioDestination(id)) await configureCustom(id, route)
-        else if (id === 'conference') await configureConference(route)
-        else await main[id].configure(presentDevice(id, route), isHeard(id, routes))
-      }),
-    )
-  }
+  const endServer = server.onServer(followServer)
 
   return {
-    onChain,
-    touchesOutputs,
-    bookkeeping,
-    configure,
-    async rollBack(previous: AudioGraphState | undefined, before: PhysicalBookkeeping): Promise<void> {
-      if (previous) await restore(previous, before)
-      else silenceAll()
+    /** Opens the device that a command is about. When it can't be heard there this fails, and nothing has changed. */
+    async choose({ routes }: Pick<AudioGraphState, 'routes'>, command: AudioCommand | undefined): Promise<void> {
+      const id = namedOutput(command)
+      if (id) await outputs[id].choose(routes[id])
+    },
+    /** From now on the mixes are heard where the routes say, whenever that can be. */
+    follow({ routes }: Pick<AudioGraphState, 'routes'>): void {
+      for (const id of PHYSICAL_AUDIO_DESTINATIONS) outputs[id].follow(routes[id])
+    },
+    /** Brings back at once what stands still. Nobody has to wait for it. */
+    activate(): void {
+      if (!isServerLost) for (const output of all) void output.tryAgain()
     },
     outputState,
     recoverOutputDevices,
     isUnavailable: (id: AudioDestinationId): boolean =>
       isCustomAudioDestination(id) && statuses.get(id)?.status === 'unavailable',
     /** Where a mix can be measured on its way to its device. */
-    carrier(id: AudioDestinationId): { readonly context: AudioContext; readonly nodes: readonly AudioNode[] } | undefined {
-      if (id === 'air') return air.carrier()
-      const custom = isCustomAudioDestination(id) ? customs.get(id) : undefined
-      if (!custom) return undefined
-      const { context, merger } = custom.player()
-      return { context, nodes: [merger] }
-    },
+    carrier: (id: AudioDestinationId) => (isPhysical(id) ? outputs[id].output.carrier() : undefined),
     /** When the hall hears the beginning of the mixer's time. */
-    airHeardAt: air.heardAt,
-    activatePhysicalOutputs(): Promise<void> {
-      activation ??= onChain(activate).finally(() => (activation = undefined))
-      return activation
-    },
+    airHeardAt: outputs.air.output.heardAt,
     async dispose(): Promise<void> {
-      disposed = true
+      isDisposed = true
       clearTimeout(nextLook)
       window.navigator.mediaDevices?.removeEventListener('devicechange', followDevices)
       window.removeEventListener(GRAPH_BROKEN, lookSoon)
       endServer()
-      await chain.whenIdle()
-      for (const output of [air, monitor, conference]) output.close()
-      for (const id of [...customs.keys()]) closeCustom(id)
+      await Promise.all(all.map((output) => output.dispose()))
     },
   }
 }

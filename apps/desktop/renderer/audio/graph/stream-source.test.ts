@@ -23,7 +23,8 @@ function open() {
       return { context, gain, connect: (stage: object) => stage, disconnect: () => set(0) }
     },
   }
-  const source = createStreamSource(context as unknown as AudioContext, {} as MediaStream, (_, tell) => {
+  const stream = { getAudioTracks: () => ['microphone'] } as unknown as MediaStream
+  const source = createStreamSource(context as unknown as AudioContext, stream, (_, tell) => {
     standStill = tell
     return () => undefined
   })

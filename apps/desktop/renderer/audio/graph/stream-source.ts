@@ -12,17 +12,19 @@ const FADE = 0.005
 
 function connect(stream: MediaStream, target: GainNode, level: number) {
   const { context } = target
-  const source = (context as AudioContext).createMediaStreamSource(stream)
+  // The microphone of a camera may be away: then it is followed when it comes.
+  const source = stream.getAudioTracks().length > 0 ? (context as AudioContext).createMediaStreamSource(stream) : undefined
   const stage = context.createGain()
   stage.gain.value = level
-  source.connect(stage).connect(target)
+  source?.connect(stage)
+  stage.connect(target)
   return {
     fadeTo(next: number): void {
       stage.gain.setValueAtTime(1 - next, context.currentTime)
       stage.gain.linearRampToValueAtTime(next, context.currentTime + FADE)
     },
     close(): void {
-      source.disconnect()
+      source?.disconnect()
       stage.disconnect()
     },
   }

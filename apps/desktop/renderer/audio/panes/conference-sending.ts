@@ -1,7 +1,7 @@
 import type { AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
 import { isStudioConferenceDevice, type AudioOutputDevice } from '#domain/audio/output-devices.ts'
 import type { AudioGraphController } from '../audio-graph-controller.ts'
-import type { AudioOutputStatus } from '../graph/physical-outputs.ts'
+import type { AudioOutputStatus } from '../graph/kept-output.ts'
 import { SYSTEM_DEVICE } from '../output-device-choices.ts'
 
 type Devices = readonly AudioOutputDevice[]
