@@ -3,7 +3,7 @@ import type { AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { isRecord, ownEntry, ownField } from '#contracts/core/shape.ts'
 import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
-import { createSerialQueue } from '#application/core/serial-queue.ts'
+import { createSerialQueue, type SerialQueue } from '#application/core/serial-queue.ts'
 import {
   audioApplicationState,
   capturedEntry,
@@ -25,6 +25,7 @@ import { isApplicationSendEnabled } from '#domain/audio/audio-sends.ts'
 import { inputGainDb, restoreHardwareInputs } from '#domain/audio/hardware-audio-inputs.ts'
 import type { InputDevice } from '#domain/audio/microphone-devices.ts'
 import type { PreferenceClient } from '../../toolkit/preference-client.ts'
+import { reportRuntimeError } from '../../toolkit/runtime-error.ts'
 import { userFacingError } from '../../toolkit/user-facing-error.ts'
 import { createApplicationsPane } from './applications-pane.ts'
 import { createMicrophoneInput, type MicrophoneInputOptions, type MicrophoneSettings } from './microphone-input.ts'
@@ -81,7 +82,8 @@ const claimOf = ({ pid, startedAt }: PresentedApplication) => `manual:${pid}:${s
 /** Sound from outside the studio's own materials: one microphone, and the programs on this machine. */
 export function createExternalAudioSettingsController(options: ExternalAudioSettingsOptions) {
   const { document, window, bridge, graph, runtime, preferences, onInputLost = () => () => {}, onError } = options
-  const chain = createSerialQueue()
+  /** A microphone may take its time, and a program may refuse its sound: neither waits for the other. */
+  const [microphoneLine, programLine] = [createSerialQueue(), createSerialQueue()]
   const ending = new AbortController()
   const { signal } = ending
   let settings = readDocument(preferences.get('externalAudio'))
@@ -90,8 +92,9 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
   let devices: readonly InputDevice[] = []
   let trouble = ''
   let refreshing: Promise<void> | undefined
-  let areDevicesDue = false
-  /** The microphone has gone that is wanted; it is on again as soon as it is back. */
+  let finding: Promise<void> | undefined
+  let lastReading = 0
+  /** The microphone is wanted and can't be had; it is on as soon as it can. */
   let isMicrophoneGone = false
 
   const microphone = createMicrophoneInput({
@@ -111,7 +114,7 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
   })
   const pane = createApplicationsPane(document, document.querySelector('[data-external-audio-settings]'), {
     refresh: () => void refresh().catch(() => undefined),
-    setRoute: (key, destination, on) => operate(() => setRoute(key, destination, on)),
+    setRoute: (key, destination, on) => operate(programLine, () => setRoute(key, destination, on)),
   })
 
   function render(): void {
@@ -133,8 +136,8 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
   }
 
   /** One thing after another; the next one goes on whatever became of this one. */
-  function run(work: () => Promise<unknown>): Promise<void> {
-    return chain.run(async () => {
+  function run(line: SerialQueue, work: () => Promise<unknown>): Promise<void> {
+    return line.run(async () => {
       if (signal.aborted) return
       try {
         await work()
@@ -147,17 +150,23 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
       }
     })
   }
-  const operate = (work: () => Promise<unknown>) => void run(work).catch(() => undefined)
+  const operate = (line: SerialQueue, work: () => Promise<unknown>) => void run(line, work).catch(() => undefined)
 
   function keep(next: ExternalAudioDocument): void {
     settings = next
     void preferences.set('externalAudio', next)
   }
 
+  const tellJournal = (error: unknown) => reportRuntimeError(document, { source: 'audioGraph', message: errorMessage(error) })
+
   /* ------------------------------------------------------------ the microphone */
 
+  const isListed = (id: string) => devices.some(({ deviceId }) => id === 'default' || deviceId === id)
+  const labelOf = (id: string) => devices.find(({ deviceId }) => deviceId === id)?.label ?? ''
+  const areInputsOn = () => restoreHardwareInputs(preferences.get('audioInputs')).some(({ enabled }) => enabled)
+
   async function connectMicrophone(wanted: MicrophoneSettings, isWished: () => boolean): Promise<void> {
-    if (restoreHardwareInputs(preferences.get('audioInputs')).some(({ enabled }) => enabled)) throw new Error(TAKEN_TWICE)
+    if (areInputsOn()) throw new Error(TAKEN_TWICE)
     await microphone.connect(wanted, isWished)
     isMicrophoneGone = false
     // The operator may have moved it while the device took its time.
@@ -176,33 +185,44 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
    */
   function checkMicrophone(): void {
     const isWished = microphone.lastWish()
-    operate(async () => {
+    run(microphoneLine, async () => {
       if (microphone.isConnected() && isWished()) await connectMicrophone(settings.microphone, isWished).catch(loseMicrophone)
-    })
+    }).catch(tellJournal)
   }
 
+  /** Switches it on if the settings say so. */
+  async function startMicrophone(isWished: () => boolean): Promise<void> {
+    const { enabled, deviceId } = settings.microphone
+    if (!enabled || microphone.isConnected()) return
+    isMicrophoneGone = !areInputsOn()
+    // A busy machine may not have said what is there.
+    if (isMicrophoneGone && devices.length > 0 && !isListed(deviceId)) throw new Error(MICROPHONE_GONE)
+    await connectMicrophone(settings.microphone, isWished)
+  }
+
+  async function bringMicrophoneBack(): Promise<void> {
+    // The operator may have chosen another one meanwhile.
+    if (!isMicrophoneGone || !isListed(settings.microphone.deviceId) || areInputsOn() || signal.aborted) return
+    await connectMicrophone(settings.microphone, microphone.lastWish()).catch(() => undefined)
+    if (!isMicrophoneGone) trouble = ''
+    render()
+  }
+
+  /** With every look as long as it is missing. */
   function findMicrophone(): void {
-    const { deviceId } = settings.microphone
-    const isBack = devices.some((device) => deviceId === 'default' || device.deviceId === deviceId)
-    if (!isMicrophoneGone || !isBack) return
-    operate(async () => {
-      // The operator may have chosen another one meanwhile.
-      if (!isMicrophoneGone) return
-      await connectMicrophone(settings.microphone, microphone.lastWish())
-      trouble = ''
-    })
+    if (isMicrophoneGone) finding ??= microphoneLine.run(bringMicrophoneBack).finally(() => (finding = undefined))
   }
 
   function chooseMicrophone(choice: Pick<MicrophoneSettings, 'enabled' | 'deviceId'>): void {
     const isWished = microphone.wish()
-    operate(async () => {
+    operate(microphoneLine, async () => {
       if (!isWished()) return
       const wanted = { ...settings.microphone, ...choice }
       if (wanted.enabled) await connectMicrophone(wanted, isWished)
       else await microphone.disconnect()
       if (!isWished()) return
       isMicrophoneGone = false
-      keep({ ...settings, microphone: { ...settings.microphone, ...choice } })
+      keep({ ...settings, microphone: { ...settings.microphone, ...choice, label: labelOf(choice.deviceId) } })
       trouble = ''
     })
   }
@@ -271,26 +291,27 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
 
   /* ------------------------------------------------------------ what comes and goes */
 
-  const readMicrophones = async () => {
+  async function readMicrophones(): Promise<void> {
+    const own = (lastReading += 1)
     const found = await window.navigator.mediaDevices.enumerateDevices()
+    if (own !== lastReading) return
     devices = found.filter(({ kind }) => kind === 'audioinput')
+    render()
+    findMicrophone()
   }
 
-  /** Who asks while a look is under way gets its answer, and it reads the microphones for him too. */
-  function refresh({ devices: withDevices = true } = {}): Promise<void> {
-    areDevicesDue ||= withDevices
-    refreshing ??= run(async () => {
-      await refreshApplications()
-      while (areDevicesDue) {
-        areDevicesDue = false
-        await readMicrophones()
-        findMicrophone()
-      }
-    }).finally(() => {
+  /** Who asks while programs are looked for gets that answer. */
+  function readPrograms(): Promise<void> {
+    refreshing ??= run(programLine, refreshApplications).finally(() => {
       refreshing = undefined
       render()
     })
     return refreshing
+  }
+
+  async function refresh({ devices: withDevices = true } = {}): Promise<void> {
+    const microphones = withDevices ? readMicrophones() : undefined
+    await Promise.all([readPrograms(), microphones])
   }
   const look = (withDevices: boolean) => void refresh({ devices: withDevices }).catch(() => undefined)
 
@@ -300,32 +321,42 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
   const endInputs = onInputLost(checkMicrophone)
   const unsubscribe = graph.subscribe(({ state }) => {
     const now = openSends(state)
-    if (now !== sends) operate(reconcile)
+    if (now !== sends) operate(programLine, reconcile)
     else if (pane.isVisible()) render()
     sends = now
   })
   const looking = setInterval(() => {
     const isWanted = Object.values(settings.apps).some((policy) => applicationRouteSelection(policy).enabled)
-    if (pane.isVisible() || isWanted) look(false)
+    if (pane.isVisible() || isWanted || isMicrophoneGone) look(isMicrophoneGone)
   }, LOOK_MS)
   window.navigator.mediaDevices?.addEventListener('devicechange', () => look(true), { signal })
   render()
+
+  /** One from another studio has another id here. */
+  function withOwnMicrophone({ apps, microphone: { ...wanted } }: ExternalAudioDocument): ExternalAudioDocument {
+    const own = !isListed(wanted.deviceId) && wanted.label && devices.find(({ label }) => label === wanted.label)
+    return { apps, microphone: { ...wanted, ...(own && { deviceId: own.deviceId }) } }
+  }
 
   async function replaceDocument(profile: unknown): Promise<void> {
     if (!isRecord(profile)) throw new Error('Некорректные настройки микрофона и приложений.')
     const before = settings
     const isWished = microphone.wish()
     await microphone.disconnect()
-    settings = readDocument(structuredClone(profile))
+    await readMicrophones().catch(onError)
+    settings = withOwnMicrophone(readDocument(structuredClone(profile)))
     try {
-      if (settings.microphone.enabled) await connectMicrophone(settings.microphone, isWished)
+      await startMicrophone(isWished).catch((error: unknown) => {
+        // What is only missing comes later.
+        if (!isMicrophoneGone) throw error
+        tellJournal(error)
+      })
       await refreshApplications()
       keep(settings)
     } catch (error) {
       settings = before
       await reconcile().catch(onError)
-      const isMissing = before.microphone.enabled && !microphone.isConnected()
-      if (isMissing) await connectMicrophone(before.microphone, isWished).catch(onError)
+      await startMicrophone(isWished).catch(onError)
       throw error
     }
   }
@@ -333,19 +364,13 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
   return Object.freeze({
     async start(): Promise<void> {
       const isWished = microphone.wish()
-      await refresh().catch(() => undefined)
-      await run(async () => {
-        const { enabled, deviceId } = settings.microphone
-        if (!enabled || microphone.isConnected()) return
-        // A busy machine may not have said what is there.
-        const isGone = devices.length > 0 && deviceId !== 'default' && !devices.some((device) => device.deviceId === deviceId)
-        if (isGone) await loseMicrophone()
-        await connectMicrophone(settings.microphone, isWished)
-      })
+      look(false)
+      await readMicrophones().catch(onError)
+      await run(microphoneLine, () => startMicrophone(isWished))
     },
     refresh,
     isMicrophoneOn: microphone.isConnected,
-    restoreProfile: (profile: unknown) => run(() => replaceDocument(profile)),
+    restoreProfile: (profile: unknown) => microphoneLine.run(() => run(programLine, () => replaceDocument(profile))),
     async dispose(): Promise<void> {
       if (signal.aborted) return
       ending.abort()
@@ -354,7 +379,7 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
       unsubscribe()
       endInputs()
       pane.dispose()
-      await chain.whenIdle()
+      await Promise.all([microphoneLine.whenIdle(), programLine.whenIdle()])
       await microphone.disconnect()
     },
   })

@@ -21,6 +21,8 @@ export interface MicrophoneInputOptions {
 export interface MicrophoneSettings {
   readonly enabled: boolean
   readonly deviceId: string
+  /** What the device is called: another studio finds it so. */
+  readonly label?: string
   readonly gainDb?: number
   readonly routes?: unknown
 }
