@@ -11,7 +11,7 @@ import {
   type DirectionId,
   type DirectionStage,
 } from '#contracts/output/directions.ts'
-import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import type { ProjectDocument, StoredScene } from '#contracts/project/project-document.ts'
 import type { ExpectedPreview, QueueVideoLoop } from '#contracts/scene/scene-command.ts'
 import { CUT, type SceneEvent, type SceneSnapshot } from '#contracts/scene/scene-event.ts'
 import type { ScenePresentation } from '#contracts/scene/scene-source.ts'
@@ -52,8 +52,8 @@ export interface DirectionSceneRouterOptions {
   readonly shouldRestore?: (directionId: DirectionId) => boolean
 }
 
-/** A direction that was cleared of materials, and what it showed before. */
-export type ClearedDirection = readonly [scene: DirectionScene, before: SceneSnapshot]
+/** A direction that was cleared of materials, and what stood there before. */
+export type ClearedDirection = readonly [scene: DirectionScene, before: StoredScene]
 
 const NOTHING: DirectionPresentations = Object.freeze({ preview: null, program: null, previewRevision: 0, programRevision: 0 })
 
@@ -157,7 +157,7 @@ export function createDirectionSceneRouter({
     const cleared: ClearedDirection[] = []
     try {
       for (const { scene } of additional()) {
-        const before = scene.snapshot()
+        const before = scene.wanted()
         const { previewMaterialId, programMaterialId } = before
         if (!materialIds.some((id) => id === previewMaterialId || id === programMaterialId)) continue
         await scene.removeMaterials(materialIds, { keepMaterials: true })

@@ -26,7 +26,6 @@ export function createMaterialRefresh({ getProject, scenes }: MaterialRefreshOpt
 
   return Object.freeze({
     refreshOneMaterial,
-    refreshCompositionsOf,
     refreshMaterial,
     /** What the operator's page itself plays or captures went with it: once it is back, that comes anew. */
     reviveShown(kind: Material['kind']): void {

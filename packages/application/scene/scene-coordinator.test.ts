@@ -273,9 +273,24 @@ test('a camera missing at the opening stays in the project and comes back to Pro
   expect(scene.currentEvents()).toMatchObject([{ unavailableMaterialIds: ['a'] }])
   expect(project.snapshot()?.workspace.scene).toStrictEqual(stored)
 
+  // What happens on the other surface doesn't count.
+  await scene.assignPreview('c')
   sources.delete('a')
-  expect(await scene.recoverSource('a')).toMatchObject({ revision: 2, programMaterialId: 'a', previewMaterialId: 'b' })
+  expect(await scene.recoverSource('a')).toMatchObject({ revision: 3, programMaterialId: 'a', previewMaterialId: 'c' })
   expect(events.at(-1)).toMatchObject({ type: 'scene.program.committed.v1', recoveredMaterialId: 'a' })
+})
+
+test('a surface that was left empty waits for nothing any more once somebody has changed it', async () => {
+  const { scene, sources, project } = createPlayedStudio()
+  const stored = { previewMaterialId: 'b', programMaterialId: 'a' }
+  project.updateActive(({ workspace }) => void (workspace.scene = { ...stored }))
+  sources.set('a', { ms: 0, fails: true })
+  await scene.restoreProject()
+  await scene.take()
+  expect(project.snapshot()?.workspace.scene).toStrictEqual({ previewMaterialId: 'a', programMaterialId: 'b' })
+  await scene.removeMaterials(['a'], { keepMaterials: true })
+  sources.delete('a')
+  expect(await scene.recoverSource('a')).toMatchObject({ previewMaterialId: null, programMaterialId: 'b' })
 })
 
 test('an operator who is quicker than the opening of his project loses nothing of it', async () => {

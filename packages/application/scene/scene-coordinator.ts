@@ -1,3 +1,4 @@
+import type { StoredScene } from '#contracts/project/project-document.ts'
 import type { ProgramCommittedEvent, SceneSnapshot } from '#contracts/scene/scene-event.ts'
 import { createPreviewAssignment } from './preview-assignment.ts'
 import { createSurfaceRefresh, refreshMaterial, type RefreshSurfaceOptions, type SurfaceRefreshOptions } from './scene-refresh.ts'
@@ -34,6 +35,15 @@ export function createSceneCoordinator({ readProgramVideoClock, ...options }: Sc
     ]
   }
 
+  /** What the surfaces show, or were left empty for. */
+  function wanted(): StoredScene {
+    const { scene, unavailable } = transactions.state()
+    return {
+      previewMaterialId: scene.previewMaterialId ?? unavailable.preview ?? null,
+      programMaterialId: scene.programMaterialId ?? unavailable.program ?? null,
+    }
+  }
+
   async function dispose(): Promise<void> {
     transactions.close()
     await assignment.dispose()
@@ -57,6 +67,7 @@ export function createSceneCoordinator({ readProgramVideoClock, ...options }: Sc
     removeMaterials: (materialIds: readonly string[], removal?: SceneRemovalOptions) =>
       removeMaterials(transactions, materialIds, removal),
     snapshot: (): SceneSnapshot => transactions.state().scene,
+    wanted,
     currentEvents,
     subscribe: transactions.subscribe,
     /** Runs work that must not overlap with a change of the scene. */

@@ -18,7 +18,7 @@ export async function removeMaterials(
 ): Promise<SceneRemovalEvent> {
   transactions.preempt()
   const removed = new Set(materialIds)
-  const isRemoved = (materialId: string | null) => materialId !== null && removed.has(materialId)
+  const isRemoved = (materialId: string | null | undefined) => removed.has(materialId ?? '')
   const ids = [...removed]
   const removal: SceneRemoval = keepMaterials
     ? { clearedMaterialIds: ids }
@@ -30,7 +30,8 @@ export async function removeMaterials(
 
   return transactions.insist('Удаление материалов устарело.', async (transaction) => {
     if (keepMaterials && removePageId !== undefined) throw new Error('SCENE_CLEAR_PAGE_CONFLICT')
-    const { previewMaterialId, programMaterialId } = transaction.before.scene
+    const { unavailable, scene } = transaction.before
+    const { previewMaterialId, programMaterialId } = scene
     const cleared = { preview: isRemoved(previewMaterialId), program: isRemoved(programMaterialId) }
     return transaction.commit<SceneRemovalEvent>({
       scene: {
@@ -38,6 +39,7 @@ export async function removeMaterials(
         ...(cleared.program && { programMaterialId: null }),
       },
       shown: { ...(cleared.preview && { preview: null }), ...(cleared.program && { program: null }) },
+      unavailable: Object.fromEntries(Object.entries(unavailable).filter(([, materialId]) => !isRemoved(materialId))),
       writeProject,
       event: (state) => describeRemoval(state, cleared, removal),
     })

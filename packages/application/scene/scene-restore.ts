@@ -14,39 +14,37 @@ const FIELDS = { preview: 'previewMaterialId', program: 'programMaterialId' } as
 const STALE = 'Восстановление сцены устарело.'
 const EMPTY: StoredScene = Object.freeze({ previewMaterialId: null, programMaterialId: null })
 
-const unavailableIn = (stage: PreparedStage) => ('sourceError' in stage ? stage.unavailableMaterialId : undefined)
-
 /** Shows stored scenes. What is unavailable now leaves its surface empty, and the project remembers it. */
 export function createSceneRestoration(transactions: SceneTransactions, canRestore: (materialId: string) => boolean) {
+  /** What can't come back by itself isn't even tried. */
   const restorable = (materialId: string | null) => (materialId !== null && canRestore(materialId) ? materialId : null)
 
   async function restore(transaction: SceneTransaction, stored: StoredScene): Promise<SceneSnapshot> {
-    const kept: StoredScene = {
-      previewMaterialId: restorable(stored.previewMaterialId),
-      programMaterialId: restorable(stored.programMaterialId),
-    }
     const [preview, program] = await Promise.all([
-      transaction.prepare({ materialId: kept.previewMaterialId, stage: 'preview', tolerant: true }),
-      transaction.prepare({ materialId: kept.programMaterialId, stage: 'program', tolerant: true, queueVideoLoop: null }),
+      transaction.prepare({ materialId: restorable(stored.previewMaterialId), stage: 'preview', tolerant: true }),
+      transaction.prepare({
+        materialId: restorable(stored.programMaterialId),
+        stage: 'program',
+        tolerant: true,
+        queueVideoLoop: null,
+      }),
     ])
     transaction.assertCurrent()
 
-    // The project names the scene already, except for what can never come back, and for a scene that returns after a
-    // failed removal. What is merely unavailable stays as it is.
-    const shown = { previewMaterialId: preview.materialId, programMaterialId: program.materialId }
-    const named = transactions.projectScene() ?? shown
-    const isLost = (field: keyof StoredScene) => kept[field] === null && stored[field] !== null
-    const outdated = Object.values(FIELDS).filter(
-      (field) => named[field] !== shown[field] && (shown[field] !== null || isLost(field)),
-    )
-    const unavailable = { preview: unavailableIn(preview), program: unavailableIn(program) }
+    // The project names the scene already, except for one that returns after a failed removal.
+    const named = transactions.projectScene() ?? stored
+    const outdated = Object.values(FIELDS).filter((field) => stored[field] !== null && named[field] !== stored[field])
+    const unavailable = {
+      preview: (preview.materialId === null && stored.previewMaterialId) || undefined,
+      program: (program.materialId === null && stored.programMaterialId) || undefined,
+    }
     const { scene } = await transaction.commit<ProgramCommittedEvent>({
-      scene: shown,
+      scene: { previewMaterialId: preview.materialId, programMaterialId: program.materialId },
       shown: { preview: preview.presentation, program: program.presentation },
       unavailable,
       ...(outdated.length > 0 && {
         writeProject({ workspace }) {
-          for (const field of outdated) workspace.scene[field] = shown[field]
+          for (const field of outdated) workspace.scene[field] = stored[field]
         },
       }),
       event: (state) => ({
@@ -72,7 +70,7 @@ export function createSceneRestoration(transactions: SceneTransactions, canResto
      * is at work by then must not lose his Program to that: the restoration steps aside for his command and goes on.
      */
     async restoreProject({ signal }: RestoreSceneOptions = {}): Promise<SceneSnapshot> {
-      transactions.preempt()
+      transactions.endFormer()
       // The scene to show is read when its turn comes.
       return transactions.insist(STALE, (transaction) => restore(transaction, transactions.projectScene() ?? EMPTY), signal)
     },
@@ -89,11 +87,9 @@ export async function recoverSource(transactions: SceneTransactions, materialId:
     const shown: { [Stage in DirectionStage]?: PreparedStage['presentation'] } = {}
     for (const stage of stages) shown[stage] = (await transaction.prepare({ materialId, stage })).presentation
     const recovered = Object.fromEntries(stages.map((stage) => [FIELDS[stage], materialId]))
-    const others = DIRECTION_STAGES.filter((stage) => !stages.includes(stage))
     const { scene } = await transaction.commit<ProgramCommittedEvent | SurfaceRefreshedEvent>({
       scene: recovered,
       shown,
-      unavailable: Object.fromEntries(others.map((stage) => [stage, unavailable[stage]])),
       writeProject: ({ workspace }) => void Object.assign(workspace.scene, recovered),
       event: (state) =>
         shown.program === undefined

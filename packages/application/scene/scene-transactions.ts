@@ -34,7 +34,7 @@ type StageMaterials = Readonly<Partial<Record<DirectionStage, string>>>
 export interface SceneState {
   readonly scene: SceneSnapshot
   readonly shown: ShownPresentations
-  /** Materials that the project names but that could not be restored; any later change of the scene forgets them. */
+  /** What surfaces were left empty for: it comes back to them unless somebody changes them first. The project names it. */
   readonly unavailable: StageMaterials
 }
 
@@ -62,12 +62,14 @@ interface ChangeOptions {
 
 interface RunningChange {
   readonly isLasting: boolean
+  /** The project that it belongs to. */
+  readonly session: unknown
   /** Ends what it still waits for. */
   readonly end: () => void
   /** Somebody waits for it to be over. */
   readonly hurry: () => void
 }
-const NOTHING_RUNNING: RunningChange = Object.freeze({ isLasting: false, end() {}, hurry() {} })
+const NOTHING_RUNNING: RunningChange = Object.freeze({ isLasting: false, session: null, end() {}, hurry() {} })
 
 interface OwnChange {
   readonly generation: number
@@ -148,6 +150,11 @@ export function createSceneTransactions({
     if (!sparesLasting || !running.isLasting) running.end()
   }
 
+  /** Another project is open: nobody waits for what the last one still prepares. */
+  function endFormer(): void {
+    if (running.session !== project.sessionToken()) preempt()
+  }
+
   async function run<Result>(task: () => Promise<Result> | Result, isCommand = false): Promise<Result> {
     assertOpen()
     const session = project.sessionToken()
@@ -187,7 +194,7 @@ export function createSceneTransactions({
           end()
         }, patience.ms)
       }
-      running = { isLasting, end, hurry }
+      running = { isLasting, session: project.sessionToken(), end, hurry }
       try {
         return await work(createTransaction({ generation, isLasting, ended: ending.signal, signal }, staleMessage))
       } catch (error) {
@@ -254,17 +261,17 @@ export function createSceneTransactions({
 
     /** Everything here happens in one step: nobody ever sees half a change. */
     function apply<Event extends SceneEvent>(changed: SceneChange<Event>): Event {
+      const isTouched = (stage: DirectionStage) => changed.shown[stage] !== undefined
       if (changed.writeProject) project.updateActive(changed.writeProject)
-      resources.commit(
-        generation,
-        DIRECTION_STAGES.filter((stage) => changed.shown[stage] !== undefined),
-      )
+      resources.commit(generation, DIRECTION_STAGES.filter(isTouched))
       newest += 1
       stateSession = session
       state = {
         scene: Object.freeze({ ...before.scene, ...changed.scene, revision }),
         shown: { ...before.shown, ...changed.shown },
-        unavailable: changed.unavailable ?? {},
+        unavailable:
+          changed.unavailable ??
+          Object.fromEntries(Object.entries(before.unavailable).filter(([stage]) => !isTouched(stage as DirectionStage))),
       }
       const event = changed.event(state)
       events.publish(event)
@@ -339,6 +346,7 @@ export function createSceneTransactions({
     projectScene: () => project.snapshot()?.workspace.scene ?? null,
     assertSession,
     preempt,
+    endFormer,
     run: <Result>(task: () => Promise<Result> | Result) => run(task),
     change,
     insist,

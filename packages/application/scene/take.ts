@@ -69,13 +69,17 @@ export function createTake(transactions: SceneTransactions, chosenJustNow: () =>
       transaction.prepare({ materialId: programMaterialId, stage: 'preview', from: 'program', tolerant: true }),
     ])
     const scene = { previewMaterialId: preview.materialId, programMaterialId: program.materialId }
+    // What was on Program, or was to come back there, waits for its source on Preview. An emptied Program stays empty.
+    const away = 'sourceError' in preview ? preview.unavailableMaterialId : transaction.before.unavailable.program
     transactions.publish({ type: 'scene.take.prepared.v1', transaction: { revision: transaction.revision, ...scene } })
     return transaction.commit<ProgramCommittedEvent>({
       isTake: true,
       scene,
       shown: { preview: preview.presentation, program: program.presentation },
+      unavailable: { preview: away },
       transition,
-      writeProject: ({ workspace }) => void Object.assign(workspace.scene, scene),
+      writeProject: ({ workspace }) =>
+        void Object.assign(workspace.scene, { ...scene, previewMaterialId: scene.previewMaterialId ?? away ?? null }),
       event: (state) => ({
         type: 'scene.program.committed.v1',
         scene: state.scene,

@@ -94,14 +94,37 @@ test('a take goes on when what it replaces can not be shown again', async () => 
   })
 })
 
-test('a project gets its stages back as far as they can be shown, and hears only of what is lost', async () => {
-  const { stream, project, events } = setUp({ isBroken: (materialId) => materialId === 'b' })
-  const before = structuredClone(project)
-  await stream.restore({ previewMaterialId: 'a', liveMode: 'mirror' })
-  expect(project).toEqual(before)
-  await stream.restore({ previewMaterialId: 'never', liveMode: 'custom', liveMaterialId: 'b' })
-  expect(project.workspace.streamScene).toMatchObject({ previewMaterialId: null, liveMode: 'custom', liveMaterialId: null })
-  expect(events).toEqual(['stream.scene.restored.v1', 'stream.scene.restored.v1'])
+test('what is away when a project is opened stays in it, and comes back to the stages that nobody has changed', async () => {
+  const gone = new Set(['b', 'c'])
+  const { stream, project, events } = setUp({ isBroken: (materialId) => gone.has(materialId) })
+  const stored = { previewMode: 'custom', previewMaterialId: 'c', liveMode: 'custom', liveMaterialId: 'b' } as const
+  project.workspace.streamScene = { ...stored }
+  await stream.restoreProject()
+  expect(project.workspace.streamScene).toEqual(stored)
+  expect(stream.snapshot()).toMatchObject({ previewMaterialId: null, liveMode: 'custom', liveMaterialId: null })
+  await expect(stream.recoverSource('b')).rejects.toMatchObject({ code: 'GONE' })
+
+  await stream.assignPreview(both)
+  expect(project.workspace.streamScene).toEqual({ ...stored, previewMaterialId: 'a' })
+  gone.clear()
+  for (const materialId of ['b', 'c', 'b']) await stream.recoverSource(materialId)
+  expect(stream.snapshot()).toMatchObject({ revision: 3, previewMaterialId: 'a', liveMaterialId: 'b' })
+  expect(project.workspace.streamScene).toMatchObject({ previewMaterialId: 'a', liveMaterialId: 'b' })
+  expect(events.slice(1)).toEqual(['stream.scene.preview.changed.v1', 'stream.scene.live.committed.v1'])
+})
+
+test('who is at work before the sources of his project are back keeps what he did, and the project the rest', async () => {
+  const { stream, project, openAnother, resolve } = setUp()
+  await stream.restore({ previewMaterialId: 'a', liveMode: 'custom', liveMaterialId: 'a' })
+  project.workspace.streamScene = { previewMode: 'custom', previewMaterialId: 'slow', liveMode: 'custom', liveMaterialId: 'c' }
+  openAnother()
+  await stream.recoverSource('c')
+  const calls = resolve.mock.calls.length
+  const restored = stream.restoreProject()
+  await vi.waitFor(() => expect(resolve.mock.calls.length).toBeGreaterThan(calls))
+  await Promise.all([stream.assignPreview({ materialId: 'b' }), restored])
+  expect(stream.snapshot()).toMatchObject({ previewMaterialId: 'b', liveMaterialId: 'c' })
+  expect(project.workspace.streamScene).toMatchObject({ previewMaterialId: 'b', liveMaterialId: 'c' })
 })
 
 test('a newer command ends what is still being prepared, and another project everything', async () => {

@@ -67,6 +67,8 @@ type StagesEventFields = Pick<
 interface StageChange {
   readonly stages?: Partial<StreamStages>
   readonly shown: Partial<Shown>
+  /** Changed stages whose material is away. */
+  readonly empty?: readonly StreamSurface[]
   readonly event: StagesEventFields
   /** Whether the project is to name the new stages. */
   readonly store?: boolean
@@ -107,7 +109,12 @@ export function createStreamSceneCoordinator({
   if (typeof project?.updateActive !== 'function') throw new TypeError('STREAM_SCENE_PROJECT_COORDINATOR_REQUIRED')
 
   let revision = 0
+  /** As the project names them, also what is away. */
   let stages = streamStagesOf({})
+  /** Stages that were left empty: their material comes back to them unless somebody changes them first. */
+  let empty: ReadonlySet<StreamSurface> = new Set()
+  /** The project that all this belongs to. */
+  let stagesSession = project.sessionToken()
   let shown: Shown = { 'stream-preview': null, 'stream-program': null }
   let mirror: { readonly revision: number; readonly presentation: MaterialPresentation | null } = {
     revision: 0,
@@ -137,7 +144,13 @@ export function createStreamSceneCoordinator({
     lateReleaseTag: '[LYR2 LATE STREAM SOURCE RELEASE FAILED]',
   })
 
-  const scene = (): StreamSceneState => ({ revision, ...streamSceneOf(stages) })
+  const materialOn = (surface: StreamSurface) => (empty.has(surface) ? null : stages[surface].materialId)
+  const scene = (): StreamSceneState => ({
+    revision,
+    ...streamSceneOf(stages),
+    previewMaterialId: materialOn('stream-preview'),
+    liveMaterialId: materialOn('stream-program'),
+  })
 
   function assertOpen(): void {
     if (disposing) throw new Error('STREAM_SCENE_DISPOSED')
@@ -157,6 +170,7 @@ export function createStreamSceneCoordinator({
         given?.throwIfAborted()
       }
       assertCurrent()
+      if (stagesSession !== session) followProject(session)
       const generation = ++lastGeneration
       resources.begin(generation)
       preparing = new AbortController()
@@ -174,10 +188,28 @@ export function createStreamSceneCoordinator({
     })
   }
 
+  /** Whoever is at work before a project's sources are back changes its own stages, not those of the one before it. */
+  function followProject(session: unknown): void {
+    stagesSession = session
+    stages = streamStagesOf(project.snapshot()?.workspace.streamScene ?? {})
+    empty = new Set(STREAM_SURFACES)
+  }
+
   /** A command of the operator ends what the one before it still prepares. */
   const command: typeof run = (work, given, session) => {
     preparing?.abort(superseded())
     return run(work, given, session)
+  }
+
+  /** What no command makes pointless steps aside for them and runs again. */
+  const insist: typeof run = async (work, given, session = project.sessionToken()) => {
+    for (;;) {
+      try {
+        return await run(work, given, session)
+      } catch (error) {
+        if (errorCode(error) !== SCENE_SUPERSEDED) throw error
+      }
+    }
   }
 
   async function prepare(
@@ -197,6 +229,7 @@ export function createStreamSceneCoordinator({
     const targets = STREAM_SURFACES.filter((surface) => change.shown[surface] !== undefined)
     const nextStages: StreamStages = { ...stages, ...change.stages }
     const nextShown: Shown = { ...shown, ...change.shown }
+    const nextEmpty = new Set([...[...empty].filter((surface) => !targets.includes(surface)), ...(change.empty ?? [])])
     let isCommitted = false
 
     const commitState = (): void => {
@@ -208,13 +241,14 @@ export function createStreamSceneCoordinator({
         })
       revision = own.revision
       stages = nextStages
+      empty = nextEmpty
       shown = nextShown
       isCommitted = true
     }
     const recordOf = (surface: StreamSurface): StreamStageRecord => ({
       mode: nextStages[surface].mode,
       mixId: nextStages[surface].mixId ?? null,
-      materialId: nextStages[surface].materialId,
+      materialId: nextEmpty.has(surface) ? null : nextStages[surface].materialId,
       presentation: nextShown[surface],
       revision: own.revision,
       transition,
@@ -276,11 +310,9 @@ export function createStreamSceneCoordinator({
       prepare(own, outgoing, { stage: 'stream-preview', from: 'stream-program', tolerant: true }),
     ])
     return commit(own, {
-      stages: {
-        'stream-preview': isUnavailable(preview) ? { ...outgoing, materialId: null } : outgoing,
-        'stream-program': incoming,
-      },
+      stages: { 'stream-preview': outgoing, 'stream-program': incoming },
       shown: { 'stream-preview': preview.presentation, 'stream-program': live.presentation },
+      ...(isUnavailable(preview) && { empty: ['stream-preview'] }),
       event: {
         type: 'stream.scene.live.committed.v1',
         ...(isUnavailable(preview) && {
@@ -303,35 +335,62 @@ export function createStreamSceneCoordinator({
     })
   }
 
-  /** Shows a project's stored scene. What can't be shown now leaves its stage empty. */
+  async function showStored(own: OwnChange, document: Partial<StreamScene>, store: boolean): Promise<StreamSceneState> {
+    const next = streamStagesOf(document)
+    const unavailableSources: UnavailableStreamSource[] = []
+    const prepared = await Promise.all(
+      STREAM_SURFACES.map(async (stage) => {
+        const { materialId } = next[stage]
+        // What can't come back by itself isn't even tried.
+        if (materialId !== null && sourceResolver.canRestore?.(materialId) === false) return [stage, null] as const
+        const made = await prepare(own, next[stage], { stage, tolerant: true })
+        if (isUnavailable(made))
+          unavailableSources.push({ surface: stage, materialId: made.unavailableMaterialId, error: made.sourceError })
+        return [stage, made.presentation] as const
+      }),
+    )
+    await commit(own, {
+      stages: next,
+      shown: Object.fromEntries(prepared),
+      empty: prepared.flatMap(([stage, presentation]) => (next[stage].materialId !== null && !presentation ? [stage] : [])),
+      event: { type: 'stream.scene.restored.v1', ...(unavailableSources.length > 0 && { unavailableSources }) },
+      store,
+    })
+    return scene()
+  }
+
+  /** Shows a stored scene. What can't be shown now leaves its stage empty, and the project remembers it. */
   async function restore(
     document: Partial<StreamScene> = {},
     { signal, store = false }: RestoreStreamSceneOptions = {},
   ): Promise<StreamSceneState> {
-    return command(async (own) => {
-      const next = streamStagesOf(document)
-      const stored = { 'stream-preview': document.previewMaterialId ?? null, 'stream-program': document.liveMaterialId ?? null }
-      const unavailableSources: UnavailableStreamSource[] = []
+    return command((own) => showStored(own, document, store), signal)
+  }
+
+  /** Brings back the stages of the project that has just been opened, as they are when its sources are there. */
+  async function restoreProject({ signal }: { readonly signal?: AbortSignal } = {}): Promise<StreamSceneState> {
+    if (stagesSession !== project.sessionToken()) preparing?.abort(superseded())
+    return insist((own) => showStored(own, project.snapshot()?.workspace.streamScene ?? {}, false), signal)
+  }
+
+  /** Brings a material back to the stages that were left empty for it. */
+  async function recoverSource(materialId: string): Promise<StreamSceneState> {
+    // Whoever opens a project brings back its stages himself.
+    if (stagesSession !== project.sessionToken()) return scene()
+    return insist(async (own) => {
+      const waiting = [...empty].filter((surface) => stages[surface].materialId === materialId)
+      if (waiting.length === 0) return scene()
       const prepared = await Promise.all(
-        STREAM_SURFACES.map(async (stage) => {
-          const { materialId } = next[stage]
-          const canReturn = materialId === null || (sourceResolver.canRestore?.(materialId) ?? true)
-          const wanted = canReturn ? next[stage] : { ...next[stage], materialId: null }
-          const made = await prepare(own, wanted, { stage, tolerant: true })
-          if (!isUnavailable(made)) return [stage, wanted, made.presentation] as const
-          unavailableSources.push({ surface: stage, materialId: made.unavailableMaterialId, error: made.sourceError })
-          return [stage, { ...wanted, materialId: null }, null] as const
-        }),
+        waiting.map(async (stage) => [stage, (await prepare(own, stages[stage], { stage })).presentation] as const),
       )
-      const restored = Object.fromEntries(prepared.map(([stage, wanted]) => [stage, wanted])) as StreamStages
+      const isLive = waiting.includes('stream-program')
       await commit(own, {
-        stages: restored,
-        shown: Object.fromEntries(prepared.map(([stage, , presentation]) => [stage, presentation])),
-        event: { type: 'stream.scene.restored.v1', ...(unavailableSources.length > 0 && { unavailableSources }) },
-        store: store || STREAM_SURFACES.some((surface) => restored[surface].materialId !== stored[surface]),
+        shown: Object.fromEntries(prepared),
+        event: { type: isLive ? 'stream.scene.live.committed.v1' : 'stream.scene.preview.changed.v1' },
+        store: false,
       })
       return scene()
-    }, signal)
+    })
   }
 
   async function removeMaterials(materialIds: readonly string[]): Promise<StreamStagesEvent | StreamSceneState> {
@@ -353,10 +412,10 @@ export function createStreamSceneCoordinator({
     surface: string,
     { transition }: { readonly transition?: SceneTransition | null | undefined } = {},
   ): Promise<StreamStagesEvent | StreamSceneState> {
-    return run(async (own) => {
+    return insist(async (own) => {
       const stage = STREAM_SURFACES.find((name) => name === surface)
       if (!stage) throw new Error('STREAM_SCENE_SURFACE_INVALID')
-      if (stages[stage].materialId !== materialId) return scene()
+      if (materialOn(stage) !== materialId) return scene()
       const { presentation } = await prepare(own, stages[stage], { stage })
       return commit(own, {
         shown: { [stage]: presentation },
@@ -403,6 +462,8 @@ export function createStreamSceneCoordinator({
     take,
     returnToMirror,
     restore,
+    restoreProject,
+    recoverSource,
     removeMaterials,
     refreshSurface,
     async refreshMaterial(materialId: string): Promise<StreamSceneState> {

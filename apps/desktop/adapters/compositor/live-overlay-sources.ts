@@ -11,6 +11,8 @@ import type { LiveOverlaySources } from './gpu-program-compositor.ts'
 export interface LiveOverlaySourceOwnerOptions {
   /** Opens a capture for overlays. */
   readonly prepareSource: (materialId: string, options: { readonly signal: AbortSignal }) => Promise<SceneSource>
+  /** Tells of materials that were away and are ready now. */
+  readonly lateMaterials?: { subscribe(listener: (event: { readonly materialId: string }) => void): () => void }
   readonly nativeFrames: Pick<NativeSourceFramePump, 'setConsumerScene'>
   /** Keeps a native source running for as long as the lease is held. */
   readonly retainNativeSource: (sourceId: string) => ResourceLease | Promise<ResourceLease>
@@ -43,6 +45,7 @@ function intentsOf(layers: readonly OverlayLayer[]): ReadonlyMap<string, string>
 /** Keeps exactly those captures open that the overlays of one compositor page show, and brings it their pictures. */
 export function createLiveOverlaySourceOwner({
   prepareSource,
+  lateMaterials,
   nativeFrames,
   retainNativeSource,
   consumerId = 'overlay',
@@ -111,6 +114,17 @@ export function createLiveOverlaySourceOwner({
     )
   }
 
+  function show(materialId: string, intent: string): void {
+    const source: OpenSource = { intent, failed: false, sourceId: undefined, abort: new AbortController(), leases: [] }
+    sources.set(materialId, source)
+    inBackground(materialId, open(materialId, source))
+  }
+
+  const unsubscribe = lateMaterials?.subscribe(({ materialId }) => {
+    const known = sources.get(materialId)
+    if (known?.failed) show(materialId, known.intent)
+  })
+
   return Object.freeze({
     setLayers(layers: readonly OverlayLayer[], page: Page | undefined): void {
       if (disposed) return
@@ -124,13 +138,12 @@ export function createLiveOverlaySourceOwner({
           continue
         }
         if (known) retire(materialId, known)
-        const source: OpenSource = { intent, failed: false, sourceId: undefined, abort: new AbortController(), leases: [] }
-        sources.set(materialId, source)
-        inBackground(materialId, open(materialId, source))
+        show(materialId, intent)
       }
     },
     async dispose(): Promise<void> {
       disposed = true
+      unsubscribe?.()
       for (const [materialId, source] of [...sources]) retire(materialId, source)
       await Promise.all(tasks)
     },

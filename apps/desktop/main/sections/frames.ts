@@ -138,6 +138,7 @@ function buildPageCompositors(root: Root): void {
         ...(hasLiveOverlays && {
           liveOverlaySources: createLiveOverlaySourceOwner({
             prepareSource: async (materialId, options) => root.need('overlayCaptures').prepare(materialId, options),
+            lateMaterials: root.need('lateMaterials'),
             nativeFrames: root.need('nativeSourceFrames'),
             retainNativeSource: retainForComposition,
             consumerId,

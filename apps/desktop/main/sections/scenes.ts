@@ -29,7 +29,7 @@ import type { SurfaceRefreshOptions } from '#application/scene/scene-refresh.ts'
 import { createStudioSceneRemoval } from '#application/scene/studio-scene-removal.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
-import type { CommandEnvelope } from '#contracts/core/envelopes.ts'
+import type { CommandEnvelope, DomainEvent } from '#contracts/core/envelopes.ts'
 import { isAdditionalDirection, MAIN_DIRECTION_ID, type DirectionId } from '#contracts/output/directions.ts'
 import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { Material } from '#contracts/project/project-document.ts'
@@ -45,13 +45,19 @@ import {
 import { asItStands } from '../playbacks.ts'
 import type { MainSection, Root } from '../root.ts'
 
+interface LateMaterialEvent extends DomainEvent<'material.late.v1'> {
+  readonly materialId: string
+}
+
 declare module '../root.ts' {
   interface Services {
     /** How material services reach what shows their materials. There from the start, for closures that run later. */
     materialRefresh: MaterialRefresh
     surfaceRefresh: (materialId: string, surface: string, options?: SurfaceRefreshOptions) => Promise<unknown>
-    /** A material that took longer than the opening of its project comes to the stages that were left empty for it. */
+    /** A material is ready that was away: it comes to all stages that were left empty for it, also within compositions. */
     bringBackLate: (materialId: string) => void
+    /** Tells of the same materials. */
+    lateMaterials: ReturnType<typeof createPublisher<LateMaterialEvent>>
     materialRemoval: CoordinatedMaterialRemoval
     rendererSceneAudio: RendererSceneAudioBridge
     mediaSceneCommit: MediaSceneCommit
@@ -112,9 +118,17 @@ function buildMaterialWays(root: Root): void {
     if (surface.startsWith('stream-')) return root.find('streamScene')?.refreshSurface(materialId, surface, options)
     return root.need('mainScene').refreshSurface(materialId, surface, options)
   })
+  const late = root.provide('lateMaterials', createPublisher<LateMaterialEvent>())
   root.provide('bringBackLate', (materialId) => {
-    for (const id of [materialId, ...project.read((opened) => compositionsUsing(opened, [materialId]))])
+    for (const id of [materialId, ...project.read((opened) => compositionsUsing(opened, [materialId]))]) {
       void root.find('directionScenes')?.recoverSource(id)
+      // What still can't be shown goes on waiting.
+      root
+        .find('streamScene')
+        ?.recoverSource(id)
+        .catch(() => undefined)
+    }
+    late.publish({ type: 'material.late.v1', materialId })
   })
 
   const streamScene = () => root.find('streamScene') ?? NO_STREAM_SCENE

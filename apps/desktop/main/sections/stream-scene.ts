@@ -56,7 +56,7 @@ function buildScene(root: Root): void {
   root.contribute('missedEvents', 7, { channel: CHANNEL.streamSceneEvent, list: scene.currentEvents })
   root.contribute('restoreScenes', 3, {
     name: 'Сцена трансляции',
-    restore: ({ workspace }, { signal }) => scene.restore(workspace.streamScene, { signal }),
+    restore: (_project, { signal }) => scene.restoreProject({ signal }),
   })
   root.atShutdown(
     'subscriptions',

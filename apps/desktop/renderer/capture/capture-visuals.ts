@@ -23,7 +23,6 @@ export interface CaptureVisualsOptions {
   /** An element shows the capture now. */
   readonly onShown: (material: Material, video: HTMLVideoElement, capture: AcquiredCapture, isProgram: boolean) => void
   readonly refreshScene: (materialId: string) => Promise<unknown>
-  readonly findCapture: (materialId: string) => AcquiredCapture | undefined
   readonly sceneEvents: { subscribe(listener: (event: SceneEvent) => void): () => void }
   readonly streamScene: { subscribe(listener: (event: StreamSceneEvent) => void): () => void }
   readonly report: (code: string, message: string) => void
@@ -37,14 +36,11 @@ export function createCaptureVisuals({
   releaseRetired,
   onShown,
   refreshScene,
-  findCapture,
   sceneEvents,
   streamScene,
   report,
 }: CaptureVisualsOptions) {
   const binds: Record<DirectionStage, number> = { preview: 0, program: 0 }
-  /** Sources that were missing when the project's scenes came back. */
-  const missing = new Set<string>()
   let disposed = false
 
   const frameOf = (stage: DirectionStage) => document.getElementById(`${stage}Frame`)
@@ -112,24 +108,13 @@ export function createCaptureVisuals({
     void bind(stage, materialId)
   }
 
-  function askForRefresh(materialId: string): void {
-    refreshScene(materialId).catch((error: unknown) => console.error('[LYR2 CAPTURE RESTORE]', materialId, error))
-  }
-
   function follow(event: SceneEvent): void {
-    const recovered = ownField(event, 'recoveredMaterialId')
-    if (typeof recovered === 'string') missing.delete(recovered)
     switch (event.type) {
       case 'scene.preview.changed.v1':
         show('preview', event.scene.previewMaterialId, event.presentation)
         break
       case 'scene.program.committed.v1': {
         const { scene, previewPresentation, programPresentation } = event
-        if (event.restored === true) {
-          missing.clear()
-          for (const id of event.unavailableMaterialIds ?? []) missing.add(id)
-          for (const id of missing) if (findCapture(id)?.unavailable === false) askForRefresh(id)
-        }
         show('preview', scene.previewMaterialId, previewPresentation)
         show('program', scene.programMaterialId, programPresentation)
         break
@@ -192,9 +177,9 @@ export function createCaptureVisuals({
       if (video) detachLiveVideo(video)
       releaseRetired()
     },
-    /** A source is back: it takes the place of its last picture on this page's own stages, also within compositions. */
+    /** A source is back: on stages that were left empty for it, and in place of its last picture on this page's own ones. */
     recovered(materialId: string): void {
-      if (missing.has(materialId)) askForRefresh(materialId)
+      refreshScene(materialId).catch((error: unknown) => console.error('[LYR2 CAPTURE RESTORE]', materialId, error))
       for (const stage of DIRECTION_STAGES) {
         const frame = frameOf(stage)
         if (frame?.dataset['materialId'] === materialId && !sceneFrameHooks(frame).presentFinalComposition)
@@ -210,7 +195,6 @@ export function createCaptureVisuals({
     },
     /** Another project comes. */
     reset(): void {
-      missing.clear()
       for (const stage of DIRECTION_STAGES) binds[stage]++
     },
     dispose(): void {
