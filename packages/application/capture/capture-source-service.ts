@@ -343,6 +343,8 @@ export function createCaptureSourceService({
       const project = projectCoordinator.snapshot()
       return project ? [{ type: 'capture.library.reset.v1' }, ...readyAgain(project)] : []
     },
+    tellProgram: (materialId: string, isFound: boolean) =>
+      events.publish({ type: 'capture.program.looked-up.v1', materialId, isFound }),
     subscribe: events.subscribe,
     whenIdle: changes.whenIdle,
     async dispose(): Promise<void> {

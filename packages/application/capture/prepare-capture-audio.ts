@@ -11,6 +11,8 @@ export interface CaptureAudioOptions {
   readonly registry: Pick<WindowRegistry, 'windowOwner'>
   /** The window that a browser of the studio has now; empty while it has none. */
   readonly browserWindow: (page: BrowserPage) => string
+  /** A window comes on air: without its program it has no sound. */
+  readonly onProgram: (materialId: string, isFound: boolean) => void
 }
 
 export interface CaptureAudioRequest {
@@ -24,7 +26,7 @@ const SILENCE_DB = -90
 
 /** The sound of the application whose window is captured. On previews it is only listened to, so that its level can be seen. */
 export const createCaptureAudio =
-  ({ audio, registry, browserWindow }: CaptureAudioOptions) =>
+  ({ audio, registry, browserWindow, onProgram }: CaptureAudioOptions) =>
   async (material: Material, { surface, captureId, compositionLayer, isPreparationCurrent }: CaptureAudioRequest) => {
     const isProgram = isCaptureProgram(surface)
     if (!isProgram && surface !== 'preview' && surface !== 'stream-preview') return undefined
@@ -44,6 +46,7 @@ export const createCaptureAudio =
     const windowId = windowNumberOf(captureId)
     if ((captureKind !== 'window' && captureKind !== 'browser') || windowId === 0) return undefined
     const owner = await registry.windowOwner(windowId)
+    if (isProgram) onProgram(material.id, Boolean(owner))
     if (!owner) return undefined
 
     if (isProgram) {

@@ -23,6 +23,8 @@ export type CaptureEvent =
       readonly project: ProjectDocument
       readonly patch: Readonly<Record<string, unknown>>
     }
+  /** A window comes on air, with the sound of its program if that was found. */
+  | { readonly type: 'capture.program.looked-up.v1'; readonly materialId: string; readonly isFound: boolean }
   | { readonly type: 'capture.library.reset.v1' }
 
 export type CaptureReadyEvent = Extract<CaptureEvent, { type: 'capture.ready.v1' }>

@@ -44,7 +44,15 @@ function buildPreparation(root: Root): CapturePreparationBridge {
   const bridge = createCapturePreparationBridge({
     channels: shell.channels,
     getWindow: () => root.find('operatorWindow'),
-    ...(audio && registry && { prepareAudio: createCaptureAudio({ audio, registry, browserWindow }) }),
+    ...(audio &&
+      registry && {
+        prepareAudio: createCaptureAudio({
+          audio,
+          registry,
+          browserWindow,
+          onProgram: (materialId, isFound) => root.find('captures')?.tellProgram(materialId, isFound),
+        }),
+      }),
     onPreparationFinished: (material) => root.find('captureSelection')?.finish(captureSourceOf(material).captureId),
   })
   root.atShutdown('capture-preparation', 1, bridge.dispose)
@@ -209,7 +217,7 @@ function buildDeckLink(root: Root): void {
   root.atShutdown('decklink-input', 1, bridge.dispose)
 }
 
-/** A source is back that was missing when the project was opened. */
+/** A source is there that may have been missing. */
 function refreshScenes(root: Root): void {
   const end = root
     .need('operatorChannels')
@@ -217,8 +225,7 @@ function refreshScenes(root: Root): void {
       const project = root.need('projectCoordinator').snapshot()
       const isCapture = project?.workspace.materials.some(({ id, kind }) => id === materialId && kind === 'capture')
       if (!isFilledText(materialId) || !isCapture) throw new Error('CAPTURE_NOT_FOUND')
-      await root.need('directionScenes').recoverSource(materialId)
-      await root.need('materialRefresh').refreshCompositionsOf(materialId)
+      root.need('bringBackLate')(materialId)
     })
   root.atShutdown('subscriptions', 6, end)
 }

@@ -7,7 +7,7 @@ import type { Material } from '#contracts/project/project-document.ts'
 import { createSerialQueue } from '#application/core/serial-queue.ts'
 import type { PictureSize } from '#platform/frames/exchange-file.ts'
 import type { VideoTracks } from '#platform/frames/video-tracks.ts'
-import { isLive, liveSounds, liveTrack, shownStream, type AcquiredCapture } from './acquired-capture.ts'
+import { isLive, lacksSound, liveSounds, liveTrack, shownStream, type AcquiredCapture } from './acquired-capture.ts'
 import { openCameraCapture, stopTracks, verifyCameraCaptureMode } from './camera-modes.ts'
 import { resolveCaptureDevicePair } from './capture-device-pair.ts'
 import { createCaptureRecoverySession } from './capture-recovery-session.ts'
@@ -155,6 +155,9 @@ export function createCaptureAcquisition({
     readonly retained?: AcquiredCapture
   }
 
+  const openMicrophone = (deviceId: string) =>
+    mediaDevices.getUserMedia({ audio: { ...PLAIN_SOUND, deviceId: { exact: deviceId } } })
+
   async function openDeckLink(material: Material, device: DeckLinkDevice, opening: DeviceOpening): Promise<OpenedDevice> {
     const { signal, retained } = opening
     const sounds = liveSounds(retained?.stream)
@@ -164,9 +167,7 @@ export function createCaptureAcquisition({
     try {
       if (!embedded && sounds.length === 0 && (audioDeviceId || audioGroupId)) {
         const { audio } = resolveCaptureDevicePair(await mediaDevices.enumerateDevices(), material)
-        if (!audio) throw new Error('Выбранный аудиовход недоступен.')
-        const wish = { ...PLAIN_SOUND, deviceId: { exact: audio.deviceId } }
-        for (const track of (await mediaDevices.getUserMedia({ audio: wish })).getTracks()) stream.addTrack(track)
+        if (audio) for (const track of (await openMicrophone(audio.deviceId)).getTracks()) stream.addTrack(track)
       }
       signal?.throwIfAborted()
     } catch (error) {
@@ -183,11 +184,13 @@ export function createCaptureAcquisition({
     const { video, audio } = resolveCaptureDevicePair(await mediaDevices.enumerateDevices(), material)
     if (!video) throw unavailable('Видеовход отключён. Подключите устройство и повторите.')
     const keepsSound = liveSounds(retained?.stream).length > 0
-    const stream = await openCameraCapture(mediaDevices, {
-      deviceId: video.deviceId,
-      audio: audio && !keepsSound ? { ...PLAIN_SOUND, deviceId: { exact: audio.deviceId } } : false,
-      mode,
-      signal,
+    const sound = audio && !keepsSound && { ...PLAIN_SOUND, deviceId: { exact: audio.deviceId } }
+    const open = (wish: MediaTrackConstraints | false) =>
+      openCameraCapture(mediaDevices, { deviceId: video.deviceId, audio: wish, mode, signal })
+    const stream = await open(sound || false).catch((error: unknown) => {
+      // A microphone that can't be had takes no picture with it.
+      if (sound && !signal?.aborted) return open(false)
+      throw error
     })
     const track = liveTrack(stream)
     try {
@@ -256,7 +259,9 @@ export function createCaptureAcquisition({
       capture.videoContinuity = createCaptureVideoContinuity({
         onSignalChange(lost) {
           capture.noVideoSignal = lost
-          if (captures.get(material.id) === capture) followers.setHealth(material.id, !capture.unavailable)
+          if (captures.get(material.id) !== capture) return
+          followers.setHealth(material.id, !capture.unavailable)
+          if (!lost) followers.recovered(material.id, capture)
         },
         onError: ({ message }) => followers.report('CAPTURE_VIDEO_CONTINUITY_FAILED', message),
       })
@@ -298,7 +303,7 @@ export function createCaptureAcquisition({
   }
 
   async function reconnect(material: Material, capture: AcquiredCapture, own: number, signal: AbortSignal) {
-    const opened =
+    const opened: OpenedDevice & { readonly windowIdentity: WindowIdentity | null } =
       captureSourceOf(material).captureKind === 'device'
         ? { windowIdentity: null, ...(await openDevice(material, capture.captureMode, { signal, retained: capture })) }
         : await openPicture(material, own, capture)
@@ -319,19 +324,19 @@ export function createCaptureAcquisition({
     for (const track of liveSounds(stream)) track.addEventListener('ended', () => checkSound(material, capture))
   }
 
-  const hasLostSound = ({ stream }: AcquiredCapture) =>
-    liveSounds(stream).length === 0 && (stream?.getAudioTracks() ?? []).length > 0
-
   function checkSound(material: Material, capture: AcquiredCapture): void {
-    bringSoundBack(material, capture).catch((error: unknown) => console.error('[LYR2 CAPTURE AUDIO]', error))
+    bringSoundBack(material, capture)
+      .catch((error: unknown) => console.error('[LYR2 CAPTURE AUDIO]', error))
+      .finally(() => captures.get(material.id) === capture && followers.setHealth(material.id, !capture.unavailable))
   }
 
   async function bringSoundBack(material: Material, capture: AcquiredCapture): Promise<void> {
-    const isMissing = () => captures.get(material.id) === capture && isLive(capture) && hasLostSound(capture)
+    const now = materials.get(material.id) ?? material
+    const isMissing = () => captures.get(material.id) === capture && lacksSound(now, capture)
     if (!isMissing()) return
-    const { audio } = resolveCaptureDevicePair(await mediaDevices.enumerateDevices(), materials.get(material.id) ?? material)
+    const { audio } = resolveCaptureDevicePair(await mediaDevices.enumerateDevices(), now)
     if (!audio) return
-    const opened = await mediaDevices.getUserMedia({ audio: { ...PLAIN_SOUND, deviceId: { exact: audio.deviceId } } })
+    const opened = await openMicrophone(audio.deviceId)
     const { stream } = capture
     if (!stream || !isMissing()) return stopTracks(opened)
     for (const track of stream.getAudioTracks()) stream.removeTrack(track)
@@ -348,9 +353,12 @@ export function createCaptureAcquisition({
     capture.recovery = createCaptureRecoverySession({
       capture,
       isCurrent,
-      probe: () => isStillThere(now(), capture),
+      probe() {
+        if (lacksSound(now(), capture)) checkSound(now(), capture)
+        return isStillThere(now(), capture)
+      },
       connect: ({ signal }) => reconnect(now(), capture, own, signal),
-      async install({ stream, captureId, windowIdentity }, stillCurrent) {
+      async install({ stream, captureId, deckLinkId, windowIdentity }, stillCurrent) {
         if (!stillCurrent()) return
         const before = capture.stream
         const sounds = before?.getAudioTracks() ?? []
@@ -360,6 +368,7 @@ export function createCaptureAcquisition({
         replaceVideo(capture, next)
         capture.stream = next
         capture.captureId = captureId
+        capture.deckLinkId = deckLinkId
         capture.windowIdentity = windowIdentity ?? capture.windowIdentity
         capture.preparedVideo = undefined
         for (const track of before?.getVideoTracks() ?? []) track.stop()
@@ -411,6 +420,7 @@ export function createCaptureAcquisition({
     capture.offer?.follow(trackToOffer(capture))
     attachRecovery(material, capture, own)
     watchSound(material, capture, capture.stream)
+    if (lacksSound(material, capture)) checkSound(material, capture)
   }
 
   async function openSource(material: Material, own: number, signal: AbortSignal | undefined) {
@@ -532,11 +542,12 @@ export function createCaptureAcquisition({
       const ids = new Set(devices.filter(({ kind }) => kind === 'videoinput').map(({ deviceId }) => deviceId))
       for (const [materialId, capture] of captures) {
         const material = materials.get(materialId)
-        const isCamera = material && captureSourceOf(material).captureKind === 'device' && capture.deckLinkId === undefined
-        if (!isCamera || capture.switchingCaptureMode) continue
+        const isDevice = material && captureSourceOf(material).captureKind === 'device'
+        if (!isDevice || capture.switchingCaptureMode) continue
         const track = liveTrack(capture.stream)
         const deviceId = ownField(track?.getSettings() ?? {}, 'deviceId')
-        if (!capture.stream?.active || !track || (typeof deviceId === 'string' && !ids.has(deviceId))) capture.recovery?.lost()
+        const isGone = !capture.stream?.active || !track || (typeof deviceId === 'string' && !ids.has(deviceId))
+        if (isGone && capture.deckLinkId === undefined) capture.recovery?.lost()
         // Its microphone may have been away when it was looked for.
         else checkSound(material, capture)
       }

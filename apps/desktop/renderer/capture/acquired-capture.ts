@@ -1,5 +1,6 @@
-import type { WindowIdentity } from '#contracts/capture/capture-source.ts'
+import { captureSourceOf, type WindowIdentity } from '#contracts/capture/capture-source.ts'
 import type { CaptureMode } from '#contracts/material/capture-mode.ts'
+import type { Material } from '#contracts/project/project-document.ts'
 import type { VideoOffer } from '#platform/frames/video-tracks.ts'
 import type { CaptureRecoverySession } from './capture-recovery-session.ts'
 import type { CaptureVideoContinuity } from './capture-video-continuity.ts'
@@ -41,6 +42,14 @@ export const liveTrack = (stream: MediaStream | undefined): MediaStreamTrack | u
 
 export const liveSounds = (stream: MediaStream | undefined): readonly MediaStreamTrack[] =>
   stream?.getAudioTracks().filter(({ readyState }) => readyState === 'live') ?? []
+
+/** Whether the operator has chosen a microphone for a camera. */
+export const hasOwnSound = ({ source, settings }: Pick<Material, 'source' | 'settings'>): boolean =>
+  captureSourceOf({ source }).captureKind === 'device' && Boolean(settings['audioDeviceId'] || settings['audioGroupId'])
+
+/** A camera goes on without a microphone that is away, and takes it back when it comes. */
+export const lacksSound = (material: Pick<Material, 'source' | 'settings'>, capture: AcquiredCapture): boolean =>
+  isLive(capture) && hasOwnSound(material) && liveSounds(capture.stream).length === 0
 
 export const isLive = (capture: AcquiredCapture): boolean => !capture.unavailable && liveTrack(capture.stream) !== undefined
 

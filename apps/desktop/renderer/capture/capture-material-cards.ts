@@ -7,7 +7,7 @@ import { appendMaterialKindLabel, createMaterialCard } from '../project/material
 import { drawFooterControl } from '../project/material-footer.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
-import { isLive, type AcquiredCapture } from './acquired-capture.ts'
+import { isLive, lacksSound, type AcquiredCapture } from './acquired-capture.ts'
 
 export interface CaptureMaterialCardsOptions {
   readonly document: Document
@@ -32,6 +32,8 @@ const AWAY = 'Источник отключён. Выберите доступн
 const RECOVERING = 'Источник временно недоступен. Восстанавливаем изображение.'
 const NO_SIGNAL = 'Нет видеосигнала.'
 const NO_SCREEN_SOUND = 'Звуковой сервер не отвечает. Звук вернётся, как только он запустится.'
+const NO_MICROPHONE = 'Микрофон этой камеры отключён. Она идёт без звука, пока он не вернётся.'
+const NO_PROGRAM = 'Не удалось определить приложение выбранного окна. Оно идёт без звука.'
 const DIMMED = '0.48'
 
 /** The live sources among the materials. */
@@ -47,6 +49,8 @@ export function createCaptureMaterialCards({
   const list = pageElement(document, '#captureMaterials')
   const cards = new Map<string, HTMLElement>()
   const clicks = new AbortController()
+  /** Windows on air whose program can't be found. */
+  const silentWindows = new Set<string>()
   let hasScreenSound = true
 
   function paintPreview(card: HTMLElement, material: Material): void {
@@ -61,6 +65,13 @@ export function createCaptureMaterialCards({
     card.title = problem
     const detail: CaptureProblem = { materialId: card.dataset['materialId'] ?? '', problem }
     document.dispatchEvent(new CustomEvent(CAPTURE_PROBLEM, { detail }))
+  }
+
+  /** Why a source goes without its sound; empty when it doesn't. */
+  function silenceOf(materialId: string): string {
+    const [material, capture] = [materials.get(materialId), findCapture(materialId)]
+    if (silentWindows.has(materialId)) return NO_PROGRAM
+    return material && capture && lacksSound(material, capture) ? NO_MICROPHONE : ''
   }
 
   function drawHealth(card: HTMLElement, ok: boolean, title: string): void {
@@ -118,7 +129,7 @@ export function createCaptureMaterialCards({
     drawText(card, material)
     const capture = findCapture(material.id)
     const isAway = capture !== undefined && !isLive(capture)
-    drawHealth(card, !isAway, capture?.noVideoSignal ? NO_SIGNAL : isAway ? AWAY : '')
+    drawHealth(card, !isAway, capture?.noVideoSignal ? NO_SIGNAL : isAway ? AWAY : silenceOf(material.id))
     paintPreview(card, material)
   }
 
@@ -137,6 +148,7 @@ export function createCaptureMaterialCards({
       for (const [id, card] of cards) {
         if (materials.has(id)) continue
         cards.delete(id)
+        silentWindows.delete(id)
         tell(card, '')
         card.remove()
       }
@@ -162,8 +174,19 @@ export function createCaptureMaterialCards({
       const card = cards.get(materialId)
       if (!card) return
       const hasSignal = !findCapture(materialId)?.noVideoSignal
-      const title = hasSignal ? (ok ? '' : RECOVERING) : 'Нет видеосигнала. Показываем последний доступный кадр.'
+      const title = hasSignal
+        ? ok
+          ? silenceOf(materialId)
+          : RECOVERING
+        : 'Нет видеосигнала. Показываем последний доступный кадр.'
       drawHealth(card, ok, title)
+    },
+    /** Whether the program was found whose sound belongs to the picture. */
+    setProgramFound(materialId: string, isFound: boolean): void {
+      if (isFound) silentWindows.delete(materialId)
+      else silentWindows.add(materialId)
+      const [card, capture] = [cards.get(materialId), findCapture(materialId)]
+      if (card && capture && isLive(capture)) tell(card, silenceOf(materialId))
     },
     setHint(materialId: string, error: unknown): void {
       const card = cards.get(materialId)

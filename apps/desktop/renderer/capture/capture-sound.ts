@@ -6,7 +6,7 @@ import type { PhysicalAudioNotice } from '#application/output/physical-audio-not
 import type { AudioGraphController } from '../audio/audio-graph-controller.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 import { PLAIN_SOUND } from './acquire-capture.ts'
-import { liveSounds, type AcquiredCapture } from './acquired-capture.ts'
+import { hasOwnSound, liveSounds, type AcquiredCapture } from './acquired-capture.ts'
 import { stopTracks } from './camera-modes.ts'
 import { resolveCaptureDevicePair } from './capture-device-pair.ts'
 import type { CaptureSoundPlace } from './capture-preparation-controller.ts'
@@ -53,12 +53,7 @@ export function createCaptureSound({
   ): Promise<PreparedCaptureSound> {
     if (surface !== 'program' && surface !== 'stream-program') return {}
     if (compositionLayer?.gainDb === SILENCE_DB) return {}
-    if (!stream || liveSounds(stream).length === 0) {
-      const { audioDeviceId, audioGroupId } = material.settings
-      const isChosen = captureSourceOf(material).captureKind === 'device' && Boolean(audioDeviceId || audioGroupId)
-      if (isChosen) throw new Error('Выбранный аудиовход недоступен.')
-      return {}
-    }
+    if (!stream || (liveSounds(stream).length === 0 && !hasOwnSound(material))) return {}
     const place = { surface, token, ...(compositionLayer && { compositionLayer }) }
     return graph.prepareCaptureStream(material.id, stream, material.settings, place)
   }
@@ -70,7 +65,7 @@ export function createCaptureSound({
     if (material?.kind !== 'capture' || captureSourceOf(material).captureKind !== 'device') return release()
     const { stream } = await acquire(material)
     if (closed || generations.get(key) !== generation) return
-    if (!stream || stream.getAudioTracks().length === 0) return release()
+    if (!stream || (stream.getAudioTracks().length === 0 && !hasOwnSound(material))) return release()
     const { name, settings } = material
     await graph.bindCaptureStream(material.id, stream, { ...settings, name }, { surface: key })
   }

@@ -159,7 +159,6 @@ export function createCaptureSourcesController({
     releaseRetired: acquisition.releaseRetired,
     onShown: thumbnails.publishFrame,
     refreshScene: bridge.captureFrames.refreshScene,
-    findCapture,
     sceneEvents,
     streamScene,
     report,
@@ -303,6 +302,9 @@ export function createCaptureSourcesController({
       case 'capture.settings.changed.v1':
         materials.set(event.material.id, event.material)
         if (!cards.refresh(event.material)) cards.render()
+        break
+      case 'capture.program.looked-up.v1':
+        cards.setProgramFound(event.materialId, event.isFound)
         break
       case 'capture.removed.v1': {
         const { materialId } = event
