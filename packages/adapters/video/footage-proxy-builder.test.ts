@@ -74,7 +74,9 @@ test('two callers share one build, and one of them leaving does not end it', asy
   const staying = builder.prepare(clip, video, range)
   setTimeout(() => impatient.abort(), 30)
   await expect(leaving).rejects.toMatchObject({ name: 'AbortError', code: 'VIDEO_PINGPONG_SUPERSEDED' })
+  expect(await builder.has(clip, video, range)).toBe(false)
   const proxy = await staying
+  expect(await builder.has(clip, video, range)).toBe(true)
   expect(encodings()).toBe(4)
 
   expect(await builder.prepare(clip, video, range)).toMatchObject({ cached: true, location: proxy.location })

@@ -80,13 +80,18 @@ export function createFootageProxyBuilder({
     if (closed || signal?.aborted) throw footageSuperseded()
   }
 
-  async function prepare(source: string, video: FootageSource, { start, end, signal }: FootageSelection): Promise<FootageProxy> {
-    assertWanted(signal)
+  /** A changed file, range or frame rate names another proxy. */
+  async function keyOf(source: string, { frameRate }: FootageSource, { start, end }: FootageSelection): Promise<string> {
     const { size, mtimeMs } = await lookAt(source)
+    const identity = [FOOTAGE_VERSION, source, size, mtimeMs, start, end, frameRate]
+    return createHash('sha256').update(JSON.stringify(identity)).digest('hex')
+  }
+
+  async function prepare(source: string, video: FootageSource, selection: FootageSelection): Promise<FootageProxy> {
+    const { start, end, signal } = selection
     assertWanted(signal)
-    // A changed file, range or frame rate names another proxy.
-    const identity = [FOOTAGE_VERSION, source, size, mtimeMs, start, end, video.frameRate]
-    const key = createHash('sha256').update(JSON.stringify(identity)).digest('hex')
+    const key = await keyOf(source, video, selection)
+    assertWanted(signal)
 
     let build = builds.get(key)
     while (build?.cancellation.signal.aborted) {
@@ -215,6 +220,7 @@ export function createFootageProxyBuilder({
 
   return Object.freeze({
     prepare,
+    has: async (...wanted: Parameters<typeof keyOf>) => (await cache.find(await keyOf(...wanted))) !== undefined,
     cancelAll,
     dispose,
     diagnostics: () => ({ jobs: builds.size, pinned: pins.size, closed }),

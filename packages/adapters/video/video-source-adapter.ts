@@ -50,12 +50,14 @@ export function createVideoSourceAdapter({
 }: VideoSourceAdapterOptions = {}) {
   const spawnTool: SpawnMediaTool = (tool, args, options) => spawnProcess(resolveBinary(tool), args, options)
   const tools = createBoundedVideoProcessRunner({ spawnProcess: spawnTool })
+  // Footage takes minutes: no other film waits for a place behind it.
+  const footageTools = createBoundedVideoProcessRunner({ spawnProcess: spawnTool })
   // Card thumbnails have a place of their own: they must not hold up what goes on air.
   const motionTools = createBoundedVideoProcessRunner({ spawnProcess: spawnTool, concurrency: 1, maxQueued: 24 })
   const probeMediaFile = createProbeMediaFile(tools.run)
   const countPictures = createCountPictures(tools.run)
   const measureLength = createMeasureLength(tools.run)
-  const footage = createFootageProxyBuilder({ run: tools.run, probe: probeMediaFile, directory: cacheDirectory })
+  const footage = createFootageProxyBuilder({ run: footageTools.run, probe: probeMediaFile, directory: cacheDirectory })
   const epoch = createWorkEpoch()
   const remuxer = createTransportStreamRemuxer({ run: tools.run, epoch })
   const motionThumbnails = createMotionThumbnails({ run: motionTools.run, epoch })
@@ -106,25 +108,35 @@ export function createVideoSourceAdapter({
     return isTransportStream(location) ? remuxer.remux(location) : location
   }
 
-  async function preparePingPong(path: string, { start = 0, end, signal }: PingPongOptions = {}): Promise<FootageProxy> {
+  const rangeWithin = ({ duration }: VideoProbe, { start = 0, end = duration }: PingPongOptions) => ({
+    start: Math.max(0, Number(start) || 0),
+    end: Math.min(duration, end),
+  })
+
+  async function preparePingPong(path: string, { signal, ...wanted }: PingPongOptions = {}): Promise<FootageProxy> {
     if (signal?.aborted) throw footageSuperseded('Подготовка футажа заменена новым диапазоном.')
     const video = await prepare(path)
-    const from = Math.max(0, Number(start) || 0)
-    const to = Math.min(video.duration, end ?? video.duration)
-    if (!(to > from)) throw codedError('VIDEO_PINGPONG_RANGE_INVALID', 'Диапазон футажа пуст.')
+    const range = rangeWithin(video, wanted)
+    if (!(range.end > range.start)) throw codedError('VIDEO_PINGPONG_RANGE_INVALID', 'Диапазон футажа пуст.')
     const seekableCopy = hasFrameIndex(video.location) ? undefined : await untilAborted(remuxer.remux(video.location), signal)
-    return footage.prepare(video.location, { ...video, seekableCopy }, { start: from, end: to, signal })
+    return footage.prepare(video.location, { ...video, seekableCopy }, { ...range, signal })
+  }
+
+  async function hasPingPong(path: string, wanted: PingPongOptions): Promise<boolean> {
+    const video = await prepare(path)
+    return footage.has(video.location, video, rangeWithin(video, wanted))
   }
 
   async function cancelPending(): Promise<void> {
     epoch.advance()
-    await Promise.all([footage.cancelAll(), tools.cancelAll(), motionTools.cancelAll()])
+    await Promise.all([footage.cancelAll(), footageTools.cancelAll(), tools.cancelAll(), motionTools.cancelAll()])
   }
 
   async function dispose(): Promise<void> {
     epoch.close()
     probes.clear()
     await footage.dispose()
+    await footageTools.dispose()
     await tools.dispose()
     await motionTools.dispose()
     await motionThumbnails.dispose()
@@ -139,6 +151,7 @@ export function createVideoSourceAdapter({
     thumbnail: (path: string, options?: ThumbnailOptions) => renderPoster(tools.run, resolve(path), options),
     motionThumbnail: (path: string, options?: ThumbnailOptions) => motionThumbnails.get(resolve(path), options),
     preparePingPong,
+    hasPingPong,
     cancelPending,
     dispose,
   })

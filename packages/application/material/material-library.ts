@@ -26,6 +26,8 @@ export interface MaterialLibraryOptions<Domain extends string, Loaded, Ready ext
   readonly comesAtOnce?: (material: Material) => boolean
   /** Those whose loading takes so long that it comes last when a project is opened. */
   readonly takesLong?: (material: Material) => boolean
+  /** Whether something has to be made for it first that takes minutes: neither the opening nor another material waits for that. */
+  readonly takesMinutes?: (material: Material) => Promise<boolean>
   /** The files of a loaded material lie where it says now. Mostly they did before. */
   readonly relocate: (loaded: Loaded, material: Material) => void
   /** Lets go of what was loaded. */
@@ -51,6 +53,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
   load,
   comesAtOnce,
   takesLong,
+  takesMinutes = async () => false,
   relocate,
   close,
   createMaterial,
@@ -103,9 +106,9 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
   }
 
   /** Decides where an import lands: work on it may take as long as it likes. */
-  function beginImport({ location, catalogScope = 'studio' }: MaterialImportPayload) {
+  function beginImport({ location, catalogScope, pageId }: MaterialImportPayload) {
     const token = scope.begin()
-    const target = projectCoordinator.read((project) => captureMaterialImportTarget(project, catalogScope))
+    const target = projectCoordinator.read((project) => captureMaterialImportTarget(project, catalogScope, pageId))
     const id = idFactory()
     publish(preparingEvent(id, location))
 
@@ -163,7 +166,15 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
       })
     }
 
+    let making = Promise.resolve()
     async function restore(stored: Material, isLast = false): Promise<void> {
+      if (!(await takesMinutes(stored))) return finish(stored, isLast)
+      making = making.then(async () => {
+        if (isCurrent() && find(stored.id)) await finish(stored, isLast)
+      })
+    }
+
+    async function finish(stored: Material, isLast: boolean): Promise<void> {
       try {
         const one = await load(stored)
         // The operator may have removed the material or edited it since the project was opened.

@@ -4,7 +4,7 @@ import { videoFrameRate } from '#domain/video/video-frame-rate.ts'
 /** How far the length of the frames may differ from the length of the file, in seconds. */
 const TOLERANCE = 0.001
 /** Many films have a little more sound than pictures. */
-const USUAL_EXCESS = 0.1
+export const USUAL_EXCESS = 0.1
 
 /** What is asked of a decoder, as far as it decides how it repeats. */
 type PlayedRange = Omit<DecoderStart, 'width' | 'height' | 'position' | 'sourceId' | 'receiver' | 'silent'>
@@ -42,11 +42,14 @@ function timelineOf(
   { start = 0, end = duration, cycle, isExact = false }: Partial<ContinuousTimeline> & Pick<ContinuousTimeline, 'cycle'>,
 ): ContinuousTimeline {
   const input = `edl://!lyr_repeat;%${new TextEncoder().encode(location).length}%${location},${clockStart + start},${cycle}`
-  const looping = loopProperties?.['loop-file'] === 'inf' || isPartRepeated(loopProperties)
+  const looping = isRepeated(loopProperties)
   return { input, start, end, cycle, duration, isExact, looping, stopCycle: looping ? null : 0 }
 }
 
 const isPartRepeated = (properties: PlayedRange['loopProperties']) => properties?.['ab-loop-count'] === 'inf'
+
+export const isRepeated = (properties: PlayedRange['loopProperties']) =>
+  properties?.['loop-file'] === 'inf' || isPartRepeated(properties)
 
 const isPlainFile = ({ location, duration, trimPreview, settings }: PlayedRange) =>
   !trimPreview && !settings?.pingPong && location.startsWith('/') && Number.isFinite(duration) && duration > 0

@@ -19,6 +19,7 @@ const clip: DecoderStart = {
   silent: false,
 }
 
+const NO_LOOP = { 'loop-file': 'no', 'ab-loop-count': '0' }
 const PART = { 'ab-loop-count': 'inf', 'ab-loop-a': 2, 'ab-loop-b': 4, 'loop-file': 'no' }
 
 /** A decoder that does everything at once, and a way to ask the worker and read its answer. */
@@ -131,6 +132,25 @@ test.each([
   expect(decoder.load).toHaveBeenLastCalledWith(input, 640, 360, { start: 2 - start, end: 'none', silent: false })
   set({ 'time-pos': 12 - start })
   expect((await ask({ type: 'status' })).value).toMatchObject({ 'time-pos': 2, duration: request.duration })
+  worker.receive({ type: 'shutdown' })
+})
+
+test('a film that plays once goes on to another end, from the file itself where its timeline ends before that', async () => {
+  const { ask, set, decoder, worker } = openWorker()
+  const end = (trimStart: number, trimEnd: number, values = NO_LOOP) =>
+    ask({ type: 'properties', values, range: { trimStart, trimEnd } })
+  await ask({ type: 'start', ...clip, loopProperties: NO_LOOP })
+  await end(0, 3)
+  expect(decoder.property).toHaveBeenCalledWith('options/end', '3')
+  set({ 'time-pos': 3, eofReached: true })
+  expect((await ask({ type: 'status' })).value?.['time-pos']).toBe(3)
+  await end(2, 4, PART)
+  await end(2, 4)
+  set({ 'time-pos': 1, eofReached: false })
+  await end(0, 4.5)
+  expect(decoder.load).toHaveBeenLastCalledWith(clip.location, 640, 360, { start: 2.99, end: 4.5, silent: false })
+  await end(0, 5)
+  expect(decoder.property).toHaveBeenCalledWith('options/end', '5')
   worker.receive({ type: 'shutdown' })
 })
 

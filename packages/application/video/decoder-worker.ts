@@ -16,7 +16,9 @@ import {
   clipStatusOf,
   continuousTimelineOf,
   cycleOf,
+  isRepeated,
   repeatedTimelineOf,
+  USUAL_EXCESS,
 } from './continuous-timeline.ts'
 
 const POLL_INTERVAL = 5
@@ -43,6 +45,9 @@ export interface DecoderWorkerOptions {
 }
 
 const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
+
+/** Some files don't tell how long they are. */
+const endOf = ({ trimEnd }: DecoderStart): number | 'none' => (trimEnd > 0 ? trimEnd : 'none')
 
 const frameLength = (status: DecoderStatus) => 1 / (status['estimated-vf-fps'] || USUAL_FRAME_RATE)
 
@@ -139,8 +144,7 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
     timeline = continuousTimelineOf(request) ?? repeatedTimelineOf(request)
     if (!(timeline && (await loadTimeline(request, timeline)))) {
       timeline = null
-      // Some files don't tell how long they are.
-      loadFile(request, { start: request.position, end: request.trimEnd > 0 ? request.trimEnd : 'none' })
+      loadFile(request, { start: request.position, end: endOf(request) })
       await until(({ ready }) => ready, 'Не получен первый кадр видео.')
     }
     provider = decoder.getFrameProviderHandle()
@@ -175,19 +179,32 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
   /** The film is to repeat otherwise from now on, or no more. */
   async function changeRepeating(request: DecoderStart, values: DecoderProperties): Promise<void> {
     const next = repeatedTimelineOf({ ...request, loopProperties: values })
-    if (timeline && (!next || next.input === timeline.input)) setTimelineLooping(timeline, next !== null)
+    if (timeline && (!next || next.input === timeline.input))
+      setTimelineLooping({ ...timeline, ...(next && { end: next.end }) }, next !== null)
     // Without a timeline only a film that stands still can change over unseen.
     else if (next && (timeline || decoder.status().paused)) await changeOver(request, next)
   }
 
-  async function changeOver(request: DecoderStart, next: ContinuousTimeline): Promise<void> {
+  /** The film plays on to another end. */
+  async function changeEnd(request: DecoderStart): Promise<void> {
+    const { trimStart, trimEnd } = request
+    if (!timeline) return decoder.property('options/end', String(endOf(request)))
+    const { start, cycle, stopCycle } = timeline
+    // One of a part holds no more than that.
+    if (trimStart < start || trimEnd > start + cycle + USUAL_EXCESS) return changeOver(request, null)
+    decoder.property('options/end', String((stopCycle ?? 0) * cycle + Math.min(trimEnd - start, cycle)))
+    timeline = { ...timeline, end: trimEnd }
+  }
+
+  async function changeOver(request: DecoderStart, next: ContinuousTimeline | null): Promise<void> {
     const { width, height, paused, 'time-pos': position } = clipStatus()
     const place = { ...request, width: width || request.width, height: height || request.height, position }
     decoder.property('pause', true)
     timeline = next
-    if (!(await loadTimeline(place, next))) {
+    if (!(next && (await loadTimeline(place, next)))) {
       timeline = null
-      loadFile(place, { start: Math.max(next.start, position), end: next.end })
+      const { start, end } = next ?? { start: request.trimStart, end: endOf(request) }
+      loadFile(place, { start: Math.max(start, position), end })
       await until(({ ready }) => ready, 'Не получен кадр нового диапазона видео.')
     }
     decoder.property('pause', paused)
@@ -205,8 +222,10 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
     for (const [name, value] of Object.entries(values)) if (!timeline || !(name in NO_LOOP)) decoder.property(name, value)
   }
 
-  async function setProperties(values: DecoderProperties) {
+  async function setProperties(values: DecoderProperties, range?: Partial<DecoderStart>) {
+    if (source && range) source = { ...source, ...range }
     if (source && 'loop-file' in values) await changeRepeating(source, values)
+    if (source && range && !(timeline && isRepeated(values))) await changeEnd(source)
     setEach(values)
     return clipStatus()
   }
@@ -250,7 +269,7 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
       case 'start':
         return start(request)
       case 'properties':
-        return setProperties(request.values)
+        return setProperties(request.values, request.range)
       case 'seek':
         return seek(request.position)
       case 'resize':

@@ -491,28 +491,24 @@ export function createNativeVideoSourceOwner({
 
   /** The decoder of another surface that goes on playing on the new one. */
   async function handOver(request: VideoSourceRequest, size: Size): Promise<Entry | undefined> {
-    const { reuseSourceId, reuseAtPosition = false } = request
-    const entry = reuseSourceId === undefined ? undefined : entries.get(reuseSourceId)
-    if (reuseSourceId === undefined) return undefined
-    const same = (field: 'materialId' | 'location' | 'trimPreview' | 'revision' | 'trimStart' | 'trimEnd') =>
-      entry?.request[field] === request[field]
-    const matches =
-      isAvailable(entry) &&
-      (['materialId', 'location', 'trimPreview', 'revision', 'trimStart', 'trimEnd'] as const).every(same) &&
+    const { reuseSourceId = '', reuseAtPosition = false } = request
+    const entry = entries.get(reuseSourceId)
+    if (!isAvailable(entry)) return undefined
+    // The film's range, its footage or its file may just have been changed: that takes another decoder.
+    const isSame =
+      (['materialId', 'location', 'trimPreview', 'revision', 'trimStart', 'trimEnd'] as const).every(
+        (field) => entry.request[field] === request[field],
+      ) &&
       isStream(entry.request.surface) === isStream(request.surface) &&
       (deepEqual(entry.size, size) || (isMain(entry.request.surface) && isMain(request.surface)))
-    if (!matches) {
-      if (reuseAtPosition) return undefined
-      throw codedError('NATIVE_VIDEO_HANDOFF_INVALID', 'Готовая видеосессия не соответствует новой роли.')
-    }
+    const lacksSound = request.hasAudio && audio && isLiveMaterialSurface(request.surface) && !entry.hasSound
+    if (!isSame || lacksSound) return undefined
     if (reuseAtPosition) {
       const { state } = entry
       const stands =
         state?.ready && state.paused && !state.seekPending && Math.abs(state['time-pos'] - request.position) <= SAME_POSITION
       if (isLiveMaterialSurface(entry.request.surface) || entry.activation?.playing || !stands) return undefined
     }
-    if (request.hasAudio && audio && isLiveMaterialSurface(request.surface) && !entry.hasSound)
-      throw codedError('NATIVE_VIDEO_HANDOFF_AUDIO_NOT_READY', 'Звуковой порт видеосессии ещё не подготовлен.')
     if (!deepEqual(entry.size, size)) await inTurn(() => resizeEntry(entry, size))
     return entry
   }
@@ -569,19 +565,15 @@ export function createNativeVideoSourceOwner({
   /* ------------------------------------------------------------ playing */
 
   async function configureLoop(entry: Entry, settings: Settings, force = false): Promise<void> {
-    const read = (key: 'trimStart' | 'trimEnd', otherwise: number) => {
-      const value = settings[key] === undefined || settings[key] === null ? otherwise : toNumber(settings[key])
-      return Number.isFinite(value) ? value : otherwise
-    }
     const { request } = entry
-    const next = {
-      loop: settings['loop'] === undefined ? request.loop : Boolean(settings['loop']),
-      trimStart: read('trimStart', request.trimStart),
-      trimEnd: read('trimEnd', request.trimEnd),
+    const { loop = request.loop, trimStart = request.trimStart, trimEnd = request.trimEnd } = settings
+    const range = { trimStart: toNumber(trimStart), trimEnd: trimEnd === null ? request.duration : toNumber(trimEnd) }
+    const next = { ...range, loop: Boolean(loop) }
+    const isMoved = range.trimStart !== request.trimStart || range.trimEnd !== request.trimEnd
+    if (force || next.loop !== request.loop || isMoved) {
+      const values = loopProperties({ ...next, duration: request.duration })
+      await ask(entry, { type: 'properties', values, ...(isMoved && { range }) })
     }
-    const isMoved = next.trimStart !== request.trimStart || next.trimEnd !== request.trimEnd
-    if (force || next.loop !== request.loop || (next.loop && isMoved))
-      await setProperties(entry, loopProperties({ ...next, duration: request.duration }))
     entry.request = { ...request, ...next, settings }
     reRegister(entry)
   }

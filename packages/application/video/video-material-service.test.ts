@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { VideoEvent } from '#contracts/video/video-event.ts'
+import type { VideoSettingsPatch } from '#contracts/video/video-settings-patch.ts'
 import type { VideoFiles } from '#ports/video/video-files.ts'
 import { createPlayedProject } from '../image/played-images.ts'
 import { createNativeVideoSourceOwner } from './native-video-source-owner.ts'
@@ -38,12 +39,16 @@ const files: VideoFiles = {
       release() {},
     }
   },
+  hasPingPong: async () => true,
   relocate: async () => {},
   cancelPending: async () => {},
   dispose: async () => {},
 }
 
-async function openFilm(location = '/film.mp4') {
+const inComposition = (presentation: object) =>
+  ({ kind: 'composition', layers: [{ id: 'layer', materialId: 'film', presentation }] }) as never
+
+async function openFilm(location = '/film.mp4', refresh: () => Promise<unknown> = async () => {}) {
   const decoders = createPlayedDecoders()
   const events: VideoEvent[] = []
   const owner = createNativeVideoSourceOwner({
@@ -70,7 +75,7 @@ async function openFilm(location = '/film.mp4') {
     projectCoordinator: project,
     idFactory: () => (project.snapshot()?.workspace.materials.length ? 'film 2' : 'film'),
     nativeSources: owner,
-    onMaterialChanged: async () => {},
+    onMaterialChanged: () => refresh(),
     onSurfaceChanged: refreshed,
     preparePageFile: async (path) => path.replace('.mov', '.webm'),
   })
@@ -141,6 +146,7 @@ test.each(['decoder', 'saved project'])('a film at its end, as its %s tells, is 
   } else {
     const saved = structuredClone(project.snapshot()!)
     saved.workspace.materials[0]!.positions = { preview: 9.98, program: 9.98 }
+    saved.workspace.scene.programMaterialId = 'film'
     project.activateNew(saved)
     await service.synchronizeProject(saved)
   }
@@ -152,6 +158,92 @@ test.each(['decoder', 'saved project'])('a film at its end, as its %s tells, is 
   await service.playback({ materialId: 'film', surface: 'program', action: 'play' })
   expect(events.at(-1)).toMatchObject({ state: { position: 2, playing: true } })
 })
+
+test('the opening of a project, and every other film of it, waits for no footage that has to be made first', async () => {
+  const { service, project, events } = await openFilm()
+  await service.updateSettings({ materialId: 'film', patch: { pingPong: true } })
+  await service.importMaterial({ location: '/other.mp4', catalogScope: 'studio' })
+  const saved = structuredClone(project.snapshot()!)
+  saved.workspace.scene.programMaterialId = 'film'
+  const ready = () => events.flatMap((event) => (event.type === 'video.ready.v1' ? [event.material.id] : []))
+  const { preparePingPong, hasPingPong } = files
+  let finish = () => {}
+  const made = new Promise<void>((resolve) => (finish = resolve))
+  files.hasPingPong = async () => false
+  files.preparePingPong = async (...wanted) => made.then(() => preparePingPong(...wanted))
+  try {
+    events.length = 0
+    project.activateNew(saved)
+    await service.synchronizeProject(saved)
+    await vi.waitFor(() => expect(ready()).toEqual(['film 2']))
+    finish()
+    await vi.waitFor(() => expect(ready()).toEqual(['film 2', 'film']))
+  } finally {
+    Object.assign(files, { preparePingPong, hasPingPong })
+  }
+})
+
+test('a film that was just changed on Preview is taken as it is by then', async () => {
+  let taken: unknown
+  const { service, decoders } = await openFilm('/film.mp4', async () => (taken = await resolve('program')))
+  const change = (patch: VideoSettingsPatch) => service.updateSettings({ materialId: 'film', patch })
+  const resolve = async (surface: 'preview' | 'program') =>
+    (await service.resolveSceneSource('film', { surface, sourceSurface: 'preview' }))!.presentation
+  const choose = async () =>
+    service.commitScene({ type: 'scene.preview.changed.v1', presentation: await resolve('preview') } as never)
+  await choose()
+  // It stands behind its new end: Preview will need another decoder, too.
+  decoders[0]?.say({ type: 'clock', state: { ready: true, paused: true, seekPending: false, 'time-pos': 8 } })
+  await change({ trimEnd: 5 })
+  expect(taken).toMatchObject({ settings: { trimEnd: 5 } })
+
+  await change({ pingPong: true })
+  await choose()
+  const { preparePingPong } = files
+  files.preparePingPong = () => new Promise(() => {})
+  void change({ trimEnd: 3 })
+  files.preparePingPong = preparePingPong
+  const [shown, program] = [await resolve('preview'), await resolve('program')]
+  expect(program).toMatchObject({ duration: 9.92, nativeSourceId: shown['nativeSourceId'] })
+  const revision = new URL(program.url ?? '').searchParams.get('revision')
+  expect(service.getLocation('film', 'pingpong', revision)).toBe('/there-and-back.mp4')
+})
+
+test('a film that goes forth and back is taken at its beginning while its range is being chosen', async () => {
+  const { service } = await openFilm()
+  await service.updateSettings({ materialId: 'film', patch: { pingPong: true, trimStart: 2, trimEnd: 4 } })
+  await service.seek({ materialId: 'film', surface: 'preview', positionSeconds: 2, purpose: 'trim-preview' })
+  const taken = await service.resolveSceneSource('film', { surface: 'program', sourceSurface: 'preview' })
+  expect(taken?.presentation).toMatchObject({ position: 0, duration: 3.92 })
+})
+
+test.each(['by itself', 'in a composition'])(
+  'a film on air %s goes on with its decoder when its range is changed',
+  async (way) => {
+    const refresh = async () => (decoders.length > 0 && way === 'by itself' ? show() : undefined)
+    const { service, decoders, show } = await openFilm('/film.mp4', refresh)
+    await service.updateSettings({ materialId: 'film', patch: { loop: true } })
+    const compositionLayer = { role: 'background', key: 'layer', playing: true } as never
+    const layer = async () => (await service.resolveSceneSource('film', { surface: 'program', compositionLayer }))!.presentation
+    if (way === 'by itself') await show()
+    else {
+      const plan = service.prepareSceneActivation({ program: inComposition(await layer()) })
+      await plan.activate()
+      plan.commit(() => {})
+    }
+    const state = { ready: true, paused: false, seekPending: false, 'time-pos': 4, 'estimated-vf-fps': 25, eofReached: false }
+    decoders[0]?.say({ type: 'clock', state })
+    await service.updateSettings({ materialId: 'film', patch: { trimEnd: 6 } })
+    const order = { values: expect.objectContaining({ 'ab-loop-b': 6 }), range: { trimStart: 0, trimEnd: 6 } }
+    expect(decoders[0]?.orders).toContainEqual(expect.objectContaining(order))
+    if (way !== 'by itself') await layer()
+    expect(decoders).toHaveLength(1)
+    if (way !== 'by itself') return
+    // One that lies behind its new end begins again.
+    await service.updateSettings({ materialId: 'film', patch: { trimStart: 1, trimEnd: 3 } })
+    expect(decoders[1]?.orders).toContainEqual(expect.objectContaining({ type: 'start', position: 1, trimEnd: 3 }))
+  },
+)
 
 test('of buttons pressed while a film still jumps the last one counts', async () => {
   const { service, show, decoders, events } = await openFilm()

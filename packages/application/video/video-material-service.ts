@@ -93,6 +93,13 @@ export function createVideoMaterialService({
     return resource
   }
 
+  async function lacksFootage({ settings: stored, source: { lastKnownPath } }: Material): Promise<boolean> {
+    const settings = videoSettingsOf(stored)
+    if (!settings.pingPong || !lastKnownPath) return false
+    const probe = await source.prepare(lastKnownPath)
+    return !(await source.hasPingPong(probe.location, sourceRange(settings, probe)))
+  }
+
   /** A film may have been replaced by another version: its older cards, and all that the project says of it, follow. */
   function followFile(probe: VideoProbe): void {
     const { location } = probe
@@ -124,6 +131,8 @@ export function createVideoMaterialService({
       events.publish(event)
     },
     load,
+    // What is wrong with its file is told when it is loaded.
+    takesMinutes: (material) => lacksFootage(material).catch(() => false),
     relocate(resource, { id, source: { lastKnownPath: place = resource.location } }) {
       const { location } = resource
       if (place === location) return

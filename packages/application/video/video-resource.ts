@@ -16,7 +16,9 @@ export interface VideoResource {
   footage: FootageFile | undefined
   /** All that some page may still read, by the revision of the settings they were made for. */
   readonly footageByRevision: Map<number, FootageFile>
+  /** Of the newest settings asked for, and of those that play: making footage for a change takes its time. */
   revision: number
+  playedRevision: number
   /** A change that still makes its footage. */
   pending: VideoSettings | undefined
   making: AbortController | undefined
@@ -38,6 +40,7 @@ export const createVideoResource = (probe: VideoProbe, canPose: boolean): VideoR
   footage: undefined,
   footageByRevision: new Map(),
   revision: 0,
+  playedRevision: 0,
   pending: undefined,
   making: undefined,
   thumbnails: new AbortController(),
@@ -47,6 +50,7 @@ export const createVideoResource = (probe: VideoProbe, canPose: boolean): VideoR
 
 export function adoptFootage(resource: VideoResource, footage: FootageFile | undefined): void {
   resource.footage = footage
+  resource.playedRevision = resource.revision
   if (footage) resource.footageByRevision.set(resource.revision, footage)
 }
 

@@ -60,12 +60,14 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
         restarts: isTake,
       }
     const known = (programVideoClock as VideoPlaybackState | undefined) ?? surfaces.states[sourceSurface].get(materialId)
-    const from = known ?? { position: base, playing: false }
+    const from: VideoPlaybackState = known ?? { position: base, playing: false }
     const isOver = hasRunToEnd(from, rangeOf(video))
     if (isTake) {
-      const { settings } = video
+      const { settings, resource } = video
       const playing = Boolean(queueVideoLoop) || settings.autoplay
-      const restarts = settings.restartOnShow || (playing && isOver)
+      // A film whose range is being chosen stands by the time of its file, which means nothing in its footage.
+      const isElsewhere = from.trimPreview === true && settings.pingPong && resource.footage !== undefined
+      const restarts = settings.restartOnShow || (playing && isOver) || isElsewhere
       return { state: { position: restarts ? base : from.position, playing, ended: isOver && !restarts }, restarts }
     }
     const isContinued = isPreviewMaterialSurface(surface) && surface !== sourceSurface
@@ -126,7 +128,7 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
       const playable = await preparePageFile(location, materialId)
       resource.pageCopy = playable === location ? null : playable
     }
-    const variant = footage ? `&variant=pingpong&revision=${resource.revision}` : isFrame ? '&variant=page' : ''
+    const variant = footage ? `&variant=pingpong&revision=${resource.playedRevision}` : isFrame ? '&variant=page' : ''
 
     const presentation = {
       kind: 'video' as const,
@@ -142,7 +144,7 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
       hasAudio,
       settings,
       trimPreview,
-      revision: resource.revision,
+      revision: resource.playedRevision,
       ...(request.queueVideoLoop !== undefined && surface === 'program' && { queueVideoLoop: request.queueVideoLoop }),
       footage: footage ? descriptorOf(footage) : null,
     }
@@ -176,7 +178,7 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
       trimPreview,
       hasAudio: isHeard,
       settings,
-      revision: footage ? resource.revision : 0,
+      revision: footage ? resource.playedRevision : 0,
       resetPosition: restarts,
       ...(compositionLayer && { compositionKey: compositionLayer.key, renderBounds: compositionLayer.bounds }),
       keepWarm: !compositionLayer && (surface === 'preview' || surface === 'program' || !settings.pauseOnHide),

@@ -15,7 +15,7 @@ import {
   type ReadyVideo,
   type VideoResource,
 } from './video-resource.ts'
-import { nativeLayersOf, type ShownVideo, type VideoDecoders, type VideoSurfaces } from './video-surfaces.ts'
+import { nativeLayersOf, sourceOf, type ShownVideo, type VideoDecoders, type VideoSurfaces } from './video-surfaces.ts'
 
 export interface VideoSettingsChangesOptions {
   readonly files: Pick<VideoFiles, 'preparePingPong'>
@@ -65,6 +65,26 @@ export function createVideoSettingsChanges({
       shown.map(async ({ nativeSourceId, ...presentation }) => {
         if (nativeSourceId !== undefined)
           await decoders?.control(nativeSourceId, { settings: nativeSettings(settings, presentation) })
+      }),
+    )
+  }
+
+  /**
+   * What plays within its new range goes on: another decoder would begin where the film was when it was asked for. Compositions
+   * go on with it, too.
+   */
+  async function moveRange(materialId: string): Promise<void> {
+    const { settings, resource } = need(materialId)
+    const { start, end } = sourceRange(settings, resource.probe)
+    const { trimStart, trimEnd } = playableSettings(settings, resource.probe)
+    const layers = surfaces.all().flatMap(([, presentation]) => nativeLayersOf(presentation) as readonly ShownVideo[])
+    const own = layers.filter((layer) => layer.materialId === materialId && !layer.trimPreview)
+    await Promise.all(
+      own.map(async (layer) => {
+        const sourceId = sourceOf(layer) ?? ''
+        const position = (await decoders?.control(sourceId, {}))?.['time-pos'] ?? -1
+        if (position >= start && position <= end)
+          await decoders?.control(sourceId, { settings: { ...layer.settings, trimStart, trimEnd } })
       }),
     )
   }
@@ -125,9 +145,9 @@ export function createVideoSettingsChanges({
 
   /** Everybody goes on at the same picture of the film, whatever now plays it. */
   function carryPositions(materialId: string, before: FootageFile | undefined): void {
-    const video = need(materialId)
-    const { footage, probe } = video.resource
-    const { start, end } = sourceRange(video.settings, probe)
+    const { settings, resource } = need(materialId)
+    const { footage, probe } = resource
+    const { start, end } = sourceRange(settings, probe)
     for (const surface of MATERIAL_SURFACES) {
       const state = surfaces.states[surface].get(materialId)
       if (!state) continue
@@ -136,9 +156,11 @@ export function createVideoSettingsChanges({
           ? sourcePositionAtFootageTime(state.position, before)
           : { position: state.position, direction: 'forward' as const }
       const at = source ?? { position: start, direction: 'forward' as const }
+      // Its last picture would flash up before it begins again.
+      const last = settings.loop && at.position > end ? start : end
       const position = footage
         ? (footageTimeAtSourcePosition(at.position, footage, at.direction) ?? 0)
-        : Math.min(Math.max(at.position, start), end)
+        : Math.min(Math.max(at.position, start), last)
       surfaces.setState(surface, materialId, { position, playing: state.playing })
     }
   }
@@ -179,6 +201,8 @@ export function createVideoSettingsChanges({
     }
     adoptFootage(resource, footage)
     carryPositions(materialId, before)
+    // A decoder that can't follow is replaced.
+    if (!before && !footage) await moveRange(materialId).catch(() => undefined)
     await refreshMaterial(materialId)
     if (!isCurrent()) return superseded
     releaseFootage(resource, (old) => old === revision || isShown(materialId, old))

@@ -34,7 +34,7 @@ export interface ShownVideo extends MaterialPresentation {
 
 type Committed = Readonly<Record<MaterialSurface, MaterialPresentation | null>>
 
-const sourceOf = (presentation: MaterialPresentation): string | undefined => {
+export const sourceOf = (presentation: MaterialPresentation): string | undefined => {
   const id = ownField(presentation, 'nativeSourceId') ?? ownField(presentation, 'audioNativeSourceId')
   return typeof id === 'string' ? id : undefined
 }

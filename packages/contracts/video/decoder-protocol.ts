@@ -67,7 +67,12 @@ export type DecoderRequest =
   | { readonly type: 'warm'; readonly location: string; readonly width: number; readonly height: number }
   | { readonly type: 'park' }
   | ({ readonly type: 'start' } & DecoderStart)
-  | { readonly type: 'properties'; readonly values: DecoderProperties }
+  | {
+      readonly type: 'properties'
+      readonly values: DecoderProperties
+      /** Another part of the film is to play from now on. */
+      readonly range?: Pick<DecoderStart, 'trimStart' | 'trimEnd'>
+    }
   | { readonly type: 'seek'; readonly position: number }
   | { readonly type: 'resize'; readonly width: number; readonly height: number }
   | { readonly type: 'status' }

@@ -21,6 +21,8 @@ export interface VideoFiles {
     location: string,
     range: { readonly start: number; readonly end: number; readonly signal?: AbortSignal },
   ): Promise<FootageFile>
+  /** Whether an earlier run has left that file: making it takes minutes. */
+  hasPingPong(location: string, range: { readonly start: number; readonly end: number }): Promise<boolean>
   /** A still picture as a data address. */
   thumbnail?(location: string, options: { readonly signal: AbortSignal }): Promise<string>
   motionThumbnail?(location: string): Promise<Uint8Array | null>

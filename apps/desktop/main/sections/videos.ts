@@ -144,6 +144,7 @@ function buildVideos(root: Root): void {
   })
   root.provide('videos', videos)
   root.atShutdown('media', 1, videos.dispose, { together: true })
+  videos.subscribe((event) => event.type === 'video.ready.v1' && root.need('bringBackLate')(event.material.id))
   root.contribute('sceneSourceOwners', 5, videos)
   root.contribute('restoreOwners', 5, { name: 'Видео', restore: videos.synchronizeProject })
   root.contribute('positionTables', 4, videos.snapshotPositions)
