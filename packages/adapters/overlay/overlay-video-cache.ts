@@ -139,7 +139,7 @@ export function createOverlayVideoCache({ directory, resolveBinary, runner, prob
   async function convert(path: string, target: string, { hasAlpha, decoder }: Conversion): Promise<void> {
     const [{ size }, { bavail, bsize }] = await Promise.all([stat(path), statfs(directory)])
     if (bavail * bsize < Math.max(2 * size, LEAST_FREE_BYTES))
-      throw new Error('Недостаточно свободного места для подготовки видеооверлея.')
+      throw new Error('На диске недостаточно свободного места для подготовки видео.')
     const temporary = `${target}.${randomUUID()}${extname(target)}`
     const args = [
       ...['-hide_banner', '-loglevel', 'error', '-nostdin', ...(decoder ? ['-c:v', decoder] : []), '-i', path],
@@ -187,8 +187,7 @@ export function createOverlayVideoCache({ directory, resolveBinary, runner, prob
     return { probed, converts, result }
   }
 
-  async function locate(overlay: unknown): Promise<{ readonly key: string; readonly path: string }> {
-    const location = overlayFilePath(overlay)
+  async function locate(location: string): Promise<{ readonly key: string; readonly path: string }> {
     if (location === '') throw new Error('Назначьте файл видеооверлея.')
     const path = resolve(location)
     const file = await lookAt(path)
@@ -213,25 +212,36 @@ export function createOverlayVideoCache({ directory, resolveBinary, runner, prob
     return job
   }
 
+  /**
+   * As fast as possible: a file that was looked into before is not looked into again, and one that is being converted is known
+   * as it is.
+   */
+  async function look(location: string): Promise<{ readonly prepared: Prepared; readonly conversion?: Promise<unknown> }> {
+    const file = await locate(location)
+    const before = known.get(file.key)
+    if (before && (!before.source || (await isThere(before.source.lastKnownPath)))) return { prepared: before }
+    const { converts, probed, result } = jobOf(file)
+    return (await converts) ? { prepared: await probed, conversion: result } : { prepared: await result }
+  }
+
   return Object.freeze({
+    /** Where the film lies as one that pages can play, or the conversion that it needs first. */
+    async playableFile(location: string): Promise<string | { readonly conversion: Promise<unknown> }> {
+      const { prepared, conversion } = await look(location)
+      return conversion ? { conversion } : (prepared.source?.lastKnownPath ?? location)
+    },
+
     /** Answers the overlay once its clip can be played, however long that takes. */
     async prepare<Overlay>(overlay: Overlay): Promise<Overlay> {
       if (ownField(overlay, 'kind') !== 'video') return overlay
-      return applyTo(overlay, await jobOf(await locate(overlay)).result)
+      return applyTo(overlay, await jobOf(await locate(overlayFilePath(overlay))).result)
     },
 
-    /**
-     * The same as fast as possible: a file that was looked into before is not looked into again, and while one is being
-     * converted the overlay keeps its own.
-     */
+    /** The same at once: while its clip is being converted the overlay keeps its own. */
     async prepareSoon<Overlay>(overlay: Overlay): Promise<{ readonly overlay: Overlay; readonly conversion?: Promise<unknown> }> {
       if (ownField(overlay, 'kind') !== 'video') return { overlay }
-      const file = await locate(overlay)
-      const before = known.get(file.key)
-      if (before && (!before.source || (await isThere(before.source.lastKnownPath)))) return { overlay: applyTo(overlay, before) }
-      const { converts, probed, result } = jobOf(file)
-      if (!(await converts)) return { overlay: applyTo(overlay, await result) }
-      return { overlay: applyTo(overlay, await probed), conversion: result }
+      const { prepared, ...rest } = await look(overlayFilePath(overlay))
+      return { overlay: applyTo(overlay, prepared), ...rest }
     },
 
     async dispose(): Promise<void> {

@@ -15,7 +15,6 @@ import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-s
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { CommandEnvelope } from '#contracts/core/envelopes.ts'
 import { directionSurface } from '#contracts/output/directions.ts'
-import { overlayFilePath } from '#contracts/overlay/overlay-file-path.ts'
 import { loadFrameTransport } from '#native/frame-transport/index.ts'
 import type { DecoderSounds } from '#ports/video/decoder-process.ts'
 import { videoScheme } from '../../adapters/media-schemes/media-file-scheme.ts'
@@ -113,16 +112,15 @@ function buildNativeVideos(root: Root): void {
 }
 
 /** Pages can't play every film: such a one is converted once, which takes longer than a scene waits. */
-function createPageFiles(root: Root) {
+function createFrameFiles(root: Root) {
   const failures = new Map<string, unknown>()
   return async function preparePageFile(location: string, materialId: string): Promise<string> {
     const failure = failures.get(location)
     failures.delete(location)
     if (failure) throw failure
-    const clip = { kind: 'video', source: { uri: '', lastKnownPath: location } }
-    const { overlay, conversion } = await root.need('overlayVideos').prepareSoon(clip)
-    if (!conversion) return overlayFilePath(overlay)
-    conversion.then(
+    const playable = await root.need('overlayVideos').playableFile(location)
+    if (typeof playable === 'string') return playable
+    playable.conversion.then(
       () => root.need('bringBackLate')(materialId),
       (error: unknown) => failures.set(location, error),
     )
@@ -137,7 +135,7 @@ function buildVideos(root: Root): void {
     projectCoordinator: root.need('projectCoordinator'),
     idFactory: root.idFactory,
     nativeSources: root.find('nativeVideos'),
-    preparePageFile: createPageFiles(root),
+    preparePageFile: createFrameFiles(root),
     removeMaterial: root.need('materialRemoval').removeMaterial,
     onMaterialChanged: root.need('materialRefresh').refreshMaterial,
     onSurfaceChanged: root.need('surfaceRefresh'),
