@@ -1,3 +1,4 @@
+import { errorMessage } from '#contracts/core/coded-error.ts'
 import { createConferenceSettingsController, type ConferenceInstallation } from '../audio/panes/conference-settings-controller.ts'
 import {
   createExternalAudioSettingsController,
@@ -10,6 +11,7 @@ import {
 import { createIndependentAudioMatrixController } from '../audio/panes/independent-audio-matrix-controller.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
 import { createAppSettingsController, type AppSettingsController } from '../settings/app-settings-controller.ts'
+import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 
 declare module '../page-root.ts' {
   interface PageServices {
@@ -102,20 +104,20 @@ function buildMatrix(root: PageRoot): void {
   root.atShutdown('interface', 43, controller.dispose)
 }
 
-/** Each pane says by itself what is wrong with its devices, and holds up no other. */
-async function eachInTurn(...steps: readonly (() => Promise<void>)[]): Promise<void> {
-  for (const step of steps) await step().catch(() => undefined)
-}
-
 function attachSources(root: PageRoot): void {
   const externalAudio = root.need('externalAudio')
   const inputs = root.need('audioInputs')
-  root.need('appSettings').attachExternalAudio({ refresh: () => eachInTurn(externalAudio.refresh, inputs.refresh) })
+  // Each pane says by itself what is wrong with its devices.
+  const refresh = async () => void (await Promise.allSettled([externalAudio.refresh(), inputs.refresh()]))
+  root.need('appSettings').attachExternalAudio({ refresh })
 }
 
 /** Devices may ask for rights or be slow to answer: the operator can work before they are there. */
 function startDevices(root: PageRoot): void {
-  if (!root.need('closing').requested) void eachInTurn(root.need('externalAudio').start, root.need('audioInputs').start)
+  if (root.need('closing').requested) return
+  const { document } = root
+  for (const { start } of [root.need('externalAudio'), root.need('audioInputs')])
+    start().catch((error: unknown) => reportRuntimeError(document, { source: 'audioGraph', message: errorMessage(error) }))
 }
 
 export const settingsSection: PageSection = {

@@ -121,7 +121,8 @@ export function createAudioSection({ document, place, graph, materialSolo, outpu
     const own = (refreshes += 1)
     if (refreshSources) {
       render()
-      await externalAudio?.refresh()
+      // What takes its time there keeps no output from the list.
+      void externalAudio?.refresh()
     }
     const found = await graph.listOutputDevices().catch(() => [])
     if (own !== refreshes || place.isDisposed()) return

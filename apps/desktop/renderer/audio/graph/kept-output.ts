@@ -1,6 +1,7 @@
 import type { AudioDestination } from '#contracts/audio/audio-graph-state.ts'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
+import { createNextRun } from '#application/core/next-run.ts'
 import { createSerialQueue, type SerialQueue } from '#application/core/serial-queue.ts'
 import type { DeviceOutput } from './device-output.ts'
 
@@ -34,7 +35,6 @@ export function createKeptOutput({ open, play, hasStandIn, tell }: KeptOutputOpt
   let isAway = false
   /** Where a wish came true last. */
   let heardOn = ''
-  let nextTry: Promise<void> | undefined
 
   const isWished = (route: AudioDestination) => wish !== undefined && deepEqual(placeOf(wish), placeOf(route))
 
@@ -57,7 +57,6 @@ export function createKeptOutput({ open, play, hasStandIn, tell }: KeptOutputOpt
   }
 
   async function attempt(): Promise<void> {
-    nextTry = undefined
     const route = wish
     if (!route) return
     let message: string | undefined
@@ -79,7 +78,7 @@ export function createKeptOutput({ open, play, hasStandIn, tell }: KeptOutputOpt
     else tell({ status: 'error', requestedDeviceId, actualDeviceId: null, message })
   }
 
-  const tryAgain = () => (nextTry ??= line.run(attempt))
+  const tryAgain = createNextRun(line, attempt)
 
   return {
     output,

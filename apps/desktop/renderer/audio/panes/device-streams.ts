@@ -46,6 +46,7 @@ export function createDeviceStreams(
   isDisposed: () => boolean,
 ) {
   const streams = new Map<string, DeviceStream>()
+  const opening = new Map<string, Promise<DeviceStream>>()
   const stop = (uid: string) => bridge.stop(uid).catch(() => undefined)
 
   function close(stream: DeviceStream): void {
@@ -53,9 +54,7 @@ export function createDeviceStreams(
     stream.close()
   }
 
-  async function open(uid: string): Promise<DeviceStream> {
-    const known = streams.get(uid)
-    if (known) return known
+  async function start(uid: string): Promise<DeviceStream> {
     const { channels } = await bridge.start<HardwareAudioStart>(uid)
     let stream: DeviceStream | undefined
     try {
@@ -85,7 +84,13 @@ export function createDeviceStreams(
   }
 
   return {
-    open,
+    async open(uid: string): Promise<DeviceStream> {
+      const started = opening.get(uid) ?? streams.get(uid)
+      if (started) return started
+      const own = start(uid).finally(() => opening.delete(uid))
+      opening.set(uid, own)
+      return own
+    },
     /** The way on which the sound of a device comes. */
     connect(uid: string, port: MessagePort): void {
       const stream = streams.get(uid)

@@ -20,6 +20,7 @@ const persist = vi.fn<() => Promise<void>>()
 const microphones: object[] = []
 const mediaDevices = { getUserMedia, enumerateDevices: async () => [...microphones], addEventListener() {} }
 let stored: unknown
+let listPrograms: () => Promise<unknown>
 let controller: ReturnType<typeof createExternalAudioSettingsController>
 let tellInputLost: () => void
 
@@ -38,11 +39,17 @@ beforeEach(() => {
   microphones.length = 0
   document.body.innerHTML = '<div data-external-microphone-settings></div><div data-external-audio-settings></div>'
   stored = null
-  controller = createExternalAudioSettingsController({
+  listPrograms = async () => [program]
+  controller = open()
+  return () => controller.dispose()
+})
+
+const open = () =>
+  createExternalAudioSettingsController({
     document,
     window: Object.create(window, { navigator: { value: { mediaDevices } } }),
     bridge: {
-      list: async () => [program] as never,
+      list: async () => (await listPrograms()) as never,
       snapshot: async () => [] as never,
       configure: async () => {},
       recover: async () => {},
@@ -66,10 +73,8 @@ beforeEach(() => {
       tellInputLost = listener
       return () => {}
     },
-    onError: (error) => expect.unreachable(String(error)),
+    onError: (error) => expect(String(error)).toMatch(/^Error: Микрофон|^Error: Программа/),
   })
-  return controller.dispose
-})
 
 test('a microphone that is switched on while the studio starts comes on, with the gain that was set meanwhile', async () => {
   let open = (_capture: unknown) => {}
@@ -142,4 +147,28 @@ test('a microphone that is chosen while the old one comes back is on', async () 
   choose('new')
   await looked
   await vi.waitFor(() => expect(stored).toMatchObject({ microphone: { enabled: true, deviceId: 'new' } }))
+})
+
+test.each(['usb', 'default'])(
+  'a microphone (%s) that is missing at the start is on once it is there, also while a program refuses its sound',
+  async (deviceId) => {
+    stored = { microphone: { enabled: true, deviceId } }
+    await controller.dispose()
+    controller = open()
+    listPrograms = async () => Promise.reject(new Error('Программа не отдаёт звук.'))
+    getUserMedia.mockRejectedValueOnce(new Error('Микрофон не найден.'))
+    await expect(controller.start()).rejects.toThrow('Микрофон не найден.')
+    microphones.push({ kind: 'audioinput', deviceId: 'usb', groupId: '', label: 'USB' })
+    getUserMedia.mockResolvedValue(capture)
+    await controller.refresh().catch(() => undefined)
+    await vi.waitFor(() => expect(controller.isMicrophoneOn()).toBe(true))
+  },
+)
+
+test('a microphone of another studio is found by its name', async () => {
+  microphones.push({ kind: 'audioinput', deviceId: 'own', groupId: '', label: 'USB' })
+  getUserMedia.mockResolvedValue(capture)
+  await controller.restoreProfile({ microphone: { enabled: true, deviceId: 'theirs', label: 'USB' } })
+  expect(stored).toMatchObject({ microphone: { deviceId: 'own' } })
+  expect(controller.isMicrophoneOn()).toBe(true)
 })

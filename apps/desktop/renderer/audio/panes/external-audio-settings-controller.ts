@@ -3,6 +3,7 @@ import type { AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { isRecord, ownEntry, ownField } from '#contracts/core/shape.ts'
 import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
+import { createNextRun } from '#application/core/next-run.ts'
 import { createSerialQueue, type SerialQueue } from '#application/core/serial-queue.ts'
 import {
   audioApplicationState,
@@ -92,7 +93,6 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
   let devices: readonly InputDevice[] = []
   let trouble = ''
   let refreshing: Promise<void> | undefined
-  let finding: Promise<void> | undefined
   let lastReading = 0
   /** The microphone is wanted and can't be had; it is on as soon as it can. */
   let isMicrophoneGone = false
@@ -208,10 +208,7 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
     render()
   }
 
-  /** With every look as long as it is missing. */
-  function findMicrophone(): void {
-    if (isMicrophoneGone) finding ??= microphoneLine.run(bringMicrophoneBack).finally(() => (finding = undefined))
-  }
+  const findMicrophone = createNextRun(microphoneLine, bringMicrophoneBack)
 
   function chooseMicrophone(choice: Pick<MicrophoneSettings, 'enabled' | 'deviceId'>): void {
     const isWished = microphone.wish()
@@ -297,7 +294,8 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
     if (own !== lastReading) return
     devices = found.filter(({ kind }) => kind === 'audioinput')
     render()
-    findMicrophone()
+    // With every look as long as it is missing.
+    if (isMicrophoneGone) void findMicrophone()
   }
 
   /** Who asks while programs are looked for gets that answer. */

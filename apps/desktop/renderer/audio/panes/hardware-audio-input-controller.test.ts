@@ -12,20 +12,17 @@ const input = (id: string, deviceId = 'desk') => ({ id, name: id, deviceId, chan
 const handle = vi.fn<(command: { readonly type: string; readonly level?: number }) => Promise<unknown>>()
 let stored: Record<string, unknown>
 let isMicrophoneOn = false
+let isBusy = true
 let controller: ReturnType<typeof createHardwareAudioInputController>
 
-beforeEach(async () => {
-  isMicrophoneOn = false
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
-  handle.mockReset().mockResolvedValue(undefined)
-  stored = { audioInputs: { version: 1, inputs: [input('a'), input('b')] } }
-  controller = createHardwareAudioInputController({
+const open = () =>
+  createHardwareAudioInputController({
     document,
     window,
     bridge: {
       list: async () => ['desk', 'broken'].map((id) => ({ id, name: id, channels: 2 })) as never,
       async start(uid) {
-        if (uid === 'broken') throw new Error('Пульт занят.')
+        if (uid === 'broken' && isBusy) throw new Error('Пульт занят.')
         return { channels: 2 } as never
       },
       connect: async () => {},
@@ -43,8 +40,16 @@ beforeEach(async () => {
     },
     isMicrophoneOn: () => isMicrophoneOn,
   })
+
+beforeEach(async () => {
+  isMicrophoneOn = false
+  isBusy = true
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  handle.mockReset().mockResolvedValue(undefined)
+  stored = { audioInputs: { version: 1, inputs: [input('a'), input('b')] } }
+  controller = open()
   await controller.start()
-  return controller.dispose
+  return () => controller.dispose()
 })
 
 const state = () => controller.listInputs().map(({ id, level, connected }) => ({ id, level, connected }))
@@ -63,6 +68,19 @@ test('inputs that can not be opened leave those that were there', async () => {
   await expect(controller.restoreProfile({ inputs: [input('c', 'broken')] })).rejects.toThrow('Пульт занят.')
   expect(state()).toEqual(before)
   expect(before.every(({ connected }) => connected)).toBe(true)
+})
+
+test('inputs on a desk that works are heard beside one that is busy, and that one as soon as it can be', async () => {
+  isBusy = true
+  const wanted = ['broken', 'desk', 'desk'].map((desk, index) => ({ ...input(String(index), desk) }))
+  stored = { audioInputs: { version: 1, inputs: wanted } }
+  await controller.dispose()
+  controller = open()
+  await expect(controller.start()).rejects.toThrow('Пульт занят.')
+  expect(state().map(({ connected }) => connected)).toEqual([false, true, true])
+  isBusy = false
+  await vi.advanceTimersByTimeAsync(2000)
+  await vi.waitFor(() => expect(state().every(({ connected }) => connected)).toBe(true))
 })
 
 test('an input that the microphone keeps out is not stored as on: at the next start it would keep the microphone out', async () => {

@@ -3,6 +3,7 @@ import type { HardwareAudioDevice } from '#contracts/audio/hardware-audio-protoc
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import { createBeat } from '#application/core/beat.ts'
+import { createNextRun } from '#application/core/next-run.ts'
 import { createSerialQueue } from '#application/core/serial-queue.ts'
 import {
   hardwareInputRoutes,
@@ -14,6 +15,7 @@ import {
 import { CONFERENCE_DEVICE_UID } from '#domain/audio/output-devices.ts'
 import { arrangeChildren, element } from '../../toolkit/element.ts'
 import type { PreferenceClient } from '../../toolkit/preference-client.ts'
+import { reportRuntimeError } from '../../toolkit/runtime-error.ts'
 import { settingNote, showTrouble } from '../../toolkit/setting-row.ts'
 import { userFacingError } from '../../toolkit/user-facing-error.ts'
 import { watchSight } from '../../toolkit/watch-sight.ts'
@@ -43,7 +45,6 @@ const TAKEN_TWICE = 'Микрофон уже включён в прежнем р
 /** Channels of sound desks as sources of the studio: which ones, how loud, and where they are heard. */
 export function createHardwareAudioInputController(options: HardwareAudioInputOptions) {
   const { document, window, bridge, graph, runtime, openDevice, preferences, isMicrophoneOn } = options
-  const chain = createSerialQueue()
   const ending = new AbortController()
   const { signal } = ending
   const streams = createDeviceStreams(bridge, openDevice, () => signal.aborted)
@@ -51,8 +52,6 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
   let inputs = restoreHardwareInputs(preferences.get('audioInputs'))
   let devices: readonly HardwareAudioDevice[] = []
   let isChecking = false
-  /** A device stopped by itself and is still there: it is worth another try. */
-  let hasStopped = false
   /** What is to be said of the devices, and why the last thing that was asked for failed. */
   let notice = ''
   let trouble = ''
@@ -83,12 +82,12 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
       button('Обновить устройства', () => operate(lookAgain)),
       add,
     ),
+    status,
     list,
     settingNote(
       document,
       'Для вопросов из зала включите «В конференцию». Если пульт уже выводит микрофоны в колонки, оставьте «Эфир» и «Мониторинг» у этих входов выключенными.',
     ),
-    status,
   )
 
   const find = (id: string) => inputs.find((input) => input.id === id)
@@ -96,18 +95,18 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
 
   function createCard(id: string): HardwareInputCard {
     const card = createHardwareInputCard(document, {
-      rename: (name) => operate(() => change(id, { name: name.slice(0, LONGEST_NAME) })),
-      rewire: (wiring) => operate(() => rewire(id, wiring)),
+      rename: (name) => change(id, { name: name.slice(0, LONGEST_NAME) }),
+      rewire: (wiring) => operate(() => inTurn(id, () => rewire(id, wiring))),
       setGain(gainDb) {
         change(id, { gainDb: inputGainDb(gainDb) })
         attached.setGain(id, gainDb)
         render()
       },
       setLevel: (level) => setLevel(id, level),
-      toggleMuted: () => operate(() => mute(id, !find(id)?.muted)),
-      toggleEnabled: () => operate(() => enable(id, !find(id)?.enabled)),
-      remove: () => operate(() => remove(id)),
-      setRoute: (route, on) => operate(() => setRoutes(id, { [route]: on })),
+      toggleMuted: () => operate(() => inTurn(id, () => mute(id, !find(id)?.muted))),
+      toggleEnabled: () => operate(() => inTurn(id, () => enable(id, !find(id)?.enabled))),
+      remove: () => operate(() => inTurn(id, () => remove(id))),
+      setRoute: (route, on) => operate(() => inTurn(id, () => setRoutes(id, { [route]: on }))),
     })
     cards.set(id, card)
     return card
@@ -132,19 +131,30 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
 
   /* ------------------------------------------------------------ one thing after another */
 
-  function run(work: () => unknown): Promise<void> {
-    return chain.run(async () => {
-      if (signal.aborted) return
-      trouble = ''
-      try {
-        await work()
-      } catch (error) {
-        trouble = userFacingError(error)
-        throw error
-      } finally {
-        render()
-      }
-    })
+  /** Each input has a line of its own: a desk that doesn't answer holds up no other. */
+  function openLine(id: string) {
+    const line = createSerialQueue()
+    return { ...line, settle: createNextRun(line, () => settle(id)) }
+  }
+  const lines = new Map<string, ReturnType<typeof openLine>>()
+  function lineOf(id: string) {
+    const line = lines.get(id) ?? openLine(id)
+    lines.set(id, line)
+    return line
+  }
+  const inTurn = (id: string, work: () => Promise<void>) => lineOf(id).run(work)
+
+  async function run(work: () => unknown): Promise<void> {
+    if (signal.aborted) return
+    trouble = ''
+    try {
+      await work()
+    } catch (error) {
+      trouble = userFacingError(error)
+      throw error
+    } finally {
+      render()
+    }
   }
   /** What the operator did here; he reads here why it failed. */
   const operate = (work: () => unknown) => void run(work).catch(() => undefined)
@@ -174,31 +184,41 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
     if (device) await attached.attach(input, device)
   }
 
+  /** An input is heard while it is on and its device is there. */
+  async function settle(id: string): Promise<void> {
+    const input = find(id)
+    if (signal.aborted) return
+    if (input?.enabled && devices.some((device) => device.id === input.deviceId)) await attach(input)
+    else await attached.detach(id)
+  }
+
+  /** All are tried before the first failure is told. */
   async function lookAgain(): Promise<void> {
     devices = await readDevices()
     notice = devices.length > 0 ? '' : NO_DEVICES
-    const isThere = (uid: string) => devices.some(({ id }) => id === uid)
-    for (const id of attached.ids()) if (!isThere(find(id)?.deviceId ?? '')) await attached.detach(id)
-    for (const input of inputs) await attach(input)
+    const tries = await Promise.allSettled(inputs.map(({ id }) => lineOf(id).settle()))
     window.dispatchEvent(new Event('lyr-audio-inputs-changed'))
+    const failed = tries.find((one) => one.status === 'rejected')
+    if (failed) throw failed.reason
   }
 
   async function loseDevice(uid: string, message: string): Promise<void> {
-    for (const id of attached.idsOn(uid)) await attached.detach(id)
+    await Promise.all(attached.idsOn(uid).map((id) => inTurn(id, () => attached.detach(id))))
     devices = await readDevices()
-    hasStopped = devices.some(({ id }) => id === uid)
-    notice = hasStopped ? message : UNPLUGGED
+    notice = devices.some(({ id }) => id === uid) ? message : UNPLUGGED
+    reportRuntimeError(document, { source: 'audioGraph', message: notice })
     window.dispatchEvent(new Event('lyr-audio-inputs-changed'))
   }
 
-  /** Browsers don't tell of every device that comes or goes. */
+  /** Browsers don't tell of every device that comes or goes, and one that is there may not have answered. */
   async function watch(): Promise<void> {
     if (isChecking || !inputs.some(({ enabled }) => enabled)) return
     isChecking = true
     try {
       const hasChanged = !deepEqual(await readDevices(), devices)
-      if (hasStopped || hasChanged) operate(lookAgain)
-      hasStopped = false
+      const isSilent = ({ id, enabled, deviceId }: HardwareAudioInput) =>
+        enabled && !attached.has(id) && devices.some((device) => device.id === deviceId)
+      if (hasChanged || (!isMicrophoneOn() && inputs.some(isSilent))) operate(lookAgain)
     } catch {
       // The next look may find them again.
     }
@@ -227,6 +247,7 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
   async function remove(id: string): Promise<void> {
     await attached.detach(id)
     save(inputs.filter((input) => input.id !== id))
+    lines.delete(id)
   }
 
   async function mute(id: string, muted: boolean): Promise<void> {
@@ -299,7 +320,7 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
   async function replaceInputs(next: readonly HardwareAudioInput[]): Promise<void> {
     const before = inputs
     const put = async (wanted: readonly HardwareAudioInput[]) => {
-      for (const id of attached.ids()) await attached.detach(id)
+      await Promise.all(attached.ids().map((id) => inTurn(id, () => attached.detach(id))))
       save(wanted)
       await lookAgain()
     }
@@ -330,13 +351,14 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
   render()
 
   const refresh = () => run(lookAgain)
+  const act = (id: string, work: () => Promise<void>) => run(() => inTurn(id, work))
   return Object.freeze({
     start: refresh,
     refresh,
     listInputs: () => structuredClone(inputs).map((input) => ({ ...input, connected: attached.has(input.id) })),
     setLevel,
-    setMuted: (id: string, muted: boolean) => run(() => mute(id, muted)),
-    setEnabled: (id: string, enabled: boolean) => run(() => enable(id, enabled)),
+    setMuted: (id: string, muted: boolean) => act(id, () => mute(id, muted)),
+    setEnabled: (id: string, enabled: boolean) => act(id, () => enable(id, enabled)),
     restoreProfile: (profile: unknown) => run(() => replaceInputs(restoreHardwareInputs(profile))),
     async dispose(): Promise<void> {
       if (signal.aborted) return
@@ -344,7 +366,7 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
       clearInterval(watching)
       metering.keep(0)
       sight.dispose()
-      await chain.whenIdle()
+      await Promise.all([...lines.values()].map((line) => line.whenIdle()))
       for (const id of attached.ids()) await attached.detach(id).catch(() => undefined)
       await streams.dispose()
     },
