@@ -1,6 +1,7 @@
 import { materialAudioRoutes } from '#contracts/audio/material-audio-routes.ts'
-import { ownField, type PlainRecord } from '#contracts/core/shape.ts'
-import type { AdditionalDirectionId } from '#contracts/output/directions.ts'
+import { deepEqual } from '#contracts/core/deep-equal.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import { ADDITIONAL_DIRECTION_IDS, type AdditionalDirectionId } from '#contracts/output/directions.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import type { ScenePresentation } from '#contracts/scene/scene-source.ts'
 
@@ -31,96 +32,118 @@ export interface PhysicalSoundOwner {
 }
 
 export interface PhysicalAudioOptions {
+  /** What the output's own program shows, whether or not its window does. */
+  readonly programOf: (outputId: AdditionalDirectionId) => ScenePresentation | null
+  /** Whether the output's window shows that program. */
   readonly isLive: (outputId: AdditionalDirectionId) => boolean
   /** Whether stream and recording carry the output's program. */
   readonly isStreamed: (outputId: AdditionalDirectionId) => boolean
   readonly material: (id: string) => Material | undefined
-  /** Where a film or a song is now on a surface; nothing for other materials. */
-  readonly positionOf: (materialId: string, surface: AdditionalDirectionId) => number | undefined
+  /** How a film or a song stands now on a surface; nothing for other materials. */
+  readonly playbackOn: (materialId: string, surface: AdditionalDirectionId) => Playback | undefined
   readonly owners: () => readonly PhysicalSoundOwner[]
   readonly send: (notice: PhysicalAudioNotice) => void
   readonly onError: (error: unknown) => void
   readonly now?: () => number
 }
 
+interface Playback {
+  readonly position: number
+  readonly playing: boolean
+  readonly ended?: boolean
+}
+
 /** Where the program of an output is heard; a closed output is heard by whoever streams it. */
 type Place = 'output' | 'stream' | null
 
-function withoutOutput<Shown extends object>(shown: Shown): Shown {
-  const settings = Object(ownField(shown, 'settings')) as PlainRecord
-  return { ...shown, settings: { ...settings, audioRoutes: { ...materialAudioRoutes(settings['audioRoutes']), air: false } } }
+interface Told {
+  readonly notice: PhysicalAudioNotice
+  /** As long as this stays the same, what plays goes on where it is. */
+  readonly course: string
+  readonly isPlaying: boolean
 }
 
-/** Tells who plays sound what each further output shows, and when it goes on and off air. */
+/** Settings by which a film or a song comes to stand elsewhere. */
+const COURSE = ['loop', 'pingPong', 'trimStart', 'trimEnd']
+
+function withoutOutput(material: Material): Material {
+  const { settings } = material
+  return { ...material, settings: { ...settings, audioRoutes: { ...materialAudioRoutes(settings['audioRoutes']), air: false } } }
+}
+
+/**
+ * Tells who plays sound what is heard of each further output's program. Whoever changes something that may concern it only asks for
+ * another look: what differs from what was told last is told.
+ */
 export function createPhysicalAudioNotices({
+  programOf,
   isLive,
   isStreamed,
   material,
-  positionOf,
+  playbackOn,
   owners,
   send,
   onError,
   now = Date.now,
 }: PhysicalAudioOptions) {
-  interface Told {
-    readonly shown: PhysicalAudioPresentation | null
-    readonly place: Place
-    readonly material: Material | null
-  }
   const told = new Map<AdditionalDirectionId, Told>()
+  let closed = false
 
   const placeOf = (id: AdditionalDirectionId): Place => (isLive(id) ? 'output' : isStreamed(id) ? 'stream' : null)
 
-  function switchOwners(presentation: PhysicalAudioPresentation, of: Material | null, on: boolean): void {
+  function switchOwners({ presentation, material: own }: PhysicalAudioNotice, on: boolean): void {
     for (const owner of owners())
-      if (owner.plays(presentation, of))
+      if (presentation && own && owner.plays(presentation, own))
         Promise.resolve()
           .then(() => owner.set(presentation, on))
           .catch(onError)
   }
 
-  function notify(outputId: AdditionalDirectionId, program: ScenePresentation | null): void {
-    const place = placeOf(outputId)
-    const live = place !== null
-    const id = `${outputId}:1`
-    const heard = place === 'stream' ? withoutOutput : <Shown>(one: Shown) => one
-    const found = program && material(program.materialId)
-    const known = found ? heard(found) : null
-    const shown = program && { ...program, audioOwnerId: id, outputSurface: outputId }
+  /** `isMoved`: what plays there has begun, was paused or went elsewhere. */
+  function look(outputId: AdditionalDirectionId, isMoved = false): void {
     const before = told.get(outputId)
-    if (before?.shown && before.place && (!live || before.shown.materialId !== shown?.materialId))
-      switchOwners(before.shown, before.material, false)
-    if (live && shown) switchOwners(heard(shown), known, true)
-    told.set(outputId, { shown, place, material: known })
-    const playing = live && shown?.playing === true
-    const position = Number(ownField(shown, 'position')) || 0
-    send({
+    const program = programOf(outputId)
+    const known = program && material(program.materialId)
+    const place = known ? placeOf(outputId) : null
+    const heard = known && (place === 'stream' ? withoutOutput(known) : known)
+    const id = `${outputId}:1`
+
+    const ways = COURSE.map((name) => heard?.settings[name])
+    const course = JSON.stringify([place, heard?.id, ownField(program, 'nativeSourceId'), ...ways])
+    const stands = (program && playbackOn(program.materialId, outputId)) ?? program
+    const isOther = isMoved || before?.notice.materialId !== (heard?.id ?? null)
+    const isPlaying = isOther ? ownField(stands, 'playing') === true : before.isPlaying
+    const goesOn = !isMoved && before?.course === course
+
+    const notice: PhysicalAudioNotice = {
       id,
-      materialId: known?.id ?? null,
-      material: live ? known : null,
-      presentation: shown && heard(shown),
-      playing,
-      position,
-      startedAt: now(),
-    })
+      materialId: heard?.id ?? null,
+      material: place && heard ? heard : null,
+      presentation:
+        program && heard
+          ? { ...program, settings: { ...program.settings, ...heard.settings }, audioOwnerId: id, outputSurface: outputId }
+          : null,
+      playing: place !== null && isPlaying && ownField(stands, 'ended') !== true,
+      position: goesOn ? before.notice.position : Number(ownField(stands, 'position')) || 0,
+      startedAt: goesOn ? before.notice.startedAt : now(),
+    }
+    if (deepEqual(notice, before?.notice)) return
+    told.set(outputId, { notice, course, isPlaying })
+    if (before && before.notice.material?.id !== notice.material?.id) switchOwners(before.notice, false)
+    switchOwners(notice, true)
+    send(notice)
   }
 
   return Object.freeze({
-    notify,
-    /** Something about the outputs changed: those that went on or off air are told again. */
+    /** Something may have changed: the open project, the outputs, or what is streamed. */
     refresh(): void {
-      for (const [outputId, { shown, place }] of told) {
-        if (place === placeOf(outputId)) continue
-        const position = shown ? positionOf(shown.materialId, outputId) : undefined
-        notify(outputId, shown && { ...shown, ...(position !== undefined && { position }) })
-      }
+      if (!closed) for (const outputId of ADDITIONAL_DIRECTION_IDS) look(outputId)
     },
-    /** A film or a song was started, paused or moved on the output's program. */
-    playback(outputId: AdditionalDirectionId, materialId: string, state: { playing: boolean; position: number }): void {
-      const { shown } = told.get(outputId) ?? {}
-      if (shown?.materialId === materialId) notify(outputId, { ...shown, ...state })
+    /** A film or a song begins, is paused or moved on the output's program; without one, whatever that shows. */
+    move(outputId: AdditionalDirectionId, materialId?: string): void {
+      if (!closed && (materialId === undefined || programOf(outputId)?.materialId === materialId)) look(outputId, true)
     },
-    forget: () => told.clear(),
+    dispose: () => void (closed = true),
   })
 }
 

@@ -165,19 +165,24 @@ function buildPhysicalAudio(root: Root): void {
   const outputs = root.need('outputs')
   const project = root.need('projectCoordinator')
   const audio = createPhysicalAudioNotices({
+    programOf: (outputId) => root.find('directionScenes')?.presentation(outputId) ?? null,
     isLive(outputId) {
-      const { state } = outputs.facade(outputId).snapshot()
-      return state === 'ready' || state === 'presenting'
+      const { state, sourceDirectionId } = outputs.facade(outputId).snapshot()
+      return (state === 'ready' || state === 'presenting') && sourceDirectionId === outputId
     },
     isStreamed: (outputId) => root.find('streamedDirection')?.() === outputId,
-    material: (id) => project.snapshot()?.workspace.materials.find((material) => material.id === id),
-    positionOf: (materialId, surface) => playbackOn(root, materialId, surface)?.position,
+    material: (id) => project.read((opened) => opened?.workspace.materials.find((material) => material.id === id)),
+    playbackOn: (materialId, surface) => playbackOn(root, materialId, surface),
     owners: () => root.contributions('physicalSoundOwners'),
     send: (notice) => root.find('operatorChannels')?.send('lyr2:physical:audio', notice),
     onError: (error) => console.error('[LYR2 DIRECTION AUDIO FAILED]', error),
   })
   root.provide('physicalAudio', audio)
-  root.atShutdown('physical-output', 1, audio.forget)
+  // After the scenes of the last project have gone.
+  root.contribute('beforeRestore', 2, async () => audio.refresh())
+  root.contribute('pageReturns', 10, () => ADDITIONAL_DIRECTION_IDS.forEach((id) => audio.move(id)))
+  root.atShutdown('subscriptions', 3, project.subscribe(audio.refresh))
+  root.atShutdown('physical-output', 1, audio.dispose)
 }
 
 function followScenes(root: Root): void {
@@ -214,7 +219,10 @@ function followScenes(root: Root): void {
         directionId,
       )
       .catch((error: unknown) => console.error('[LYR2 DIRECTION OUTPUT FAILED]', directionId, error))
-    root.need('physicalAudio').notify(directionId, shown.program)
+    const audio = root.need('physicalAudio')
+    // Shown anew after a change of its settings, it goes on where it is.
+    if (event.type === 'scene.program.committed.v1' && event.refreshedMaterialId === undefined) audio.move(directionId)
+    else audio.refresh()
   })
 }
 
@@ -230,12 +238,9 @@ function followPlayback(root: Root): Unsubscribe[] {
   const audio = root.need('physicalAudio')
   const follow = (event: object): void => {
     const surface = ownField(event, 'surface')
-    const state = ownField(event, 'state')
     if (!PLAYBACK.includes(String(ownField(event, 'type'))) || !isAdditionalDirection(surface)) return
     if (ownField(event, 'purpose') === 'clock-observation') return
-    const playing = ownField(state, 'playing') === true
-    const position = Number(ownField(state, 'position')) || 0
-    audio.playback(surface, String(ownField(ownField(event, 'material'), 'id')), { playing, position })
+    audio.move(surface, String(ownField(ownField(event, 'material'), 'id')))
   }
   return [root.need('videos').subscribe(follow), root.need('audioMaterials').subscribe(follow)]
 }

@@ -95,6 +95,8 @@ export function createAudioGraphController(options: AudioGraphControllerOptions)
       elements.materialOf(id) === materialId
     for (const id of sources.attachedIds().filter(isOwn)) {
       const role = sources.role(id) ?? { surface: 'program' }
+      // What a further output shows sounds through a player of its own; the one of its stage is silent.
+      if (isAdditionalDirection(role.surface)) continue
       logged(sources.setRole(id, { ...role, routes: materialAudioRoutes(audioRoutes) }))
     }
   }

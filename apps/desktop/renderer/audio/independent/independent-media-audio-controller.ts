@@ -16,6 +16,7 @@ import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
 import { type GraphSources, levelOf } from '../graph-sources.ts'
 import { type FileLoop, openFileLoop } from '../loops/open-file-loop.ts'
 import type { LoopRange } from '../loops/physical-file-audio-loop.ts'
+import { LONGEST } from '../loops/seamless-repeat.ts'
 import { createFileSound, type FileRange, type FileSound } from './file-sound.ts'
 
 export interface IndependentMediaAudioOptions {
@@ -235,12 +236,24 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     }
   }
 
+  /** What plays on a further output goes on as it began, wherever its file lies by now. */
+  function isUnderWay(key: string, entry: Entry | undefined, { id, startedAt }: Sounding): entry is FileEntry {
+    return key.startsWith(PHYSICAL) && entry?.sound !== undefined && entry.materialId === id && entry.startedAt === startedAt
+  }
+
   async function updateFile(key: string, record: Sounding, playing: boolean, isCurrent = () => true): Promise<void> {
-    const entry = await prepareFile(key, record)
+    const known = entries.get(key)
+    const goesOn = playing && isUnderWay(key, known, record)
+    const entry = goesOn ? known : await prepareFile(key, record)
     if (!isCurrent()) return
     entry.materialId = record['id']
     await route(key, record)
     const { sound } = entry
+    if (goesOn) {
+      // By itself it only falls silent at its end.
+      if (!sound.element.paused) await mute(key, isMuted(record))
+      return
+    }
     if (!playing) {
       await sound.pause()
       entry.startedAt = undefined
@@ -250,7 +263,6 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     const range = rangeOf(record)
     const startedAt = Number(record['startedAt']) || undefined
     if (startedAt === undefined || startedAt !== entry.startedAt) {
-      entry.startedAt = startedAt
       const elapsed = startedAt === undefined ? 0 : Math.max(0, Date.now() - startedAt) / 1000
       await sound.align(range, Number(record['position'] ?? range.start), elapsed)
     }
@@ -259,6 +271,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     if (!isCurrent()) return
     try {
       await sound.play()
+      entry.startedAt = startedAt
       await mute(key, isMuted(record))
     } catch (error) {
       await mute(key, true)
@@ -340,8 +353,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     if (!isCurrent()) return
     entry.lag = undefined
     await playLoop(loop, { ...part, position: Math.max(part.start, position + (Date.now() - startedAt) / 1000) })
-    if (isCurrent()) entry.startedAt = startedAt
-    else loop.pause()
+    entry.startedAt = startedAt
   }
 
   /* ------------------------------------------------------------ who asks for sound */
@@ -374,7 +386,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
   }
 
   function followPhysical(notice: PhysicalAudioNotice): void {
-    const { id, material, playing, position, startedAt } = notice
+    const { id, material, presentation, playing, position, startedAt } = notice
     const key = `${PHYSICAL}${id}`
     const isCurrent = order(key)
     cancelOpening(key, notice)
@@ -385,8 +397,11 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     if (isSilent) {
       hush(key)
       orderly(key, isCurrent, () => remove(key))
-    } else if (material.settings['loop'] === true)
-      orderly(key, isCurrent, () => updateLoop(key, material, { playing, position, startedAt }, isCurrent))
+      return
+    }
+    if (!playing) hush(key)
+    const isRepeated = material.settings['loop'] === true && !(Number(ownField(presentation, 'duration')) > LONGEST)
+    if (isRepeated) orderly(key, isCurrent, () => updateLoop(key, material, { playing, position, startedAt }, isCurrent))
     else orderly(key, isCurrent, () => updateFile(key, { ...material, position, startedAt }, playing, isCurrent))
   }
 

@@ -148,6 +148,11 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
     if (run.before) release(run.before)
   }
 
+  /** After a hold-up it is heard again from where it would be by now. */
+  function goOn({ cursor: { first, end } }: Run): void {
+    play({ start: first / sampleRate, end: end / sampleRate, position: position() }).catch(onError)
+  }
+
   async function refill(run: Run): Promise<void> {
     if (run !== current || run.filling || run.epoch === undefined) return
     if (endOf(run) - context.currentTime >= AHEAD) return
@@ -155,8 +160,8 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
     try {
       const buffer = await nextBlock(run.cursor)
       if (run !== current) return
-      if (endOf(run) < context.currentTime) throw new Error('PCM_LOOP_UNDERRUN')
-      schedule(run, buffer)
+      if (endOf(run) < context.currentTime) goOn(run)
+      else schedule(run, buffer)
     } catch (error) {
       if (run !== current) return
       pause()
@@ -164,6 +169,15 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
     } finally {
       run.filling = false
     }
+  }
+
+  /** Seconds of the file at which it is. */
+  function position(): number {
+    if (!current) return 0
+    const { cursor, from, gained, epoch = Infinity } = current
+    const played = Math.max(0, context.currentTime - epoch) * sampleRate + gained
+    const ahead = from - cursor.first + played
+    return (cursor.first + (ahead < 0 ? ahead : ahead % (cursor.end - cursor.first))) / sampleRate
   }
 
   /**
@@ -233,14 +247,7 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
     isPlaying: (): boolean => current !== undefined,
     /** How fast it goes on, from the next block on. */
     setRate: (next: number): void => void (rate = next),
-    /** Seconds of the file at which it is. */
-    position(): number {
-      if (!current) return 0
-      const { cursor, from, gained, epoch = Infinity } = current
-      const played = Math.max(0, context.currentTime - epoch) * sampleRate + gained
-      const ahead = from - cursor.first + played
-      return (cursor.first + (ahead < 0 ? ahead : ahead % (cursor.end - cursor.first))) / sampleRate
-    },
+    position,
     /** Settles when nothing of it is heard any more: only then its output may be cut off. */
     async dispose(): Promise<void> {
       const wasPlaying = current !== undefined && context.state === 'running'

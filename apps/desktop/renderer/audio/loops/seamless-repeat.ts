@@ -23,7 +23,7 @@ const LOOK_MS = 30
 /** So long before its end the player must be heard itself, whatever it has lost. */
 const LATEST = 0.1
 /** Seconds; the samples of a longer file would burden the disk for the sake of one short silence in all that time. */
-const LONGEST = 30 * 60
+export const LONGEST = 30 * 60
 
 /**
  * Lets a player repeat its file, or a part of it, without a seam. By itself it is silent for a moment at every turn. So as soon as
