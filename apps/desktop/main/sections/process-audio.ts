@@ -1,8 +1,9 @@
 import { fileURLToPath } from 'node:url'
+import { createIndependentCaptures, type IndependentCaptures } from '#application/audio/independent-captures.ts'
 import { createProcessAudioManager, type ProcessAudioManager } from '#application/audio/process-audio/process-audio-manager.ts'
 import { createSoloObservations, type SoloObservations } from '#application/audio/solo-observations.ts'
 import type { PhysicalSoundOwner } from '#application/output/physical-audio-notices.ts'
-import { captureSourceOf } from '#contracts/capture/capture-source.ts'
+import { captureSourceOf, type CaptureSource } from '#contracts/capture/capture-source.ts'
 import { windowNumberOf } from '#contracts/capture/desktop-windows.ts'
 import { ownField, textOf } from '#contracts/core/shape.ts'
 import { PROCESS_AUDIO_CHANNELS as CHANNEL } from '#contracts/audio/process-audio-state.ts'
@@ -99,22 +100,37 @@ function decoderSounds(root: Root, manager: ProcessAudioManager): DecoderSounds 
   }
 }
 
+/** The number of the window that a capture shows now, 0 while there is none. */
+async function findWindow(root: Root, source: CaptureSource): Promise<number> {
+  const { captureId, browserSlot, windowIdentity } = source
+  const browsers = root.find('managedBrowsers')
+  if (browserSlot) return windowNumberOf(browsers?.source(browsers.slotOf(source))?.id ?? '')
+  const bound = await root.find('captureCatalog')?.resolveBinding({ captureId, windowIdentity })
+  return windowNumberOf(bound?.id ?? '')
+}
+
 function buildSoloObservations(root: Root, audio: ProcessAudioManager): SoloObservations {
   const observations = createSoloObservations({
     audio,
     project: root.need('projectCoordinator'),
-    async findWindow(source) {
-      const { captureId, browserSlot, windowIdentity } = source
-      const browsers = root.find('managedBrowsers')
-      if (browserSlot) return windowNumberOf(browsers?.source(browsers.slotOf(source))?.id ?? '')
-      const bound = await root.find('captureCatalog')?.resolveBinding({ captureId, windowIdentity })
-      return windowNumberOf(bound?.id ?? '')
-    },
+    findWindow: (source) => findWindow(root, source),
     windowOwner: async (windowId) => root.shell.sources?.windows.windowOwner(windowId),
   })
   root.contribute('pageReturns', 0, observations.letAllGo)
   root.atShutdown('subscriptions', 5, observations.letAllGo)
   return observations
+}
+
+function buildIndependentCaptures(root: Root, audio: ProcessAudioManager): IndependentCaptures {
+  const project = root.need('projectCoordinator')
+  const captures = createIndependentCaptures({
+    audio,
+    project,
+    findOwner: async (source) => root.shell.sources?.windows.windowOwner(await findWindow(root, source)),
+  })
+  root.contribute('pageReturns', 0, captures.endAll)
+  root.atShutdown('subscriptions', 5, project.subscribe(captures.followProject))
+  return captures
 }
 
 function installChannels(root: Root): void {
@@ -130,6 +146,11 @@ function installChannels(root: Root): void {
       root.find('operatorWindow')?.page.send(CHANNEL.songs, {}, [await manager.openSongs()])
     }),
     channels.handle(CHANNEL.observation, 'MATERIAL_AUDIO_OBSERVATION_INVALID', buildSoloObservations(root, manager).handle),
+    channels.handle(
+      CHANNEL.independent,
+      'Недопустимая команда независимого звука.',
+      buildIndependentCaptures(root, manager).handle,
+    ),
   ]
   root.atShutdown('subscriptions', 5, () => {
     for (const end of registrations) end()

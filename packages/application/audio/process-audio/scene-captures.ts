@@ -1,5 +1,6 @@
 import type { CompositionLayerRequest } from '#contracts/composition/composition-presentation.ts'
 import { codedError, errorCode } from '#contracts/core/coded-error.ts'
+import { deepEqual } from '#contracts/core/deep-equal.ts'
 import type { ResourceLease } from '#contracts/core/envelopes.ts'
 import { isOneOf, ownField } from '#contracts/core/shape.ts'
 import type { PresentationChanges } from '#contracts/scene/scene-source.ts'
@@ -11,10 +12,11 @@ const CAPTURE_PROGRAMS = ['program', 'stream-program'] as const
 type CaptureProgram = (typeof CAPTURE_PROGRAMS)[number]
 export const isCaptureProgram = isOneOf(CAPTURE_PROGRAMS)
 
-/** A captured window or screen on its way to a program. */
+/** A captured window or screen on its way to a program, or with a sound of its own. */
 export interface SceneCapture {
   readonly materialId: string
-  readonly surface: CaptureProgram
+  /** "shared": heard at once and until it is let go, whatever the programs show. */
+  readonly surface: CaptureProgram | 'shared'
   readonly settings: SoundSettings
   readonly compositionLayer?: CompositionLayerRequest | undefined
   /** Whose window it is now: a closed program may be back as another process. A screen belongs to all of them. */
@@ -66,6 +68,7 @@ export function createSceneCaptures({ setClaim, removeClaim, hasFailed, isOpen, 
   function claimWish({ wish, settings, heard }: Capture, owner: CaptureOwner | 'everybody'): ClaimWish {
     const { materialId, surface, compositionLayer } = wish
     const muted = settings['muted'] === true
+    const independent = surface === 'shared'
     return {
       materialId,
       ...(owner === 'everybody'
@@ -81,7 +84,8 @@ export function createSceneCaptures({ setClaim, removeClaim, hasFailed, isOpen, 
       ...materialWish(settings),
       originSurface: surface,
       bus: compositionLayer ? 'material' : 'capture',
-      automatic: heard,
+      independent,
+      automatic: heard && !independent,
       takesOutput: heard,
       enabled: heard && !muted,
       materialMuted: muted,
@@ -120,7 +124,7 @@ export function createSceneCaptures({ setClaim, removeClaim, hasFailed, isOpen, 
       if (compositionLayer && (settings['muted'] === true || compositionLayer.gainDb <= SILENT_GAIN)) return {}
       const token = crypto.randomUUID()
       const nextLook = performance.now() + LOOK_EVERY
-      const capture: Capture = { token, wish, settings, heard: false, pid: undefined, nextLook }
+      const capture: Capture = { token, wish, settings, heard: wish.surface === 'shared', pid: undefined, nextLook }
       captures.set(token, capture)
       function release(): void {
         if (!captures.delete(token)) return
@@ -151,9 +155,15 @@ export function createSceneCaptures({ setClaim, removeClaim, hasFailed, isOpen, 
       const inOrder = changed.toSorted((a, b) => Number(b.heard) - Number(a.heard))
       changing = Promise.all(inOrder.map((capture) => quietly(claim(capture))))
     },
-    /** The next change finds these settings; what is claimed already its owner changes. */
+    /** The next change finds these settings. What the programs show is changed by them, and levels by the manager. */
     remember(materialId: string, settings: SoundSettings): void {
-      for (const capture of captures.values()) if (capture.wish.materialId === materialId) capture.settings = settings
+      for (const capture of captures.values()) {
+        if (capture.wish.materialId !== materialId) continue
+        const before = capture.settings
+        capture.settings = settings
+        const isSame = ['muted', 'audioRoutes'].every((name) => deepEqual(before[name], settings[name]))
+        if (capture.wish.surface === 'shared' && !isSame) void quietly(claim(capture))
+      }
     },
     /** Brings back the sound of programs that were closed and started anew, and what was lost on its way. */
     lookAfterLost(): void {
