@@ -463,10 +463,10 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     }).catch(() => undefined)
   }
 
-  function followProject({ project }: { readonly project?: ProjectDocument }): void {
+  function followProject({ type, project }: { readonly type: string; readonly project?: ProjectDocument }): void {
     if (!project) return
     materials = new Map(project.workspace.materials.map((material) => [material.id, material]))
-    for (const id of captures) if (!materials.has(id)) captures.delete(id)
+    for (const id of captures) if (type === 'project-shell.activated.v1' || !materials.has(id)) captures.delete(id)
     for (const key of entries.keys())
       if (key.startsWith(INDEPENDENT) && !materials.has(materialIdOf(key))) inTurn(key, () => remove(key)).catch(() => undefined)
   }
