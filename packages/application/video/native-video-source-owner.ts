@@ -2,24 +2,25 @@ import { codedError } from '#contracts/core/coded-error.ts'
 import { deepCopy } from '#contracts/core/deep-copy.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import type { ResourceLease } from '#contracts/core/envelopes.ts'
-import { ownField } from '#contracts/core/shape.ts'
 import { toNumber } from '#contracts/core/to-number.ts'
 import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
 import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { isLiveMaterialSurface, isMaterialSurface, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
-import type { ClipStatus, DecoderProperties, DecoderRequest } from '#contracts/video/decoder-protocol.ts'
-import type { DecoderFrames, DecoderProcess, DecoderSounds, VideoSourceRequest } from '#ports/video/decoder-process.ts'
-import { createSerialQueue, type SerialQueue } from '../core/serial-queue.ts'
-import { settleOwners } from '../core/settle-owners.ts'
-import { createDecoderCalls, type DecoderCalls } from './decoder-calls.ts'
-import type { NativeVideoWorkerPool } from './decoder-pool.ts'
-import { createDecoderSounding, type Activation, type SoundingDecoder } from './decoder-sounding.ts'
+import type { ClipStatus } from '#contracts/video/decoder-protocol.ts'
+import type { VideoSourceRequest } from '#ports/video/decoder-process.ts'
+import { createSerialQueue } from '../core/serial-queue.ts'
+import type { Activation } from './decoder-sounding.ts'
+import {
+  createRunningDecoders,
+  isAvailable,
+  keyOf,
+  type RunningDecoder,
+  type RunningDecodersOptions,
+  type Size,
+} from './running-decoders.ts'
 import { loopProperties } from './video-loops.ts'
 
-interface Size {
-  readonly width: number
-  readonly height: number
-}
+export type { VideoClock, VideoFailureContext } from './running-decoders.ts'
 
 type Settings = Readonly<Record<string, unknown>>
 
@@ -37,62 +38,20 @@ export interface VideoControl {
   readonly settings?: Settings
 }
 
-export interface VideoClock {
-  readonly sourceId: string
-  readonly materialId: string
-  readonly surface: MaterialSurface
-  readonly state: ClipStatus
-}
-
-export interface VideoFailureContext {
-  readonly sourceId?: string
-  readonly materialId?: string
-  readonly surface?: MaterialSurface
-  readonly operation?: string
-}
-
-export interface NativeVideoSourceOwnerOptions {
-  readonly frames: DecoderFrames
-  readonly workerPool: Pick<NativeVideoWorkerPool, 'acquire' | 'release' | 'dispose' | 'diagnostics'>
-  /** Without it films are mute. */
-  readonly audio?: DecoderSounds | undefined
-  /** Refuses a file out of reach, which would hold its decoder for ever. */
-  readonly assertReadable?: (location: string) => Promise<void>
-  readonly onClock?: (clock: VideoClock) => void
-  readonly onError?: (error: unknown, context: VideoFailureContext) => void
+export interface NativeVideoSourceOwnerOptions extends RunningDecodersOptions {
   readonly renderBoundsForSurface?: (surface: MaterialSurface) => Size
-  readonly deadlineMs?: number
-  readonly maxBytes?: number
-  readonly maxSources?: number
 }
 
-/** One running decoder. */
-interface Entry extends SoundingDecoder {
-  readonly worker: DecoderProcess
-  readonly calls: DecoderCalls
-  readonly work: SerialQueue
-  key: string
-  bytes: number
-  size: Size
-  references: number
-  visualReferences: number
-  state: ClipStatus | undefined
-  provider: FrameProviderHandle | undefined
+/** What the scenes have made of a decoder. */
+interface Role {
   /** Under way or in line. */
   seeks: number
   /** How often somebody has said whether it is to play: only the newest counts, however long a seek before it takes. */
   playOrders: number
   activation: Activation | undefined
-  active: boolean
   usedInScene: boolean
-  warm: boolean
-  lastUsed: number
-  exited: boolean
-  failed: Error | undefined
-  started: Promise<void>
-  /** Under way from Program, while it is still heard. */
-  leaving: Promise<void>
-  stopping: Promise<void> | undefined
+  /** Pictures that hold it. */
+  visualReferences: number
 }
 
 const isOnAir = ({ active, surface }: Activation) => active && isLiveMaterialSurface(surface)
@@ -100,27 +59,20 @@ const isOnProgram = ({ active, surface, playing }: Activation) => active && surf
 
 /** What a scene makes of one video. */
 interface Change {
-  readonly entry: Entry
+  readonly entry: RunningDecoder
   /** Whether the scene shows it. */
   readonly isNamed: boolean
   readonly before: Activation
   readonly next: Activation
 }
 
-const GIGABYTE = 1_073_741_824
 const FULL_HD: Size = { width: 1920, height: 1080 }
-/** Pictures that a decoder keeps. */
-const SLOTS = 8
-const STANDBYS = 2
 const SAME_POSITION = 0.0001
-const SHUTDOWN_MS = 5_000
 /** By which a film's beginning may be heard later than the end of the one before it. */
 const LINGER_MS = 30
-const LOOK_MS = 5
 
 const DISPOSED = 'NATIVE_VIDEO_DISPOSED'
 const MISSING = 'NATIVE_VIDEO_SOURCE_MISSING'
-const bytesOf = ({ width, height }: Size) => width * height * 4 * SLOTS
 const isPhysical = (surface: string) => surface.startsWith('physical-')
 const isStream = (surface: string) => surface.startsWith('stream-')
 const isMain = (surface: string) => surface === 'preview' || surface === 'program'
@@ -133,71 +85,38 @@ function fitInto({ width, height }: Size, bounds: Size): Size {
   return { width: even(width), height: even(height) }
 }
 
-function keyOf(size: Size, request: VideoSourceRequest): string {
-  const { surface, materialId, location, revision, trimPreview, trimStart, trimEnd, compositionKey } = request
-  return JSON.stringify([
-    size.width,
-    size.height,
-    surface,
-    materialId,
-    location,
-    revision,
-    trimPreview,
-    trimStart,
-    trimEnd,
-    compositionKey ?? null,
-  ])
-}
-
 /**
- * The decoders of everything that plays. A running one is shared by all who want the same, goes over from Preview to Program
- * in a take, and stays ready for a while afterwards; all of them together keep to their memory.
+ * Gives every video of a scene its decoder. A running one is shared by all who want the same, and goes over from Preview to
+ * Program in a take.
  */
 export function createNativeVideoSourceOwner({
-  frames,
-  workerPool,
-  audio,
-  assertReadable = async () => {},
-  onClock = () => {},
-  onError = () => {},
   renderBoundsForSurface = () => FULL_HD,
-  deadlineMs = 15_000,
-  maxBytes = GIGABYTE,
-  maxSources = 8,
+  ...options
 }: NativeVideoSourceOwnerOptions) {
-  const entries = new Map<string, Entry>()
-  /** The entry that the next request of a key gets. */
-  const registered = new Map<string, Entry>()
-  const starts = new Map<string, Promise<Entry>>()
+  const { audio, assertReadable = async () => {} } = options
+  const decoders = createRunningDecoders(options)
+  const { find, on, sounding, report, assertOpen, isClosed } = decoders
+  const roles = new WeakMap<RunningDecoder, Role>()
   const activations = createSerialQueue()
-  let allocated = 0
-  let created = 0
   let warmEpoch = 0
   let disposing: Promise<void> | undefined
-  let disposed = false
 
-  const isAvailable = (entry: Entry | undefined): entry is Entry =>
-    entry !== undefined && !entry.stopping && !entry.exited && !entry.failed
-
-  function report(error: unknown, context: VideoFailureContext = {}): void {
-    const entry = context.sourceId === undefined ? undefined : entries.get(context.sourceId)
-    try {
-      onError(error, { ...(entry && { materialId: entry.request.materialId, surface: entry.request.surface }), ...context })
-    } catch {
-      // Nobody is left to tell.
-    }
+  function roleOf(entry: RunningDecoder): Role {
+    const known = roles.get(entry)
+    if (known) return known
+    const role = { seeks: 0, playOrders: 0, activation: undefined, usedInScene: false, visualReferences: 0 }
+    roles.set(entry, role)
+    return role
   }
 
-  const assertOpen = () => {
-    if (disposed) throw codedError(DISPOSED, 'Владелец видео завершён.')
-  }
+  const playsHidden = (entry: RunningDecoder) => roleOf(entry).activation?.settings['pauseOnHide'] === false
 
-  /** One step at a time for each decoder. */
-  function on<Result>(entry: Entry, step: () => Promise<Result>): Promise<Result> {
-    return entry.work.run(() => {
-      if (!isAvailable(entry)) throw codedError(DISPOSED, 'Видеодекодер завершён.')
-      return step()
-    })
+  function assign(entry: RunningDecoder, activation: Activation): void {
+    const role = roleOf(entry)
+    role.activation = activation
+    role.usedInScene ||= activation.active
+    if (playsHidden(entry)) entry.whenIdle = activation.playing ? 'plays' : 'rests'
+    else entry.whenIdle = role.usedInScene ? 'ends' : 'rests'
   }
 
   /** One scene at a time for all of them. */
@@ -208,291 +127,17 @@ export function createNativeVideoSourceOwner({
     })
   }
 
-  async function ask(entry: Entry, request: DecoderRequest): Promise<void> {
-    entry.state = await entry.calls.ask(request, deadlineMs)
-  }
-
-  const setProperties = (entry: Entry, values: DecoderProperties) => ask(entry, { type: 'properties', values })
-
-  const sounding = createDecoderSounding<Entry>({ audio, setProperties })
-
-  /* ------------------------------------------------------------ starting */
-
-  function admits(bytes: number): boolean {
-    return entries.size < maxSources && allocated + bytes <= maxBytes
-  }
-
-  async function until(met: () => boolean, failure: Error): Promise<void> {
-    for (const deadline = performance.now() + deadlineMs; !met(); await wait(LOOK_MS))
-      if (performance.now() > deadline) throw failure
-  }
-
-  function start(request: VideoSourceRequest, size: Size, key: string): Entry {
-    const bytes = bytesOf(size)
-    if (!admits(bytes))
-      throw codedError('NATIVE_VIDEO_MEMORY_BUDGET', 'Для следующего видеодекодера недостаточно выделенного бюджета памяти.')
-    const { worker, ready } = workerPool.acquire()
-    const id = `native-video:${crypto.randomUUID()}`
-    const calls = createDecoderCalls(worker, {
-      timeout: () => codedError('NATIVE_VIDEO_TIMEOUT', 'Видеодекодер не ответил вовремя.'),
-      exit: () => codedError('NATIVE_VIDEO_EXIT', 'Видеопроцесс завершился.'),
-    })
-    let hasBegun = ready
-    const entry: Entry = {
-      id,
-      worker,
-      calls,
-      work: createSerialQueue(),
-      key,
-      bytes,
-      request,
-      size,
-      references: 0,
-      visualReferences: 0,
-      state: undefined,
-      provider: undefined,
-      seeks: 0,
-      playOrders: 0,
-      activation: undefined,
-      active: false,
-      usedInScene: false,
-      warm: false,
-      lastUsed: 0,
-      hasSound: false,
-      exited: false,
-      failed: undefined,
-      started: Promise.resolve(),
-      leaving: Promise.resolve(),
-      stopping: undefined,
-    }
-    created++
-    allocated += bytes
-    entries.set(id, entry)
-    registered.set(key, entry)
-    const endings = [
-      worker.on('message', (message) => {
-        const type = ownField(message, 'type')
-        if (type === 'ready') hasBegun = true
-        else if (type === 'clock') followClock(entry, ownField(message, 'state') as ClipStatus)
-        else if (type === 'source-error') failSource(entry, String(ownField(message, 'message')))
-      }),
-      worker.on('exit', (code) => followExit(entry, code)),
-    ]
-    listeners.set(entry, endings)
-    entry.started = begin(entry, () => hasBegun)
-    // Whoever waits for it hears of a failure; so does everybody else, by the state of the entry.
-    entry.started.catch(() => undefined)
-    return entry
-  }
-
-  const listeners = new WeakMap<Entry, (() => void)[]>()
-
-  async function begin(entry: Entry, hasBegun: () => boolean): Promise<void> {
-    const { id, worker, request, size } = entry
-    const assertRuns = () => {
-      if (entry.failed) throw entry.failed
-      if (entry.stopping) throw codedError(DISPOSED, 'Подготовка видео отменена.')
-    }
-    const isWarm = hasBegun()
-    await until(() => (assertRuns(), hasBegun()), codedError('NATIVE_VIDEO_START_TIMEOUT', 'Видеопроцесс не запустился.'))
-    await assertReadable(request.location)
-    const provider = frames.open(id, worker.pid)
-    entry.provider = provider
-    async function showFirstPicture(): Promise<void> {
-      const { keepWarm: _1, forceNew: _2, reuseSourceId: _3, reuseAtPosition: _4, ...source } = request
-      await ask(entry, {
-        type: 'start',
-        ...source,
-        ...size,
-        loopProperties: loopProperties(request),
-        sourceId: id,
-        receiver: frames.receiver,
-        silent: !isLiveMaterialSurface(request.surface) && !(audio && request.hasAudio),
-      })
-      await until(
-        () => (assertRuns(), frames.hasPicture(provider)),
-        codedError('NATIVE_VIDEO_FRAME_TIMEOUT', 'Не получена готовая видеоповерхность.'),
-      )
-    }
-    const opened = showFirstPicture()
-    // A process that has only just begun has no sound yet that could be reached.
-    if (!isWarm) await opened
-    await sounding.openPort(entry, request, opened)
-  }
-
-  function followClock(entry: Entry, state: ClipStatus): void {
-    entry.state = state
-    if (!entry.active || !isAvailable(entry)) return
-    const { materialId, surface } = entry.request
-    try {
-      onClock({ sourceId: entry.id, materialId, surface, state })
-    } catch (error) {
-      report(error, { sourceId: entry.id })
-    }
-  }
-
-  function invalidate(entry: Entry, error: Error): void {
-    entry.failed ??= error
-    entry.active = false
-    entry.warm = false
-    if (registered.get(entry.key) === entry) registered.delete(entry.key)
-    entry.calls.fail(error)
-  }
-
-  function failSource(entry: Entry, message: string): void {
-    if (entry.failed || entry.stopping) return
-    const error = codedError('NATIVE_VIDEO_SOURCE_FAILED', message)
-    invalidate(entry, error)
-    sounding.silence(entry).catch((problem: unknown) => report(problem, { sourceId: entry.id, operation: 'close-audio-gate' }))
-    report(error, { sourceId: entry.id })
-    if (entry.references === 0) void stop(entry).catch(() => undefined)
-  }
-
-  function followExit(entry: Entry, code: number | null): void {
-    entry.exited = true
-    const error = codedError('NATIVE_VIDEO_EXIT', `Видеодекодер завершился (${code}).`)
-    invalidate(entry, error)
-    if (entry.stopping || disposed) return
-    report(error, { sourceId: entry.id })
-    void stop(entry).catch(() => undefined)
-  }
-
-  /* ------------------------------------------------------------ stopping */
-
-  async function endWorker({ worker, exited, failed }: Entry): Promise<void> {
-    if (exited || (!failed && (await workerPool.release(worker)))) return
-    await new Promise<void>((resolve, reject) => {
-      const stopListening = worker.on('exit', () => {
-        clearTimeout(timer)
-        stopListening()
-        resolve()
-      })
-      const timer = setTimeout(() => {
-        stopListening()
-        worker.kill()
-        reject(codedError('NATIVE_VIDEO_SHUTDOWN_TIMEOUT', 'Видеопроцесс не завершился штатно.'))
-      }, SHUTDOWN_MS)
-      worker.postMessage({ type: 'shutdown' })
-    })
-  }
-
-  async function end(entry: Entry): Promise<void> {
-    if (registered.get(entry.key) === entry) registered.delete(entry.key)
-    await entry.leaving
-    const failures: unknown[] = []
-    const tryTo = async (step: () => unknown) => {
-      try {
-        await step()
-      } catch (error) {
-        failures.push(error)
-      }
-    }
-    if (!entry.exited && !entry.failed) await tryTo(() => setProperties(entry, { mute: true, pause: true }))
-    await tryTo(() => sounding.release(entry))
-    if (entry.provider !== undefined) await tryTo(() => frames.close(entry.id))
-    for (const stopListening of listeners.get(entry) ?? []) stopListening()
-    entry.calls.release()
-    await tryTo(() => endWorker(entry))
-    entries.delete(entry.id)
-    allocated -= entry.bytes
-    if (failures.length > 0) throw new AggregateError(failures, 'Не удалось штатно завершить видеодекодер.')
-  }
-
-  function stop(entry: Entry): Promise<void> {
-    if (!entry.stopping) {
-      entry.stopping = end(entry)
-      entry.stopping.catch((error: unknown) => report(error, { sourceId: entry.id, operation: 'stop' }))
-    }
-    return entry.stopping
-  }
-
-  /* ------------------------------------------------------------ keeping */
-
-  const playsHidden = ({ activation }: Entry) => activation?.settings['pauseOnHide'] === false
-
-  const mayStayIdle = (entry: Entry) =>
-    isAvailable(entry) &&
-    entry.warm &&
-    registered.get(entry.key) === entry &&
-    !disposed &&
-    (!entry.usedInScene || playsHidden(entry))
-
-  async function trimWarm(incoming = 0): Promise<void> {
-    for (;;) {
-      const candidates = [...entries.values()]
-        .filter((entry) => !entry.stopping && entry.references === 0 && entry.warm)
-        .filter((entry) => !(registered.get(entry.key) === entry && entry.activation?.playing && playsHidden(entry)))
-        .sort((a, b) => a.lastUsed - b.lastUsed)
-      const [oldest] = candidates
-      const isTight =
-        candidates.length > STANDBYS ||
-        allocated + incoming > maxBytes ||
-        entries.size >= maxSources ||
-        (incoming > 0 && workerPool.diagnostics().ready === 0)
-      if (!oldest || !isTight) return
-      oldest.warm = false
-      await stop(oldest).catch(() => undefined)
-    }
-  }
-
-  function retire(entry: Entry): void {
-    if (entry.references > 0 || entry.stopping) return
-    if (!mayStayIdle(entry)) {
-      void stop(entry).catch(() => undefined)
-      return
-    }
-    entry.active = false
-    const pause = playsHidden(entry) ? Promise.resolve() : on(entry, () => setProperties(entry, { pause: true }))
-    pause.then(() => trimWarm()).catch((error: unknown) => report(error, { sourceId: entry.id }))
-  }
-
-  function leaseOf(entry: Entry): ResourceLease {
-    entry.references++
-    let held = true
-    return Object.freeze({
-      release() {
-        if (!held) return
-        held = false
-        entry.references--
-        retire(entry)
-      },
-    })
-  }
-
-  function reRegister(entry: Entry): void {
-    const key = keyOf(entry.size, entry.request)
-    if (key === entry.key) return
-    if (registered.get(entry.key) === entry) registered.delete(entry.key)
-    entry.key = key
-    registered.set(key, entry)
-  }
-
-  /* ------------------------------------------------------------ preparing */
-
-  async function startAfterReclaim(request: VideoSourceRequest, size: Size, key: string): Promise<Entry> {
-    const bytes = bytesOf(size)
-    await trimWarm(bytes)
-    while (!admits(bytes)) {
-      const leaving = [...entries.values()].filter(({ stopping }) => stopping !== undefined)
-      const freed = leaving.reduce((sum, entry) => sum + entry.bytes, 0)
-      if (leaving.length === 0 || entries.size - leaving.length >= maxSources || allocated - freed + bytes > maxBytes) break
-      await Promise.race(leaving.map(async ({ stopping }) => stopping?.catch(() => undefined)))
-    }
-    assertOpen()
-    return start(request, size, key)
-  }
-
-  function runningFor(key: string, { forceNew }: VideoSourceRequest): Entry | undefined {
-    const known = registered.get(key)
+  function runningFor(key: string, { forceNew }: VideoSourceRequest): RunningDecoder | undefined {
+    const known = decoders.registered(key)
     if (forceNew) return isAvailable(known) && known.warm && !known.active ? known : undefined
-    const active = [...entries.values()].find((entry) => entry.key === key && entry.active && isAvailable(entry))
+    const active = decoders.available().find((entry) => entry.key === key && entry.active)
     return active ?? (isAvailable(known) ? known : undefined)
   }
 
   /** The decoder of another surface that goes on playing on the new one. */
-  async function handOver(request: VideoSourceRequest, size: Size): Promise<Entry | undefined> {
+  async function handOver(request: VideoSourceRequest, size: Size): Promise<RunningDecoder | undefined> {
     const { reuseSourceId = '', reuseAtPosition = false } = request
-    const entry = entries.get(reuseSourceId)
+    const entry = find(reuseSourceId)
     if (!isAvailable(entry)) return undefined
     // The film's range, its footage or its file may just have been changed: that takes another decoder.
     const isSame =
@@ -507,9 +152,9 @@ export function createNativeVideoSourceOwner({
       const { state } = entry
       const stands =
         state?.ready && state.paused && !state.seekPending && Math.abs(state['time-pos'] - request.position) <= SAME_POSITION
-      if (isLiveMaterialSurface(entry.request.surface) || entry.activation?.playing || !stands) return undefined
+      if (isLiveMaterialSurface(entry.request.surface) || roleOf(entry).activation?.playing || !stands) return undefined
     }
-    if (!deepEqual(entry.size, size)) await inTurn(() => resizeEntry(entry, size))
+    if (!deepEqual(entry.size, size)) await inTurn(() => decoders.resize(entry, size))
     return entry
   }
 
@@ -522,26 +167,17 @@ export function createNativeVideoSourceOwner({
     const key = keyOf(size, request)
 
     const handed = await handOver(request, size)
-    let entry = handed ?? runningFor(key, request)
-    let isReused = entry !== undefined
-    if (!entry) {
-      const running = starts.get(key)
-      isReused = running !== undefined
-      const starting = running ?? startAfterReclaim(request, size, key)
-      if (!running) {
-        starts.set(key, starting)
-        void starting.catch(() => undefined).finally(() => starts.delete(key))
-      }
-      entry = await starting
-    }
+    const running = handed ?? runningFor(key, request)
+    const isReused = running !== undefined || decoders.isStarting(key)
+    const entry = running ?? (await decoders.start(request, size, key))
     if (request.keepWarm || (prewarm && epoch === warmEpoch)) entry.warm = true
     entry.lastUsed = performance.now()
-    const resourceLease = leaseOf(entry)
+    const resourceLease = decoders.lease(entry)
     try {
       await entry.started
-      if (disposed || !isAvailable(entry)) throw codedError(DISPOSED, 'Подготовка видео отменена.')
+      if (isClosed() || !isAvailable(entry)) throw codedError(DISPOSED, 'Подготовка видео отменена.')
       if (request.hasAudio && !entry.hasSound) await on(entry, () => sounding.openPort(entry, request))
-      const { activation } = entry
+      const { activation } = roleOf(entry)
       const goesOn =
         activation?.playing === true &&
         playsHidden(entry) &&
@@ -562,9 +198,7 @@ export function createNativeVideoSourceOwner({
     }
   }
 
-  /* ------------------------------------------------------------ playing */
-
-  async function configureLoop(entry: Entry, settings: Settings, force = false): Promise<void> {
+  async function configureLoop(entry: RunningDecoder, settings: Settings, force = false): Promise<void> {
     const { request } = entry
     const { loop = request.loop, trimStart = request.trimStart, trimEnd = request.trimEnd } = settings
     const range = { trimStart: toNumber(trimStart), trimEnd: trimEnd === null ? request.duration : toNumber(trimEnd) }
@@ -572,37 +206,36 @@ export function createNativeVideoSourceOwner({
     const isMoved = range.trimStart !== request.trimStart || range.trimEnd !== request.trimEnd
     if (force || next.loop !== request.loop || isMoved) {
       const values = loopProperties({ ...next, duration: request.duration })
-      await ask(entry, { type: 'properties', values, ...(isMoved && { range }) })
+      await decoders.ask(entry, { type: 'properties', values, ...(isMoved && { range }) })
     }
-    entry.request = { ...request, ...next, settings }
-    reRegister(entry)
+    decoders.change(entry, { ...next, settings })
   }
 
-  const activationOf = ({ request, active, activation }: Entry): Activation => ({
-    surface: request.surface,
-    active,
-    playing: activation?.playing ?? false,
-    settings: deepCopy(activation?.settings ?? request.settings),
-  })
+  function activationOf(entry: RunningDecoder): Activation {
+    const { request, active } = entry
+    const { playing = false, settings = request.settings } = roleOf(entry).activation ?? {}
+    return { surface: request.surface, active, playing, settings: deepCopy(settings) }
+  }
 
   /** A decoder has its file open: it goes on with one that was renamed or deleted, not with one whose share has fallen silent. */
-  const assertHeard = ({ request }: Entry): Promise<void> =>
+  const assertHeard = ({ request }: RunningDecoder): Promise<void> =>
     assertReadable(request.location).catch((error: unknown) => {
       if (isFileSilence(error)) throw error
     })
 
   async function control(sourceId: string, { position, playing, settings }: VideoControl): Promise<ClipStatus | undefined> {
-    const entry = entries.get(sourceId)
+    const entry = find(sourceId)
     if (!entry) throw codedError(MISSING, 'Источник видео отсутствует.')
-    if (playing !== undefined) entry.playOrders++
-    const order = entry.playOrders
+    const role = roleOf(entry)
+    if (playing !== undefined) role.playOrders++
+    const order = role.playOrders
     // Where its file does not answer, nobody waits for that but who asked: no scene does.
     if (position !== undefined) {
-      entry.seeks++
+      role.seeks++
       await on(entry, async () => {
         await assertHeard(entry)
-        await ask(entry, { type: 'seek', position })
-      }).finally(() => entry.seeks--)
+        await decoders.ask(entry, { type: 'seek', position })
+      }).finally(() => role.seeks--)
     }
     if (playing === undefined && !settings) return entry.state
     await entry.work.whenIdle()
@@ -610,34 +243,37 @@ export function createNativeVideoSourceOwner({
       on(entry, async () => {
         if (settings) await configureLoop(entry, settings)
         const before = activationOf(entry)
-        const wanted = order === entry.playOrders ? playing : undefined
+        const wanted = order === role.playOrders ? playing : undefined
         const next = { ...before, playing: wanted ?? before.playing, settings: settings ? deepCopy(settings) : before.settings }
         await sounding.apply(entry, next, {
           updatePlayback: wanted !== undefined,
           updateTap: settings !== undefined,
         })
-        entry.activation = next
+        assign(entry, next)
         return entry.state
       }),
     )
   }
 
-  function scopeOf(destinations: readonly VideoDestination[], surfaces: readonly string[] | undefined): readonly Entry[] {
+  function scopeOf(
+    destinations: readonly VideoDestination[],
+    surfaces: readonly string[] | undefined,
+  ): readonly RunningDecoder[] {
     const named = new Set(destinations.map(({ sourceId }) => sourceId))
-    const isNamed = ({ id }: Entry) => named.has(id)
-    const available = [...entries.values()].filter(isAvailable)
+    const isNamed = ({ id }: RunningDecoder) => named.has(id)
+    const available = decoders.available()
     if (surfaces) return available.filter((entry) => isNamed(entry) || surfaces.includes(entry.request.surface))
     if (destinations.length > 0 && destinations.every(({ surface }) => isPhysical(surface))) return available.filter(isNamed)
     return available.filter((entry) => isNamed(entry) || !isPhysical(entry.request.surface))
   }
 
-  async function switchTo(entry: Entry, before: Activation, next: Activation, { force = false } = {}): Promise<void> {
+  async function switchTo(entry: RunningDecoder, before: Activation, next: Activation, { force = false } = {}): Promise<void> {
     if (!force && deepEqual(before, next)) return
     const switched = on(entry, async () => {
       await configureLoop(entry, next.settings, force)
       await sounding.apply(entry, next, { updatePlayback: true })
     })
-    if (entry.seeks === 0 || isOnAir(next)) return switched
+    if (roleOf(entry).seeks === 0 || isOnAir(next)) return switched
     // Its file may have fallen silent, and the show does not wait for a film that it leaves: that one stops when it can.
     switched.catch((error: unknown) => report(error, { sourceId: entry.id }))
     await sounding.silence(entry)
@@ -661,12 +297,12 @@ export function createNativeVideoSourceOwner({
   }
 
   async function activateNow(destinations: readonly VideoDestination[], surfaces?: readonly string[]): Promise<void> {
-    if (destinations.some(({ sourceId }) => !isAvailable(entries.get(sourceId))))
+    if (destinations.some(({ sourceId }) => !isAvailable(find(sourceId))))
       throw codedError(MISSING, 'Подготовленный видеоисточник больше недоступен.')
     const changes = scopeOf(destinations, surfaces).map((entry): Change => {
       const destination = destinations.find(({ sourceId }) => sourceId === entry.id)
       const before = activationOf(entry)
-      const staysMoving = before.playing && (entry.visualReferences > 0 || playsHidden(entry))
+      const staysMoving = before.playing && (roleOf(entry).visualReferences > 0 || playsHidden(entry))
       const next: Activation = destination
         ? {
             surface: destination.surface,
@@ -689,7 +325,7 @@ export function createNativeVideoSourceOwner({
     // The new Program is there before the old one falls silent.
     const begins = ({ before, next }: Change) => isOnProgram(next) && !isOnProgram(before)
     const leaves = ({ entry, before, next }: Change) =>
-      isOnProgram(before) && !isOnProgram(next) && entry.hasSound && entry.seeks === 0
+      isOnProgram(before) && !isOnProgram(next) && entry.hasSound && roleOf(entry).seeks === 0
     const beginning = changes.filter(begins)
     const leaving = beginning.some(({ entry }) => entry.hasSound) ? changes.filter(leaves) : []
     await applyAll(beginning)
@@ -702,11 +338,9 @@ export function createNativeVideoSourceOwner({
 
     for (const { entry, next } of changes) {
       if (!isAvailable(entry)) continue
-      entry.activation = next
       entry.active = next.active
-      entry.usedInScene ||= next.active
-      entry.request = { ...entry.request, surface: next.surface }
-      reRegister(entry)
+      assign(entry, next)
+      decoders.change(entry, { surface: next.surface })
     }
   }
 
@@ -736,54 +370,26 @@ export function createNativeVideoSourceOwner({
     if (!isList || new Set(destinations.map(({ sourceId }) => sourceId)).size !== destinations.length)
       throw codedError('NATIVE_VIDEO_ACTIVATION_INVALID', 'Неверный набор видеоисточников.')
     const wanted = deepCopy(destinations)
-    for (const entry of scopeOf(wanted, surfaces)) entry.playOrders++
+    for (const entry of scopeOf(wanted, surfaces)) roleOf(entry).playOrders++
     await inTurn(() => activateNow(wanted, surfaces))
   }
 
-  /* ------------------------------------------------------------ sizes */
-
-  async function resizeEntry(entry: Entry, size: Size): Promise<Size | undefined> {
-    if (deepEqual(entry.size, size)) return undefined
-    const before = entry.size
-    const bytes = bytesOf(size)
-    if (allocated + bytes > maxBytes)
-      throw codedError('NATIVE_VIDEO_MEMORY_BUDGET', 'Недостаточно памяти для смены разрешения видео.')
-    // Both sizes exist while the decoder changes over.
-    allocated += bytes
-    try {
-      await on(entry, () => ask(entry, { type: 'resize', ...size }))
-      if (!isAvailable(entry)) throw codedError(MISSING, 'Источник видео больше недоступен.')
-    } catch (error) {
-      allocated -= bytes
-      if (isAvailable(entry))
-        await on(entry, () => entry.calls.ask({ type: 'resize', ...before }, deadlineMs)).catch((problem: unknown) =>
-          report(problem, { sourceId: entry.id, operation: 'resolution-rollback' }),
-        )
-      throw error
-    }
-    allocated -= entry.bytes
-    entry.bytes = bytes
-    entry.size = size
-    reRegister(entry)
-    return before
-  }
-
   async function resizeMainSources(sourceIds: readonly string[], bounds: Size): Promise<() => Promise<void>> {
-    const undo: { readonly entry: Entry; readonly size: Size }[] = []
+    const undo: { readonly entry: RunningDecoder; readonly size: Size }[] = []
     const restore = async () => {
       for (const { entry, size } of undo.splice(0).reverse())
         if (isAvailable(entry))
-          await resizeEntry(entry, size).catch((error: unknown) =>
-            report(error, { sourceId: entry.id, operation: 'resolution-rollback' }),
-          )
+          await decoders
+            .resize(entry, size)
+            .catch((error: unknown) => report(error, { sourceId: entry.id, operation: 'resolution-rollback' }))
     }
     await inTurn(async () => {
       try {
         for (const id of new Set(sourceIds.filter((one) => one !== ''))) {
-          const entry = entries.get(id)
+          const entry = find(id)
           if (!isAvailable(entry) || !isMain(entry.request.surface))
             throw codedError(MISSING, 'Источник Основного выхода больше недоступен.')
-          const before = await resizeEntry(entry, fitInto(entry.request, bounds))
+          const before = await decoders.resize(entry, fitInto(entry.request, bounds))
           if (before) undo.push({ entry, size: before })
         }
       } catch (error) {
@@ -795,18 +401,9 @@ export function createNativeVideoSourceOwner({
   }
 
   async function dispose(): Promise<void> {
-    disposed = true
-    await Promise.allSettled([...starts.values()])
+    decoders.close()
     await activations.whenIdle()
-    try {
-      await settleOwners(
-        [...entries.values()].map((entry) => () => stop(entry)),
-        'Не все видеопроцессы завершились штатно.',
-      )
-    } finally {
-      frames.dispose()
-      await workerPool.dispose()
-    }
+    await decoders.dispose()
   }
 
   return Object.freeze({
@@ -815,36 +412,29 @@ export function createNativeVideoSourceOwner({
     async prewarm(request: VideoSourceRequest): Promise<{ readonly sourceId: string }> {
       const { sourceId, resourceLease } = await prepare(request, { prewarm: true, epoch: warmEpoch })
       await resourceLease.release()
-      await trimWarm()
+      await decoders.trimWarm()
       return { sourceId }
     },
     async clearWarm(materialId?: string): Promise<void> {
       warmEpoch++
-      const own = [...entries.values()].filter(({ request }) => materialId === undefined || request.materialId === materialId)
-      for (const entry of own) entry.warm = false
-      await Promise.all(own.filter(({ references, stopping }) => references === 0 && !stopping).map(stop))
+      await decoders.clearWarm(materialId)
     },
     /** Keeps a video alive for the picture that still shows it. */
     retainForComposition(sourceId: string): ResourceLease {
-      const entry = entries.get(sourceId)
-      if (disposed || !isAvailable(entry)) throw codedError(MISSING, 'Источник исходящего видеокадра уже закрыт.')
-      entry.visualReferences++
-      const lease = leaseOf(entry)
+      const entry = find(sourceId)
+      if (isClosed() || !isAvailable(entry)) throw codedError(MISSING, 'Источник исходящего видеокадра уже закрыт.')
+      const role = roleOf(entry)
+      role.visualReferences++
+      const lease = decoders.lease(entry)
       let held = true
       return Object.freeze({
         release() {
           if (!held) return
           held = false
-          entry.visualReferences--
+          role.visualReferences--
           void lease.release()
-          if (
-            entry.references > 0 &&
-            entry.visualReferences === 0 &&
-            !entry.active &&
-            isAvailable(entry) &&
-            !playsHidden(entry) &&
-            !disposed
-          )
+          const isLeft = entry.references > 0 && role.visualReferences === 0 && !entry.active
+          if (isLeft && isAvailable(entry) && !playsHidden(entry) && !isClosed())
             control(entry.id, { playing: false }).catch((error: unknown) => report(error, { sourceId: entry.id }))
         },
       })
@@ -853,30 +443,12 @@ export function createNativeVideoSourceOwner({
     activate,
     resizeMainSources,
     getFrameProviderHandle: (sourceId: string): FrameProviderHandle | null => {
-      const entry = entries.get(sourceId)
+      const entry = find(sourceId)
       return isAvailable(entry) ? (entry.provider ?? null) : null
     },
-    has: (sourceId: string): boolean => isAvailable(entries.get(sourceId)),
-    /** Decoders go on with the file that they have, and count as those of the same film at its new place. */
-    relocate(materialId: string, from: string, to: string): void {
-      for (const entry of entries.values()) {
-        if (entry.request.materialId !== materialId || entry.request.location !== from) continue
-        entry.request = { ...entry.request, location: to }
-        reRegister(entry)
-      }
-    },
-    diagnostics() {
-      const all = [...entries.values()].filter(isAvailable)
-      return {
-        sources: entries.size,
-        createdSources: created,
-        workerPool: workerPool.diagnostics(),
-        activeSources: all.filter(({ active }) => active).length,
-        standbySources: all.filter(({ warm, references }) => warm && references === 0).length,
-        allocated,
-        closed: disposed,
-      }
-    },
+    has: (sourceId: string): boolean => isAvailable(find(sourceId)),
+    relocate: decoders.relocate,
+    diagnostics: decoders.diagnostics,
     dispose: () => (disposing ??= dispose()),
   })
 }
