@@ -165,3 +165,14 @@ test('the last picture of a film stays when its decoder is lost on air, which is
   await watch(20)
   expect(await failures.evaluate((told) => told.length)).toBe(lost.length)
 })
+
+test('a film that plays once goes on without a jump while its end is moved, and stops there', async () => {
+  await change({ loop: false })
+  await seek(0)
+  await control('play')
+  const watching = watch(10)
+  await change({ trimEnd: 3 })
+  const numbers = await watching
+  expect(numbers).toEqual(numbers.toSorted((a, b) => a - b))
+  await shows(3 * FPS - 1)
+})
