@@ -264,8 +264,9 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
       if (previous?.displayId === displayId) claims.claim(displayId, output.id, previous.ticket)
       throw error
     }
-    await closeQuietly(previous)
+    // Its sound goes with the picture, however long the old window takes to close.
     tellChanged()
+    await closeQuietly(previous)
     return stateOf(output)
   }
 

@@ -111,9 +111,8 @@ export function createPhysicalAudioNotices({
     const ways = COURSE.map((name) => heard?.settings[name])
     const course = JSON.stringify([place, heard?.id, ownField(program, 'nativeSourceId'), ...ways])
     const stands = (program && playbackOn(program.materialId, outputId)) ?? program
-    const isOther = isMoved || before?.notice.materialId !== (heard?.id ?? null)
-    const isPlaying = isOther ? ownField(stands, 'playing') === true : before.isPlaying
     const goesOn = !isMoved && before?.course === course
+    const isPlaying = goesOn ? before.isPlaying : ownField(stands, 'playing') === true
 
     const notice: PhysicalAudioNotice = {
       id,
