@@ -242,8 +242,10 @@ export function createProcessAudioClaiming({ entries, link, report }: ProcessAud
     try {
       await entries.protect(entry)
       if (isMaterialClaim(claim)) await entries.refreshScreens()
-      if (entry.screenCapture && !isOnAir(entry)) await entries.publish([entry])
-      else if (!entry.started || entry.error !== null) await startAgain(entry, wish.ownerRootPid ?? 0)
+      const isRunning = entry.started && entry.error === null
+      // Others are heard by themselves again where it is muted.
+      if (entry.screenCapture && (isRunning || !isOnAir(entry))) await entries.publish([entry])
+      else if (!isRunning) await startAgain(entry, wish.ownerRootPid ?? 0)
       else await entries.sendState(entry)
     } catch (error) {
       entry.claims.set(claimId, old)

@@ -356,6 +356,21 @@ test('a page of a browser that is silent for a while is heard as soon as it play
   resourceLease.release()
 })
 
+test('a program that is heard with the screen is heard by itself while the screen is muted, and a page of the studio always', async () => {
+  const { manager, log, setRows } = openManager()
+  setRows([row(10), row(20, { ownProcess: true })])
+  for (const pid of [10, 20]) await manager.setIndependentCapture({ materialId: `${pid}`, pid, ownerRootPid: pid, enabled: true })
+  const setScreen = (muted: boolean) =>
+    manager.setIndependentCapture({ materialId: 'screen', screenCapture: true, enabled: true, settings: { muted } })
+  const heard = () => manager.snapshot().flatMap(({ enabled, name }) => (enabled ? [name] : []))
+  await setScreen(false)
+  expect(heard()).toEqual(['program 20', 'Звук всего экрана'])
+  const before = log.length
+  await setScreen(true)
+  expect(log.slice(before)).toContain('page plays')
+  expect(heard()).toEqual(['program 10', 'program 20'])
+})
+
 test('the fader of a captured window acts at once, and only its newest place counts', async () => {
   const { manager, log, state } = openManager()
   await manager.setIndependentCapture({ materialId: 'm', pid: 10, enabled: true, settings: { volume: 100 } })

@@ -47,8 +47,12 @@ export function processAudioRecord(entry: ProcessAudioEntry, context: RecordCont
   const bus = primary?.bus ?? 'auxiliary'
   const running = entry.started && entry.error === null
 
-  const isManaged = entry.screenCapture || routed.some(({ automatic }) => automatic)
-  const screens = isManaged ? [] : entries.filter((one) => one.screenCapture && one.started && one.error === null)
+  // Nothing of the studio's own is in the sound of the screen, web pages included.
+  const isApart = entry.screenCapture || entry.processes.some(({ ownProcess }) => ownProcess)
+  const screens =
+    isApart || routed.some(({ automatic }) => automatic)
+      ? []
+      : entries.filter((one) => one.screenCapture && one.started && one.error === null)
   const screenClaims = screens.flatMap(({ claims: all }) => [...all.values()].filter(({ enabled }) => enabled))
   const isCarried = (destination: AudioDestinationId) =>
     MATERIAL_AUDIO_DESTINATIONS.some((one) => one === destination) &&
