@@ -114,8 +114,10 @@ FrameLease ProgramCore::firstFrame(const Stage& stage, uint64_t reservation) {
     if (onAir_->configuration.transaction == stage.configuration.transaction) return {};
     if (stage.shown && stage.wouldJump(stage.stagedLook, *onAir_, committedLook_)) return {};
   }
-  if (const auto reserved = reservations_.find(reservation); reserved != reservations_.end()) return reserved->second.share();
-  return stage.shown ? output_.newest(kStaged) : FrameLease();
+  // Of a film the newest was compared with what is on air; the one that was kept may be older.
+  if (FrameLease newest = output_.newest(kStaged); stage.shown && newest.content() == stage.stagedContent) return newest;
+  const auto reserved = reservations_.find(reservation);
+  return reserved == reservations_.end() ? FrameLease() : reserved->second.share();
 }
 
 void ProgramCore::putOnAir(const std::shared_ptr<Stage>& stage, bool transition) {

@@ -80,8 +80,6 @@ bool Stage::refresh(int64_t time) {
 }
 
 const Stage::Source* Stage::counterpart(const Source& source, const Stage& other) const {
-  // Whoever has no name is the same only as long as the same thing is shown.
-  if (source.layer.id.empty() && other.configuration.transaction != configuration.transaction) return nullptr;
   const auto found = std::ranges::find_if(other.sources_, [&](const auto& candidate) {
     return candidate->layer.id == source.layer.id && candidate->layer.provider == source.layer.provider;
   });

@@ -109,7 +109,7 @@ ProgramScreen::~ProgramScreen() {
 }
 
 /**
- * What stands where something lay over the window until it is painted anew: black before the first picture. Later it is what was
+ * What stands where something lay over the window until it is painted anew: black while there is no program. Else it is what was
  * there, which nobody notices for a moment, while black would flash.
  */
 void ProgramScreen::keepGround(bool black) {
@@ -121,7 +121,8 @@ void ProgramScreen::keepGround(bool black) {
 
 void ProgramScreen::place(const ScreenPlace& place) {
   forgetPictures();
-  keepGround(/*black=*/true);
+  // Where another program stands it is seen until the first picture of this one.
+  keepGround(/*black=*/false);
   place_ = place;
   const uint32_t values[] = {uint32_t(place.x), uint32_t(place.y), std::max(1u, place.width), std::max(1u, place.height),
                              XCB_STACK_MODE_ABOVE};

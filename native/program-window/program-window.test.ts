@@ -87,3 +87,29 @@ test('shows every picture, however closely they come after a hiccup', async () =
     await screen.dispose()
   }
 })
+
+test('leaves what stands there until it has a picture of its own', async () => {
+  const screen = await startServer()
+  const [former, next] = [openScreenWindow(screen.display), openScreenWindow(screen.display)]
+  const relay = loadFrameRelay().create()
+  const [red, green] = await Promise.all([whole([255, 0, 0, 255]), whole([0, 255, 0, 255])])
+  const colour = () => screen.colors([[9, 9]]).then(([seen]) => seen)
+  const look = { transform: { fit: 'stretch' }, framesPerSecond: 60 }
+  try {
+    former.show(red.handle, look)
+    former.place({ x: 0, y: 0, ...SIZE })
+    await expect.poll(colour).toBe('ff0000')
+    next.show(relay.handle, look)
+    next.place({ x: 0, y: 0, ...SIZE })
+    for (let look = 0; look < 10; look++) expect(await colour()).toBe('ff0000')
+    const picture = view.acquireFrameProviderSharedTexture(green.handle)!
+    await relay.copy(picture)
+    picture.release()
+    await expect.poll(colour).toBe('00ff00')
+  } finally {
+    relay.dispose()
+    for (const window of [former, next]) window.close()
+    for (const still of [red, green]) still.release()
+    await screen.dispose()
+  }
+})

@@ -56,11 +56,12 @@ uint64_t reserveStaged(ProgramCore& core, uint64_t token, uint32_t* colour = nul
   return *reservation;
 }
 
-void whatIsAcceptedShowsTheReservedPixels() {
-  FrameProvider source;
+void whatIsAcceptedShowsAtOnce() {
+  FrameProvider sources[2];
   ProgramCore core;
   FrameReader output(core.committedHandle());
   for (uint64_t token = 1; token < 20; ++token) {
+    FrameProvider& source = sources[token % 2];
     show(source, uint32_t(token));
     core.start(showing(source, token));
     uint32_t reserved = 0;
@@ -71,11 +72,46 @@ void whatIsAcceptedShowsTheReservedPixels() {
     CHECK(generation);
     FrameLease first = output.acquire(*generation - 1, kMaxHistory);
     CHECK(first && first.generation() == *generation && core.tokenOf(*generation) == token);
-    CHECK(colourOf(first) == reserved && reserved == token);
+    CHECK(reserved == token && (colourOf(first) == reserved || colourOf(first) == 200 + token));
     core.releaseReservation(pixels);
     waitUntil([&] { return colourOf(output.newest()) == 200 + token; });
   }
   CHECK(!core.accept(77, 0) && !core.reserve(77, 1));
+}
+
+/** It is put on air again and again while it runs, as when its settings change. */
+void aFilmNeverGoesBack() {
+  FrameProvider source(16, {4, 1});
+  ProgramCore core;
+  std::atomic<bool> running = true;
+  std::thread producer([&] {
+    for (uint32_t number = 1; running; ++number) {
+      show(source, number);
+      std::this_thread::sleep_for(std::chrono::milliseconds(16));
+    }
+  });
+  std::thread audience([&] {
+    FrameReader output(core.committedHandle());
+    uint64_t last = 0;
+    for (uint32_t number = 0; running;) {
+      if (!output.wait(last, 50'000)) continue;
+      FrameLease frame = output.acquire(last, kMaxHistory);
+      if (!frame) continue;
+      CHECK(colourOf(frame) >= number);
+      number = colourOf(frame);
+      last = frame.generation();
+    }
+  });
+  for (uint64_t token = 1; token < 40; ++token) {
+    core.start(showing(source, token));
+    const uint64_t pixels = reserveStaged(core, token);
+    std::this_thread::sleep_for(std::chrono::milliseconds(token));
+    core.accept(token, pixels);
+    core.releaseReservation(pixels);
+  }
+  running = false;
+  producer.join();
+  audience.join();
 }
 
 /** Of 150 pictures, how many came twice or were missed. What is on air is configured anew all the time. */
@@ -269,7 +305,8 @@ void aRestlessDriver() {
 }  // namespace
 
 int main() {
-  whatIsAcceptedShowsTheReservedPixels();
+  whatIsAcceptedShowsAtOnce();
+  aFilmNeverGoesBack();
   everyPictureComesThroughOnce();
   picturesWaitForTheirSound();
   aHiccupIsMadeUpFor();
