@@ -197,7 +197,10 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
   }
 
   async function changeOver(request: DecoderStart, next: ContinuousTimeline | null): Promise<void> {
-    const { width, height, paused, 'time-pos': position } = clipStatus()
+    const status = clipStatus()
+    const { width, height, paused } = status
+    // The next picture may have come by the time that it stands: nobody sees the one before it again.
+    const position = status['time-pos'] + (paused ? 0 : frameLength(status))
     const place = { ...request, width: width || request.width, height: height || request.height, position }
     decoder.property('pause', true)
     timeline = next
