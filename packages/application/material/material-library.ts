@@ -166,6 +166,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
       })
     }
 
+    /** What has to be made first, one after another and beside everything else. */
     let making = Promise.resolve()
     async function restore(stored: Material, isLast = false): Promise<void> {
       if (!(await takesMinutes(stored))) return finish(stored, isLast)
