@@ -4,6 +4,7 @@ import { createAudioGraphCoordinator, type AudioGraphEvent } from './audio-graph
 
 function setUp(initialState?: unknown) {
   const runtime = {
+    openOutput: vi.fn(async () => {}),
     prepare: vi.fn(async (transaction: unknown) => transaction),
     commit: vi.fn(async () => {}),
     rollback: vi.fn(async () => {}),
@@ -40,6 +41,19 @@ test('a change is kept when it sounds, and taken back otherwise', async () => {
     deviceId: 'hall',
     routes: { air: { deviceId: 'hall' } },
   })
+})
+
+test('nothing waits for a device that takes its time to open, and one that does not open changes nothing', async () => {
+  const { graph, runtime, send, attach } = setUp()
+  let refuse = (_reason: Error) => {}
+  runtime.openOutput.mockReturnValueOnce(new Promise((_, reject) => (refuse = reject)))
+  const chosen = send('device.select', { deviceId: 'slow' })
+  const next = send('device.select', { deviceId: 'hall' })
+  await attach('a')
+  refuse(new Error('no answer'))
+  await expect(chosen).rejects.toThrow('no answer')
+  await next
+  expect(graph.snapshot()).toMatchObject({ revision: 2, deviceId: 'hall' })
 })
 
 test("the operator's level belongs to the material, whichever of its sources plays", async () => {

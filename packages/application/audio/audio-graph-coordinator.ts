@@ -3,6 +3,7 @@ import type { AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
 import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import { deepCopy } from '#contracts/core/deep-copy.ts'
 import { changeAudioGraph } from '#domain/audio/audio-graph-change.ts'
+import { namedOutput } from '#domain/audio/named-output.ts'
 import { restoreAudioProfile } from '#domain/audio/audio-profile.ts'
 import { initialAudioGraph } from '#domain/audio/initial-audio-graph.ts'
 import type { AudioGraphRuntimePort } from '#ports/audio/audio-graph-runtime.ts'
@@ -43,6 +44,8 @@ export function createAudioGraphCoordinator({ runtime, initialState }: AudioGrap
   assertAudioRuntimePort(runtime)
   const executor = createCommandExecutor({ maxRemembered: 256 })
   const queue = createSerialQueue()
+  /** Choices of devices wait for each other, and nothing else for them. */
+  const choices = createSerialQueue()
   const events = createPublisher<AudioGraphEvent>()
   let state = restoreAudioProfile(initialAudioGraph(), initialState)
   let disposed = false
@@ -85,10 +88,17 @@ export function createAudioGraphCoordinator({ runtime, initialState }: AudioGrap
     return event
   }
 
+  async function choose(command: AudioCommand): Promise<AudioGraphCommitted> {
+    if (!disposed) await runtime.openOutput?.(changeAudioGraph(state, command), command)
+    return queue.run(() => execute(command))
+  }
+
   return Object.freeze({
     /** Runs one audio command once per `commandId`. */
     async handle(command: unknown): Promise<AudioGraphCommitted> {
-      return executor.run(deepCopy(validateAudioCommand(command)), (given) => queue.run(() => execute(given)))
+      return executor.run(deepCopy(validateAudioCommand(command)), (given) =>
+        namedOutput(given) ? choices.run(() => choose(given)) : queue.run(() => execute(given)),
+      )
     },
     snapshot: (): AudioGraphState => deepCopy(state),
     subscribe: events.subscribe,

@@ -10,6 +10,8 @@ export interface AudioGraphTransaction {
 
 /** What sounds. It takes a change in two steps, so that it can go back when the second fails. */
 export interface AudioGraphRuntimePort<Prepared = unknown> {
+  /** Opens the device that a command is about, which may take its time. When that fails nothing has changed. */
+  openOutput?(candidate: AudioGraphState, command: AudioCommand): Promise<void>
   prepare(transaction: AudioGraphTransaction): Promise<Prepared>
   commit(prepared: Prepared): Promise<void>
   /** Without what was prepared when `prepare` itself failed. */

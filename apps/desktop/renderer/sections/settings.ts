@@ -108,7 +108,9 @@ function attachSources(root: PageRoot): void {
   const externalAudio = root.need('externalAudio')
   const inputs = root.need('audioInputs')
   // Each pane says by itself what is wrong with its devices.
-  const refresh = async () => void (await Promise.allSettled([externalAudio.refresh(), inputs.refresh()]))
+  const refresh = async () => {
+    await Promise.allSettled([externalAudio.refresh(), inputs.refresh()])
+  }
   root.need('appSettings').attachExternalAudio({ refresh })
 }
 

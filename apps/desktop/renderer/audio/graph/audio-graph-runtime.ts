@@ -99,9 +99,12 @@ export function createAudioGraphRuntime({
   }
 
   const transactions: AudioGraphRuntimePort<Prepared> = {
-    async prepare({ candidate, command }: AudioGraphTransaction): Promise<Prepared> {
+    async openOutput(candidate: AudioGraphState, command: AudioCommand): Promise<void> {
       assertOpen()
       await outputs.choose(candidate, command)
+    },
+    async prepare({ candidate, command }: AudioGraphTransaction): Promise<Prepared> {
+      assertOpen()
       return { candidate, previous: applied && deepCopy(applied), ...(command && { command }) }
     },
     async commit(prepared: Prepared): Promise<void> {
@@ -119,7 +122,7 @@ export function createAudioGraphRuntime({
     async dispose(): Promise<void> {
       if (disposed) return
       disposed = true
-      await outputs.dispose()
+      outputs.dispose()
       stopTrace?.()
       pcm.dispose()
       listening.abort()

@@ -115,10 +115,11 @@ export function createKeptOutput({ open, play, hasStandIn, tell }: KeptOutputOpt
       output.close()
       void tryAgain()
     },
-    async dispose(): Promise<void> {
+    dispose(): void {
       wish = undefined
-      await line.whenEmpty()
       output.close()
+      // Something may just be opening, and nobody waits for that.
+      void line.run(output.close)
     },
   }
 }

@@ -1,4 +1,4 @@
-import { AUDIO_COMMAND_TYPES as TYPES, type AudioCommand } from '#contracts/audio/audio-command.ts'
+import type { AudioCommand } from '#contracts/audio/audio-command.ts'
 import {
   isCustomAudioDestination,
   PHYSICAL_AUDIO_DESTINATIONS,
@@ -6,8 +6,8 @@ import {
 } from '#contracts/audio/audio-destination.ts'
 import type { AudioDestination, AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
-import { isOneOf } from '#contracts/core/shape.ts'
 import { createOperationBoundary } from '#application/core/operation-boundary.ts'
+import { isPhysicalOutput, namedOutput, type PhysicalOutputId } from '#domain/audio/named-output.ts'
 import { canChooseGraphDevice, GRAPH_BROKEN } from './device-context.ts'
 import { createDeviceOpenings } from './device-openings.ts'
 import { createDeviceOutput } from './device-output.ts'
@@ -27,28 +27,16 @@ export interface PhysicalOutputsOptions {
   readonly server: OutputServer
 }
 
-type PhysicalId = (typeof PHYSICAL_AUDIO_DESTINATIONS)[number]
-
 const INVENTORY_MS = 4_000
 const LOOK_AGAIN_MS = 1_000
 const TOO_SLOW = 'AUDIO_OUTPUT_INVENTORY_TIMEOUT'
-const OUTPUT_COMMANDS: readonly string[] = [TYPES.destinationEnabled, TYPES.destinationConfigure, TYPES.device]
 const SERVER_LOST = 'Звуковой сервер не отвечает. Звук вернётся, как только он запустится.'
 const CUSTOM_FAILED = 'Пользовательский аудиовыход недоступен. Остальные маршруты продолжают работать.'
-
-const isPhysical = isOneOf(PHYSICAL_AUDIO_DESTINATIONS)
-
-/** The output whose device a command is about. */
-function namedOutput(command: AudioCommand | undefined): PhysicalId | undefined {
-  if (!command || !OUTPUT_COMMANDS.includes(command.type)) return undefined
-  const id = 'destinationId' in command && command.destinationId ? command.destinationId : 'air'
-  return isPhysical(id) ? id : undefined
-}
 
 /** Carries the mixes to the devices of this machine, and follows them when they come and go. */
 export function createPhysicalOutputs({ window, mixes, roads, state, refresh, server }: PhysicalOutputsOptions) {
   const openOn = createDeviceOpenings(server)
-  const statuses = new Map<PhysicalId | 'inventory', AudioOutputStatus>()
+  const statuses = new Map<PhysicalOutputId | 'inventory', AudioOutputStatus>()
   /** The system's choice, by its own id, once it is known. */
   let usualDevice: string | undefined
   let isServerLost = false
@@ -110,7 +98,7 @@ export function createPhysicalOutputs({ window, mixes, roads, state, refresh, se
     },
   }
 
-  const kindOf = (id: PhysicalId): Kind => {
+  const kindOf = (id: PhysicalOutputId): Kind => {
     if (isCustomAudioDestination(id)) return custom
     return { air: hall, monitor: monitoring, conference }[id]
   }
@@ -118,11 +106,11 @@ export function createPhysicalOutputs({ window, mixes, roads, state, refresh, se
   /* ------------------------------------------------------------ how they stand */
 
   const outputState = () =>
-    structuredClone(Object.fromEntries(statuses)) as Partial<Record<PhysicalId | 'inventory', AudioOutputStatus>>
+    structuredClone(Object.fromEntries(statuses)) as Partial<Record<PhysicalOutputId | 'inventory', AudioOutputStatus>>
 
   const tell = () => window.document.dispatchEvent(new CustomEvent('lyr-audio-output-state', { detail: outputState() }))
 
-  function setStatus(id: PhysicalId | 'inventory', status: AudioOutputStatus): void {
+  function setStatus(id: PhysicalOutputId | 'inventory', status: AudioOutputStatus): void {
     const before = statuses.get(id)
     if (deepEqual(before, status)) return
     statuses.set(id, status)
@@ -131,7 +119,7 @@ export function createPhysicalOutputs({ window, mixes, roads, state, refresh, se
     if (id === 'air' && before?.actualDeviceId !== status.actualDeviceId) void outputs.monitor.tryAgain()
   }
 
-  function hear(id: PhysicalId, status: AudioOutputStatus): void {
+  function hear(id: PhysicalOutputId, status: AudioOutputStatus): void {
     const isBroken = status.status === 'error' && isCustomAudioDestination(id)
     setStatus(id, isBroken ? { ...status, status: 'unavailable', message: CUSTOM_FAILED } : status)
     if (!['ready', 'disabled'].includes(status.status)) lookSoon()
@@ -158,7 +146,7 @@ export function createPhysicalOutputs({ window, mixes, roads, state, refresh, se
         tell: (status) => hear(id, status),
       }),
     ]),
-  ) as Readonly<Record<PhysicalId, KeptOutput>>
+  ) as Readonly<Record<PhysicalOutputId, KeptOutput>>
   const all = Object.values(outputs)
 
   /* ------------------------------------------------------------ devices that come and go */
@@ -218,7 +206,7 @@ export function createPhysicalOutputs({ window, mixes, roads, state, refresh, se
 
   return {
     /** Opens the device that a command is about. When it can't be heard there this fails, and nothing has changed. */
-    async choose({ routes }: Pick<AudioGraphState, 'routes'>, command: AudioCommand | undefined): Promise<void> {
+    async choose({ routes }: Pick<AudioGraphState, 'routes'>, command: AudioCommand): Promise<void> {
       const id = namedOutput(command)
       if (id) await outputs[id].choose(routes[id])
     },
@@ -235,16 +223,16 @@ export function createPhysicalOutputs({ window, mixes, roads, state, refresh, se
     isUnavailable: (id: AudioDestinationId): boolean =>
       isCustomAudioDestination(id) && statuses.get(id)?.status === 'unavailable',
     /** Where a mix can be measured on its way to its device. */
-    carrier: (id: AudioDestinationId) => (isPhysical(id) ? outputs[id].output.carrier() : undefined),
+    carrier: (id: AudioDestinationId) => (isPhysicalOutput(id) ? outputs[id].output.carrier() : undefined),
     /** When the hall hears the beginning of the mixer's time. */
     airHeardAt: outputs.air.output.heardAt,
-    async dispose(): Promise<void> {
+    dispose(): void {
       isDisposed = true
       clearTimeout(nextLook)
       window.navigator.mediaDevices?.removeEventListener('devicechange', followDevices)
       window.removeEventListener(GRAPH_BROKEN, lookSoon)
       endServer()
-      await Promise.all(all.map((output) => output.dispose()))
+      for (const output of all) output.dispose()
     },
   }
 }
