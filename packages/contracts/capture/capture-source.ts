@@ -90,3 +90,9 @@ export function captureSourceOf({ source }: Pick<Material, 'source'>): CaptureSo
     captureTopInset: Number(ownField(source, 'captureTopInset')) || 0,
   }
 }
+
+/** Whether a material captures what the operator chooses. A browser shows one page after another: only the address says which. */
+export function capturesEntry(material: Pick<Material, 'source'>, { kind, id, browserUrl }: CaptureSourceEntry): boolean {
+  const { captureKind, captureId, browserUrl: ownUrl } = captureSourceOf(material)
+  return captureKind === kind && (kind === 'browser' ? ownUrl === browserUrl : captureId === id)
+}

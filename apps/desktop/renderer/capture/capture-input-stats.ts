@@ -1,4 +1,5 @@
-import type { AcquiredCapture } from './acquired-capture.ts'
+import { shownStream, type AcquiredCapture } from './acquired-capture.ts'
+import { createLiveVideo, detachLiveVideo } from './wait-for-decoded-live-frame.ts'
 
 export interface CaptureInputState {
   readonly status: 'live' | 'measuring' | 'inactive' | 'unavailable'
@@ -10,6 +11,7 @@ export interface CaptureInputState {
 }
 
 export interface CaptureInputStatsOptions {
+  readonly document: Document
   readonly findSession: (materialId: string) => AcquiredCapture | undefined
   /** An element of the page that plays the capture, seen or not. */
   readonly findVideo: (capture: AcquiredCapture) => HTMLVideoElement | undefined
@@ -29,6 +31,8 @@ interface Sample {
 interface Entry {
   readonly listeners: Set<Listener>
   sample: Sample | undefined
+  /** Plays the capture while this page shows it nowhere: only an element counts pictures. */
+  own: HTMLVideoElement | undefined
   state: CaptureInputState
   told: string
 }
@@ -41,9 +45,31 @@ const positive = (value: unknown): number | null => (Number(value) > 0 ? Number(
 const decimal = (value: number): number => Math.round(value * 10) / 10
 
 /** What each live source really delivers, for whoever looks at its settings. */
-export function createCaptureInputStats({ findSession, findVideo, now = () => performance.now() }: CaptureInputStatsOptions) {
+export function createCaptureInputStats({
+  document,
+  findSession,
+  findVideo,
+  now = () => performance.now(),
+}: CaptureInputStatsOptions) {
   const entries = new Map<string, Entry>()
   let timer: ReturnType<typeof setInterval> | undefined
+
+  function forgetOwn(entry: Entry): void {
+    if (entry.own) detachLiveVideo(entry.own)
+    entry.own = undefined
+  }
+
+  function videoOf(entry: Entry, capture: AcquiredCapture): HTMLVideoElement | undefined {
+    const stream = shownStream(capture)
+    const shown = findVideo(capture)
+    if (shown || entry.own?.srcObject !== stream) forgetOwn(entry)
+    if (shown || !stream) return shown
+    if (!entry.own) {
+      entry.own = createLiveVideo(document, stream)
+      entry.own.play().catch(() => undefined)
+    }
+    return entry.own
+  }
 
   function measureVideo(
     entry: Entry,
@@ -52,7 +78,7 @@ export function createCaptureInputStats({ findSession, findVideo, now = () => pe
     trackFps: number | null,
   ): CaptureInputState {
     const settings = track.getSettings()
-    const video = findVideo(capture)
+    const video = videoOf(entry, capture)
     const frames = video?.getVideoPlaybackQuality?.().totalVideoFrames
     const width = positive(video?.videoWidth) ?? positive(settings.width)
     const height = positive(video?.videoHeight) ?? positive(settings.height)
@@ -108,6 +134,7 @@ export function createCaptureInputStats({ findSession, findVideo, now = () => pe
       const entry: Entry = known ?? {
         listeners: new Set(),
         sample: undefined,
+        own: undefined,
         state: { status: 'inactive', ...NOTHING },
         told: '',
       }
@@ -121,11 +148,15 @@ export function createCaptureInputStats({ findSession, findVideo, now = () => pe
       timer ??= setInterval(update, MEASURE_MS)
       return () => {
         entry.listeners.delete(listener)
-        if (entry.listeners.size === 0 && entries.get(materialId) === entry) entries.delete(materialId)
+        if (entry.listeners.size === 0 && entries.get(materialId) === entry) {
+          entries.delete(materialId)
+          forgetOwn(entry)
+        }
         stopIfIdle()
       }
     },
     dispose(): void {
+      for (const entry of entries.values()) forgetOwn(entry)
       entries.clear()
       stopIfIdle()
     },

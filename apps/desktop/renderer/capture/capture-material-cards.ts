@@ -13,7 +13,7 @@ export interface CaptureMaterialCardsOptions {
   readonly document: Document
   readonly materials: ReadonlyMap<string, Material>
   readonly findCapture: (materialId: string) => AcquiredCapture | undefined
-  readonly findEntry: (captureId: string) => CaptureSourceEntry | undefined
+  readonly findEntry: (material: Material) => CaptureSourceEntry | undefined
   /** Whether the first picture of the material is being made. */
   readonly isPreparing: (materialId: string) => boolean
   /** Whether a captured screen brings the sound of this machine. */
@@ -57,7 +57,7 @@ export function createCaptureMaterialCards({
     const area = card.querySelector<HTMLElement>('.media-preview')
     const isAway = card.classList.contains('unavailable')
     const status: MaterialStatus = isAway ? 'unavailable' : isPreparing(material.id) ? 'preparing' : 'ready'
-    if (area) paintMaterialThumbnail(area, { material, frame: findEntry(captureSourceOf(material).captureId), status })
+    if (area) paintMaterialThumbnail(area, { material, frame: findEntry(material), status })
   }
 
   /** Says it on the card and wherever else the source is seen; empty when nothing is wrong. */

@@ -1,6 +1,5 @@
 import type { CaptureEvent } from '#contracts/capture/capture-event.ts'
-import type { CaptureSourceEntry } from '#contracts/capture/capture-source.ts'
-import { captureSourceOf } from '#contracts/capture/capture-source.ts'
+import { capturesEntry, type CaptureSourceEntry } from '#contracts/capture/capture-source.ts'
 import { isFilledText, isWholeNumberFrom, ownField, textOf } from '#contracts/core/shape.ts'
 import { createCaptureAddCommand, createCaptureRemoveCommand } from '#contracts/material/capture-command.ts'
 import type { Material } from '#contracts/project/project-document.ts'
@@ -163,7 +162,7 @@ export function createCaptureSourcesController({
     streamScene,
     report,
   })
-  const statistics = createCaptureInputStats({ findSession: findCapture, findVideo: thumbnails.findVideo })
+  const statistics = createCaptureInputStats({ document, findSession: findCapture, findVideo: thumbnails.findVideo })
 
   /* ------------------------------------------------------------ what there is */
 
@@ -200,11 +199,7 @@ export function createCaptureSourcesController({
     return textOf(ownField(answer, 'materialId'))
   }
 
-  const findMaterial = ({ kind, id }: CaptureSourceEntry) =>
-    [...materials.values()].find((material) => {
-      const { captureKind, captureId } = captureSourceOf(material)
-      return captureKind === kind && captureId === id
-    })
+  const findMaterial = (entry: CaptureSourceEntry) => [...materials.values()].find((material) => capturesEntry(material, entry))
 
   /** Answers false when something else is wanted meanwhile. */
   async function assign(entry: CaptureSourceEntry, slot: number, pick?: OverlayPick): Promise<boolean> {
@@ -274,7 +269,7 @@ export function createCaptureSourcesController({
     document,
     materials,
     findCapture,
-    findEntry: (captureId) => listed.find(({ id }) => id === captureId),
+    findEntry: (material) => listed.find((entry) => capturesEntry(material, entry)),
     isPreparing: thumbnails.isPreparing,
     hearsScreens: bridge.captureSources.hearsScreens<boolean>,
     remove,

@@ -93,7 +93,8 @@ export function createCaptureThumbnails({
   }
 
   async function readLive(source: CaptureThumbnailSource, isCurrent: () => boolean): Promise<ThumbnailPicture> {
-    const capture = findCapture(source.id, source.materialId)
+    // The browser of a page may have gone to another one: the main process knows.
+    const capture = source.kind === 'browser' ? undefined : findCapture(source.id, source.materialId)
     const shown = capture ? readShown(capture) : ''
     if (shown !== '') return { url: shown, near: true }
     if (source.kind === 'device') return { url: await gallery.read(source, { isCurrent, live: true }), near: true }

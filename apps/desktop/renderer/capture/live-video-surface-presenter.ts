@@ -42,7 +42,10 @@ export function createLiveVideoSurfacePresenter({ document, onReleaseVideo }: Li
     const isSame = own?.dataset['captureMaterialId'] === materialId && own.srcObject === stream
     if (own && isSame && own.readyState >= own.HAVE_CURRENT_DATA) return { video: own, isReady: true }
     const prepared = capture.preparedVideo
-    const video = prepared && !prepared.isConnected ? prepared : createLiveVideo(document, stream)
+    // One that was shown is about to be paused, and two layers can't have the same.
+    const isFree = prepared && !prepared.isConnected && !shown.has(prepared)
+    if (isFree) capture.preparedVideo = undefined
+    const video = isFree ? prepared : createLiveVideo(document, stream)
     video.srcObject = stream
     return { video, isReady: false }
   }

@@ -60,7 +60,7 @@ beforeEach(async () => {
       compositionCommands: { handle: compositions as never },
       captureCommands: { handle: captures as never },
     },
-    captures: { listWorkspaceSources: async () => ['camera 1', 'camera 2'].map((id) => ({ id, name: id })) },
+    captures: { listWorkspaceSources: async () => ['camera 1', 'camera 2'].map((id) => ({ id, kind: 'device', name: id })) },
     idFactory: () => `id ${(count += 1)}`,
     now,
   })

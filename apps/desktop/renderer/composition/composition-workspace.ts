@@ -1,4 +1,5 @@
 import { createPacedTask } from '#application/core/paced-task.ts'
+import { capturesEntry, type CaptureSourceEntry } from '#contracts/capture/capture-source.ts'
 import {
   COMPOSITION_COPY,
   COMPOSITION_REMOVE,
@@ -33,18 +34,12 @@ import { createCompositionEditor } from './composition-editor.ts'
 import { createCompositionLibrary, type CompositionKey } from './composition-library.ts'
 import { invalidFieldMessage } from '../toolkit/invalid-field-message.ts'
 
-/** A camera, screen or window that could become a material. */
-export interface ConnectedSource {
-  readonly id: string
-  readonly name?: string
-}
-
 export interface CompositionWorkspaceOptions {
   readonly document: Document
   readonly bridge: Pick<StudioBridge, 'projectEvents' | 'compositionCommands' | 'captureCommands'>
   readonly navigation: StudioWorkspaceNavigation
   /** Absent, only materials of the project can be chosen for a layer. */
-  readonly captures?: { listWorkspaceSources(): Promise<readonly ConnectedSource[]> } | undefined
+  readonly captures?: { listWorkspaceSources(): Promise<readonly CaptureSourceEntry[]> } | undefined
   /** Hears of every change of the drafts that would be lost with the page; null for none. */
   readonly keepDrafts?: (drafts: readonly UnsavedDraft[] | null) => void
   readonly idFactory: () => string
@@ -88,7 +83,7 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
   let isLocked = false
   /** Rises with every project that opens: what was asked for in one must not reach the next. */
   let epoch = 0
-  let sources: readonly ConnectedSource[] = []
+  let sources: readonly CaptureSourceEntry[] = []
   let refreshes = 0
   let isRefreshing = false
 
@@ -375,7 +370,7 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
   async function toMaterial(sourceId: string): Promise<string | undefined> {
     const source = sources.find(({ id }) => id === sourceId)
     if (!source) throw new Error('Источник недоступен. Обновите список.')
-    const known = [...materials.values()].find((one) => one.kind === 'capture' && one.source['captureId'] === sourceId)
+    const known = [...materials.values()].find((one) => one.kind === 'capture' && capturesEntry(one, source))
     if (known) return known.id
     const isHere = stillHere()
     return locked(async () => {
