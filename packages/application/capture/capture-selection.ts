@@ -10,6 +10,8 @@ export interface CaptureSelectionOptions {
   readonly registry: Pick<WindowRegistry, 'keepWindowVisible' | 'activateApplication'>
   /** Keeps the studio and its outputs in front while a window of another program comes back. */
   readonly guard: (on: boolean) => void
+  /** Whether somebody still waits for the pictures of a capture. */
+  readonly isPreparing: (captureId: string) => boolean
 }
 
 export interface SelectedCapture {
@@ -18,7 +20,7 @@ export interface SelectedCapture {
 }
 
 /** Chooses what the page's next capture of a display gets. */
-export function createCaptureSelection({ catalog, registry, guard }: CaptureSelectionOptions) {
+export function createCaptureSelection({ catalog, registry, guard, isPreparing }: CaptureSelectionOptions) {
   let selected = ''
   /** Captures for which a window was woken and whose preparation goes on. */
   const waking = new Set<string>()
@@ -31,7 +33,10 @@ export function createCaptureSelection({ catalog, registry, guard }: CaptureSele
     waking.add(requestedId)
     guard(true)
     try {
-      return await wakeCaptureBinding({ source, catalog, native: registry })
+      const awake = await wakeCaptureBinding({ source, catalog, native: registry })
+      // It came to the front after the operator had gone on to something else.
+      if (waking.size === 0) guard(false)
+      return awake
     } catch (error) {
       finish(requestedId)
       throw error
@@ -47,7 +52,8 @@ export function createCaptureSelection({ catalog, registry, guard }: CaptureSele
     selected = bound?.id ?? ''
     if (!bound) throw codedError('CAPTURE_SOURCE_UNAVAILABLE', 'CAPTURE_SOURCE_UNAVAILABLE: Выбранное окно больше недоступно.')
     const isAsleep = bound.systemWindow?.onScreen === false && ownField(request, 'background') !== true
-    const source = isAsleep ? await wake(captureId || selected, bound) : bound
+    const requestedId = captureId || selected
+    const source = isAsleep && isPreparing(requestedId) ? await wake(requestedId, bound) : bound
     selected = source.id
     return { id: source.id, windowIdentity: source.windowIdentity }
   }

@@ -70,9 +70,10 @@ test('two windows that could be meant are never guessed', async () => {
   await expect(catalog.resolveBinding({ ...asked, probe: true })).rejects.toThrow('Несколько окон соответствуют источнику.')
 })
 
-test('a minimised window is brought back under guard; a look and a quiet return wake nobody', async () => {
+test('a minimised window is brought back under guard; a look, a quiet return and a card left since wake nobody', async () => {
   const { all, catalog } = desk(window(1, 'notes.txt', { onScreen: false }))
   const guard = vi.fn()
+  let isPreparing = false
   const keepWindowVisible = vi.fn(async () => {
     all.windows = [window(1, 'notes.txt')]
     return { ok: true } as const
@@ -80,14 +81,17 @@ test('a minimised window is brought back under guard; a look and a quiet return 
   const selection = createCaptureSelection({
     catalog,
     guard,
+    isPreparing: () => isPreparing,
     registry: { keepWindowVisible, activateApplication: async () => true },
   })
   expect(await selection.selectedSource()).toBeNull()
   expect(await selection.select({ captureId: 'window:1:0', probe: true })).toMatchObject({ id: 'window:1:0' })
   expect(await selection.selectedSource()).toBeNull()
   await selection.select({ captureId: 'window:1:0', background: true })
+  await selection.select('window:1:0')
   expect([keepWindowVisible.mock.calls.length, guard.mock.calls.length]).toEqual([0, 0])
 
+  isPreparing = true
   await selection.select('window:1:0')
   expect(await selection.selectedSource()).toMatchObject({ id: 'window:1:0', systemWindow: { onScreen: true } })
   expect(guard.mock.calls).toEqual([[true]])

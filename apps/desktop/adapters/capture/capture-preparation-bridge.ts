@@ -269,6 +269,8 @@ export function createCapturePreparationBridge({
 
   return Object.freeze({
     prepare,
+    isPreparing: (captureId: string): boolean =>
+      [...pending.values()].some(({ material }) => captureSourceOf(material).captureId === captureId),
     /** The page has come back and has none of its sources any more. */
     forgetPage(): void {
       for (const token of pending.keys()) release(token)

@@ -174,7 +174,12 @@ function buildSelection(root: Root): void {
     onError: (error) => console.warn('[LYR2 WINDOW CATALOG]', error),
   })
   root.provide('captureCatalog', catalog)
-  const selection = createCaptureSelection({ catalog, registry: sources.windows, guard: (on) => guardStudio(root, on) })
+  const selection = createCaptureSelection({
+    catalog,
+    registry: sources.windows,
+    guard: (on) => guardStudio(root, on),
+    isPreparing: root.need('capturePreparation').isPreparing,
+  })
   root.provide('captureSelection', selection)
   const pages = createBrowserPages({
     browsers: () => root.find('managedBrowsers'),
