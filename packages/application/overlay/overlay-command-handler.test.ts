@@ -63,6 +63,19 @@ test('an overlay that can not be prepared leaves its slot as it was', async () =
   expect(coordinator.snapshot().slots[1]).toMatchObject({ text: 'a', visible: false })
 })
 
+test('a collection from another machine is taken over whole, and those whose files are not here are named', async () => {
+  const { coordinator, send } = setUp((overlay) =>
+    JSON.stringify(overlay).includes('/gone') ? Promise.reject(new Error('gone')) : convert(overlay, 'keep'),
+  )
+  const slots = [
+    { slot: 1, kind: 'video', source: '/here.mov' },
+    { slot: 3, kind: 'image', name: 'Логотип', source: '/gone.png' },
+  ]
+  expect(await send('collection.replace', { slots })).toMatchObject({ unavailable: ['Логотип'] })
+  const [first, , third] = coordinator.snapshot().slots
+  expect([first?.source, third?.source]).toMatchObject([converted.source, { lastKnownPath: '/gone.png' }])
+})
+
 test('a command says which it is, and for which project', () => {
   const { send } = setUp()
   expect(() => send('hide-all', { createdAt: '' })).toThrow('OVERLAY_COMMAND_ENVELOPE_INVALID')

@@ -3,6 +3,7 @@ import { deepCopy } from '#contracts/core/deep-copy.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { isFilledText, isRecord, ownField, type PlainRecord } from '#contracts/core/shape.ts'
 import { assertOverlayCommand } from '#contracts/overlay/overlay-command.ts'
+import { normalizeOverlayDefinition } from '#contracts/overlay/overlay-definition.ts'
 import type { OverlayEvent } from '#contracts/overlay/overlay-event.ts'
 import type { OverlayLayer, OverlayState } from '#contracts/overlay/overlay-state.ts'
 import { overlayGroupLayers } from '#domain/overlay/overlay-group.ts'
@@ -46,12 +47,21 @@ export function createOverlayCommandHandler({
   /** The slots that are being prepared for showing. Whoever is hidden meanwhile is taken out. */
   const awaited = new Set<Set<number>>()
 
-  async function prepareKept(command: PlainRecord): Promise<PlainRecord> {
+  /**
+   * A collection may come from another machine, whose files are not here: such an overlay keeps its slot, and whoever shows it
+   * hears what is missing. Its name is added to `unavailable`.
+   */
+  async function prepareKept(command: PlainRecord, unavailable: string[]): Promise<PlainRecord> {
     const { type, slots, slot, overlay } = command
     if (type === 'overlay.slot.put.v1' && isRecord(overlay))
       return { ...command, overlay: await prepareAsset({ ...overlay, slot }, 'keep') }
     if (type !== 'overlay.collection.replace.v1' || !Array.isArray(slots)) return command
-    return { ...command, slots: await Promise.all(slots.map((one) => prepareAsset(one, 'keep'))) }
+    const keep = (one: unknown) =>
+      prepareAsset(one, 'keep').catch(() => {
+        unavailable.push(normalizeOverlayDefinition(one).name)
+        return one
+      })
+    return { ...command, slots: await Promise.all(slots.map(keep)) }
   }
 
   /** What preparing changed, by slot. */
@@ -80,14 +90,16 @@ export function createOverlayCommandHandler({
 
   async function run(given: PlainRecord, session: number): Promise<OverlayEvent> {
     noticeHiding(given)
-    const command = await prepareKept(given)
+    const unavailable: string[] = []
+    const command = await prepareKept(given, unavailable)
     const prepared = await prepareShown(shownBy(command, coordinator.snapshot()), session)
     if (command['type'] === 'overlay.slots.show.v1') return coordinator.handle(command, prepared)
     for (const [slot, overlay] of prepared) {
       const commandId = `${String(command['commandId'])}:asset:${slot}`
       coordinator.handle({ ...command, type: 'overlay.slot.put.v1', commandId, slot, overlay })
     }
-    return coordinator.handle(command)
+    const event = coordinator.handle(command)
+    return unavailable.length > 0 ? { ...event, unavailable } : event
   }
 
   return Object.freeze({

@@ -1,4 +1,4 @@
-import { isOneOf, isRecord, ownField } from '../core/shape.ts'
+import { isOneOf, isRecord, isText, ownField } from '../core/shape.ts'
 import { validateStudioParts, type StudioParts } from './studio-parts.ts'
 
 export const STUDIO_BUNDLE_FORMAT = 'lyr-studio-bundle'
@@ -12,6 +12,8 @@ export interface StudioBundle {
   readonly format: typeof STUDIO_BUNDLE_FORMAT
   readonly version: 1
   readonly parts: StudioParts
+  /** The displays where the set was saved, by id: on another machine only their names tell which are meant. */
+  readonly displayNames?: Readonly<Record<string, string>>
   /** The media lie in the same file. */
   readonly portable?: boolean
   readonly createdAt?: string
@@ -23,6 +25,8 @@ export const unsupportedBundle = (cause?: unknown): Error =>
 function isBundle(value: unknown): value is StudioBundle {
   const parts = ownField(value, 'parts')
   if (ownField(value, 'format') !== STUDIO_BUNDLE_FORMAT || ownField(value, 'version') !== 1 || !isRecord(parts)) return false
+  const displayNames = ownField(value, 'displayNames') ?? {}
+  if (!isRecord(displayNames) || !Object.values(displayNames).every(isText)) return false
   const names = Object.keys(parts)
   return names.length > 0 && names.every(isStudioPartName)
 }

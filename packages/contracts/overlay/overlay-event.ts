@@ -31,5 +31,7 @@ export interface OverlayEvent {
   /** Of a copied slot. */
   readonly sourceSlot?: number
   readonly targetSlot?: number
+  /** Names of the overlays of a whole collection whose files are missing or can't be read; only in its own answer. */
+  readonly unavailable?: readonly string[]
   readonly [field: string]: unknown
 }

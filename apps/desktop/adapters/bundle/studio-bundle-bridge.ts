@@ -15,6 +15,7 @@ import {
   type DestinationChange,
   type StoredDestination,
 } from '#domain/bundle/take-over-destinations.ts'
+import type { DisplayRecord } from '#ports/output/display-output.ts'
 import type { OperatorChannels } from '../lifecycle/operator-channels.ts'
 import type { StudioFileDialogs } from '../project-shell/file-dialogs.ts'
 
@@ -38,6 +39,7 @@ export interface StudioBundleBridgeOptions {
   readonly projectCoordinator: { snapshot(): ProjectDocument | null }
   readonly projectService: { open(place: { readonly location: string }): Promise<unknown> }
   readonly stores: () => Partial<BundledStores>
+  readonly displays: () => readonly Pick<DisplayRecord, 'id' | 'name'>[]
   readonly userData: string
   readonly idFactory: () => string
 }
@@ -61,6 +63,7 @@ export function registerStudioBundleBridge({
   projectCoordinator,
   projectService,
   stores,
+  displays,
   userData,
   idFactory,
 }: StudioBundleBridgeOptions) {
@@ -110,7 +113,10 @@ export function registerStudioBundleBridge({
     for (const name of names) parts[name] = await readPart[name]()
     const portable = ownField(request, 'portable') === true
     const target = await dialogs().saveBundle(portable)
-    return target === null ? null : files.write(target, { format: STUDIO_BUNDLE_FORMAT, version: 1, parts }, portable)
+    if (target === null) return null
+    const displayNames = Object.fromEntries(displays().map(({ id, name }) => [id, name]))
+    const manifest = { format: STUDIO_BUNDLE_FORMAT, version: 1, parts, ...(parts['settings'] !== undefined && { displayNames }) }
+    return files.write(target, manifest, portable)
   }
 
   async function open() {

@@ -37,6 +37,7 @@ function installBundles(root: Root): void {
     projectCoordinator: root.need('projectCoordinator'),
     projectService: root.need('projectService'),
     stores: () => Object.assign({}, ...root.contributions('bundledStores')),
+    displays: () => root.find('listDisplays')?.() ?? [],
     userData,
     idFactory: root.idFactory,
   })

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { OverlayEvent } from '#contracts/overlay/overlay-event.ts'
 import { createEmptyProject } from '#domain/project/empty-project.ts'
 import { createStudioParts } from './apply-studio-parts.ts'
 
@@ -11,7 +12,8 @@ const ALL = ['audio', 'midi', 'physicalOutputs', 'output', 'broadcast', 'recordi
 function studioWith({
   failing = [],
   confirms = true,
-}: { readonly failing?: readonly string[]; readonly confirms?: boolean } = {}) {
+  onAir = false,
+}: { readonly failing?: readonly string[]; readonly confirms?: boolean; readonly onAir?: boolean } = {}) {
   const told: string[] = []
   const tell = (what: string) => async (value?: unknown) => {
     const line = value === undefined ? what : `${what} ${JSON.stringify(value)}`
@@ -26,8 +28,21 @@ function studioWith({
       flush: tell('flush'),
     },
     profiles: [{ name: 'player', snapshot: () => ({ was: 'player' }), restoreProfile: tell('live player') }],
-    overlayCommands: { handle: async ({ type, ...rest }) => tell(type)('slots' in rest ? rest.slots : null) },
+    overlayCommands: {
+      async handle({ type, ...rest }) {
+        await tell(type)('slots' in rest ? rest.slots : null)
+        return { unavailable: ['Логотип'] } as unknown as OverlayEvent
+      },
+    },
     output: { command: tell('output command') },
+    listLiveOutputs: async () => (onAir ? ['main'] : []),
+    listDevices: async () => ({
+      displays: [
+        { id: 'desk', name: 'Зал', primary: true },
+        { id: 'own', name: 'Зал', primary: false },
+      ],
+      sounds: ['Default'],
+    }),
     bundles: {
       settingsSnapshot: async () => ({ recording: { directory: 'old' } }),
       applyExtraSettings: tell('extra'),
@@ -50,7 +65,7 @@ const settings = {
 
 test('what is chosen takes its place in a fixed order, the project last', async () => {
   const { apply, told } = studioWith()
-  expect(await apply({ materials, settings, sampler, player: player('a') }, ALL)).toBe(true)
+  expect(await apply({ materials, settings, sampler, player: player('a') }, ALL)).toBeTruthy()
   expect(told).toEqual([
     `live player ${JSON.stringify(player('a'))}`,
     `sampler ${JSON.stringify(sampler)}`,
@@ -100,6 +115,30 @@ test('when a part fails, those before it are taken back', async () => {
 
 test('the operator who keeps his project keeps everything', async () => {
   const { apply, told } = studioWith({ confirms: false })
-  expect(await apply({ materials, player: player('a') }, ALL)).toBe(false)
+  expect(await apply({ materials, player: player('a') }, ALL)).toBeUndefined()
   expect(told).toEqual([])
+})
+
+test('a set from another machine finds displays by their names, leaves the hall on air alone and says what it misses', async () => {
+  const { apply, told } = studioWith({ onAir: true })
+  const output = (id: string, displayId: string) => ({ id, name: id, displayId, transform: {} })
+  const outputs = [output('main', ''), output('physical-1', 'theirs'), output('physical-2', 'gone')]
+  const phones = { enabled: true, deviceId: 'phones' }
+  const audio = {
+    routes: { air: { ...phones, deviceId: 'radio' }, monitor: phones },
+    deviceNames: { phones: 'Наушники', radio: 'Радио' },
+  }
+  const parts = { overlays: { slots: [{ slot: 1 }] }, settings: { audio, physicalOutputs: { outputs } } }
+  expect(await apply(parts, ALL, { theirs: 'Зал', gone: 'Сцена' })).toEqual({
+    hasLiveOutputs: true,
+    missingDevices: ['Сцена', 'Наушники'],
+    missingOverlays: ['Логотип'],
+  })
+  const configured = (outputId: string, displayId: string) =>
+    `output command ${JSON.stringify({ type: 'physical-configure', outputId, configuration: { name: outputId, displayId, transform: {} } })}`
+  expect(told.slice(1, -1)).toEqual([
+    `audio ${JSON.stringify({ ...audio, routes: { monitor: phones }, sourceControls: {} })}`,
+    configured('physical-1', 'own'),
+    configured('physical-2', 'current'),
+  ])
 })

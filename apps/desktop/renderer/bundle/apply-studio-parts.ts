@@ -1,7 +1,12 @@
+import type { StudioBundle } from '#contracts/bundle/studio-bundle.ts'
 import { validateStudioParts, type StudioParts, type StudioSettings } from '#contracts/bundle/studio-parts.ts'
 import { isOneOf, ownField } from '#contracts/core/shape.ts'
 import type { OverlayCommand } from '#contracts/overlay/overlay-command.ts'
+import type { OverlayEvent } from '#contracts/overlay/overlay-event.ts'
+import type { DirectionId } from '#contracts/output/directions.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
+import { findDevices, type PresentDevices } from '#domain/bundle/find-devices.ts'
+import { spareLiveOutputs } from '#domain/bundle/spare-live-outputs.ts'
 import type { PreferenceClient } from '../toolkit/preference-client.ts'
 
 export type SettingsSection = keyof StudioSettings
@@ -20,8 +25,10 @@ export interface LiveProfile {
 export interface StudioPartsOptions {
   readonly preferences: Pick<PreferenceClient, 'get' | 'persist' | 'flush' | 'readFresh'>
   readonly profiles: readonly LiveProfile[]
-  readonly overlayCommands: { handle(command: OverlayCommand): Promise<unknown> }
+  readonly overlayCommands: { handle(command: OverlayCommand): Promise<OverlayEvent> }
   readonly output: { command(command: object): Promise<unknown> }
+  readonly listLiveOutputs: () => Promise<readonly DirectionId[]>
+  readonly listDevices: () => Promise<PresentDevices>
   readonly bundles: {
     settingsSnapshot(): Promise<StudioSettings>
     applyExtraSettings(settings: StudioSettings): Promise<unknown>
@@ -32,6 +39,16 @@ export interface StudioPartsOptions {
   readonly idFactory: () => string
   readonly now: () => string
 }
+
+/** What a set could not bring along, by name. */
+export interface TakenOver {
+  readonly missingDevices: readonly string[]
+  readonly missingOverlays: readonly string[]
+  /** Outputs on air keep their settings. */
+  readonly hasLiveOutputs: boolean
+}
+
+type DisplayNames = NonNullable<StudioBundle['displayNames']>
 
 interface Change {
   run(): unknown
@@ -68,7 +85,8 @@ async function changeAll(changes: readonly Change[]): Promise<void> {
 
 /** Puts chosen parts of a bundle in the place of the studio's own. */
 export function createStudioParts(options: StudioPartsOptions) {
-  const { preferences, profiles, overlayCommands, output, bundles, confirmReplacement, idFactory, now } = options
+  const { preferences, profiles, overlayCommands, output, listLiveOutputs, listDevices } = options
+  const { bundles, confirmReplacement, idFactory, now } = options
 
   const profileOf = (name: ProfileName) => profiles.find((profile) => profile.name === name)
   const current = (name: ProfileName) => profileOf(name)?.snapshot?.() ?? preferences.get(name)
@@ -87,8 +105,16 @@ export function createStudioParts(options: StudioPartsOptions) {
       await output.command({ type: 'physical-configure', outputId, configuration: { name, displayId, transform } })
   }
 
-  async function settingsChanges(settings: StudioSettings, sections: readonly SettingsSection[]): Promise<readonly Change[]> {
-    const chosen: StudioSettings = Object.fromEntries(Object.entries(settings).filter(([name]) => isOneOf(sections)(name)))
+  /** Whoever opens pads or overlays during a show must not lose the hall, nor a whole set because of one device. */
+  async function fitSettings(given: StudioSettings, sections: readonly SettingsSection[], displayNames: DisplayNames) {
+    const chosen: StudioSettings = Object.fromEntries(Object.entries(given).filter(([name]) => isOneOf(sections)(name)))
+    const live = await listLiveOutputs()
+    const current = { audio: await preferences.readFresh('audio'), output: await preferences.readFresh('output') }
+    const { settings, missing } = findDevices(spareLiveOutputs(chosen, current, live), displayNames, await listDevices())
+    return { settings, missing, isLive: live.length > 0 }
+  }
+
+  async function settingsChanges(chosen: StudioSettings): Promise<readonly Change[]> {
     const document = async (name: SettingsDocument, put: (value: unknown) => unknown) =>
       change(chosen[name], chosen[name] && (await preferences.readFresh(name)), put)
     const { broadcast, recording } = chosen
@@ -107,20 +133,31 @@ export function createStudioParts(options: StudioPartsOptions) {
     ]
   }
 
-  /** All parts or none. Answers false when the operator keeps the open project: then nothing has changed. */
-  async function apply(parts: StudioParts, sections: readonly SettingsSection[]): Promise<boolean> {
+  /**
+   * All parts or none. `displayNames` come with the settings. Answers nothing when the operator keeps the open project: then
+   * nothing has changed.
+   */
+  async function apply(
+    parts: StudioParts,
+    sections: readonly SettingsSection[],
+    displayNames: DisplayNames = {},
+  ): Promise<TakenOver | undefined> {
     const { materials, player, sampler, overlays, settings } = validateStudioParts(parts)
-    if (materials && !(await confirmReplacement())) return false
+    if (materials && !(await confirmReplacement())) return undefined
+    const fitted = settings && (await fitSettings(settings, sections, displayNames))
+    let missingOverlays: readonly string[] = []
     await changeAll([
       ...change(player, current('player'), restore('player')),
       ...change(sampler, current('sampler'), restore('sampler')),
-      ...change(overlays, overlays && ((await preferences.readFresh('overlays')) ?? { slots: [] }), replaceOverlays),
-      ...(settings ? await settingsChanges(settings, sections) : []),
+      ...change(overlays, overlays && ((await preferences.readFresh('overlays')) ?? { slots: [] }), async (wanted) => {
+        missingOverlays = (await replaceOverlays(wanted)).unavailable ?? []
+      }),
+      ...(fitted ? await settingsChanges(fitted.settings) : []),
       // An opened project can't be taken back.
       ...change(materials, null, bundles.applyMaterials),
       { run: preferences.flush, takeBack: () => {} },
     ])
-    return true
+    return { missingDevices: fitted?.missing ?? [], missingOverlays, hasLiveOutputs: fitted?.isLive === true }
   }
 
   /** Stores what controllers still keep to themselves, so that a bundle carries what the operator hears and sees. */

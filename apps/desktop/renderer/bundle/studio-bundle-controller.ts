@@ -1,10 +1,9 @@
 import type { StudioBundle, StudioPartName } from '#contracts/bundle/studio-bundle.ts'
-import type { StudioParts } from '#contracts/bundle/studio-parts.ts'
 import { keepFocusInside } from '../toolkit/dialog-focus.ts'
 import { element } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
-import { createStudioParts, type StudioPartsOptions } from './apply-studio-parts.ts'
+import { createStudioParts, type StudioPartsOptions, type TakenOver } from './apply-studio-parts.ts'
 import { createStudioBundleDialog } from './studio-bundle-dialog.ts'
 
 export interface StudioBundleControllerOptions extends StudioPartsOptions {
@@ -20,6 +19,15 @@ export interface StudioBundleControllerOptions extends StudioPartsOptions {
 
 const CHOOSE = 'Выберите части, которые нужно открыть. Остальные части Студии сохранятся.'
 
+function tellTakenOver({ missingDevices, missingOverlays, hasLiveOutputs }: TakenOver): string {
+  return [
+    'Выбранные части набора открыты.',
+    ...(hasLiveOutputs ? ['Включённые выходы остались на своих экранах.'] : []),
+    ...(missingDevices.length > 0 ? [`Не подключены устройства: ${missingDevices.join(', ')}.`] : []),
+    ...(missingOverlays.length > 0 ? [`Недоступны файлы оверлеев: ${missingOverlays.join(', ')}.`] : []),
+  ].join('\n')
+}
+
 /** Lets the operator save parts of the studio into a set, and take parts of a set over, from a dialog in the project's toolbar. */
 export function createStudioBundleController(options: StudioBundleControllerOptions) {
   const { document, bundles, flush } = options
@@ -30,7 +38,7 @@ export function createStudioBundleController(options: StudioBundleControllerOpti
     if (shown) return
     const view = createStudioBundleDialog(document)
     const { dialog, parts, sections } = view
-    let loaded: StudioParts | undefined
+    let loaded: StudioBundle | undefined
     let busy = false
 
     async function run(task: () => Promise<string>): Promise<void> {
@@ -58,19 +66,20 @@ export function createStudioBundleController(options: StudioBundleControllerOpti
       view.tell('Набор открывается…')
       const bundle = await bundles.open()
       if (!bundle) return ''
-      loaded = bundle.parts
+      loaded = bundle
       parts.offer((name) => Boolean(bundle.parts[name]))
       view.setLoaded(true)
       return CHOOSE
     }
 
-    async function apply(from: StudioParts): Promise<string> {
+    async function apply({ parts: from, displayNames }: StudioBundle): Promise<string> {
       const chosen = Object.fromEntries(parts.chosen().map((name) => [name, from[name]]))
-      if (!(await studio.apply(chosen, sections.chosen()))) return CHOOSE
+      const takenOver = await studio.apply(chosen, sections.chosen(), displayNames)
+      if (!takenOver) return CHOOSE
       loaded = undefined
       parts.offer(() => true)
       view.setLoaded(false)
-      return 'Выбранные части набора открыты.'
+      return tellTakenOver(takenOver)
     }
 
     view.save.addEventListener('click', () => void run(save))

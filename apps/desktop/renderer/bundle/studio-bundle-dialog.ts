@@ -93,7 +93,10 @@ export function createStudioBundleDialog(document: Document) {
     parts,
     sections,
     isPortable: () => portable.chosen().length > 0,
-    tell: (text: string) => (status.textContent = text),
+    /** Each line is a text of its own: names at the end of one must not reach into the next. */
+    tell(text: string): void {
+      status.replaceChildren(...text.split('\n').flatMap((line, index) => (index > 0 ? [element(document, 'br'), line] : [line])))
+    },
     setBusy(busy: boolean): void {
       for (const each of [cross, open, save, close]) each.disabled = busy
     },

@@ -1,6 +1,12 @@
+import { conferenceDevices } from '#application/audio/conference-devices.ts'
+import type { DirectionId } from '#contracts/output/directions.ts'
+import type { OutputSummary } from '#contracts/output/output-event.ts'
+import type { PresentDevices } from '#domain/bundle/find-devices.ts'
+import type { DisplayRecord } from '#ports/output/display-output.ts'
+import { mediaDevices } from '../audio/graph/listed-outputs.ts'
 import type { LiveProfile } from '../bundle/apply-studio-parts.ts'
 import { createStudioBundleController } from '../bundle/studio-bundle-controller.ts'
-import type { PageSection } from '../page-root.ts'
+import type { PageRoot, PageSection } from '../page-root.ts'
 import { bringProjectEdits } from './project.ts'
 
 declare module '../page-root.ts' {
@@ -8,6 +14,24 @@ declare module '../page-root.ts' {
     /** Whoever works with settings that a bundle can bring; without one they are only stored. */
     liveProfiles: LiveProfile
   }
+}
+
+const SOUND_PATIENCE_MS = 4_000
+
+/** Nothing where no picture can leave the operator's window. */
+const askOutputs = async <Entry>({ bridge }: PageRoot, type: string): Promise<readonly Entry[]> =>
+  bridge.finalComposition.enabled ? bridge.output.command<readonly Entry[]>({ type }) : []
+
+async function listLiveOutputs(root: PageRoot): Promise<readonly DirectionId[]> {
+  const outputs = await askOutputs<OutputSummary>(root, 'physical-list')
+  return outputs.filter(({ state }) => state !== 'detached').map(({ id }) => id)
+}
+
+async function listDevices(root: PageRoot): Promise<PresentDevices> {
+  const displays = await askOutputs<DisplayRecord>(root, 'displays')
+  const outputs = await conferenceDevices(root.need('audioRuntime'), SOUND_PATIENCE_MS)
+  const inputs = outputs.length > 0 ? await mediaDevices(root.window) : []
+  return { displays, sounds: [...outputs, ...inputs].flatMap(({ label }) => label ?? []) }
 }
 
 export const bundlesSection: PageSection = {
@@ -22,6 +46,8 @@ export const bundlesSection: PageSection = {
         profiles: root.contributions('liveProfiles'),
         overlayCommands: bridge.overlayCommands,
         output: bridge.output,
+        listLiveOutputs: () => listLiveOutputs(root),
+        listDevices: () => listDevices(root),
         bundles: {
           ...bridge.bundles,
           applyMaterials: (project) => announceOpening(bridge.bundles.applyMaterials(project)),
