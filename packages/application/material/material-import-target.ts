@@ -1,7 +1,10 @@
+import { COMPOSITIONS_PAGE_ID } from '#contracts/composition/composition.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
-import { readCatalogScope } from '#contracts/material/material-import.ts'
+import { importPageRequired, readCatalogScope } from '#contracts/material/material-import.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import { ALL_MATERIALS, defaultWorkingPage, isOrdinaryFileMaterial, outputPage } from '#domain/catalog/catalog-rules.ts'
+
+const pageRemoved = () => codedError('MATERIAL_IMPORT_PAGE_REMOVED', 'Страница удалена до завершения добавления.')
 
 /** Where an import lands: fixed when it starts, so that turning a page meanwhile does not move it. */
 export type MaterialImportTarget =
@@ -16,15 +19,18 @@ export type MaterialImportTarget =
 export function captureMaterialImportTarget(
   document: ProjectDocument | null | undefined,
   requestedScope?: string,
+  requestedPage?: string,
 ): MaterialImportTarget {
   const scope = readCatalogScope(requestedScope) ?? 'studio'
   if (!document) throw new Error('PROJECT_NOT_OPEN')
   const { projectId } = document
   if (scope === 'stream') return Object.freeze({ scope, projectId })
   const { catalog } = document.workspace
-  const pageId = scope === 'studio' ? catalog.activePageId : outputPage(document, scope)?.id
+  // The page of compositions takes nothing else.
+  const openPage = catalog.activePageId === COMPOSITIONS_PAGE_ID ? ALL_MATERIALS : catalog.activePageId
+  const pageId = requestedPage ?? (scope === 'studio' ? openPage : outputPage(document, scope)?.id)
   if (!pageId || (pageId !== ALL_MATERIALS && !catalog.pages.some(({ id }) => id === pageId)))
-    throw codedError('MATERIAL_IMPORT_PAGE_REQUIRED', 'Выберите страницу для добавления материала.')
+    throw requestedPage === undefined ? importPageRequired() : pageRemoved()
   const defaultPageId = pageId === ALL_MATERIALS ? (defaultWorkingPage(document)?.id ?? null) : null
   return Object.freeze({ scope: 'studio', projectId, pageId, defaultPageId })
 }
@@ -45,11 +51,11 @@ function receivingList(document: ProjectDocument, material: Material, target: Ma
   }
   const { catalog } = workspace
   if (target.pageId === ALL_MATERIALS) {
-    const page = isOrdinaryFileMaterial(material) && catalog.pages.find(({ id }) => id === target.defaultPageId)
+    const page = isOrdinaryFileMaterial(material) && defaultWorkingPage(document, target.defaultPageId)
     return page ? page.materialIds : (catalog.materialOrder ??= [])
   }
   const page = catalog.pages.find(({ id }) => id === target.pageId)
-  if (!page) throw codedError('MATERIAL_IMPORT_PAGE_REMOVED', 'Страница удалена до завершения добавления.')
+  if (!page) throw pageRemoved()
   return page.materialIds
 }
 

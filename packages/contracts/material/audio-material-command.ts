@@ -3,7 +3,7 @@ import { accept, isBoolean, isFilledText, isNumberFrom, isOneOf, isRecord, optio
 import type { Read, ShapeOf } from '../core/shape.ts'
 import { toNumber } from '../core/to-number.ts'
 import { isMaterialSurface } from '../presentation/material-surfaces.ts'
-import { readCatalogScope } from './material-import.ts'
+import { IMPORT_TARGET } from './material-import.ts'
 
 /** The refusals of this contract carry a sentence for the operator and no code. */
 const refuse = (message: string) => () => new TypeError(message)
@@ -33,7 +33,7 @@ const asReported: Read<unknown> = (value) => value
 
 const PAYLOADS = {
   'material.audio.import.v1': shape({
-    catalogScope: readCatalogScope,
+    ...IMPORT_TARGET,
     location: accept(isFilledText, refuse('Не задан AUDIO-файл.')),
   }),
   'material.audio.remove.v1': shape({ materialId }),

@@ -2,14 +2,14 @@ import type { CommandTable } from '../core/command-table.ts'
 import { namedErrors } from '../core/named-errors.ts'
 import { commandMaker, payloadCommandValidator, type CommandStamp, type PayloadCommandsOf } from '../core/payload-commands.ts'
 import { accept, isFilledText, isRecord, shape } from '../core/shape.ts'
-import { materialImportPayload, readCatalogScope, type MaterialImportPayload } from './material-import.ts'
+import { IMPORT_TARGET, materialImportPayload, type MaterialImportPayload } from './material-import.ts'
 
 const refuse = namedErrors('ImageCommandError')
 
 const PAYLOADS = {
   'material.image.import.v1': shape({
     location: accept(isFilledText, () => refuse('IMAGE_LOCATION_REQUIRED', 'Для импорта IMAGE требуется location.')),
-    catalogScope: readCatalogScope,
+    ...IMPORT_TARGET,
   }),
   'material.image.remove.v1': shape({
     materialId: accept(isFilledText, () => refuse('IMAGE_MATERIAL_REQUIRED', 'Для удаления IMAGE требуется materialId.')),
@@ -29,7 +29,7 @@ export const validateImageCommand = payloadCommandValidator(PAYLOADS, {
 const create = commandMaker(validateImageCommand)
 
 export function createImageCommand(command: CommandStamp & MaterialImportPayload): ImageCommand {
-  return create('material.image.import.v1', command, materialImportPayload(command.location, command.catalogScope))
+  return create('material.image.import.v1', command, materialImportPayload(command))
 }
 
 export function createImageRemoveCommand(command: CommandStamp & { readonly materialId: string }): ImageCommand {

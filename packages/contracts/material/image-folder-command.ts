@@ -6,7 +6,7 @@ import { accept, isBoolean, isFilledText, isOneOf, isRecord, isWholeNumberFrom, 
 import { isMaterialSurface } from '../presentation/material-surfaces.ts'
 import { PAGE_INTERVAL_MAX_MS, PAGE_INTERVAL_MIN_MS } from '../presentation/page-interval.ts'
 import { isPageTransitionSetting, PAGE_TRANSITION_MAX_MS } from '../presentation/page-transition.ts'
-import { materialImportPayload, readCatalogScope, type MaterialImportPayload } from './material-import.ts'
+import { IMPORT_TARGET, materialImportPayload, type MaterialImportPayload } from './material-import.ts'
 
 const imageFolderError = namedErrors('ImageFolderCommandError')
 const refuse = (code: string, message: string) => () => imageFolderError(`IMAGE_FOLDER_${code}`, message)
@@ -51,7 +51,7 @@ const readPatch = patchOf(
 const PAYLOADS = {
   'material.image-folder.import.v1': shape({
     location: accept(isFilledText, refuse('LOCATION_REQUIRED', 'Для импорта требуется папка.')),
-    catalogScope: readCatalogScope,
+    ...IMPORT_TARGET,
   }),
   'image-folder.item.select.v1': shape({
     materialId,
@@ -82,7 +82,7 @@ export const validateImageFolderCommand = payloadCommandValidator(PAYLOADS, {
 const create = commandMaker(validateImageFolderCommand)
 
 export function createImageFolderImportCommand(command: CommandStamp & MaterialImportPayload) {
-  return create('material.image-folder.import.v1', command, materialImportPayload(command.location, command.catalogScope))
+  return create('material.image-folder.import.v1', command, materialImportPayload(command))
 }
 
 export function createImageFolderSelectCommand(command: CommandStamp & Payload<'image-folder.item.select.v1'>) {

@@ -314,7 +314,7 @@ test('settings come out as they will be stored, the command itself stays as it i
 })
 
 test('commands carry what they were given and nothing else', () => {
-  expect(materialImportPayload('/a')).toStrictEqual({ location: '/a' })
+  expect(materialImportPayload({ location: '/a' })).toStrictEqual({ location: '/a' })
   expect(createImageCommand({ ...stamp, location: '/a' })).toStrictEqual(imageImport({ location: '/a' }))
   const seek = createImageFolderSelectCommand({ ...stamp, ...m, index: 2, surface: 'preview' })
   expect(seek).toStrictEqual(select({ index: 2, surface: 'preview', purpose: 'navigation' }))

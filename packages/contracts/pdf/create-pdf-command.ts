@@ -6,8 +6,8 @@ const create = commandMaker(validatePdfCommand)
 
 type Payload<Type extends PdfCommand['type']> = Extract<PdfCommand, { type: Type }>['payload']
 
-export function createPdfImportCommand({ location, catalogScope, ...stamp }: CommandStamp & MaterialImportPayload) {
-  return create('material.pdf.import.v1', stamp, materialImportPayload(location, catalogScope))
+export function createPdfImportCommand(command: CommandStamp & MaterialImportPayload) {
+  return create('material.pdf.import.v1', command, materialImportPayload(command))
 }
 
 export function createPdfRemoveCommand({ materialId, ...stamp }: CommandStamp & Payload<'material.pdf.remove.v1'>) {

@@ -3,7 +3,7 @@ import { namedErrors } from '../core/named-errors.ts'
 import { patchOf } from '../core/patch.ts'
 import { payloadCommandValidator, type PayloadCommandsOf } from '../core/payload-commands.ts'
 import { accept, isBoolean, isFilledText, isOneOf, isWholeNumberFrom, ownField, shape } from '../core/shape.ts'
-import { readCatalogScope } from '../material/material-import.ts'
+import { IMPORT_TARGET } from '../material/material-import.ts'
 import { isMaterialSurface } from '../presentation/material-surfaces.ts'
 import { PAGE_INTERVAL_MAX_MS, PAGE_INTERVAL_MIN_MS } from '../presentation/page-interval.ts'
 import { isPageTransitionSetting, PAGE_TRANSITION_MAX_MS } from '../presentation/page-transition.ts'
@@ -58,7 +58,7 @@ export const readPageSettings = shape({
 })
 
 const PAYLOADS = {
-  'material.pdf.import.v1': shape({ location, catalogScope: readCatalogScope }),
+  'material.pdf.import.v1': shape({ location, ...IMPORT_TARGET }),
   'material.pdf.remove.v1': shape({ materialId: materialId('удаления PDF') }),
   'pdf.page.select.v1': shape({
     purpose: readSelectPurpose,

@@ -2,7 +2,7 @@ import type { CommandTable } from '../core/command-table.ts'
 import { namedErrors } from '../core/named-errors.ts'
 import { commandMaker, payloadCommandValidator, type CommandStamp, type PayloadCommandsOf } from '../core/payload-commands.ts'
 import { accept, isBoolean, isFilledText, isOneOf, isRecord, isWholeNumberFrom, shape } from '../core/shape.ts'
-import { readCatalogScope } from '../material/material-import.ts'
+import { IMPORT_TARGET, materialImportPayload, type MaterialImportPayload } from '../material/material-import.ts'
 import { readPageSettings, readSelectPurpose } from '../pdf/pdf-command.ts'
 import { isMaterialSurface } from './material-surfaces.ts'
 
@@ -19,7 +19,7 @@ const readMaterial = shape({ materialId })
 const PAYLOADS = {
   'material.pptx.import.v1': shape({
     location: accept(isFilledText, () => refuse('PPTX_LOCATION_REQUIRED', 'Для импорта PPTX требуется location.')),
-    catalogScope: readCatalogScope,
+    ...IMPORT_TARGET,
   }),
   'material.pptx.remove.v1': readMaterial,
   'pptx.open.v1': readMaterial,
@@ -62,6 +62,9 @@ export const createPresentationCommand = (command: PresentationCommand): Present
   validatePresentationCommand(command)
 
 const create = commandMaker(validatePresentationCommand)
+
+export const createPresentationImportCommand = (command: CommandStamp & MaterialImportPayload): PresentationCommand =>
+  create('material.pptx.import.v1', command, materialImportPayload(command))
 
 type Settings = Extract<PresentationCommand, { type: 'pptx.settings.update.v1' }>['payload']
 

@@ -4,8 +4,8 @@ import type { VideoCommand } from './video-command.ts'
 type Stamp = Pick<VideoCommand, 'commandId' | 'createdAt'>
 type Payload<Type extends VideoCommand['type']> = Extract<VideoCommand, { type: Type }>['payload']
 
-export function createVideoImportCommand({ location, catalogScope, ...stamp }: Stamp & MaterialImportPayload) {
-  return create('material.video.import.v1', stamp, materialImportPayload(location, catalogScope))
+export function createVideoImportCommand(command: Stamp & MaterialImportPayload) {
+  return create('material.video.import.v1', command, materialImportPayload(command))
 }
 
 export function createVideoRemoveCommand({ materialId, ...stamp }: Stamp & Payload<'material.video.remove.v1'>) {

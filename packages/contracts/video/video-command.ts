@@ -1,5 +1,5 @@
 import { accept, isFilledText, isNumberFrom, isOneOf, ownField, shape, type Read } from '../core/shape.ts'
-import { readCatalogScope } from '../material/material-import.ts'
+import { IMPORT_TARGET } from '../material/material-import.ts'
 import { isMaterialSurface } from '../presentation/material-surfaces.ts'
 import { readVideoSettingsPatch } from './video-settings-patch.ts'
 
@@ -10,7 +10,7 @@ const materialId = accept(isFilledText, refuse('Не задан VIDEO-матер
 const surface = accept(isMaterialSurface, refuse('Неверная VIDEO-поверхность.'))
 
 const readImport = shape({
-  catalogScope: readCatalogScope,
+  ...IMPORT_TARGET,
   location: accept(isFilledText, refuse('Не задан VIDEO-файл.')),
 })
 

@@ -258,12 +258,13 @@ export function createDirectionWorkspaceController({
         return () => panel.add.removeEventListener('click', press)
       },
       bindMaterialDropAction: (receive) => bindFileDrops(panel.grid, (files) => run(toPage(() => receive(files)))),
-      showMaterialImport: progress.show,
+      showMaterialImport: (location) => progress.show(location),
     },
     dialogs: bridge.materialDialogs,
     importSelection,
     // What was begun for one display goes on, whichever is looked at by then.
     catalogScope: opened,
+    receivingPage: pageId,
     getSession,
     underWay,
     filePath: bridge.localFiles.pathFromFile,
@@ -438,6 +439,8 @@ export function createDirectionWorkspaceController({
     try {
       const connection = await directionViews.connect(wanted)
       if (!isCurrent()) return
+      // Pictures that were asked for before there was a connection never come.
+      previewKey = ''
       model.select(wanted, connection as DirectionConnection)
       const state = await bridge.output.command<OutputSnapshot>({ type: 'list', outputId: wanted })
       if (!isCurrent()) return

@@ -37,6 +37,8 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
     /MATERIAL_IMPORT_PROJECT_REPLACED|Проект изменился во время|уже закрытому проекту/,
     'Проект изменился. Оставшиеся материалы не добавлены.',
   ],
+  [/MATERIAL_IMPORT_PAGE_REMOVED/, 'Страница удалена до завершения добавления.'],
+  [/MATERIAL_IMPORT_PAGE_REQUIRED/, 'Выберите страницу для добавления материала.'],
   [
     /MATERIAL_SELECTION_INVALID|Неверный список материалов/,
     `За один раз можно добавить не больше ${MAX_MATERIAL_SELECTIONS} файлов. Добавьте их по частям.`,

@@ -2,14 +2,10 @@ import type { CommandStamp } from '#contracts/core/payload-commands.ts'
 import { createAudioMaterialImportCommand } from '#contracts/material/audio-material-command.ts'
 import { createImageCommand } from '#contracts/material/image-command.ts'
 import { createImageFolderImportCommand } from '#contracts/material/image-folder-command.ts'
-import {
-  materialImportPayload,
-  type MaterialImportPayload,
-  type MaterialImportScope,
-} from '#contracts/material/material-import.ts'
+import { materialImportPayload, type MaterialImportPayload } from '#contracts/material/material-import.ts'
 import type { MaterialFileKind } from '#contracts/material/material-selection.ts'
 import { createPdfImportCommand } from '#contracts/pdf/create-pdf-command.ts'
-import { createPresentationCommand } from '#contracts/presentation/presentation-command.ts'
+import { createPresentationImportCommand } from '#contracts/presentation/presentation-command.ts'
 import { createVideoImportCommand } from '#contracts/video/create-video-command.ts'
 
 type ImportCommand = Required<CommandStamp> & MaterialImportPayload
@@ -18,16 +14,10 @@ const COMMANDS: Readonly<Record<MaterialFileKind, (command: ImportCommand) => ob
   image: createImageCommand,
   pdf: createPdfImportCommand,
   'image-folder': createImageFolderImportCommand,
-  presentation: ({ location, catalogScope, ...stamp }) =>
-    createPresentationCommand({
-      type: 'material.pptx.import.v1',
-      ...stamp,
-      payload: { catalogScope: undefined, ...materialImportPayload(location, catalogScope) },
-    }),
-  video: ({ commandId, createdAt, location, catalogScope }) =>
-    createVideoImportCommand({ commandId, createdAt, location, ...(catalogScope && { catalogScope }) }),
-  audio: ({ commandId, createdAt, location, catalogScope }) =>
-    createAudioMaterialImportCommand({ commandId, createdAt, ...materialImportPayload(location, catalogScope) }),
+  presentation: createPresentationImportCommand,
+  video: createVideoImportCommand,
+  audio: ({ commandId, createdAt, ...file }) =>
+    createAudioMaterialImportCommand({ commandId, createdAt, ...materialImportPayload(file) }),
 }
 
 export interface MaterialImportCommandRouterOptions {
@@ -41,13 +31,13 @@ export interface MaterialImportCommandRouterOptions {
 export function createMaterialImportCommandRouter({ ports, idFactory, now }: MaterialImportCommandRouterOptions) {
   return async function importSelection(
     { location, kind }: { readonly location: string; readonly kind: MaterialFileKind },
-    { catalogScope = 'studio' }: { readonly catalogScope?: MaterialImportScope } = {},
+    { catalogScope = 'studio', pageId }: Omit<MaterialImportPayload, 'location'> = {},
   ): Promise<unknown> {
     const port = ports[kind]
     if (!port) throw new Error('MATERIAL_IMPORT_KIND_UNSUPPORTED')
     const commandId = idFactory()
     const stamp = { commandId, correlationId: commandId, createdAt: now() }
-    return port.handle(COMMANDS[kind]({ ...stamp, location, catalogScope }))
+    return port.handle(COMMANDS[kind]({ ...stamp, location, catalogScope, pageId }))
   }
 }
 

@@ -12,10 +12,10 @@ import { createMaterialImportController, type MaterialImportResult } from './mat
 
 const video = (location: string): MaterialSelection => ({ location, kind: 'video' })
 
-function setUp(importSelection: (location: string) => Promise<unknown>) {
+function setUp(importSelection: (location: string, pageId?: string) => Promise<unknown>) {
   const results: MaterialImportResult[] = []
   const onTheirWay: (string | null)[] = []
-  const state = { session: 'a:1', receive: (_files: readonly File[]): unknown => undefined }
+  const state = { session: 'a:1', page: 'page-2', receive: (_files: readonly File[]): unknown => undefined }
   const dialogs: ((selections: readonly MaterialSelection[]) => void)[] = []
   const controller = createMaterialImportController({
     view: {
@@ -30,7 +30,8 @@ function setUp(importSelection: (location: string) => Promise<unknown>) {
       openMaterial: () => new Promise((resolve) => dialogs.push(resolve)),
       resolvePaths: async (paths) => paths.map(video),
     },
-    importSelection: ({ location }) => importSelection(location),
+    importSelection: ({ location }, place) => importSelection(location, place?.pageId),
+    receivingPage: () => state.page,
     getSession: () => state.session,
     filePath: (file) => file.name,
     onResult: (result) => void results.push(result),
@@ -118,4 +119,17 @@ test.each([
 ])('a failure with %s is told in words', (location, error, heading, reason) => {
   const words = describeMaterialImportFailure({ ok: false, location, error })
   expect(words).toEqual({ heading, reason: expect.stringMatching(reason) })
+})
+
+test('files stay together on the page on which they were dropped, whichever is turned to meanwhile', async () => {
+  const landed: string[] = []
+  const { state } = setUp(async (location, pageId) => {
+    landed.push(`${location} ${pageId}`)
+    state.page = 'page-4'
+    return { ok: true }
+  })
+  const drop = (...names: readonly string[]) => state.receive(names.map((name) => new File([], name)))
+  await Promise.all([drop('a', 'b'), drop('c')])
+  await drop('d')
+  expect(landed).toEqual(['a page-2', 'b page-2', 'c page-2', 'd page-4'])
 })

@@ -5,7 +5,7 @@ import type { MaterialFileKind, MaterialSelection } from '#contracts/material/ma
 import { failureCode } from '../toolkit/user-facing-error.ts'
 import type { MaterialImportFailure } from './describe-material-import-failure.ts'
 import type { ImportSelection } from './material-import-command-router.ts'
-import { createMaterialsUnderWay, type MaterialsUnderWay, type WaitingList } from './materials-under-way.ts'
+import { createMaterialsUnderWay, type MaterialsUnderWay, type WaitingFiles, type WaitingList } from './materials-under-way.ts'
 
 export interface MaterialImportSuccess {
   readonly ok: true
@@ -19,7 +19,7 @@ export interface MaterialImportView {
   bindMaterialImportAction(add: () => unknown): () => void
   bindMaterialDropAction?(receive: (files: readonly File[]) => unknown): () => void
   /** The file that is on its way now; null when there is none any more. */
-  showMaterialImport?(location: string | null): void
+  showMaterialImport?(location: string | null, pageId?: string): void
   reportMaterialImportFailure?(failure: MaterialImportFailure): void
 }
 
@@ -32,10 +32,10 @@ export interface MaterialImportControllerOptions {
   readonly importSelection: ImportSelection
   /** The tray that gets what is chosen or dropped now. */
   readonly catalogScope?: () => MaterialImportScope
+  /** The page that gets it. What was dropped on one page never lands on another that is turned to meanwhile. */
+  readonly receivingPage?: () => string | undefined
   /** Names the open project: what was chosen for one project never lands in the next. */
   readonly getSession?: () => string | null
-  /** Settles when no other project is being opened: every import would disturb the opening. */
-  readonly whenOpened?: () => Promise<unknown>
   readonly filePath: (file: File) => string
   /** Shared by all trays. */
   readonly underWay?: MaterialsUnderWay
@@ -54,7 +54,7 @@ const locationsOf = (selections: readonly MaterialSelection[]) => selections.map
 /** What was chosen or dropped at one time. */
 interface Batch {
   readonly session: string | null
-  readonly catalogScope: MaterialImportScope
+  readonly place: Pick<WaitingFiles, 'catalogScope' | 'pageId'>
   readonly waiting: WaitingList
 }
 
@@ -64,8 +64,8 @@ export function createMaterialImportController({
   dialogs,
   importSelection,
   catalogScope: currentScope = () => 'studio',
+  receivingPage = () => undefined,
   getSession = () => null,
-  whenOpened = async () => {},
   filePath,
   underWay = createMaterialsUnderWay(),
   onResult = () => {},
@@ -95,7 +95,7 @@ export function createMaterialImportController({
       if (selection.error) throw codedError(selection.error.code, selection.error.message)
       const { location, kind } = selection
       if (typeof location !== 'string') throw new Error('Формат материала не поддерживается.')
-      const result = await importSelection({ location, kind }, { catalogScope: batch.catalogScope })
+      const result = await importSelection({ location, kind }, batch.place)
       if (!result) throw new Error('Материал не удалось добавить.')
       publish({ ok: true, location, kind })
       return result
@@ -107,7 +107,7 @@ export function createMaterialImportController({
   async function importAll(selections: readonly MaterialSelection[], batch: Batch): Promise<readonly unknown[]> {
     const results: unknown[] = []
     for (const [index, selection] of selections.entries()) {
-      await whenOpened()
+      await underWay.whenOpened()
       if (disposed) break
       if (getSession() !== batch.session) {
         const message = 'Проект изменился. Оставшиеся материалы не добавлены.'
@@ -115,7 +115,7 @@ export function createMaterialImportController({
         break
       }
       batch.waiting.left(locationsOf(selections.slice(index)), true)
-      view.showMaterialImport?.(selection.location)
+      view.showMaterialImport?.(selection.location, batch.place.pageId)
       results.push(await importOne(selection, batch))
     }
     view.showMaterialImport?.(null)
@@ -125,10 +125,10 @@ export function createMaterialImportController({
   async function inBatch(
     locations: readonly string[],
     run: (batch: Batch) => Promise<readonly unknown[]>,
-    catalogScope = currentScope(),
+    place: Batch['place'] = { catalogScope: currentScope(), pageId: receivingPage() },
   ): Promise<readonly unknown[]> {
     if (disposed) return []
-    const batch = { session: getSession(), catalogScope, waiting: underWay.begin(catalogScope, locations) }
+    const batch = { session: getSession(), place, waiting: underWay.begin(place, locations) }
     try {
       return await run(batch)
     } catch (error) {
@@ -141,8 +141,8 @@ export function createMaterialImportController({
   const importSelections = (selections: readonly MaterialSelection[]) =>
     inBatch(locationsOf(selections), (batch) => queue.run(() => importAll(selections, batch)))
 
-  const importLocations = (paths: readonly string[], catalogScope?: MaterialImportScope) =>
-    inBatch(paths, (batch) => queue.run(async () => importAll(await dialogs.resolvePaths(paths), batch)), catalogScope)
+  const importLocations = (paths: readonly string[], place?: Batch['place']) =>
+    inBatch(paths, (batch) => queue.run(async () => importAll(await dialogs.resolvePaths(paths), batch)), place)
 
   const openDialog = () =>
     inBatch([], async (batch) => {

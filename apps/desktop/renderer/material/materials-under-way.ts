@@ -4,13 +4,18 @@ import type { MaterialImportFailure } from './describe-material-import-failure.t
 /** Files for one tray that are not materials yet; none while they are still being chosen. */
 export interface WaitingFiles {
   readonly catalogScope: MaterialImportScope
+  /** The page on which they were dropped or chosen; none where the catalogue has no pages. */
+  readonly pageId?: string | undefined
   readonly locations: readonly string[]
   /** The main process has been asked for the first of them. */
   readonly isFirstBegun: boolean
 }
 
-/** Knows what all trays together are still adding: work of the operator that no save could take along yet. */
-export function createMaterialsUnderWay() {
+/**
+ * Knows what all trays together are still adding: work of the operator that no save could take along yet. `whenOpened` settles
+ * when no other project is being opened: every import would disturb the opening.
+ */
+export function createMaterialsUnderWay(whenOpened: () => Promise<unknown> = async () => {}) {
   const lists = new Map<symbol, WaitingFiles>()
   const listeners = new Set<() => void>()
   let failures: MaterialImportFailure[] = []
@@ -21,6 +26,7 @@ export function createMaterialsUnderWay() {
   }
 
   return Object.freeze({
+    whenOpened,
     isBusy: () => lists.size > 0,
     waiting: (): readonly WaitingFiles[] => [...lists.values()],
     /** Settles when nothing is left, with all that could not be added since the first of it began. */
@@ -31,11 +37,11 @@ export function createMaterialsUnderWay() {
       listeners.add(listener)
       return () => void listeners.delete(listener)
     },
-    begin(catalogScope: MaterialImportScope, locations: readonly string[]) {
+    begin(place: Pick<WaitingFiles, 'catalogScope' | 'pageId'>, locations: readonly string[]) {
       const key = Symbol('list')
       if (lists.size === 0) failures = []
       const left = (rest: readonly string[], isFirstBegun = false) => {
-        lists.set(key, { catalogScope, locations: rest, isFirstBegun })
+        lists.set(key, { ...place, locations: rest, isFirstBegun })
         tell()
       }
       left(locations)

@@ -160,7 +160,7 @@ test('files that are still being added are unsaved work: a save asked for waits 
   const setting = { answer: done, location: '/first', decision: true, hasChanges: false, underWay } as const
   const { controller, actions, log } = setUp(setting)
   const closeWhileAdding = async (end: (list: WaitingList) => void) => {
-    const list = underWay.begin('studio', ['/a.mp4'])
+    const list = underWay.begin({ catalogScope: 'studio' }, ['/a.mp4'])
     const closing = controller.requestClose()
     await new Promise((settle) => setTimeout(settle))
     log.push('all there')
@@ -174,7 +174,7 @@ test('files that are still being added are unsaved work: a save asked for waits 
   expect(log.splice(0)).toEqual([...waited, ...waited, 'left out: /a.mp4'])
 
   // The new project that they go to is no empty one.
-  underWay.begin('stream', ['/b.png'])
+  underWay.begin({ catalogScope: 'stream' }, ['/b.png'])
   void actions.create()
   await new Promise((settle) => setTimeout(settle))
   expect(log).toEqual(['asked'])

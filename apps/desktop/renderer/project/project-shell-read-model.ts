@@ -1,7 +1,9 @@
+import { COMPOSITIONS_PAGE_ID } from '#contracts/composition/composition.ts'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import type { DomainEvent } from '#contracts/core/envelopes.ts'
 import { deepCopy } from '#contracts/core/deep-copy.ts'
-import type { Catalog, ProjectDocument } from '#contracts/project/project-document.ts'
+import { ALL_MATERIALS, type Catalog, type ProjectDocument } from '#contracts/project/project-document.ts'
+import { defaultWorkingPage } from '#domain/catalog/catalog-rules.ts'
 import { isSameWork } from '#domain/project/is-same-work.ts'
 import { failureCode } from '../toolkit/user-facing-error.ts'
 
@@ -144,6 +146,12 @@ export function createProjectShellReadModel({ service, recentProjects }: Project
     },
     /** As the open project has it, whether its file is there or not. */
     material: (materialId: string) => current?.workspace.materials.find(({ id }) => id === materialId),
+    /** The page that takes files now. That of the compositions takes none. */
+    receivingPage(): string | undefined {
+      const { activePageId } = state.catalog
+      if (activePageId && activePageId !== ALL_MATERIALS && activePageId !== COMPOSITIONS_PAGE_ID) return activePageId
+      return current ? defaultWorkingPage(current)?.id : undefined
+    },
     /** Whether a material of the open project was made from this file. */
     hasFile: (location: string) => current?.workspace.materials.some(({ source }) => source.lastKnownPath === location) === true,
     /** Whether a new project is still as empty as it was made: nobody has to be asked about it. */

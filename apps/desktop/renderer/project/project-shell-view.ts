@@ -1,4 +1,4 @@
-import type { Material } from '#contracts/project/project-document.ts'
+import { ALL_MATERIALS, type Material } from '#contracts/project/project-document.ts'
 import type { MaterialImportFailure } from '../material/describe-material-import-failure.ts'
 import type { DiscreteKind } from '../scene/stage-transport-state.ts'
 import type { AudioTransportActions, DiscreteTransportActions, VideoTransportActions } from '../scene/stage-transports.ts'
@@ -66,7 +66,11 @@ export function createDomProjectShellView(
   const tray = createCardTray(document)
   const { dispose: disposeStages, ...stages } = createStageView(document, tray)
   const importNotice = createMaterialImportNotice(document)
-  const importProgress = createMaterialImportProgress(document, pageElement(document, '#imageAdd'))
+  const importProgress = createMaterialImportProgress(
+    document,
+    pageElement(document, '#imageAdd'),
+    pageElement(document, '#compositionAdd'),
+  )
   const thumbnails = createThumbnailWatchers(document)
   const images = createImageCardList(document, signal)
   const imageFolders = createMaterialCardList(document, '#imageFolderMaterials', 'image-folder')
@@ -172,7 +176,11 @@ export function createDomProjectShellView(
     },
     bindMaterialDropAction: (receive: (files: readonly File[]) => unknown) =>
       binding(bindFileDrops(tray.element, (files) => void receive(files))),
-    showMaterialImport: importProgress.show,
+    showMaterialImport(location: string | null, pageId?: string): void {
+      const { pages = [], activePageId } = tray.catalog()
+      const isSeen = activePageId === ALL_MATERIALS || activePageId === pageId
+      importProgress.show(location, isSeen ? undefined : pages.find(({ id }) => id === pageId)?.name)
+    },
     reportMaterialImportFailure: (failure: MaterialImportFailure) => importNotice.show(failure),
 
     renderImages: (entries: readonly MaterialCardEntry[]) => images.render(known(entries)),

@@ -92,8 +92,8 @@ function buildImport(root: PageRoot): void {
     view: root.need('projectView'),
     dialogs: materialDialogs,
     importSelection: root.need('importSelection'),
+    receivingPage: root.need('projectReadModel').receivingPage,
     getSession: root.need('projectReadModel').session,
-    whenOpened: () => root.need('projectShell').whenOpened(),
     filePath: localFiles.pathFromFile,
     underWay: root.need('materialsUnderWay'),
     onResult(result) {
@@ -120,10 +120,10 @@ function buildImport(root: PageRoot): void {
   root.contribute('unfinishedWork', 2, {
     part: 'materials',
     resume(lists, { onlyPage }) {
-      for (const { locations, catalogScope, isFirstBegun } of lists as readonly WaitingFiles[]) {
+      for (const { locations, isFirstBegun, ...place } of lists as readonly WaitingFiles[]) {
         // It may have arrived without anybody left to hear of it, or still does.
         const isSafe = isFirstBegun && (onlyPage || root.need('projectReadModel').hasFile(locations[0] ?? ''))
-        void controller.importLocations(isSafe ? locations.slice(1) : locations, catalogScope)
+        void controller.importLocations(isSafe ? locations.slice(1) : locations, place)
       }
     },
   })

@@ -150,7 +150,10 @@ export const projectSection: PageSection = {
       const { projectEvents, recentProjects } = root.bridge
       const model = root.provide('projectReadModel', createProjectShellReadModel({ service: projectEvents, recentProjects }))
       root.atShutdown('interface', 91, () => model.dispose())
-      root.provide('materialsUnderWay', createMaterialsUnderWay())
+      root.provide(
+        'materialsUnderWay',
+        createMaterialsUnderWay(() => root.need('projectShell').whenOpened()),
+      )
     },
     15: (root) => root.provide('projectView', createDomProjectShellView(root.document, root.need('projectReadModel').material)),
     17: buildShell,
