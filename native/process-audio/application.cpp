@@ -6,6 +6,7 @@
 #include <fstream>
 #include <map>
 #include <sstream>
+#include <string_view>
 
 #include "sound/process.h"
 
@@ -62,6 +63,24 @@ const std::map<std::string, Entry>& desktopEntries() {
   return *all;
 }
 
+/** What an interpreter runs: players written in Python are as many programs as there are players. Empty for all others. */
+std::string scriptOf(int process, const std::string& program) {
+  constexpr std::string_view kInterpreters[] = {"python", "perl", "ruby", "java", "node", "gjs-console", "lua", "php", "mono"};
+  const auto isIts = [&](std::string_view name) {
+    return program.starts_with(name) && program.find_first_not_of("0123456789.", name.size()) == std::string::npos;
+  };
+  if (std::ranges::none_of(kInterpreters, isIts)) return "";
+  std::ifstream words("/proc/" + std::to_string(process) + "/cmdline");
+  std::string word;
+  std::getline(words, word, '\0');
+  while (std::getline(words, word, '\0')) {
+    // What follows is the program itself.
+    if (word == "-c" || word == "-e") return "";
+    if (!word.starts_with('-')) return fs::path(word).filename();
+  }
+  return "";
+}
+
 }  // namespace
 
 std::vector<int> ancestorsOf(int process) {
@@ -74,7 +93,8 @@ ProcessRow describe(int process, const std::string& name) {
   ProcessRow row{process, startOf(process), name, "", "", ancestorsOf(process)};
   std::error_code hidden;
   const fs::path path = fs::read_symlink("/proc/" + std::to_string(process) + "/exe", hidden);
-  const std::string program = path.filename();
+  const std::string script = scriptOf(process, path.filename());
+  const std::string program = script.empty() ? path.filename().string() : script;
   const auto& entries = desktopEntries();
   const auto entry = entries.find(program);
   row.application = entry == entries.end() ? program : entry->second.id;

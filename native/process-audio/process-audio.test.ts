@@ -1,5 +1,5 @@
 import { execFileSync, spawn } from 'node:child_process'
-import { closeSync, ftruncateSync, mkdtempSync, openSync, rmSync, writeSync } from 'node:fs'
+import { closeSync, ftruncateSync, mkdtempSync, openSync, rmSync, writeFileSync, writeSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -33,8 +33,8 @@ async function listen(sourceId: string, seconds: number) {
   return { samples: Float32Array.from(samples), whole }
 }
 
-test('a program moves out of the hall into the mix, alone, and back', async () => {
-  const server = await openSoundServer()
+test('a program moves out of the hall into the mix, alone, and then to where the system plays by then', async () => {
+  const server = await openSoundServer({ outputs: ['hall', 'phones'] })
   onTestFinished(server.close)
   const [taken, other] = [server.play(440), server.play(880)]
   const plays = (pid: number | undefined) => audio.list().some((row) => row.pid === pid)
@@ -77,14 +77,27 @@ test('a program moves out of the hall into the mix, alone, and back', async () =
       ]),
     settled,
   )
+  server.control('set-default-sink', 'phones')
   audio.stop('source')
-  await vi.waitFor(async () => expect(await hall()).toEqual([LOUD, LOUD]), settled)
-  expect(server.control('list', 'short', 'sinks').trim().split('\n')).toHaveLength(1)
+  await vi.waitFor(async () => expect(levels(await server.record('phones', 0.3))).toEqual([LOUD, LOUD]), settled)
+  expect(server.control('list', 'short', 'sinks').trim().split('\n')).toHaveLength(2)
 
   const silent = { pid: process.pid + 1_000_000 }
   expect(() => audio.start('nobody', [silent], 0, false, false)).toThrow(
     expect.objectContaining({ code: 'AUDIO_PROCESS_NOT_READY' }),
   )
+})
+
+test('what an interpreter runs is a program of its own', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'lyr-scripts-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const pids = ['one.cjs', 'two.cjs'].map((name) => {
+    writeFileSync(join(folder, name), 'setInterval(() => undefined, 1000)')
+    const program = spawn(process.execPath, ['--no-warnings', join(folder, name)], { stdio: 'ignore' })
+    onTestFinished(() => void program.kill())
+    return program.pid ?? 0
+  })
+  await vi.waitFor(() => expect(pids.map((pid) => audio.describeProcess(pid).bundleId)).toEqual(['one.cjs', 'two.cjs']))
 })
 
 /** The component in a studio apart: for that one the programs of this test are those of others. */
@@ -95,7 +108,7 @@ function openStudio() {
     require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
       const [call, ...words] = JSON.parse(line)
       if (call === 'die') process.kill(process.pid, 'SIGKILL')
-      audio[call](...words)
+      Promise.resolve(audio[call](...words)).catch(() => undefined)
     })`
   // The shell that stays behind it is its studio.
   const shell = spawn('sh', ['-c', `"$0" -e "$1"; :`, process.execPath, script], { stdio: ['pipe', 'inherit', 'inherit'] })
@@ -133,6 +146,8 @@ test('a program is silent as long as anybody wants it, and then plays where it d
   second('start', 'window', [program], 0, true, false)
   await vi.waitFor(() => expect(server.control('list', 'short', 'sinks').split('lyr-sound')).toHaveLength(2), settled)
   await isSilent()
+  // Pages ask for one for each source. Programs can't have any, and nothing of the attempt may keep them silent.
+  second('openRoad', 'road', 'window', '', 0)
   second('stop', 'window')
   await isHome()
   expect(server.control('list', 'short', 'sinks').trim().split('\n')).toHaveLength(2)

@@ -51,7 +51,9 @@ export function createProcessAudioClaiming({ entries, link, report }: ProcessAud
     const wanted = new Set([...processes, ...claims.values()].map(({ pid }) => pid))
     for (const { pid } of list) wanted.delete(pid)
     const silent = await Promise.all([...wanted].map(describeLiving))
-    return [...silent.filter((row) => row !== undefined), ...list]
+    // Only who plays says what it is called.
+    const named = (row: AudioProcessRow) => processes.find((known) => haveCommonProcess([known], [row])) ?? row
+    return [...silent.flatMap((row) => (row ? [named(row)] : [])), ...list]
   }
 
   /**
@@ -170,7 +172,8 @@ export function createProcessAudioClaiming({ entries, link, report }: ProcessAud
     if (processes.length === 0 ? wish.prearmPowerPoint : mayPause) {
       const row = await describe(pid)
       prearmPowerPoint = row.prearmPowerPoint === true && row.pid === pid
-      if (prearmPowerPoint) processes = [row, ...processes.filter((one) => one.pid !== pid)]
+      const listed = processes.find((one) => one.pid === pid)
+      if (prearmPowerPoint) processes = [listed ?? row, ...processes.filter((one) => one !== listed)]
     }
     if (processes.length === 0) throw codedError('AUDIO_PROCESS_NOT_READY', 'Приложение ещё не создало звуковой выход.')
     if (expectedStart !== undefined && !processes.some((row) => row.pid === pid && row.startedAt === expectedStart))
