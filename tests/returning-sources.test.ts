@@ -101,6 +101,7 @@ test('cameras that were away when the project was opened come back wherever they
   await order('projectCommands', 'project.open.v1', { location })
   await displayShows(HALL, BLACK, BLACK)
   await displayShows(FOYER, BLACK, BLACK)
+  await page.locator('#programMeta', { hasText: 'Материал «Сцена» недоступен' }).waitFor()
   await order('overlayCommands', 'overlay.slot.show.v1', {}, { slot: 1 })
   await page.locator('#streamWorkspaceBtn').click()
 

@@ -28,12 +28,12 @@ export function createMaterialRefresh({ getProject, scenes }: MaterialRefreshOpt
     refreshOneMaterial,
     refreshMaterial,
     /** What the operator's page itself plays or captures went with it: once it is back, that comes anew. */
-    reviveShown(kind: Material['kind']): void {
+    reviveShown(kind: Material['kind']): readonly string[] {
       const project = getProject()
       const shown = project ? shownMaterials(project) : new Set()
-      for (const material of project?.workspace.materials ?? [])
-        if (material.kind === kind && shown.has(material.id))
-          refreshMaterial(material.id).catch((error: unknown) => console.error('[LYR2 MATERIAL RESTORE]', material.id, error))
+      const own = project?.workspace.materials.filter((material) => material.kind === kind && shown.has(material.id)) ?? []
+      for (const { id } of own) refreshMaterial(id).catch((error: unknown) => console.error('[LYR2 MATERIAL RESTORE]', id, error))
+      return own.map(({ id }) => id)
     },
   })
 }

@@ -31,6 +31,7 @@ export function createSceneCoordinator({ readProgramVideoClock, ...options }: Sc
         programPresentation: shown.program,
         restored: true,
         unavailableMaterialIds: unavailableMaterialIds(unavailable),
+        awaited: unavailable,
       },
     ]
   }

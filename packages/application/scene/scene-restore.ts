@@ -54,6 +54,7 @@ export function createSceneRestoration(transactions: SceneTransactions, canResto
         programPresentation: program.presentation,
         restored: true,
         unavailableMaterialIds: unavailableMaterialIds(unavailable),
+        awaited: unavailable,
       }),
     })
     return scene

@@ -65,6 +65,8 @@ export interface ProgramCommittedEvent extends SceneEventOf<'scene.program.commi
   readonly outgoingSourceError?: SceneFault
   readonly restored?: true
   readonly unavailableMaterialIds?: readonly string[]
+  /** The same by the surfaces that wait for them. */
+  readonly awaited?: Readonly<Partial<Record<DirectionStage, string>>>
   readonly recoveredMaterialId?: string
   readonly refreshedMaterialId?: string
   /** Nothing changed but the direction that the operator looks at. */

@@ -64,7 +64,8 @@ function reviveCaptures(root: Root, captures: CaptureSourceService): void {
   root.contribute('missedEvents', 7, { channel: CHANNEL.captureEvent, list: captures.currentEvents })
   root.contribute('pageReturns', 7, () => {
     root.need('capturePreparation').forgetPage()
-    root.need('materialRefresh').reviveShown('capture')
+    // The new page has to look for those that are away, too.
+    for (const id of root.need('materialRefresh').reviveShown('capture')) root.need('bringBackLate')(id)
   })
 }
 
@@ -86,7 +87,7 @@ function buildCaptures(root: Root): void {
     root.find('processAudio')?.setCaptureLevel(event.material.id, event.material.settings)
   })
   root.contribute('sceneSourceOwners', 7, { resolveSceneSource: captures.resolveSceneSource })
-  root.contribute('restoreOwners', 7, { name: 'Источники', restore: captures.synchronizeProject })
+  root.contribute('restoreOwners', 7, { name: 'Захваты', restore: captures.synchronizeProject })
   root.contribute('idleBeforeSave', 7, captures.whenIdle)
   root.contribute('materialReleases', 7, { kind: 'capture', release: async (id) => captures.releaseMaterial(id) })
   reviveCaptures(root, captures)

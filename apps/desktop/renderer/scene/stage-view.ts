@@ -126,6 +126,13 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     return [kindText(kind), size, materialId === null ? '' : cardName(materialId)].filter((part) => part !== '').join(' · ')
   }
 
+  /** Says of an empty stage what will come back to it. */
+  function wordsOf(surface: DirectionStage, { awaited = {} }: ProgramCommittedEvent): Words {
+    const materialId = awaited[surface]
+    if (materialId === undefined) return WORDS[surface]
+    return { ...WORDS[surface], emptyMeta: `Материал «${cardName(materialId)}» недоступен и вернётся сюда сам.` }
+  }
+
   /** What stands beside a stage's name; a failure also where everything else there has no room. */
   function say(surface: DirectionStage, text: string, { isFailure = false } = {}): void {
     const { meta } = stages[surface]
@@ -216,14 +223,14 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
       if (transition) readUntil.preview = readUntil.program = 0
       rememberScene(scene)
       drawStage('preview', {
-        ...WORDS.preview,
+        ...wordsOf('preview', event),
         scene,
         materialId: scene.previewMaterialId,
         presentation: withoutPageTurn(previewPresentation),
         synchronizeClock,
       })
       drawStage('program', {
-        ...WORDS.program,
+        ...wordsOf('program', event),
         scene,
         materialId: scene.programMaterialId,
         presentation: withoutPageTurn(programPresentation),
