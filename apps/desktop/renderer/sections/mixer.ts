@@ -20,12 +20,12 @@ import {
   type IndependentMediaAudioController,
 } from '../audio/independent/independent-media-audio-controller.ts'
 import { createMaterialAudioInputController } from '../audio/independent/material-audio-input-controller.ts'
+import { createOutputNames, type OutputNames } from '../audio/output-names.ts'
 import { createSceneAudioActivationController } from '../audio/scene-audio-activation-controller.ts'
 import { observeApplication } from '../audio/solo/observe-application.ts'
 import { createMaterialSoloController, type MaterialSoloController } from '../audio/solo/material-solo-controller.ts'
 import { createMaterialAudioStripController } from '../audio/strips/material-audio-strip-controller.ts'
 import { deckLinkAudioNode } from '../capture/deck-link-input.ts'
-import { createOutputNames, type OutputNames } from '../audio/output-names.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
 
@@ -249,7 +249,8 @@ function tellLostOutputs(root: PageRoot): void {
 
   function follow(): void {
     const statuses = runtime.outputState()
-    for (const id of told.keys()) if (!Object.hasOwn(statuses, id)) told.delete(id)
+    // The sound server answers again.
+    if (!statuses.inventory) told.delete('inventory')
     for (const [id, { status, message, requestedDeviceId = '' }] of Object.entries(statuses)) {
       if (told.get(id) === status) continue
       const wasSilent = Object.hasOwn(OUTPUT_WARNINGS, told.get(id) ?? '')

@@ -1,4 +1,3 @@
-import { errorMessage } from '#contracts/core/coded-error.ts'
 import { createConferenceSettingsController, type ConferenceInstallation } from '../audio/panes/conference-settings-controller.ts'
 import {
   createExternalAudioSettingsController,
@@ -12,6 +11,7 @@ import { createIndependentAudioMatrixController } from '../audio/panes/independe
 import type { PageRoot, PageSection } from '../page-root.ts'
 import { createAppSettingsController, type AppSettingsController } from '../settings/app-settings-controller.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
+import { userFacingError } from '../toolkit/user-facing-error.ts'
 
 declare module '../page-root.ts' {
   interface PageServices {
@@ -118,8 +118,13 @@ function attachSources(root: PageRoot): void {
 function startDevices(root: PageRoot): void {
   if (root.need('closing').requested) return
   const { document } = root
-  for (const { start } of [root.need('externalAudio'), root.need('audioInputs')])
-    start().catch((error: unknown) => reportRuntimeError(document, { source: 'audioGraph', message: errorMessage(error) }))
+  const starts = { Микрофон: root.need('externalAudio').start, 'Аудиовходы пульта': root.need('audioInputs').start }
+  for (const [name, start] of Object.entries(starts))
+    start().catch((error: unknown) => {
+      const text = userFacingError(error)
+      const message = text.startsWith(name) ? text : `${name}: ${text}`
+      reportRuntimeError(document, { source: 'audioGraph', message, isReadable: true })
+    })
 }
 
 export const settingsSection: PageSection = {

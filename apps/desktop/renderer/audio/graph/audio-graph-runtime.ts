@@ -156,7 +156,6 @@ export function createAudioGraphRuntime({
     activatePlayback,
     getDestinationStream: (id: AudioDestinationId): MediaStream | undefined =>
       Object.hasOwn(mixes, id) ? mixes[id].output.stream : undefined,
-    recoverOutputDevices: outputs.recoverOutputDevices,
     outputState: outputs.outputState,
     listOutputDevices: ({ labelDisplays = true } = {}) =>
       listOutputDevices(window, labelDisplays ? listDisplayAudioLabels : async () => []),

@@ -19,7 +19,10 @@ function openKept({ hasStandIn = (wasHeard: boolean) => !wasHeard } = {}) {
     hasStandIn,
     tell: (next) => (status = next),
   })
-  const look = async () => kept.look()(new Set(present))
+  async function look(): Promise<void> {
+    kept.look()(new Set(present))
+    await kept.tryAgain()
+  }
   return { kept, present, refusing, look, now: () => [playing, status?.status] }
 }
 
@@ -63,6 +66,6 @@ test('a list of devices that is older than the choice closes nothing', async () 
   await kept.choose(routeTo('hall'))
   const hearOldList = kept.look()
   await kept.choose(routeTo('phones'))
-  await hearOldList(new Set(['default', 'hall']))
+  hearOldList(new Set(['default', 'hall']))
   await vi.waitFor(() => expect(now()).toEqual(['phones', 'ready']))
 })

@@ -103,17 +103,12 @@ export function createKeptOutput({ open, play, hasStandIn, tell }: KeptOutputOpt
     /** To be called before the devices are listed; what it answers takes the list. */
     look() {
       const [wished, playing] = [wish, output.deviceId()]
-      return (present: ReadonlySet<string>): Promise<void> => {
+      return (present: ReadonlySet<string>): void => {
         // What was opened meanwhile may be too new for the list.
         if (wished && wish === wished) isAway = !present.has(deviceOf(wished))
         if (playing !== undefined && playing === output.deviceId() && !present.has(playing)) output.close()
-        return tryAgain()
+        void tryAgain()
       }
-    },
-    /** What played there is gone. */
-    beginAnew(): void {
-      output.close()
-      void tryAgain()
     },
     dispose(): void {
       wish = undefined

@@ -160,20 +160,19 @@ export function createPhysicalOutputs({ window, mixes, roads, state, refresh, se
     }
   }
 
-  async function recoverOutputDevices() {
+  async function look(): Promise<void> {
     const own = ++lastLook
     const looks = all.map((output) => output.look())
     void learnUsualDevice()
     const listed = audioOutputs(await listDevices())
-    if (isDisposed || own !== lastLook) return undefined
+    if (isDisposed || own !== lastLook) return
     if (listed.length === 0) {
       lookSoon()
-      return undefined
+      return
     }
     if (statuses.delete('inventory')) tell()
     const present = new Set(['default', 'internal', ...listed.map(({ deviceId }) => deviceId)])
-    await Promise.all(looks.map((hearList) => hearList(present)))
-    return outputState()
+    for (const hearList of looks) hearList(present)
   }
 
   /** As long as something is missing, also without news of devices: browsers don't tell of every one. */
@@ -186,7 +185,7 @@ export function createPhysicalOutputs({ window, mixes, roads, state, refresh, se
     nextLook = undefined
     // Whatever is asked of a server that is gone never answers.
     if (isServerLost) return
-    recoverOutputDevices().catch(() => {
+    look().catch(() => {
       setStatus('inventory', { status: 'error', message: SERVER_LOST })
       lookSoon()
     })
@@ -219,7 +218,6 @@ export function createPhysicalOutputs({ window, mixes, roads, state, refresh, se
       if (!isServerLost) for (const output of all) void output.tryAgain()
     },
     outputState,
-    recoverOutputDevices,
     isUnavailable: (id: AudioDestinationId): boolean =>
       isCustomAudioDestination(id) && statuses.get(id)?.status === 'unavailable',
     /** Where a mix can be measured on its way to its device. */
