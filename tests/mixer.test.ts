@@ -61,8 +61,10 @@ function loop(frequency, seconds) {
     context: mixer,
     window,
     descriptor: { id: 'loop', frames, sampleRate: 48000 },
-    read: async (_, start, count) =>
-      new Uint8Array(Float32Array.from({ length: count * 2 }, (_, index) => at(start + (index >> 1))).buffer),
+    async read(_, start, count) {
+      await probe.samples
+      return new Uint8Array(Float32Array.from({ length: count * 2 }, (_, index) => at(start + (index >> 1))).buffer)
+    },
     onError: console.error,
   })
 }
@@ -89,6 +91,8 @@ interface Probe {
   measure(destination: string, tones: readonly number[]): Promise<readonly (number | null)[]>
   tone(frequency: number): AudioNode
   loop(frequency: number, seconds: number): PhysicalFileAudioLoop
+  /** Whoever reads samples of a loop waits for this. */
+  samples?: Promise<unknown>
   player(address: string, frequency: number, seconds: number): SeamlessRepeat & { readonly element: HTMLAudioElement }
 }
 declare const probe: Probe
@@ -212,6 +216,28 @@ test.each([0.25, 1.5])('a loop of %d seconds has no seam, also when the page is 
     return samples
   }, seconds)
   expect(seamOf(steady, 400)).toBeLessThan(0.001)
+})
+
+test('a loop whose samples came too late goes on where it would be by then', async () => {
+  await muteTones()
+  const place = await desk.page.evaluate(async () => {
+    const loop = probe.loop(400, 60)
+    await probe.send('audio.source.attach.v1', { sourceId: 'loop', sourceKind: 'video', bus: 'auxiliary' })
+    probe.runtime.bindAudioNode('loop', loop.output)
+    const isHeard = async () => (await probe.measure('record', [400]))[0] !== null
+    await loop.play({ start: 0, end: 60, position: 20 })
+    let goOn = () => {}
+    probe.samples = new Promise<void>((resolve) => (goOn = resolve))
+    while (await isHeard());
+    goOn()
+    while (!(await isHeard()));
+    const reached = loop.position()
+    await loop.dispose()
+    await probe.send('audio.source.detach.v1', { sourceId: 'loop' })
+    return reached
+  })
+  // So much had been in store.
+  expect(place).toBeGreaterThan(22)
 })
 
 test('a player repeats its file without a seam, jumps and rests where it is told to, and ends once it repeats no more', async () => {
