@@ -190,3 +190,23 @@ test('a menu stands above the program that it covers', async () => {
   ] as const
   await expect.poll(() => coloursOf(studio.page, '#programFrame', places)).toEqual(['255,0,0', '0,0,255'])
 })
+
+test('a dialog darkens the program like the rest of the desk', async () => {
+  await studio.page.evaluate(() => {
+    const dialog = document.createElement('dialog')
+    dialog.append('?')
+    document.body.append(dialog)
+    dialog.showModal()
+  })
+  const corners = [
+    [5, 5],
+    [95, 95],
+  ] as const
+  const look = () => coloursOf(studio.page, '#programFrame', corners)
+  const shaded = '0,0,115'
+  await expect.poll(look).toEqual([shaded, shaded])
+  // Whoever hides it needs a moment.
+  await sleep(500)
+  expect(await look()).toEqual([shaded, shaded])
+  await studio.page.evaluate(() => document.querySelector('dialog:modal')?.remove())
+})

@@ -86,6 +86,8 @@ function occludersOf({ window, frame, embedded, selector }: ViewPlace): Element[
   const view = window as Window & typeof globalThis
   const container = embedded ? coveringContainer(frame, selector) : undefined
   const shown = [...frame.ownerDocument.querySelectorAll(selector)].filter((element) => {
+    // It stands above all pictures, and darkens them with the rest of the desk.
+    if (element.closest('dialog:modal')) return false
     const { width, height } = element.getBoundingClientRect()
     if (width <= 0 || height <= 0 || !isDisplayed(element, view)) return false
     return !embedded || (!element.contains(frame) && !isBelow(element, container, view))
@@ -129,15 +131,13 @@ export function measureView(place: ViewPlace): ViewGeometry {
   const view = window as Window & typeof globalThis
   const layout = layoutElementOf(frame)
   const bounds = areaOf(layout)
-  const occluders = occludersOf(place)
-  const areas = occluders.map(areaOf)
+  const areas = occludersOf(place).map(areaOf)
   const part = embedded ? visiblePart(layout, bounds, view) : bounds
   const occlusions = mergeNativeOcclusions([...areas, ...(embedded && part ? stripsAround(bounds, part) : [])])
   const inWindow = intersection(bounds, { x: 0, y: 0, width: window.innerWidth, height: window.innerHeight })
   const visible =
     part !== undefined &&
     frame.closest('[inert]') === null &&
-    !occluders.some((element) => element.matches('dialog[open], [aria-modal="true"]')) &&
     !areas.some((area) => contains(area, bounds)) &&
     occlusions.length <= MOST_OCCLUSIONS &&
     isDisplayed(layout, view) &&
