@@ -8,12 +8,15 @@ interface Surface {
   readonly sizes: ResizeObserver
 }
 
-/** Everything but the holes, which lie in the page as the surface itself does: the outer edge first, the rest by the even-odd rule. */
+/**
+ * Everything but the holes, which lie in the page as the surface itself does: the outer edge first, the rest by the even-odd rule.
+ * By that rule a hole would show what lies beyond the edge, and the canvas is up to a pixel larger than wanted.
+ */
 function shapeWithHoles({ bounds: { x, y, width, height }, occlusions }: SurfaceOrder): string {
   if (occlusions.length === 0) return ''
   const outline = (left: number, top: number, w: number, h: number) => `M${left} ${top}h${w}v${h}h${-w}z`
   const holes = occlusions.map((hole) => outline(hole.x - x, hole.y - y, hole.width, hole.height))
-  return `path(evenodd, "${outline(0, 0, width, height)}${holes.join('')}")`
+  return `path(evenodd, "${outline(-1, -1, width + 2, height + 2)}${holes.join('')}")`
 }
 
 /**
