@@ -172,11 +172,12 @@ export function createAudienceWindows(options: AudienceWindowsOptions) {
       change(id, { visible }) ? DONE : surfaces.setKeyedNativeSurfaceVisible(id, visible),
     removeKeyedNativeSurface(id) {
       const owner = owners.get(id)
-      if (!change(id, { visible: false })) return surfaces.removeKeyedNativeSurface(id)
-      owners.delete(id)
+      if (!owner) return surfaces.removeKeyedNativeSurface(id)
       // It stays, black, until the browser's window has gone, unless somebody else shows the program here already.
       const others = [...open.values()].filter((other) => other !== owner && other.surface?.visible)
-      if (owner && others.some((other) => sameBounds(other.bounds, owner.bounds))) owner.native.place(NOWHERE)
+      if (others.some((other) => sameBounds(other.bounds, owner.bounds))) owner.native.place(NOWHERE)
+      change(id, { visible: false })
+      owners.delete(id)
       return DONE
     },
     getNativeSurfaceDiagnostics(id) {

@@ -12,7 +12,7 @@ const hall: Partial<Display> = { id: 2, label: 'Hall', size, bounds, scaleFactor
 function openOutput(loads: (() => Promise<void>)[]) {
   const standing = new Set<object>()
   function createWindow(): StudioWindow {
-    let end = (_: Error) => {}
+    let end: (why: Error) => void = () => {}
     const gone = new Promise<never>((_, reject) => (end = reject))
     const load = () => Promise.race([loads.shift()?.(), gone])
     const window: Partial<StudioWindow> = {
