@@ -41,9 +41,10 @@ export function createKeptOutput({ open, play, hasStandIn, tell }: KeptOutputOpt
   async function fulfil(route: AudioDestination): Promise<void> {
     await play(output, route)
     const requestedDeviceId = deviceOf(route)
-    heardOn = requestedDeviceId
-    if (route.enabled) tell({ status: 'ready', requestedDeviceId, actualDeviceId: requestedDeviceId })
-    else tell({ status: 'disabled', requestedDeviceId, actualDeviceId: null })
+    if (route.enabled) {
+      heardOn = requestedDeviceId
+      tell({ status: 'ready', requestedDeviceId, actualDeviceId: requestedDeviceId })
+    } else tell({ status: 'disabled', requestedDeviceId, actualDeviceId: null })
   }
 
   async function standIn(route: AudioDestination): Promise<boolean> {

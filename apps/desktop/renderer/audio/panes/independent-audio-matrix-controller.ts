@@ -1,6 +1,5 @@
 import { isDirectionAudioDestination, type AudioDestinationId } from '#contracts/audio/audio-destination.ts'
 import type { AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
-import { createSerialQueue } from '#application/core/serial-queue.ts'
 import { resolveAudioSendConfiguration } from '#domain/audio/audio-sends.ts'
 import type { AudioOutputDevice } from '#domain/audio/output-devices.ts'
 import { element } from '../../toolkit/element.ts'
@@ -34,7 +33,6 @@ export function createIndependentAudioMatrixController({ document, graph, runtim
 
   const ending = new AbortController()
   const { signal } = ending
-  const work = createSerialQueue()
   let devices: readonly AudioOutputDevice[] = []
   let trouble = ''
   /** Rows and columns of the table as it stands. */
@@ -46,23 +44,23 @@ export function createIndependentAudioMatrixController({ document, graph, runtim
   const scroll = createMatrixScroll(document, area)
   place.replaceChildren(scroll.root, area, status)
   const outputsPlace = document.querySelector<HTMLElement>('[data-custom-audio-outputs]')
-  const outputs = createCustomOutputs(document, outputsPlace, (id, configuration) =>
-    act(() => graph.configureDestination(id, configuration)),
+  const outputs = createCustomOutputs(
+    document,
+    outputsPlace,
+    (id, configuration) => void act(() => graph.configureDestination(id, configuration)),
   )
 
-  /** One change after another. The mixer has the last word about how the matrix looks. */
-  const act = (change: () => Promise<unknown>, done = () => {}) =>
-    void work.run(async () => {
-      if (signal.aborted) return
-      trouble = ''
-      try {
-        await change()
-      } catch (error) {
-        trouble = `Изменение не применено: ${userFacingError(error)}`
-      }
-      done()
-      draw(true)
-    })
+  /** The mixer keeps the order of all changes, and has the last word about how the matrix looks. */
+  async function act(change: () => Promise<unknown>, done = () => {}): Promise<void> {
+    trouble = ''
+    try {
+      await change()
+    } catch (error) {
+      trouble = `Изменение не применено: ${userFacingError(error)}`
+    }
+    done()
+    draw(true)
+  }
 
   async function switchDestination(id: AudioDestinationId, on: boolean): Promise<void> {
     if (id === 'conference') await setConferenceSending(graph, on, await runtime.listOutputDevices())
@@ -75,7 +73,7 @@ export function createIndependentAudioMatrixController({ document, graph, runtim
     const box = element(document, 'input', { type: 'checkbox', role: 'switch', 'data-send-destination': id })
     box.addEventListener('change', () => {
       const { checked } = box
-      act(() => switchDestination(id, checked))
+      void act(() => switchDestination(id, checked))
     })
     return {
       root: element(document, 'th', { scope: 'col' }, element(document, 'div', {}, name, note, box)),
@@ -92,11 +90,14 @@ export function createIndependentAudioMatrixController({ document, graph, runtim
   }
 
   function createCell(row: string, column: AudioDestinationId) {
-    const cell = createSendCell(document, row, (read, done) =>
-      act(() => {
-        const { enabled, gainDb } = read()
-        return graph.setSend(row, column, enabled, gainDb)
-      }, done),
+    const cell = createSendCell(
+      document,
+      row,
+      (read, done) =>
+        void act(() => {
+          const { enabled, gainDb } = read()
+          return graph.setSend(row, column, enabled, gainDb)
+        }, done),
     )
     return {
       root: cell.root,
