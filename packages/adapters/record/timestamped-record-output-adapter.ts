@@ -229,8 +229,8 @@ export function createTimestampedRecordOutputAdapter({
       at: new Date().toISOString(),
       phase,
       code,
-      audioPacketsSent: ownField(error, 'audioPacketsSent'),
-      audioPacketsAcknowledged: ownField(error, 'audioPacketsAcknowledged'),
+      audioPacketsSent: ownField(error, 'packets'),
+      audioPacketsAcknowledged: ownField(error, 'acknowledged'),
       recording: session?.diagnostics(),
     })
     if (phase === 'active')
@@ -294,12 +294,11 @@ export function createTimestampedRecordOutputAdapter({
     if (disposed) return
     disposed = true
     await cancelPending()
-    stop().catch(() => {})
-    const ended = await Promise.allSettled(stops.values())
+    // Whoever stopped the others has heard how they ended.
+    const [last] = await Promise.allSettled([stop(), ...stops.values()])
     await ownRunner?.dispose()
     failures.dispose()
-    const errors = ended.flatMap((result) => (result.status === 'rejected' ? [result.reason as unknown] : []))
-    if (errors.length > 0) throw new AggregateError(errors, 'Не все записи завершились.')
+    if (last.status === 'rejected') throw last.reason
   }
 
   return assertRecordOutputPort(
@@ -337,9 +336,11 @@ function describeFailure(
   const remains = errors.find((error): error is RecordingRemains => Array.isArray(ownField(error, 'recoveryPaths')))
   const [first] = errors
   const error = first instanceof Error ? first : new Error(errorMessage(first))
+  const unfinished = remains && errorMessage(remains)
   return Object.assign(error, {
     completed: result?.parts ?? remains?.completed ?? [],
     recoveryPaths: remains?.recoveryPaths ?? (result || !lastFile ? [] : [lastFile.recoveryPath]),
+    ...(unfinished && unfinished !== error.message && { unfinished }),
   } satisfies RecordingRemains)
 }
 

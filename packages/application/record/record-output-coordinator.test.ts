@@ -113,6 +113,20 @@ test('a recording that breaks is finished by itself and says why; the next one b
   expect(await run('start')).toMatchObject({ state: 'recording', lastError: '', lastResult: null })
 })
 
+test('what broke off does not hold up the next recording, and how it ended is told while that runs', async () => {
+  const { coordinator, output, run, fail } = openRecorder()
+  await run('start')
+  let finish = (_error: object) => {}
+  output.stop.mockReturnValueOnce(new Promise((_, reject) => (finish = reject)))
+  fail('s1')
+  expect(coordinator.snapshot()).toMatchObject({ state: 'failed', lastError: 'Нет звука.', brokenOff: null })
+  expect(await run('start')).toMatchObject({ state: 'recording', lastError: '' })
+  finish(Object.assign(new Error('Нет звука.'), { completed: [part(1)] }))
+  await vi.waitFor(() => expect(coordinator.snapshot().brokenOff).toEqual({ path: part(1).path, unfinished: '' }))
+  expect(coordinator.snapshot()).toMatchObject({ state: 'recording', lastError: '', lastResult: null })
+  expect(await run('stop')).toMatchObject({ state: 'completed', lastResult: part(2), brokenOff: null })
+})
+
 test('parts may be finished in any order: the newest one counts, and none of an earlier recording', async () => {
   const { coordinator, output, candidate, run, news } = openRecorder()
   await run('start')

@@ -5,6 +5,7 @@ import { toText } from '#contracts/core/to-text.ts'
 import { validateRecordCommand, type RecordCommand } from '#contracts/record/record-command.ts'
 import {
   isRecording,
+  type BrokenOffRecording,
   type CompletedRecording,
   type RecordConfiguration,
   type RecordEvent,
@@ -13,7 +14,7 @@ import {
   type RecordState,
 } from '#contracts/record/record-output-snapshot.ts'
 import { assertRecordOutputPort } from '#ports/core/port-checks.ts'
-import type { RecordCandidate, RecordingRemains, RecordOutputPort } from '#ports/record/record-output.ts'
+import type { RecordCandidate, RecordFailure, RecordingRemains, RecordOutputPort } from '#ports/record/record-output.ts'
 import { createPublisher } from '../core/publisher.ts'
 import { createSerialQueue } from '../core/serial-queue.ts'
 
@@ -28,6 +29,12 @@ const LEAST_FRAMES = 0.9
 const FRAMES_LOST = 'RECORD_FRAMES_LOST'
 
 type CommandOf<Type extends RecordCommand['type']> = Extract<RecordCommand, { readonly type: Type }>
+/** What was finished of a recording that failed, and what was not. */
+function remainsOf(error: unknown) {
+  const completed = ownField(error, 'completed') as RecordingRemains['completed'] | undefined
+  return { completed: completed?.at(-1), unfinished: toText(ownField(error, 'unfinished')) }
+}
+
 type EventNews = RecordEvent extends infer Event ? (Event extends RecordEvent ? Omit<Event, 'snapshot'> : never) : never
 
 /** Knows what the recording is doing. Failures of a recording are part of that; only a command that makes no sense is refused. */
@@ -40,11 +47,22 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
   let candidate: RecordCandidate | undefined
   let lastResult: CompletedRecording | null = null
   let lastError = ''
+  let brokenOff: BrokenOffRecording | null = null
   let starts = 0
   let looks: ReturnType<typeof setInterval> | undefined
 
   const snapshot = (): RecordOutputSnapshot =>
-    Object.freeze(deepCopy({ state, configuration, lastResult, lastError, updatedAt: now(), diagnostics: adapter.diagnostics() }))
+    Object.freeze(
+      deepCopy({
+        state,
+        configuration,
+        lastResult,
+        lastError,
+        brokenOff,
+        updatedAt: now(),
+        diagnostics: adapter.diagnostics(),
+      }),
+    )
 
   function tell(news: EventNews): void {
     events.publish({ ...news, snapshot: snapshot() } as RecordEvent)
@@ -72,7 +90,7 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
 
   /** What was finished of a failed recording stays its result. */
   function fail(error: unknown): void {
-    const completed = (ownField(error, 'completed') as RecordingRemains['completed'] | undefined)?.at(-1)
+    const { completed } = remainsOf(error)
     state = 'failed'
     if (completed) lastResult = completed
     lastError = errorMessage(error)
@@ -113,8 +131,9 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
 
   async function segment(): Promise<void> {
     if (state !== 'recording' || !candidate) throw new Error('RECORD_NOT_ACTIVE')
-    const cut = await adapter.segment(candidate)
-    candidate = cut.candidate
+    const before = candidate
+    const cut = await adapter.segment(before)
+    if (candidate === before) candidate = cut.candidate
     tell({ type: 'record.segmented.v1', finalizing: true })
     void followPart(cut.completion, starts)
   }
@@ -135,10 +154,26 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
     }
   }
 
+  /** A recording that broke off is over at once. Its files may take minutes, and what is shown meanwhile belongs into the next one. */
+  async function breakOff({ error }: RecordFailure): Promise<void> {
+    const start = starts
+    const ended = adapter.stop(candidate)
+    candidate = undefined
+    endWatch()
+    brokenOff = null
+    fail(error)
+    const { completed, unfinished } = await ended.then((result) => ({ completed: result, unfinished: '' }), remainsOf)
+    if (!completed && !unfinished) return
+    if (completed && start === starts) lastResult = completed
+    brokenOff = { path: completed?.path ?? '', unfinished }
+    tell({ type: 'record.snapshot.v1' })
+  }
+
   async function stop(): Promise<void> {
     if (state === 'failed') return
     if (isRecording(state)) {
       state = 'finalizing'
+      brokenOff = null
       endWatch()
       tell({ type: 'record.finalizing.v1' })
       const ended = candidate
@@ -173,11 +208,9 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
     })
   }
 
-  const ignoreFailures = adapter.subscribeFailures(({ sessionId }) => {
-    if (state !== 'recording' || candidate?.sessionId !== sessionId) return
-    handle({ type: 'record.stop.v1' }).catch((error: unknown) =>
-      console.error('[LYR2 RECORD FAILURE CLEANUP FAILED]', errorMessage(error)),
-    )
+  const ignoreFailures = adapter.subscribeFailures((failure) => {
+    if (state !== 'recording' || candidate?.sessionId !== failure.sessionId) return
+    breakOff(failure).catch((error: unknown) => console.error('[LYR2 RECORD FAILURE CLEANUP FAILED]', errorMessage(error)))
   })
 
   return Object.freeze({

@@ -34,12 +34,22 @@ export interface RecordConfiguration {
   readonly profile: RecordProfile
 }
 
+/** A recording that broke off. The next one may run by the time its files are finished. */
+export interface BrokenOffRecording {
+  /** Its last whole file; empty when there is none. */
+  readonly path: string
+  /** Why something of it had to be left for the recovery; empty when nothing was. */
+  readonly unfinished: string
+}
+
 export interface RecordOutputSnapshot {
   readonly state: RecordState
   readonly configuration: RecordConfiguration | null
   readonly lastResult: CompletedRecording | null
   /** Empty when nothing has failed. */
   readonly lastError: string
+  /** What became of the last one that broke off, until another one ends. */
+  readonly brokenOff: BrokenOffRecording | null
   readonly updatedAt: number
   readonly diagnostics: Readonly<Record<string, unknown>>
 }

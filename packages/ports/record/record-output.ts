@@ -27,6 +27,8 @@ export interface RecordingCut<Start extends RecordingStart = RecordingStart> {
 export interface RecordingRemains {
   readonly completed: readonly RecordingResult[]
   readonly recoveryPaths: readonly string[]
+  /** Why the rest could not be finished, where that is another reason than the one that ended the recording. */
+  readonly unfinished?: string
 }
 
 export type RecordFailure = {

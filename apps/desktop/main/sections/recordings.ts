@@ -91,9 +91,10 @@ function buildRecovery(root: Root): void {
 }
 
 function buildCommands(root: Root): void {
+  const coordinator = root.need('recordOutput')
   const run = createOutputCommandRouter({
     output: 'record',
-    coordinator: root.need('recordOutput'),
+    coordinator,
     isRunning: ({ state }) => state === 'recording',
     interrupt: root.need('recordAdapter').cancelPending,
     readSettings: root.need('recordSettings').read,
@@ -102,7 +103,14 @@ function buildCommands(root: Root): void {
   })
   root.contribute('shellRequests', 14, { channel: CHANNEL.recordCommand, run })
   goOnWithPage(root, () => run({ type: 'record.start.v1' }))
-  root.atShutdown('outputs', 2, () => run({ type: 'record.stop.v1' }), { together: true, always: true })
+
+  /** What failed earlier was told then. */
+  async function endLast(): Promise<void> {
+    const wasRecording = isRecording(coordinator.snapshot().state)
+    const { state, lastError } = await run({ type: 'record.stop.v1' })
+    if (wasRecording && state === 'failed') throw new Error(lastError)
+  }
+  root.atShutdown('outputs', 2, endLast, { together: true, always: true })
 }
 
 /** The operator's page makes the sound, and a recording ends with it: what comes after its return goes into another file. */
