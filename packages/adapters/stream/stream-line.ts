@@ -184,15 +184,16 @@ export function createStreamLine({
     return { id, exitCode, signal, forced, finalFrameCount, videoPackets, audioPackets, ...code }
   }
 
-  /** Sends what is left, then answers how it went. */
+  /** Sends what is left, then answers how it went. Whoever was only being tried had nothing to lose. */
   async function stop(): Promise<{ readonly end: StreamLineEnd; readonly failure?: unknown }> {
     release()
     const ending = sink
+    const wasLive = live
     try {
       await (ending ? ending.stop() : retirement)
       return { end: endOf(ending) }
     } catch (failure) {
-      return { end: endOf(ending, failure), failure }
+      return { end: endOf(ending, failure), ...(wasLive && { failure }) }
     }
   }
 

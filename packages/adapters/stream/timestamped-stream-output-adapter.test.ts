@@ -220,6 +220,23 @@ describe('with servers led by hand', () => {
     await adapter.dispose()
   })
 
+  test.each([
+    [true, undefined],
+    [false, 'Не все площадки завершились штатно.'],
+  ])('whether a server that ends badly was only being tried (%s) decides if the stop has failed', async (isTried, failure) => {
+    const { adapter, sinks, goLive, send } = openAdapter([destinationOf('a'), destinationOf('b')])
+    await goLive()
+    if (isTried) {
+      sinks.of('b').fail('STREAM_DESTINATION_CLOSED')
+      await vi.advanceTimersByTimeAsync(1000)
+      await send(frame(1_000_000, true))
+    }
+    sinks.of('b').stop.mockRejectedValueOnce(codedError('STREAM_FORCED_CLOSE', 'closed'))
+    const message = await adapter.stop().catch((error: Error) => error.message)
+    expect(message).toBe(failure)
+    expect(adapter.diagnostics().lastStop?.sinks).toMatchObject([{ id: 'a' }, { id: 'b', errorCode: 'STREAM_FORCED_CLOSE' }])
+  })
+
   test('a stop during the preparation leaves nothing behind, and the next stream begins', async () => {
     const { adapter, source, goLive } = openAdapter([destinationOf('a')])
     const preparing = adapter.prepare({ destinations: [destinationOf('a')], programRevision: 1 })
