@@ -99,13 +99,11 @@ test('only the first failure is told, and ends it', async () => {
 })
 
 test.each([
-  ['VIDEO_ENCODER_PROFILE_OVERLOAD', 'software', 'Программный кодировщик не выдержал выбранную частоту кадров.'],
-  ['VIDEO_ENCODER_PROFILE_OVERLOAD', undefined, 'Аппаратный кодировщик не выдержал выбранную частоту кадров.'],
-  ['VIDEO_ENCODER_PROFILE_UNAVAILABLE', 'software', 'Компьютер не смог запустить программный кодировщик с выбранным профилем.'],
-  ['VIDEO_ENCODER_PACKET_QUEUE_FULL', undefined, 'Видео закодировано, но получатель не успевает принимать пакеты.'],
-] as const)('%s of a %s encoder is said in words', async (code, hardwareAcceleration, message) => {
+  ['VIDEO_ENCODER_PROFILE_OVERLOAD', 'Кодировщик не выдержал выбранную частоту кадров.'],
+  ['VIDEO_ENCODER_PROFILE_UNAVAILABLE', 'Компьютер не смог запустить кодировщик с выбранным профилем.'],
+  ['VIDEO_ENCODER_PACKET_QUEUE_FULL', 'Видео закодировано, но получатель не успевает принимать пакеты.'],
+])('%s is said in words', async (code, message) => {
   const { host, encoder } = setUp()
   encoder.prepare.mockRejectedValue(new Error(code))
-  const wanted = hardwareAcceleration ? { ...profile, hardwareAcceleration } : profile
-  await expect(host.start(wanted)).rejects.toMatchObject({ code, message })
+  await expect(host.start(profile)).rejects.toMatchObject({ code, message })
 })

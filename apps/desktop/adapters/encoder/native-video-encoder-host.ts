@@ -26,7 +26,6 @@ export function createNativeVideoEncoderHost({
   trace = false,
 }: NativeVideoEncoderHostOptions): VideoEncoderHost {
   let encoder: VideoEncoder | undefined
-  let isSoftware = false
   let detach: Detach = () => {}
   let timer: NodeJS.Timeout | undefined
   const submissions = new Set<Promise<unknown>>()
@@ -48,7 +47,7 @@ export function createNativeVideoEncoderHost({
 
   /** Only the first failure counts: the others follow from it. */
   function report(error: unknown): Error {
-    const described = describeFailure(error, isSoftware)
+    const described = describeFailure(error)
     if (failure || aborted) return described
     failure = described
     detachFrames()
@@ -59,7 +58,6 @@ export function createNativeVideoEncoderHost({
   async function begin(profile: EncoderProfile): Promise<{ readonly ready: true }> {
     try {
       if (isEnding()) throw new Error('VIDEO_ENCODER_CANCELLED')
-      isSoftware = profile.hardwareAcceleration === 'software'
       const made = (encoder = createVideoEncoder(profile))
       await made.prepare()
       await beforeFrames()
@@ -146,18 +144,18 @@ export function createNativeVideoEncoderHost({
   })
 }
 
-function describeFailure(error: unknown, isSoftware: boolean): CodedError {
+function describeFailure(error: unknown): CodedError {
   const code = errorCode(error) ?? errorMessage(error)
-  return codedError(code, failureText(code, isSoftware) ?? errorMessage(error), { cause: error })
+  return codedError(code, failureText(code) ?? errorMessage(error), { cause: error })
 }
 
-function failureText(code: string, isSoftware: boolean): string | undefined {
+function failureText(code: string): string | undefined {
   switch (code) {
     case 'VIDEO_ENCODER_PROFILE_UNAVAILABLE':
-      return `Компьютер не смог запустить ${isSoftware ? 'программный' : 'аппаратный'} кодировщик с выбранным профилем.`
+      return 'Компьютер не смог запустить кодировщик с выбранным профилем.'
     case 'VIDEO_ENCODER_PROFILE_OVERLOAD':
     case 'VIDEO_ENCODER_HARDWARE_FRAME_DROPPED':
-      return `${isSoftware ? 'Программный' : 'Аппаратный'} кодировщик не выдержал выбранную частоту кадров.`
+      return 'Кодировщик не выдержал выбранную частоту кадров.'
     case 'VIDEO_ENCODER_PACKET_QUEUE_FULL':
       return 'Видео закодировано, но получатель не успевает принимать пакеты.'
     default:

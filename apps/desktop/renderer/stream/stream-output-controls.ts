@@ -1,5 +1,6 @@
 import { deepCopy } from '#contracts/core/deep-copy.ts'
 import { isRecord, isText } from '#contracts/core/shape.ts'
+import type { BrokenOffRecording } from '#contracts/record/record-output-snapshot.ts'
 import { setControlActive } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
@@ -9,6 +10,7 @@ export interface OutputStatus {
   readonly lastError?: string
   /** The file of a recording that is finished. */
   readonly lastResult?: { readonly path: string } | null
+  readonly brokenOff?: BrokenOffRecording | null
 }
 
 interface OutputBridge {
@@ -35,6 +37,8 @@ interface Wording {
   readonly preparing: readonly string[]
   /** It is ending and can't be told anything. */
   readonly ending: string
+  /** What it does then, where that takes its time. */
+  readonly endingTitle?: string
 }
 
 const OUTPUTS: Readonly<Record<OutputName, Wording>> = {
@@ -56,6 +60,7 @@ const OUTPUTS: Readonly<Record<OutputName, Wording>> = {
     active: { preparing: 'Отменить подготовку', recording: 'Остановить запись', finalizing: 'Остановить запись' },
     preparing: ['preparing'],
     ending: 'finalizing',
+    endingTitle: 'Запись сохраняется',
   },
 }
 
@@ -79,7 +84,7 @@ export function createStreamOutputControls({ root, bridge, onState, onError }: S
   const snapshot = (): OutputStatuses => ({ stream: buttons.stream.status(), record: buttons.record.status() })
 
   function createButton(name: OutputName) {
-    const { id, start, active, preparing, ending } = OUTPUTS[name]
+    const { id, start, active, preparing, ending, endingTitle } = OUTPUTS[name]
     const button = pageElement<HTMLButtonElement>(root, `#${id}`)
     const label = pageElement(button, 'b')
     let status: OutputStatus = { state: 'idle' }
@@ -95,7 +100,8 @@ export function createStreamOutputControls({ root, bridge, onState, onError }: S
       setControlActive(button, isActive())
       button.setAttribute('aria-busy', String(preparing.includes(status.state)))
       button.disabled = status.state === ending
-      button.title = status.lastError ? userFacingError(status.lastError) : text
+      const title = (button.disabled && endingTitle) || text
+      button.title = status.lastError ? userFacingError(status.lastError) : title
     }
 
     function show(next: OutputStatus): void {

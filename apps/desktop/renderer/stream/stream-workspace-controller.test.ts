@@ -62,11 +62,14 @@ function openWorkspace() {
     stream: find<HTMLButtonElement>('#streamWorkspaceStatus'),
     record: find<HTMLButtonElement>('#streamWorkspaceRecordBtn'),
     line: () => find('#streamModeLine').textContent,
-    tell: (name: string, state: string, lastError = '') =>
-      listeners[name]?.({ type: `${name}.${state}.v1`, snapshot: { state, lastError } }),
+    troubles: () => [...document.querySelectorAll('#streamModeLine > .is-error')].map(({ textContent }) => textContent),
+    tell: (name: string, state: string, lastError = '', more: object = {}) =>
+      listeners[name]?.({ type: `${name}.${state}.v1`, snapshot: { state, lastError, ...more } }),
     openProject(audioMix: object) {
       session += 1
-      listeners['project']?.({ type: 'project-shell.opened.v1', project: { workspace: { streamScene: { audioMix } } } })
+      const project = { workspace: { streamScene: { audioMix } } }
+      listeners['project']?.({ type: 'project-shell.activated.v1', runtimeStatus: 'restoring', project })
+      return () => listeners['project']?.({ type: 'project-shell.opened.v1', runtimeStatus: 'ready', project })
     },
     setMix: (next: Partial<StreamAudioMix>) => void (mix = { ...mix, ...next }),
     slider(key: string) {
@@ -91,9 +94,9 @@ test.each([
   ['stream', 'degraded', 'Начать трансляцию', ''],
   ['record', 'preparing', 'Отменить подготовку', 'active busy'],
   ['record', 'recording', 'Остановить запись', 'active'],
-  ['record', 'finalizing', 'Остановить запись', 'active disabled'],
+  ['record', 'finalizing', 'Остановить запись', 'active disabled', 'Запись сохраняется'],
   ['record', 'failed', 'Начать запись', ''],
-] as const)('the button of a %s that is %s says "%s"', (output, state, text, marks) => {
+] as const)('the button of a %s that is %s says "%s"', (output, state, text, marks, title: string = text) => {
   const desk = openWorkspace()
   const button = desk[output]
   expect(button.hidden).toBe(true)
@@ -103,7 +106,7 @@ test.each([
     busy: button.getAttribute('aria-busy') === 'true',
     disabled: button.disabled,
   }
-  expect([button.textContent, button.getAttribute('aria-label'), button.title, button.hidden]).toEqual([text, text, text, false])
+  expect([button.textContent, button.getAttribute('aria-label'), button.title, button.hidden]).toEqual([text, text, title, false])
   expect(Object.entries(seen).flatMap(([name, is]) => (is ? [name] : []))).toEqual(marks.split(' ').filter(Boolean))
 })
 
@@ -128,22 +131,26 @@ test('a second press while the stream starts is no second start, and later news 
   expect([stream.textContent, line()]).toEqual(['Начать трансляцию', 'Трансляция и запись выключены · микс физического выхода 2'])
 })
 
-test('trouble stands in words in the bar until the stream is live', async () => {
-  const { stream, commands, tell, line, onError } = openWorkspace()
+test('trouble stands in words under the state of stream and recording, until it is over', async () => {
+  const { stream, commands, tell, line, troubles, onError } = openWorkspace()
   tell('stream', 'idle')
   stream.click()
   commands.next().refuse(new Error("Error invoking remote method 'x': Error: STREAM_PROGRAM_REQUIRED"))
   await settled()
-  expect(line()).toBe('Сначала выведите материал на основной экран.')
+  tell('stream', 'reconnecting', 'Соединение с площадкой завершилось.')
+  expect(troubles()).toEqual(['Сначала выведите материал на основной экран.', 'Соединение с площадкой завершилось.'])
   expect(onError).toHaveBeenCalledOnce()
   tell('stream', 'live', 'Соединение с площадкой завершилось.')
-  expect([line(), stream.title]).toEqual(Array(2).fill('Соединение с площадкой завершилось.'))
-  tell('stream', 'live')
+  tell('record', 'finalizing')
   expect(line()).toMatch(/^Трансляция без записи/)
+  expect([...troubles(), stream.title]).toEqual(Array(2).fill('Соединение с площадкой завершилось.'))
+  tell('stream', 'live')
+  expect(troubles()).toEqual([])
 })
 
-test('a recording that lacks frames or ended by itself is told of on the desk too, as long as that is so', () => {
+test('a recording that lacks frames or ended by itself has words of its own, as long as that is so', () => {
   const { tell } = openWorkspace()
+  tell('stream', 'live', 'Соединение с площадкой завершилось.')
   const notice = () => document.querySelector<HTMLElement>('.notice:not([hidden])')?.textContent
   tell('record', 'recording')
   expect(notice()).toBeUndefined()
@@ -155,6 +162,8 @@ test('a recording that lacks frames or ended by itself is told of on the desk to
   expect(notice()).toContain('На диске закончилось место.')
   tell('record', 'preparing')
   expect(notice()).toBeUndefined()
+  tell('record', 'recording', '', { brokenOff: { path: '/recordings/1.mkv', unfinished: '' } })
+  expect(notice()).toContain('Прерванная запись сохранена: /recordings/1.mkv')
 })
 
 test('a slider that is dragged sends one change at a time, and the last one wins', async () => {
@@ -178,11 +187,17 @@ test('a slider that is dragged sends one change at a time, and the last one wins
   expect(storeMix.mock.lastCall?.[0]).toMatchObject({ payload: { mix: { air: 0.2, custom: 1, master: 0.4 } } })
 })
 
-test('the levels of a project come with it, and a slider of the one before moves nothing', async () => {
-  const { slider, mixes, openProject } = openWorkspace()
+test('the levels of a project come with it, before its sources do, and a slider of the one before moves nothing', async () => {
+  const { slider, mixes, openProject, setMix, workspace, storeMix } = openWorkspace()
   slider('master').move(10)
-  openProject({ custom: 0.3 })
+  const endRestoration = openProject({ custom: 0.3 })
+  const saved = workspace.flush()
   await settled()
   expect(mixes.call.mock.calls).toEqual([[{ air: 1, custom: 0.3, master: 1 }]])
   expect(slider('master').text()).toBe('100%')
+  setMix({ air: 1, custom: 0.3, master: 1 })
+  mixes.next().give()
+  await saved
+  endRestoration()
+  expect([storeMix.mock.calls.length, mixes.call.mock.calls.length]).toEqual([0, 1])
 })

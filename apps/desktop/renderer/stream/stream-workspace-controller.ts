@@ -1,7 +1,6 @@
 import { normalizeStreamAudioMix, type StreamAudioMix } from '#contracts/audio/stream-audio-mix.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
-import { isOneOf } from '#contracts/core/shape.ts'
 import type { AdditionalDirectionId } from '#contracts/output/directions.ts'
 import { createProjectCommand } from '#contracts/project/project-command.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
@@ -41,6 +40,7 @@ import type { WorkspaceCaptures } from './workspace-captures.ts'
 interface ProjectEvent {
   readonly type: string
   readonly project?: ProjectDocument
+  readonly runtimeStatus?: string
 }
 
 /** The panel of settings, which the workspace takes in while its own are open. */
@@ -67,7 +67,6 @@ export interface StreamWorkspaceOptions {
   readonly onError: (error: unknown) => void
 }
 
-const PROJECT_OPENED = isOneOf(['project-shell.created.v1', 'project-shell.opened.v1', 'project-shell.recovered.v1'])
 const EMPTY: Readonly<Record<StageRole, string>> = {
   preview: 'Выберите материал трансляции',
   live: 'Собственная сцена пуста',
@@ -78,8 +77,8 @@ const mixNumber = (mixId: string | null | undefined) => mixId?.split('-').at(-1)
 function statusText({ stream, record }: OutputStatuses): string {
   const isLive = stream.state === 'live'
   if (record.state === 'recording') return isLive ? 'Трансляция + запись' : 'Только локальная запись'
-  if (record.state === 'finalizing') return 'Запись сохраняется'
-  return isLive ? 'Трансляция без записи' : 'Трансляция и запись выключены'
+  if (isLive) return 'Трансляция без записи'
+  return record.state === 'finalizing' ? 'Запись сохраняется' : 'Трансляция и запись выключены'
 }
 
 /** Whether a take would change nothing. */
@@ -151,8 +150,8 @@ export function createStreamWorkspaceController({
 
   function paintModeLine(snapshot: StreamCatalogSnapshot, outputs: OutputStatuses): void {
     const { scene } = snapshot
-    const lastError = outputs.stream.lastError || outputs.record.lastError
-    const trouble = errorText || (lastError ? userFacingError(lastError) : '')
+    const { lastError } = outputs.stream
+    const troubles = new Set([errorText, lastError ? userFacingError(lastError) : ''].filter(Boolean))
     const own = materialOn(snapshot, 'live')
     const shown =
       scene.liveMode === 'mix'
@@ -160,15 +159,14 @@ export function createStreamWorkspaceController({
         : scene.liveMode === 'mirror'
           ? 'зеркало студии'
           : (own?.material.name ?? 'собственная сцена')
-    const parts = trouble ? [trouble] : [statusText(outputs), ' · ', shown]
-    const key = parts.join('')
+    const parts = [statusText(outputs), ' · ', shown]
+    const key = [...parts, ...troubles].join('\n')
     if (key === drawnMode) return
     drawnMode = key
-    modeLine.classList.toggle('is-error', trouble !== '')
     // Each part is translated by itself; the name of a material is not.
-    const isName = !trouble && own !== undefined
     modeLine.replaceChildren(
-      ...parts.map((part, index) => element(document, 'span', { translate: isName && index === 2 ? 'no' : null }, part)),
+      ...parts.map((part, index) => element(document, 'span', { translate: own && index === 2 ? 'no' : null }, part)),
+      ...[...troubles].map((trouble) => element(document, 'span', { class: 'is-error', title: trouble }, trouble)),
     )
   }
 
@@ -221,8 +219,9 @@ export function createStreamWorkspaceController({
   /** A recording may end while the operator works elsewhere: nobody would miss it before the show is over. */
   const recordingNotice = createTroubleNotice({ document, title: 'Запись остановлена' })
   const framesNotice = createTroubleNotice({ document, title: 'Запись' })
-  const savedNotice = createTroubleNotice({ document, title: 'Запись', isGood: true })
-  let before = { stream: 'idle', record: 'idle', trouble: '' }
+  const savedNotice = createTroubleNotice({ document, title: 'Запись', shownForMs: 12_000, isGood: true })
+  const brokenOffNotice = createTroubleNotice({ document, title: 'Запись' })
+  let before = { stream: 'idle', record: 'idle', trouble: '', ending: '' }
   const controls = createStreamOutputControls({
     root,
     bridge,
@@ -230,14 +229,20 @@ export function createStreamWorkspaceController({
       const hasBegun =
         (stream.state === 'live' && before.stream !== 'live') || (record.state === 'recording' && before.record !== 'recording')
       if (record.state !== 'failed') recordingNotice.hide()
-      else if (before.record !== 'failed' && !isOpen) recordingNotice.show(userFacingError(record.lastError))
+      else if (before.record !== 'failed') recordingNotice.show(userFacingError(record.lastError))
       const trouble = record.state === 'recording' ? (record.lastError ?? '') : ''
       if (trouble === '') framesNotice.hide()
-      else if (trouble !== before.trouble && !isOpen) framesNotice.show(userFacingError(trouble))
+      else if (trouble !== before.trouble) framesNotice.show(userFacingError(trouble))
       if (isRecording(record.state)) savedNotice.hide()
       else if (record.state === 'completed' && isRecording(before.record) && record.lastResult)
         savedNotice.show(`Запись сохранена: ${record.lastResult.path}`)
-      before = { stream: stream.state, record: record.state, trouble }
+      const { path = '', unfinished = '' } = record.brokenOff ?? {}
+      const ending = path + unfinished
+      if (ending !== before.ending) {
+        if (path) brokenOffNotice.add(`Прерванная запись сохранена: ${path}`)
+        if (unfinished) brokenOffNotice.add(userFacingError(unfinished))
+      }
+      before = { stream: stream.state, record: record.state, trouble, ending }
       if (hasBegun) errorText = ''
       paint()
     },
@@ -372,11 +377,13 @@ export function createStreamWorkspaceController({
   /* ------------------------------------------------------------ the levels belong to the project */
 
   let stored = normalizeStreamAudioMix()
-  function adoptMix({ type, project }: ProjectEvent): void {
+  let adopting: Promise<unknown> | undefined
+  /** At once: whoever saves while its sources are still coming back must not store the levels of the project before it. */
+  function adoptMix({ type, project, runtimeStatus }: ProjectEvent): void {
     if (project) stored = normalizeStreamAudioMix(project.workspace.streamScene.audioMix)
-    if (!PROJECT_OPENED(type)) return
+    if (type !== 'project-shell.activated.v1' || runtimeStatus !== 'restoring') return
     errorText = ''
-    run(() => audioGraph.setStreamMix(stored))
+    adopting = audioGraph.setStreamMix(stored).catch(report)
   }
 
   const storeMix = (mix: StreamAudioMix) =>
@@ -387,6 +394,7 @@ export function createStreamWorkspaceController({
   /** Brings everything that waits here into the project before it is saved. */
   async function flush(): Promise<void> {
     const session = getSession()
+    await adopting
     await overlays.flush()
     await mixer.flush()
     if (session !== getSession()) throw codedError('PROJECT_SAVE_SUPERSEDED', 'Проект изменился до сохранения.')
@@ -508,6 +516,7 @@ export function createStreamWorkspaceController({
       recordingNotice.dispose()
       framesNotice.dispose()
       savedNotice.dispose()
+      brokenOffNotice.dispose()
       transports.dispose()
       mixer.dispose()
       cards.dispose()
