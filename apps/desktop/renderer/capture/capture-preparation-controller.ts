@@ -30,6 +30,8 @@ export interface CapturePreparationControllerOptions {
   readonly releaseAudio: (token: string) => Promise<unknown>
   /** A source delivers pictures; `live` where an audience sees them. */
   readonly onFrame: (material: Material, video: HTMLVideoElement, capture: AcquiredCapture, live: boolean) => void
+  /** A source is there that the main process no longer waited for. */
+  readonly onLate: (materialId: string) => void
   /** No preparation needs the source any more. */
   readonly onRelease: (materialId: string, capture: AcquiredCapture) => void
 }
@@ -59,6 +61,7 @@ export function createCapturePreparationController({
   prepareAudio,
   releaseAudio,
   onFrame,
+  onLate,
   onRelease,
 }: CapturePreparationControllerOptions) {
   const entries = new Map<string, Entry>()
@@ -126,6 +129,7 @@ export function createCapturePreparationController({
     entry.capture = capture
     if (!isCurrent(entry)) {
       if (!isShared(entry)) onRelease(entry.materialId, capture)
+      if (!disposed) onLate(entry.materialId)
       return
     }
     watch(entry, capture)

@@ -84,6 +84,13 @@ export function createCaptureSourcesController({
     reportRuntimeError(document, { source: 'capture', code, message, isReadable: /[А-яЁё]/.test(message) })
   }
 
+  /** A source is there: it comes to all stages that were left empty for it. */
+  function fillStages(materialId: string): void {
+    bridge.captureFrames
+      .refreshScene(materialId)
+      .catch((error: unknown) => console.error('[LYR2 CAPTURE RESTORE]', materialId, error))
+  }
+
   /* ------------------------------------------------------------ what runs */
 
   const deckLink = createDeckLinkInput({ window, bridge: bridge.deckLink, audioContext, openReceiver })
@@ -99,7 +106,10 @@ export function createCaptureSourcesController({
       setHint: (materialId, error) => cards.setHint(materialId, error),
       sourceUnavailable: (sourceId) => preparations.sourceUnavailable(sourceId),
       sourceRecovered: (sourceId) => preparations.sourceRecovered(sourceId),
-      recovered: (materialId) => visuals.recovered(materialId),
+      recovered(materialId) {
+        fillStages(materialId)
+        visuals.recovered(materialId)
+      },
       soundRecovered: (materialId, stream) => audioGraph.followCaptureStream(materialId, stream),
       isShown: (capture) => preparations.holds(capture) || visuals.isShown(capture),
       closePreviews: (deviceIds) => thumbnails.closePreviews(deviceIds),
@@ -149,6 +159,7 @@ export function createCaptureSourcesController({
     prepareAudio: sound.prepare,
     releaseAudio: sound.release,
     onFrame: thumbnails.publishFrame,
+    onLate: fillStages,
     onRelease: acquisition.preparationReleased,
   })
   const visuals = createCaptureVisuals({
@@ -157,7 +168,6 @@ export function createCaptureSourcesController({
     acquire,
     releaseRetired: acquisition.releaseRetired,
     onShown: thumbnails.publishFrame,
-    refreshScene: bridge.captureFrames.refreshScene,
     sceneEvents,
     streamScene,
     report,

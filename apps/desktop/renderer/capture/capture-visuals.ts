@@ -22,7 +22,6 @@ export interface CaptureVisualsOptions {
   readonly releaseRetired: () => void
   /** An element shows the capture now. */
   readonly onShown: (material: Material, video: HTMLVideoElement, capture: AcquiredCapture, isProgram: boolean) => void
-  readonly refreshScene: (materialId: string) => Promise<unknown>
   readonly sceneEvents: { subscribe(listener: (event: SceneEvent) => void): () => void }
   readonly streamScene: { subscribe(listener: (event: StreamSceneEvent) => void): () => void }
   readonly report: (code: string, message: string) => void
@@ -35,7 +34,6 @@ export function createCaptureVisuals({
   acquire,
   releaseRetired,
   onShown,
-  refreshScene,
   sceneEvents,
   streamScene,
   report,
@@ -177,9 +175,8 @@ export function createCaptureVisuals({
       if (video) detachLiveVideo(video)
       releaseRetired()
     },
-    /** A source is back: on stages that were left empty for it, and in place of its last picture on this page's own ones. */
+    /** A source is back: it takes the place of its last picture on this page's own stages, also within compositions. */
     recovered(materialId: string): void {
-      refreshScene(materialId).catch((error: unknown) => console.error('[LYR2 CAPTURE RESTORE]', materialId, error))
       for (const stage of DIRECTION_STAGES) {
         const frame = frameOf(stage)
         if (frame?.dataset['materialId'] === materialId && !sceneFrameHooks(frame).presentFinalComposition)
