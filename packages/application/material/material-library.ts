@@ -53,7 +53,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
   load,
   comesAtOnce,
   takesLong,
-  takesMinutes = async () => false,
+  takesMinutes,
   relocate,
   close,
   createMaterial,
@@ -169,7 +169,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
     /** What has to be made first, one after another and beside everything else. */
     let making = Promise.resolve()
     async function restore(stored: Material, isLast = false): Promise<void> {
-      if (!(await takesMinutes(stored))) return finish(stored, isLast)
+      if (!takesMinutes || !(await takesMinutes(stored))) return finish(stored, isLast)
       making = making.then(async () => {
         if (isCurrent() && find(stored.id)) await finish(stored, isLast)
       })
