@@ -101,6 +101,30 @@ test('a camera that was unplugged on air leaves its last picture and comes back 
   expect(await play('uses', 'cam')).toMatchObject({ open: 1, microphones })
 })
 
+test('a composition shows one camera twice, also when its card is pressed again and again', async () => {
+  const { page } = studio
+  const camera = page.locator('#captureMaterials .media-item', { hasText: 'Камера' })
+  const backgroundId = await camera.getAttribute('data-material-id')
+  const inside = { id: 'inside', materialId: backgroundId, x: 25, y: 25, width: 50, height: 50, scale: 100 }
+  await page.evaluate(
+    (composition) => {
+      const command = { commandId: crypto.randomUUID(), correlationId: 'test', createdAt: new Date().toISOString() }
+      const payload = { label: 'Дважды', composition }
+      return window.lyrStudio2!.compositionCommands.handle({ ...command, type: 'composition.save.v1', payload })
+    },
+    { backgroundId, frameId: null, windows: [inside] },
+  )
+  await page.locator('#materialsModeBtn').click()
+  for (let press = 0; press < 4; press++) {
+    await page.locator('.media-item:visible .media-title-name', { hasText: 'Дважды' }).click()
+    await page.locator('#previewMeta:not(.is-error)', { hasText: 'Дважды' }).waitFor()
+    const layers = page.locator('#previewFrame [data-composition-layer-id] > video')
+    const isPlaying = () =>
+      layers.evaluateAll((all: HTMLVideoElement[]) => all.map(({ paused, readyState }) => !paused && readyState > 1))
+    await expect.poll(isPlaying).toEqual([true, true])
+  }
+})
+
 test('a mode that the camera refuses leaves it as it was, one that it can comes without a break, and its last picture stays', async () => {
   const { page } = studio
   const modes = [

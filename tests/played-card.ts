@@ -6,6 +6,8 @@ interface CardState {
   readonly colour?: readonly [y: number, u: number, v: number]
   /** Whether a signal comes. */
   readonly signal?: boolean
+  /** Whether it is there at all. */
+  readonly plugged?: boolean
 }
 
 /** Reads one card whose signal the test decides: a plain picture of 640 x 360 and a tone. */
@@ -16,7 +18,7 @@ const begun = performance.now()
 let received = 0
 let heard = 0
 const state = () => JSON.parse(readFileSync(__filename + '.json', 'utf8'))
-exports.list = () => [{ id: 'decklink:7', name: 'DeckLink Mini Recorder', embeddedAudio: true }]
+exports.list = () => state().plugged ? [{ id: 'decklink:7', name: 'DeckLink Mini Recorder', embeddedAudio: true }] : []
 exports.start = () => { heard = (performance.now() - begun) * 48 }
 exports.stop = () => {}
 exports.read = (id, wantVideo, wantAudio) => {
@@ -44,7 +46,7 @@ exports.read = (id, wantVideo, wantAudio) => {
 /** A DeckLink card for a studio that is started with `LYR_DECKLINK_INPUT` set to this path. */
 export async function playCard(folder: string) {
   const path = join(folder, 'played-card.cjs')
-  let state: CardState = { colour: [235, 128, 128], signal: true }
+  let state: CardState = { colour: [235, 128, 128], signal: true, plugged: true }
   async function set(change: CardState): Promise<void> {
     state = { ...state, ...change }
     await writeFile(`${path}.json`, JSON.stringify(state))

@@ -1,10 +1,12 @@
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { coloursOf } from './colours.ts'
 import { startMonitors } from './monitors.ts'
 import { goOnAir } from './on-air.ts'
 import { playCameras } from './played-cameras.ts'
-import { startStudio, type Studio, until } from './studio.ts'
+import { playCard } from './played-card.ts'
+import { startStudio, temporaryFolder, type Studio, until } from './studio.ts'
 
 const [, HALL, FOYER] = [0, 1, 2]
 const SCREEN = { width: 640, height: 360 }
@@ -16,12 +18,16 @@ const CAMERAS = [
 
 let monitors: Awaited<ReturnType<typeof startMonitors>>
 let studio: Studio
+let card: Awaited<ReturnType<typeof playCard>>
 beforeAll(async () => {
   monitors = await startMonitors([{ width: 1600, height: 900 }, SCREEN, SCREEN])
-  studio = await startStudio({ display: monitors.display })
+  const folder = await temporaryFolder()
+  card = await playCard(folder)
+  studio = await startStudio({ folder, display: monitors.display, environment: { LYR_DECKLINK_INPUT: card.path } })
 })
 afterAll(async () => {
   await studio?.dispose()
+  await rm(studio?.folder ?? '', { recursive: true, force: true })
   await monitors?.dispose()
 })
 
@@ -68,6 +74,8 @@ test('cameras that were away when the project was opened come back wherever they
     ids.push((await order('captureCommands', 'capture.source.add.v1', { source })).materialId)
   }
   const [stage = '', desk = ''] = ids
+  const input = { id: 'decklink:7', kind: 'device', name: 'DeckLink Mini Recorder' }
+  const { materialId: deckLink } = await order('captureCommands', 'capture.source.add.v1', { source: input })
   const composition = { backgroundId: stage, frameId: null, windows: [] }
   const { materialId: both } = await order('compositionCommands', 'composition.save.v1', { label: 'Обе', composition })
 
@@ -86,6 +94,7 @@ test('cameras that were away when the project was opened come back wherever they
     await order('sceneCommands', 'scene.preview.assign.v1', { materialId }, { directionId })
     await order('sceneCommands', 'scene.take.v1', { transition: { type: 'cut', durationMs: 0 } }, { directionId })
   }
+  await order('sceneCommands', 'scene.preview.assign.v1', { materialId: deckLink }, { directionId: 'main' })
   for (const materialId of [both, stage]) {
     await orderStream({ type: 'stream.scene.preview.assign.v1', mode: 'custom', materialId })
     if (materialId === both) await orderStream({ type: 'stream.scene.take.v1' })
@@ -98,6 +107,7 @@ test('cameras that were away when the project was opened come back wherever they
   const location = join(studio.folder, 'Вечер')
   await order('projectCommands', 'project.save-as.v1', { location })
   for (const { id } of CAMERAS) await play('unplug', id)
+  await card.set({ plugged: false, signal: false })
   await order('projectCommands', 'project.open.v1', { location })
   await displayShows(HALL, BLACK, BLACK)
   await displayShows(FOYER, BLACK, BLACK)
@@ -110,4 +120,11 @@ test('cameras that were away when the project was opened come back wherever they
   await displayShows(FOYER, RED, RED)
   await streamShows('Live', '255,0,0')
   await streamShows('Preview', '255,0,0')
+
+  await card.set({ plugged: true, signal: true })
+  await page.locator('#streamWorkspaceBtn').click()
+  await expect.poll(async () => (await coloursOf(page, '#previewFrame', [[50, 50]]))[0]).toBe('255,255,255')
+  // It stays, also when the studio looks whether it is still there.
+  const lost = page.locator(`#captureMaterials .unavailable[data-material-id="${deckLink}"]`)
+  await expect(lost.waitFor({ state: 'attached', timeout: 6000 })).rejects.toThrow('Timeout')
 }, 240_000)
