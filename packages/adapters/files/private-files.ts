@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { chmod, open, rename, rm } from 'node:fs/promises'
+import { chmod, open, readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { errorCode } from '#contracts/core/coded-error.ts'
+import { isRunning } from './work-folder.ts'
 
 /** What file systems answer that cannot flush a folder. The file itself is safe by then. */
 const CANNOT_FLUSH_FOLDERS = new Set(['EINVAL', 'ENOTSUP', 'EBADF', 'EISDIR', 'EPERM', 'EACCES'])
@@ -25,6 +26,15 @@ export async function makePrivate(path: string): Promise<void> {
  */
 export const hiddenSibling = (path: string): string =>
   join(dirname(path), `.${basename(path).slice(0, 40)}.${process.pid}.${randomUUID()}.tmp`)
+
+/** Removes what processes of this machine left beside `path` when they were killed. */
+export async function removeAbandonedSiblings(path: string): Promise<void> {
+  const beginning = `.${basename(path).slice(0, 40)}.`
+  for (const name of await readdir(dirname(path))) {
+    const pid = name.startsWith(beginning) ? Number(/\.(\d+)\.[\da-f-]{36}\.tmp$/.exec(name)?.[1] ?? 0) : 0
+    if (pid > 0 && !isRunning(pid)) await rm(join(dirname(path), name), { force: true })
+  }
+}
 
 /** Creates a file that only its owner may read and returns once its content is on the disk. Never writes over a file. */
 export async function writeNewFile(path: string, content: string | Uint8Array): Promise<void> {

@@ -1,10 +1,9 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { rm } from 'node:fs/promises'
+import { createWorkFolder } from './work-folder.ts'
 
 /** A private folder for as long as the work lasts. */
 export async function withTemporaryFolder<Result>(prefix: string, work: (folder: string) => Promise<Result>): Promise<Result> {
-  const folder = await mkdtemp(join(tmpdir(), prefix))
+  const folder = await createWorkFolder(prefix)
   try {
     return await work(folder)
   } finally {

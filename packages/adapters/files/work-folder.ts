@@ -6,7 +6,7 @@ import { errorCode } from '#contracts/core/coded-error.ts'
 /** A private folder for files that live as long as this process. Its name says whose it is. */
 export const createWorkFolder = (prefix: string): Promise<string> => mkdtemp(join(tmpdir(), `${prefix}${process.pid}-`))
 
-function isRunning(pid: number): boolean {
+export function isRunning(pid: number): boolean {
   try {
     process.kill(pid, 0)
     return true

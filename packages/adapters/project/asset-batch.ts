@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { constants, copyFile, lstat, mkdir, open, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { inParallel } from '../files/in-parallel.ts'
 import { lookAt, openMedia, readMedia } from '../files/media-files.ts'
@@ -178,6 +178,6 @@ async function readOverlayImage(path: string, digest: string): Promise<Uint8Arra
   const { size } = await reading(() => lookAt(path))
   const image = size <= MAX_OVERLAY_IMAGE_BYTES ? await reading(() => readMedia(path)) : null
   if (image === null || createHash('sha256').update(image).digest('hex') !== digest)
-    throw codedError('OVERLAY_ASSET_CORRUPTED', 'Сохранённое изображение оверлея повреждено.')
+    throw new UnreadableMedia(`Not the picture of its overlay any more: ${path}`)
   return image
 }

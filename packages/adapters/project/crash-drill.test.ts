@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -37,6 +37,9 @@ test(
       const previous = await readWithFilms(`${file}.previous`, folder)
       expect([project.revision - 1, project.revision]).toContain(previous.revision)
     }
+    // Each of them saved at least once, and cleared away what those before had left.
+    const halfWritten = (await readdir(folder)).filter((name) => name.endsWith('.tmp'))
+    expect(halfWritten.length).toBeLessThan(2)
   },
   180_000 + KILLS * 1000,
 )

@@ -144,7 +144,7 @@ test('media that are refused or break off are told too, and the rest is saved wi
   expect(saved[3]?.source.uri).toContain(`${batch}/3/good.mp4`)
 })
 
-test("an overlay's own picture is checked, and a changed one fails the save without a trace", async () => {
+test("an overlay's own picture is checked, and a changed one is named, while the rest is saved", async () => {
   const path = await media('logo.png')
   const assetId = createHash('sha256').update('logo.png').digest('hex')
   const overlay = { id: 'o', kind: 'image', source: external(path, { assetId }), sourceUrl: 'data:' }
@@ -156,13 +156,11 @@ test("an overlay's own picture is checked, and a changed one fails the save with
   expect(saved.fileBindings?.[1]).toMatchObject({ key: 'studio-overlay:o', source: { uri, assetId }, sourceUrl: '' })
 
   await media('logo.png', 'changed')
-  const before = await readFile(file, 'utf8')
-  await expect(writeAtomic(file, document)).rejects.toMatchObject({
-    code: 'PROJECT_ATOMIC_WRITE_FAILED',
-    details: { cause: 'Сохранённое изображение оверлея повреждено.' },
-  })
-  expect(await readFile(file, 'utf8')).toBe(before)
-  expect(await readdir(assets)).toEqual([batch])
+  const { missingFiles } = await writeAtomic(file, document)
+  expect(missingFiles).toEqual([{ id: 'o', name: 'studio-overlay:o', uri: overlay.source.uri }])
+  const { materials, overlays } = (await read(file)).workspace
+  expect(overlays).toEqual([overlay])
+  expect(materials[0]?.source.uri).toContain('logo.png')
 })
 
 test('media are never copied through a link in the place of the assets folder', async () => {

@@ -8,8 +8,8 @@ import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { MAX_PROJECT_BYTES, type ProjectDocument } from '#contracts/project/project-document.ts'
 import { cloneProjectDocument, validateProjectDocument } from '#contracts/project/validate-project-document.ts'
 import { assertReadable, readMedia } from '../files/media-files.ts'
-import { flushFile, flushFolder, swapFile, writeNewFile } from '../files/private-files.ts'
-import { patiently, whileHeard, withinReach } from '../files/within-reach.ts'
+import { flushFile, flushFolder, removeAbandonedSiblings, swapFile, writeNewFile } from '../files/private-files.ts'
+import { patiently, shareOf, whileHeard, withinReach } from '../files/within-reach.ts'
 import type { ImageFolderLister } from './asset-batch.ts'
 import { preparePortableProjectAssets } from './portable-project-assets.ts'
 
@@ -76,6 +76,8 @@ export function createProjectRepository({ imageFolders }: { readonly imageFolder
       }
       // The new file is in place and needs its media, whatever the flush says.
       await flushFolder(dirname(target))
+      // On a share other machines may be writing.
+      if (shareOf(target) === undefined) await removeAbandonedSiblings(target).catch(() => {})
       return {
         location: target,
         bytes: content.length,

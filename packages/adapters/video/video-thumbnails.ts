@@ -7,6 +7,7 @@ import { identifyFile } from './file-identity.ts'
 import { hasFrameIndex } from './transport-stream-remuxer.ts'
 import type { WorkEpoch } from './work-epoch.ts'
 
+export const THUMBNAIL_WORK_FOLDERS = 'lyr2-video-poster-'
 const MAX_POSTER_BYTES = 512 * 1024
 const MAX_MOTION_BYTES = 256 * 1024
 const MAX_MOTION_CACHED = 40
@@ -21,7 +22,7 @@ const within = (width: number, height: number) => `scale=min(${width}\\,${height
 
 /** A still picture of the file as a data address. */
 export function renderPoster(run: RunMediaTool, path: string, { signal }: ThumbnailOptions = {}): Promise<string> {
-  return withTemporaryFolder('lyr2-video-poster-', async (folder) => {
+  return withTemporaryFolder(THUMBNAIL_WORK_FOLDERS, async (folder) => {
     const poster = join(folder, 'poster.jpg')
     const picture = ['-frames:v', '1', '-vf', within(480, 270), '-q:v', '3', '-an']
     async function render(...input: string[]): Promise<Buffer> {
@@ -69,7 +70,7 @@ export function createMotionThumbnails({ run, epoch }: { readonly run: RunMediaT
   }
 
   function render(path: string, isUnwanted: () => boolean, signal?: AbortSignal): Promise<Buffer | null> {
-    return withTemporaryFolder('lyr2-motion-poster-', async (folder) => {
+    return withTemporaryFolder(THUMBNAIL_WORK_FOLDERS, async (folder) => {
       if (isUnwanted()) return null
       const preview = join(folder, 'preview.gif')
       const input = ['-nostdin', '-v', 'error', '-threads', '1', '-t', '3', '-i', path, '-map', '0:v:0', '-an', '-sn', '-dn']

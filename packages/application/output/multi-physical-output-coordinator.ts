@@ -69,6 +69,8 @@ interface Output {
   transform: OutputTransform
   revision: number
   view: View | undefined
+  /** Its first window is on the way. */
+  isOpening: boolean
   /** Somebody waits for it to close. */
   isLeaving: boolean
 }
@@ -105,6 +107,7 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
     work: createSerialQueue(),
     revision: 0,
     view: undefined,
+    isOpening: false,
     isLeaving: false,
   }))
   const claims = createDisplayClaims()
@@ -157,7 +160,7 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
     sourceMode: output.sourceMode,
     sourceDirectionId: sourceOf(output),
     materialId: (ownField(programs.get(sourceOf(output))?.presentation, 'materialId') as string | undefined) ?? null,
-    state: output.view?.window.snapshot().state ?? 'detached',
+    state: output.view?.window.snapshot().state ?? (output.isOpening ? 'attaching' : 'detached'),
     revision: output.revision,
     transform: output.transform,
   })
@@ -252,6 +255,7 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
     const { view: previous } = output
     const before = { view: previous, displayId: output.displayId, sourceMode: output.sourceMode }
     let opened: View | undefined
+    output.isOpening = true
     try {
       opened = await openView(output, sourceId, displayId, ticket)
       Object.assign(output, { view: opened, displayId, sourceMode })
@@ -263,6 +267,8 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
       // The window that stays shows on a display that must go on being its own.
       if (previous?.displayId === displayId) claims.claim(displayId, output.id, previous.ticket)
       throw error
+    } finally {
+      output.isOpening = false
     }
     // Its sound goes with the picture, however long the old window takes to close.
     tellChanged()

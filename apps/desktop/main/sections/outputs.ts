@@ -27,6 +27,7 @@ import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
 import { shownProgram } from '#domain/scene/shown-program.ts'
 import type { DisplayRecord } from '#ports/output/display-output.ts'
 import type { Unsubscribe } from '#platform/shell.ts'
+import { activeCloseOutputs } from '../../adapters/lifecycle/active-close-outputs.ts'
 import { listDisplayRecords } from '../../adapters/output/display-records.ts'
 import { watchDisplayInventory } from '../../adapters/output/display-inventory.ts'
 import { createDisplayOutputWindowAdapter } from '../../adapters/output/display-output-window-adapter.ts'
@@ -152,12 +153,12 @@ async function buildOutputs(root: Root): Promise<void> {
   })
   root.provide('outputs', outputs)
   root.provide('outputSources', { sourceDirection: outputs.sourceDirection })
-  root.contribute('runningOutputs', 1, () =>
-    outputs
-      .snapshot()
-      .filter(({ state }) => state === 'ready' || state === 'presenting')
-      .map(({ name }) => name),
-  )
+  root.contribute('runningOutputs', 1, (isClosing) => {
+    const physical = outputs.snapshot()
+    return activeCloseOutputs({
+      physical: isClosing ? physical : physical.filter(({ state }) => state === 'ready' || state === 'presenting'),
+    })
+  })
   root.atShutdown('outputs', 1, outputs.dispose)
 }
 

@@ -1,3 +1,4 @@
+import { join, sep } from 'node:path'
 import { resolveMaterialFileSelections } from '#adapters/material/resolve-material-file-selections.ts'
 import { hasPreviousCopy } from '#adapters/project/project-repository.ts'
 import { explainProjectFailure } from '#application/project/explain-project-failure.ts'
@@ -58,7 +59,12 @@ function contributeProject(root: Root): void {
   const dialogs = createStudioFileDialogs({
     dialogs: root.shell.dialogs,
     getWindow: () => root.find('operatorWindow'),
-    lastLocation: () => root.need('recentProjects').snapshot()[0]?.location,
+    // Projects of sets lie in the studio's own folder until they are saved elsewhere: nobody looks for a show there.
+    lastLocation: () =>
+      root
+        .need('recentProjects')
+        .snapshot()
+        .find(({ location }) => !location.startsWith(join(root.shell.application.folder('userData'), sep)))?.location,
     translate: root.texts.text,
     runDialog: root.need('desktopInteraction').run,
   })

@@ -4,6 +4,7 @@ import { assertReadable } from '#adapters/files/media-files.ts'
 import { removeAbandonedWorkFolders } from '#adapters/files/work-folder.ts'
 import { createRuntimeToolPaths, type RuntimeTool, type RuntimeToolPaths } from '#adapters/tools/runtime-tool-paths.ts'
 import { TRANSPORT_WORK_FOLDERS } from '#adapters/video/transport-stream-remuxer.ts'
+import { THUMBNAIL_WORK_FOLDERS } from '#adapters/video/video-thumbnails.ts'
 import { createVideoSourceAdapter, type VideoSourceAdapter } from '#adapters/video/video-source-adapter.ts'
 import { followPhysicalSurfaces } from '#application/scene/follow-physical-surfaces.ts'
 import { createAirVideoReserve, type PrepareAirVideoReserve } from '#application/video/air-video-reserve.ts'
@@ -51,9 +52,8 @@ function buildVideoSource(root: Root): void {
   const tools = root.provide('runtimeTools', createRuntimeToolPaths(paths))
   const source = createVideoSourceAdapter({ resolveBinary: (tool) => tools.resolve(tool as RuntimeTool) })
   root.provide('videoSource', source)
-  removeAbandonedWorkFolders(TRANSPORT_WORK_FOLDERS).catch((error: unknown) =>
-    console.error('[LYR2 VIDEO CLEANUP FAILED]', error),
-  )
+  for (const folders of [TRANSPORT_WORK_FOLDERS, THUMBNAIL_WORK_FOLDERS])
+    removeAbandonedWorkFolders(folders).catch((error: unknown) => console.error('[LYR2 VIDEO CLEANUP FAILED]', error))
   root.atShutdown('media', 1, source.dispose, { together: true })
 }
 

@@ -24,8 +24,8 @@ declare module '../root.ts' {
     lifecycle: { pageReady: boolean; closing: boolean; pageRestart?: Promise<void> }
   }
   interface Registries {
-    /** What still runs, in the operator's words; asked again before the studio closes. */
-    runningOutputs: () => readonly string[]
+    /** What runs, in the operator's words. For a studio that is closing also what is only just going on or off air. */
+    runningOutputs: (isClosing?: boolean) => readonly string[]
   }
 }
 
@@ -159,7 +159,7 @@ async function confirmExit(root: Root): Promise<boolean> {
   const { text } = root.texts
   const confirmed = new Set<string>()
   for (;;) {
-    const running = root.contributions('runningOutputs').flatMap((names) => names())
+    const running = root.contributions('runningOutputs').flatMap((names) => names(true))
     const remaining = [...new Set(running)].filter((name) => !confirmed.has(name))
     if (remaining.length === 0) return true
     const answer = await shell.dialogs.message(root.need('operatorWindow'), {

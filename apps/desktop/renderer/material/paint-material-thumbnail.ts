@@ -99,11 +99,17 @@ const MOST_RESTING = 24
 /** The browser keeps a moving picture for minutes after it has gone: those seen last are shown again instead of made anew. */
 const resting = new Set<HTMLImageElement>()
 
+/**
+ * With an empty address a picture stops loading at once. Without the attribute it would, too, but while it stands in no document
+ * the browser then keeps it for ever, and its card with it.
+ */
+const forget = (picture: HTMLImageElement) => void (picture.src = '')
+
 function rest(picture: HTMLImageElement): void {
   const [oldest] = resting.add(picture)
   if (resting.size <= MOST_RESTING || !oldest) return
   resting.delete(oldest)
-  oldest.removeAttribute('src')
+  forget(oldest)
 }
 
 function showMotion(area: HTMLElement, url: string): () => void {
@@ -120,8 +126,7 @@ function showMotion(area: HTMLElement, url: string): () => void {
         rest(shown)
         return
       }
-      // Without its address a picture stops loading at once.
-      shown?.removeAttribute('src')
+      if (shown) forget(shown)
       shown = null
       if (!visible) return
       const picture = element(area.ownerDocument, 'img', { alt: '', draggable: 'false', 'data-motion-video-poster': true })

@@ -1,4 +1,5 @@
 import { ALL_MATERIALS, type Material } from '#contracts/project/project-document.ts'
+import { interfaceSourceText } from '../../localization/page-source-texts.ts'
 import type { MaterialImportFailure } from '../material/describe-material-import-failure.ts'
 import type { DiscreteKind } from '../scene/stage-transport-state.ts'
 import type { AudioTransportActions, DiscreteTransportActions, VideoTransportActions } from '../scene/stage-transports.ts'
@@ -182,6 +183,11 @@ export function createDomProjectShellView(
       importProgress.show(location, isSeen ? undefined : pages.find(({ id }) => id === pageId)?.name)
     },
     reportMaterialImportFailure: (failure: MaterialImportFailure) => importNotice.show(failure),
+
+    materialError(materialId: string): string {
+      const card = tray.element.querySelector(`[data-material-id='${CSS.escape(materialId)}']`)
+      return interfaceSourceText(card?.querySelector(':scope > [data-material-error]'))
+    },
 
     renderImages: (entries: readonly MaterialCardEntry[]) => images.render(known(entries)),
     renderImageFolders: (entries: readonly MaterialCardEntry[]) => imageFolders.render(known(entries)),

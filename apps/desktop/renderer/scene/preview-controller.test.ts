@@ -18,6 +18,7 @@ test('the operator hears of a failed command once, and not of one that a newer o
       renderTake() {},
       renderSurface() {},
       renderFailure: (surface, message) => told.push(`${surface}: ${message}`),
+      materialError: (materialId) => (materialId === 'gone' ? 'Файл не найден.' : ''),
     },
     commandPort: { handle: () => new Promise((_, reject) => failures.push(reject)) },
     events: { subscribe: (listener) => ((publish = listener), () => {}) },
@@ -49,4 +50,10 @@ test('the operator hears of a failed command once, and not of one that a newer o
   fail(3)
   expect(await chosen).toBe(null)
   expect(told.slice(2)).toEqual(['program: TAKE прерван.', 'preview: Материал не найден.'])
+
+  // It will not be ready by waiting.
+  const missing = actions?.assign('gone')
+  failures[4]?.(Object.assign(new Error('Источник материала ещё не готов.'), { code: 'SCENE_SOURCE_NOT_READY' }))
+  expect(await missing).toBe(null)
+  expect(told.at(-1)).toBe('preview: Файл не найден.')
 })

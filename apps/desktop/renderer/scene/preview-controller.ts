@@ -11,6 +11,8 @@ export interface PreviewControllerOptions {
       readonly assign: (materialId: string) => Promise<unknown>
       readonly take: (transition: TakeTransition) => Promise<unknown>
     }): void
+    /** What the card of a material says is wrong with it; empty when nothing is. */
+    materialError(materialId: string): string
   }
   readonly commandPort: { handle(command: SceneCommand): Promise<unknown> }
   readonly events: { subscribe(listener: (event: SceneEvent) => void): () => void }
@@ -26,7 +28,7 @@ export function createPreviewController({ view, commandPort, events, report, idF
 
   const stamp = () => ({ commandId: idFactory(), createdAt: now() })
 
-  async function send(command: SceneCommand): Promise<unknown> {
+  async function send(command: SceneCommand, explain = () => ''): Promise<unknown> {
     newest = command
     try {
       return await commandPort.handle(command)
@@ -35,7 +37,8 @@ export function createPreviewController({ view, commandPort, events, report, idF
       const code = failureCode(error)
       // The operator has chosen something else meanwhile, or the scene has already told of it.
       if (newest === command && code !== SCENE_SUPERSEDED) {
-        const message = userFacingError(error)
+        // Whoever waits for a file that is gone waits in vain.
+        const message = (code === 'SCENE_SOURCE_NOT_READY' && explain()) || userFacingError(error)
         view.renderFailure(command.type === 'scene.take.v1' ? 'program' : 'preview', message)
         report({ source: 'scene', code, message, isReadable: true })
       }
@@ -63,7 +66,8 @@ export function createPreviewController({ view, commandPort, events, report, idF
   }
 
   view.bindPreviewActions({
-    assign: (materialId) => send(createScenePreviewAssignCommand({ ...stamp(), materialId })),
+    assign: (materialId) =>
+      send(createScenePreviewAssignCommand({ ...stamp(), materialId }), () => view.materialError(materialId)),
     take: (transition) => send(createSceneTakeCommand({ ...stamp(), transition })),
   })
   return Object.freeze({ dispose: events.subscribe(follow) })

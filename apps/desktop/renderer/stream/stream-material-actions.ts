@@ -1,3 +1,4 @@
+import { COMPOSITION_REMOVE } from '#contracts/composition/composition-command.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { CommandStamp } from '#contracts/core/payload-commands.ts'
 import { isOneOf } from '#contracts/core/shape.ts'
@@ -18,6 +19,8 @@ interface CommandPort {
   handle(command: object): Promise<unknown>
 }
 
+type Removal = Required<CommandStamp> & { readonly materialId: string; readonly projectId: string }
+
 const KINDS = {
   image: { port: 'imageCommands', remove: createImageRemoveCommand, settings: undefined },
   pdf: { port: 'pdfCommands', remove: createPdfRemoveCommand, settings: createPdfSettingsUpdateCommand },
@@ -35,9 +38,18 @@ const KINDS = {
   capture: { port: 'captureCommands', remove: createCaptureRemoveCommand, settings: createCaptureSettingsCommand },
   presentation: {
     port: 'presentationCommands',
-    remove: ({ materialId, ...stamp }: Required<CommandStamp> & { readonly materialId: string }) =>
+    remove: ({ materialId, projectId: _, ...stamp }: Removal) =>
       createPresentationCommand({ ...stamp, type: 'material.pptx.remove.v1', payload: { materialId } }),
     settings: createPresentationSettingsCommand,
+  },
+  composition: {
+    port: 'compositionCommands',
+    remove: ({ materialId, projectId, ...stamp }: Removal) => ({
+      ...stamp,
+      type: COMPOSITION_REMOVE,
+      payload: { projectId, materialId },
+    }),
+    settings: undefined,
   },
 } as const
 
@@ -101,7 +113,8 @@ export function createStreamMaterialActions({
 
   async function remove(materialId: string): Promise<unknown> {
     const owner = ownerOf(itemOf(materialId))
-    return bridge[owner.port].handle(owner.remove({ ...stamp(), materialId }))
+    const projectId = catalog.snapshot().projectId ?? ''
+    return bridge[owner.port].handle(owner.remove({ ...stamp(), materialId, projectId }))
   }
 
   async function update(materialId: string, patch: MaterialPatch): Promise<unknown> {
