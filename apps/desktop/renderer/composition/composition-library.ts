@@ -2,6 +2,7 @@ import { interfaceSourceText } from '../../localization/page-source-texts.ts'
 import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import type { MenuPlace } from '../toolkit/context-menu.ts'
 import { arrangeChildren, element, setControlActive } from '../toolkit/element.ts'
+import { invalidFieldMessage } from '../toolkit/invalid-field-message.ts'
 
 /** The id of a composition; null stands for the one that was never saved. */
 export type CompositionKey = string | null
@@ -16,6 +17,7 @@ export interface CompositionLibraryActions {
   readonly open: (key: CompositionKey) => void
   readonly openMenu: (key: CompositionKey, at: MenuPlace) => void
   readonly rename: (key: CompositionKey, name: string) => void
+  readonly refuse: (reason: string) => void
 }
 
 /** As long as the name of a material can be. */
@@ -67,6 +69,7 @@ export function createCompositionLibrary(document: Document, actions: Compositio
     name.value = ''
     name.ariaInvalid = 'true'
     name.focus()
+    actions.refuse(invalidFieldMessage(name))
   })
   form.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape') return

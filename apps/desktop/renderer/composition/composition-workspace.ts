@@ -320,6 +320,7 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
   const library = createCompositionLibrary(document, {
     open: edit,
     rename,
+    refuse: (reason) => tell(reason, true),
     openMenu(key, at) {
       if (isBusy()) return
       const present = drafts.get(key) ?? compositionOf(key)

@@ -28,6 +28,8 @@ const PALETTE = [
   ...['#ff1744', '#ff9100', '#ffd600', '#76ff03', '#00e676', '#00e5ff'],
   ...['#2979ff', '#651fff', '#aa00ff', '#f500d4', '#ff4081', '#ffffff'],
 ]
+/** In seconds. Playing never ends exactly at the end. */
+const LEAST_REST = 0.05
 const NO_RANGE = 'Задайте начало и конец отрезка.'
 
 /** Minutes, seconds and hundredths. */
@@ -65,6 +67,7 @@ export function createPadEditor(options: PadEditorOptions) {
   const time = element(document, 'output', {}, timeText(0))
   const closeButton = tool('×', 'Закрыть')
   const canvas = element(document, 'canvas')
+  const playHead = element(document, 'span', { class: 'editor-play-head', hidden: true })
   const setStart = tool('Поставить начало', '', '')
   const setEnd = tool('Поставить конец', '', '')
   const field = (label: string, attributes: object) => {
@@ -99,7 +102,7 @@ export function createPadEditor(options: PadEditorOptions) {
       element(document, 'span', {}, 'Настройка пэда'),
       ...[play, pause, listen, time, closeButton],
     ),
-    canvas,
+    element(document, 'div', { class: 'pad-timeline' }, canvas, playHead),
     element(
       document,
       'div',
@@ -142,9 +145,11 @@ export function createPadEditor(options: PadEditorOptions) {
     if (panel.hidden) return
     const { duration, start: first, end: last } = range()
     const heard = heardAlone()
-    const position = heard?.phase === 'playing' || heard?.phase === 'ended' ? heard.position : cursor
-    paintWaveform(canvas, { points: peaks, position, duration, edit: { start: first, end: last, cues: [] } })
-    time.textContent = timeText(position)
+    const isPlaced = heard?.phase === 'playing' || heard?.phase === 'ended'
+    paintWaveform(canvas, { points: peaks, position: cursor, duration, edit: { start: first, end: last, cues: [] } })
+    playHead.hidden = !isPlaced || !(duration > 0)
+    if (isPlaced) playHead.style.insetInlineStart = `${(100 * heard.position) / (duration || 1)}%`
+    time.textContent = timeText(isPlaced ? heard.position : cursor)
     setControlActive(listen, isSoloStarting || heard !== undefined)
     listen.ariaBusy = String(isSoloStarting || heard?.phase === 'loading')
     if (heard?.error) say(heard.error)
@@ -179,7 +184,9 @@ export function createPadEditor(options: PadEditorOptions) {
       if (wanted.end > wanted.start) solo?.seekEditor({ trackId: soloTrack(), position: wanted.position, end: wanted.end })
       return
     }
-    const from = Math.min(wanted.end, Math.max(wanted.start, cursor))
+    const there = Math.max(wanted.start, cursor)
+    // Heard to its end, the pad begins anew.
+    const from = wanted.end - there < LEAST_REST ? wanted.start : there
     if (!slot() || wanted.end <= from) return
     stopFollowing()
     await send('sampler.slot.preview.v1', { ...pad, start: from, end: wanted.end })
