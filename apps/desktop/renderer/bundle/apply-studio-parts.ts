@@ -162,10 +162,9 @@ export function createStudioParts(options: StudioPartsOptions) {
 
   /** Stores what controllers still keep to themselves, so that a bundle carries what the operator hears and sees. */
   async function store(parts: readonly string[]): Promise<void> {
-    for (const name of ['player', 'sampler'] as const) {
-      const snapshot = parts.includes(name) && profileOf(name)?.snapshot?.()
-      if (snapshot) await preferences.persist(name, snapshot)
-    }
+    // Settings of an older version do not say how the devices are called.
+    const wanted = parts.includes('settings') ? [...parts, 'audio'] : parts
+    for (const { name, snapshot } of profiles) if (snapshot && wanted.includes(name)) await preferences.persist(name, snapshot())
     await preferences.flush()
   }
 

@@ -1,5 +1,6 @@
 import { captureSourceOf } from '#contracts/capture/capture-source.ts'
 import type { AudioDestinationId } from '#contracts/audio/audio-destination.ts'
+import type { AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
 import { isFilledText, ownField } from '#contracts/core/shape.ts'
 import type { PlayerFileSelection } from '#contracts/player/player-files.ts'
 import { createAudioGraphCoordinator, type AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
@@ -129,11 +130,13 @@ function buildCoordinator(root: PageRoot): void {
   })
   root.provide('audioCoordinator', coordinator)
   const preferences = root.need('preferences')
-  const names = root.need('outputNames')
-  coordinator.subscribe(({ state }) =>
-    preferences.set('audio', { ...audioProfileFromState(state), deviceNames: names.chosen(state.routes) }),
-  )
+  coordinator.subscribe(({ state }) => preferences.set('audio', profileOf(root, state)))
 }
+
+const profileOf = (root: PageRoot, state: AudioGraphState) => ({
+  ...audioProfileFromState(state),
+  deviceNames: root.need('outputNames').chosen(state.routes),
+})
 
 function buildGraph(root: PageRoot): void {
   const { document, bridge, idFactory, now } = root
@@ -152,6 +155,7 @@ function buildGraph(root: PageRoot): void {
   root.provide('audioGraph', graph)
   root.contribute('liveProfiles', 3, {
     name: 'audio',
+    snapshot: () => profileOf(root, root.need('audioCoordinator').snapshot()),
     async restoreProfile(profile) {
       const names = root.need('outputNames')
       names.learnFrom(ownField(profile, 'deviceNames'))
