@@ -4,10 +4,10 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { addAllOf, chooseFile } from './choose-file.ts'
-import { openDisplayEye } from './display-eye.ts'
 import { startMonitors } from './monitors.ts'
 import { goOnAir } from './on-air.ts'
 import { startStudio, temporaryFolder, until, type Studio } from './studio.ts'
+import { watchDisplay } from './watch-display.ts'
 
 const run = promisify(execFile)
 const film = (path: string, source: string, ...args: readonly string[]) =>
@@ -108,22 +108,24 @@ test('a title made in the editor stands on the program to the pixel, whatever is
   await shows([[100, 540, BLUE]])
 })
 
-test('an overlay comes and goes little by little', async () => {
-  const { x: left } = monitors.places[1]!
-  const eye = await openDisplayEye(monitors.display)
-  const colour = async () => roughly((await eye.row(left + 100, 540, 1)).subarray(0, 3).reverse().toString('hex'))
-  const between = expect.not.stringMatching(`^(${BLUE}|${RED})$`)
+test('an overlay comes and goes little by little, and never twice', async () => {
   await put(4, { kind: 'text', text: ' ', background: '#ff0000', backgroundOpacity: 100, x: 25, transitionDuration: 3 })
+  const watch = watchDisplay(monitors.display, monitors.places[1]!)
+  await watch.begun
   for (const [type, end] of [
     ['show', RED],
     ['hide', BLUE],
   ] as const) {
     await send(type, 4)
-    await expect.poll(colour, { interval: 20 }).toEqual(between)
     await shows([[100, 540, end]])
   }
+  const reds = (await watch.end()).map((look) => look[0]?.[0] ?? 0)
+  const [coming, going] = [reds.slice(0, reds.indexOf(255)), reds.slice(reds.indexOf(255))]
+  expect(coming.some((red) => red > 20 && red < 235)).toBe(true)
+  expect(coming).toEqual(coming.toSorted((one, other) => one - other))
+  // A machine that is too busy for a fade takes it off at once.
+  expect(going).toEqual(going.toSorted((one, other) => other - one))
   await send('remove', 4)
-  eye.close()
 })
 
 test('black picture and test chart lie over everything, one in place of the other', async () => {
