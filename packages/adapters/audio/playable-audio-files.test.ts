@@ -32,6 +32,17 @@ test('a file that players know is given as it is, any other once as a copy', asy
   expect(await cache()).toHaveLength(2)
 })
 
+test('a song does not wait for the sound of a film', async () => {
+  const slow = join(folder, 'slow-with-films')
+  await writeFile(slow, '#!/bin/sh\ncase "$*" in *.m4a) exec sleep 60;; *) exec ffmpeg "$@";; esac', { mode: 0o700 })
+  const directory = join(folder, 'other-cache')
+  const busy = createPlayableAudioFiles({ directory, resolveBinary: (tool) => (tool === 'ffmpeg' ? slow : tool) })
+  const film = busy.prepare(join(folder, 'film.mov')).catch(() => 'ended')
+  expect(await busy.prepareSong(join(folder, 'tone.aiff'))).toMatch(/\.wav$/)
+  await busy.dispose()
+  expect(await film).toBe('ended')
+})
+
 test('copies that nobody has wanted for months are cleared away at the start, all others stay', async () => {
   const [used, unused] = [await files.prepare(join(folder, 'film.mov')), await files.prepare(join(folder, 'tone.aiff'))]
   const wait = async (path: string, days: number) => {

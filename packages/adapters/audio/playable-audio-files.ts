@@ -32,10 +32,14 @@ const ENCODINGS = {
 
 /** Gives the page's players a file that they can play: the given one, or a copy made once and kept. */
 export function createPlayableAudioFiles({ directory, resolveBinary }: PlayableAudioFilesOptions) {
-  const runner = createBoundedVideoProcessRunner({
-    concurrency: 1,
-    spawnProcess: (command, args, options) => spawn(resolveBinary(command), args, options),
-  })
+  const createRunner = () =>
+    createBoundedVideoProcessRunner({
+      concurrency: 1,
+      spawnProcess: (command, args, options) => spawn(resolveBinary(command), args, options),
+    })
+  const runner = createRunner()
+  /** The sound of a film may take minutes: no song waits for it. */
+  const filmRunner = createRunner()
   const running = new Map<string, Promise<string>>()
   const tidied = clearAway().catch(() => undefined)
 
@@ -70,7 +74,8 @@ export function createPlayableAudioFiles({ directory, resolveBinary }: PlayableA
     const temporary = `${cached}.${randomUUID()}.${ending}`
     try {
       const input = ['-hide_banner', '-loglevel', 'error', '-nostdin', '-i', path, '-map', '0:a:0', '-vn']
-      await runner.run('ffmpeg', [...input, ...ENCODINGS[ending], '-threads', '2', '-y', temporary], { timeoutMs: TRANSCODE_MS })
+      const own = ending === 'm4a' ? filmRunner : runner
+      await own.run('ffmpeg', [...input, ...ENCODINGS[ending], '-threads', '2', '-y', temporary], { timeoutMs: TRANSCODE_MS })
       await rename(temporary, cached)
       return cached
     } finally {
@@ -101,7 +106,9 @@ export function createPlayableAudioFiles({ directory, resolveBinary }: PlayableA
       // Without one, it plays all the same.
       return kind === 'mp3' ? copy.catch(() => path) : copy
     },
-    dispose: runner.dispose,
+    async dispose(): Promise<void> {
+      await Promise.all([runner.dispose(), filmRunner.dispose()])
+    },
   })
 }
 

@@ -1,4 +1,4 @@
-import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { deepCopy } from '#contracts/core/deep-copy.ts'
 import {
   createAudioMaterialClockCommand,
@@ -20,6 +20,7 @@ import { createAudioPreparations, type AudioPreparations, type AudioPreparations
 import { createAudioSurfaces } from './audio-surfaces.ts'
 import type { AudioGraphRuntime } from './graph/audio-graph-runtime.ts'
 import { type FileLoopOptions, openFileLoop } from './loops/open-file-loop.ts'
+import { hasEnded } from './sound-element.ts'
 
 export interface AudioMaterialLibraryOptions {
   readonly document: Document
@@ -44,6 +45,8 @@ type Action = Parameters<typeof createAudioMaterialPlaybackCommand>[0]['action']
 
 const PREPARING = 'Подготовка аудио…'
 const FAILED = 'Аудио недоступно'
+/** Milliseconds until a file that repeats is read again. */
+const AGAIN = 1000
 const OBSERVED = ['loadedmetadata', 'timeupdate', 'play', 'pause', 'ended'] as const
 
 /** Plays the project's sound files on every surface, and keeps their cards and bars. */
@@ -94,21 +97,42 @@ export function createAudioMaterialLibraryController(options: AudioMaterialLibra
     const name = entries.get(materialId)?.material.name
     const player = createAudioPlayer({ document, surface, materialId, name, location, runtime, openLoop })
     for (const name of OBSERVED) player.element.addEventListener(name, () => observe(surface, player))
+    player.element.addEventListener('error', () => void breakOff(surface, player))
     return player
+  }
+
+  /** A file that breaks off has ended. One that repeats goes on as soon as it can be read again. */
+  async function breakOff(surface: MaterialSurface, player: AudioPlayer): Promise<void> {
+    const { element, materialId } = player
+    // Whoever opens a file hears by himself that it can't be read.
+    if (surfaces.places[surface].player !== player || element.readyState === element.HAVE_NOTHING || element.paused) return
+    const { name = '', settings } = entries.get(materialId)?.material ?? {}
+    if (!player.isSafe())
+      report(surface, codedError('AUDIO_MATERIAL_BROKEN_OFF', `Звук «${name}» прервался. Проверьте его файл.`))
+    observe(surface, player)
+    if (settings?.['loop'] !== true) return
+    const isWanted = surfaces.begin(surface)
+    while (element.error && isWanted()) {
+      await new Promise((resolve) => setTimeout(resolve, AGAIN))
+      if (!isWanted()) return
+      await player
+        .revive()
+        .then(() => element.play())
+        .catch(() => undefined)
+    }
   }
 
   function observe(surface: MaterialSurface, player: AudioPlayer): void {
     const isInstalled = () => !disposed && surfaces.places[surface].player === player
     if (!isInstalled() || surfaces.isHolding()) return
     const { element, materialId } = player
-    const state = { position: player.position() || 0, duration: player.duration(), playing: !element.paused }
+    const ended = hasEnded(element) && !player.isSafe()
+    const state = { position: player.position() || 0, duration: player.duration(), playing: !element.paused && !ended }
     surfaces.setTransport(surface, { materialId, ...state })
     drawTransport()
-    send(createAudioMaterialClockCommand({ ...stamp(), materialId, surface, ...state, ended: element.ended })).catch(
-      (error: unknown) => {
-        if (isInstalled()) report(surface, error)
-      },
-    )
+    send(createAudioMaterialClockCommand({ ...stamp(), materialId, surface, ...state, ended })).catch((error: unknown) => {
+      if (isInstalled()) report(surface, error)
+    })
   }
 
   const surfaceOf = (stage: DirectionStage) => directionSurface(getDirection(), stage)
@@ -141,7 +165,8 @@ export function createAudioMaterialLibraryController(options: AudioMaterialLibra
       if (!isCurrent()) return
       const isMoved = event.type === 'audio-material.position.changed.v1' || action === 'stop' || action === 'restart'
       if (isMoved) player.moveTo(state.position)
-      if (state.playing) await element.play()
+      if (state.playing) await player.revive()
+      if (state.playing && isCurrent()) await element.play()
     } catch (error) {
       if (isCurrent()) report(surface, error)
     }

@@ -2,13 +2,15 @@ import { codedError } from '#contracts/core/coded-error.ts'
 import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import { createOperationBoundary } from '#application/core/operation-boundary.ts'
 import type { AudioGraphRuntime } from './graph/audio-graph-runtime.ts'
+import { STORE } from './graph/song-way.ts'
 import type { SoundSettings } from './graph-sources.ts'
 import { createSeamlessRepeat, type SeamlessRepeatOptions } from './loops/seamless-repeat.ts'
 import { playableAddress } from './playable-address.ts'
-import { closeSoundElement, createSoundElement } from './sound-element.ts'
+import { closeSoundElement, createSoundElement, reviveSoundFile } from './sound-element.ts'
 
 const METADATA_LIMIT = { timeoutMs: 30_000, code: 'AUDIO_MATERIAL_TIMEOUT', message: 'Аудиофайл не подготовлен за 30 секунд.' }
 const PICTURE_LIMIT = { timeoutMs: 10_000, code: 'AUDIO_MATERIAL_TIMEOUT', message: 'Звуковой кадр не подготовлен.' }
+const unreadable = () => codedError('AUDIO_MATERIAL_UNREADABLE', 'Аудиофайл не загрузился.')
 /** In seconds; closer than that nobody hears a difference. */
 const NEAR = 0.01
 
@@ -74,6 +76,10 @@ export function createAudioPlayer(options: AudioPlayerOptions) {
     },
     position: repeat.position,
     setLoop: repeat.set,
+    /** Heard as samples, which need no file any more. */
+    isSafe: repeat.isReplaced,
+    /** Reads the file anew if it had broken off. */
+    revive: () => reviveSoundFile(element, location, { signal, timeoutMs: METADATA_LIMIT.timeoutMs, refusal: unreadable }),
     /** Makes it a source of the mixer, or gives the source it is new settings. What sounded there before is kept. */
     async bind(settings: SoundSettings, { sourceId, staged = false }: GraphBindingOptions = {}): Promise<void> {
       isHeard = !staged
@@ -90,9 +96,15 @@ export function createAudioPlayer(options: AudioPlayerOptions) {
       if (!detail.ready) throw codedError('AUDIO_GRAPH_NOT_READY', 'Звуковая шина не подтвердила подключение материала.')
       await detail.ready
     },
-    /** Still there, but not heard any more. */
-    async silence(settings: SoundSettings): Promise<void> {
-      await Promise.all([runtime.pauseMediaElement(element), this.bind({ ...settings, muted: true }, { staged: true })])
+    /** Still there, but not heard any more. With `isHeardOut` devices play what they have in store: so long the next sound takes to them. */
+    async silence(settings: SoundSettings, { isHeardOut = false } = {}): Promise<void> {
+      const mute = () => this.bind({ ...settings, muted: true }, { staged: true })
+      isHeard = false
+      await Promise.all([runtime.pauseMediaElement(element, { isHeardOut }), isHeardOut || mute()])
+      if (!isHeardOut) return
+      setTimeout(() => {
+        if (!isHeard && !signal.aborted) mute().catch(() => undefined)
+      }, STORE)
     },
     release(): void {
       if (signal.aborted) return

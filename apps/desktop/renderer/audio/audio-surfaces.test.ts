@@ -39,3 +39,29 @@ test('a sound is heard also when its button is pressed while it comes on air, an
     await plan.finalize?.()
   }
 })
+
+test('a sound that ends on Program while something else is put on Preview is told of afterwards', async () => {
+  const told: string[] = []
+  const surfaces = createAudioSurfaces({
+    createPlayer(_surface, materialId) {
+      const element = { play: async () => {}, pause() {}, ended: false }
+      const player = { materialId, element, metadata: Promise.resolve(), setLoop() {}, moveTo() {}, bind: async () => {} }
+      return player as unknown as AudioPlayer
+    },
+    preparations: () => ({ owns: () => false }) as never,
+    loudnessOf: () => ({}),
+    changed() {},
+    observe: (surface, { element }) => element.ended && told.push(surface),
+  })
+  const take = async (surface: string, meanwhile = () => {}) => {
+    const song = { kind: 'audio', materialId: surface, position: 0, duration: 60, playing: true, settings: {} }
+    const plan = surfaces.prepareSceneActivation({ [surface]: song } as never)
+    await plan.activate()
+    meanwhile()
+    plan.commit(() => {})
+  }
+  await take('program')
+  expect(told).toEqual([])
+  await take('preview', () => void Object.assign(surfaces.places.program.player?.element ?? {}, { ended: true }))
+  expect(told).toEqual(['program'])
+})

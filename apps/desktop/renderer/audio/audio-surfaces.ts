@@ -13,6 +13,7 @@ import type { AudioPresentation } from '#application/audio/audio-material-servic
 import type { AudioPlayer } from './audio-player.ts'
 import type { AudioPreparations, PreparedSound } from './audio-preparations.ts'
 import type { SoundSettings } from './graph-sources.ts'
+import { hasEnded } from './sound-element.ts'
 
 export interface AudioTransport {
   readonly materialId: string
@@ -103,7 +104,7 @@ export function createAudioSurfaces({ createPlayer, preparations, loudnessOf, ch
     }
     if (!isNew) return
     // First the old one falls silent, then the new one is heard.
-    await before.player?.silence(soundOf(before.player, before.presentation))
+    await before.player?.silence(soundOf(before.player, before.presentation), { isHeardOut: playing })
     await player.bind(soundOf(player, presentation))
   }
 
@@ -176,9 +177,10 @@ export function createAudioSurfaces({ createPlayer, preparations, loudnessOf, ch
     function tell(): void {
       holding.delete(plan)
       changed()
-      for (const surface of surfaces) {
+      // Also a sound that has ended elsewhere while nobody was told of anything.
+      for (const surface of MATERIAL_SURFACES) {
         const { player } = places[surface]
-        if (player) observe(surface, player)
+        if (player && (surfaces.includes(surface) || hasEnded(player.element))) observe(surface, player)
       }
     }
 

@@ -52,6 +52,9 @@ export async function reviveSoundFile(element: HTMLMediaElement, location: strin
   element.currentTime = currentTime
 }
 
+/** Also when its file broke off. */
+export const hasEnded = ({ ended, error }: HTMLMediaElement): boolean => ended || Boolean(error)
+
 /** 0 for a file that doesn't know its end. */
 export const knownDuration = ({ duration }: HTMLMediaElement): number => (Number.isFinite(duration) ? duration : 0)
 

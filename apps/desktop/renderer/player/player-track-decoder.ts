@@ -169,8 +169,8 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
     if (warmed === sound) warmed = undefined
     sound.element.pause()
     sound.repeat.dispose()
-    audioRuntime.unbindMediaElement(sourceOf(sound), { element: sound.element })
     closeSoundElement(sound.element)
+    audioRuntime.unbindMediaElement(sourceOf(sound), { element: sound.element })
     live.delete(sound)
   }
 

@@ -45,8 +45,9 @@ export interface SourceIdentity {
 /** Everything that sounds in the mixer, each with gains of its own on its way into every mix. */
 export function createMixerSources({ mixer, mixes, stages, roads, songs, state, isUnavailable }: MixerSourcesOptions) {
   const installed = new Map<string, Entry>()
-  // An element can become a source only once in its life.
   const elements = new WeakMap<HTMLMediaElement, Entry>()
+  // An element can become a source only once in its life.
+  const outlets = new WeakMap<HTMLMediaElement, MediaElementAudioSourceNode>()
   const suppressed = new Set<string>()
   const applications = new Map<string, { readonly node: AudioNode; readonly end: () => void }>()
   let lastToken = 0
@@ -74,7 +75,9 @@ export function createMixerSources({ mixer, mixes, stages, roads, songs, state, 
     const known = elements.get(element)
     if (known) return known
     const envelope = createFilePlaybackEnvelope(mixer, element)
-    const entry = createEntry({ node: mixer.createMediaElementSource(element), element, envelope })
+    const node = outlets.get(element) ?? mixer.createMediaElementSource(element)
+    outlets.set(element, node)
+    const entry = createEntry({ node, element, envelope })
     elements.set(element, entry)
     return entry
   }
@@ -151,6 +154,8 @@ export function createMixerSources({ mixer, mixes, stages, roads, songs, state, 
     if (!element) return
     element.muted = true
     element.dataset['audioGraphBound'] = 'false'
+    // The browser keeps a player that was closed as long as the mixer runs: its gains must not stay with it.
+    if (!element.hasAttribute('src') && !element.srcObject) elements.delete(element)
   }
 
   function install(sourceId: string, entry: Entry): void {

@@ -86,13 +86,17 @@ export function createSeamlessRepeat({ element, runtime, openLoop }: SeamlessRep
   element.addEventListener('pause', rest, listening)
 
   async function begin(): Promise<void> {
-    if (element.duration > LONGEST) return
+    if (ending || !part || !(element.duration <= LONGEST)) return
     const own = (ending = new AbortController())
     const opened = await openLoop(own.signal, fallBack)
     if (own !== ending) return
     loop = opened
     follow()
   }
+
+  const start = () => void begin().catch(() => undefined)
+  // Before that nobody knows whether the file is too long.
+  element.addEventListener('loadedmetadata', start, listening)
 
   function end(): void {
     const ended = loop
@@ -125,10 +129,12 @@ export function createSeamlessRepeat({ element, runtime, openLoop }: SeamlessRep
       followLoop()
       if (!part) {
         if (before) void handBack(before)
-      } else if (!ending) begin().catch(() => undefined)
+      } else if (!ending) start()
       else if (loop && isReplaced() && (before?.start !== part.start || before.end !== part.end)) join(loop, part).catch(fallBack)
     },
     isOn: (): boolean => part !== undefined,
+    /** The samples are heard, whatever becomes of the player. */
+    isReplaced,
     /** Seconds of the file at which it is heard. */
     position,
     moveTo(seconds: number): void {

@@ -1,0 +1,51 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest'
+import { createAudioMaterialLibraryController, type AudioMaterialLibraryOptions } from './audio-material-library-controller.ts'
+
+test('a song whose file breaks off is named, and counts as ended', async () => {
+  const element = document.createElement('audio')
+  Object.assign(element, { load() {}, play: async () => {} })
+  vi.spyOn(document, 'createElement').mockReturnValue(element)
+  document.addEventListener('lyr-audio-material-bind', (event) =>
+    Object.assign((event as CustomEvent<object>).detail, { ready: Promise.resolve() }),
+  )
+  const troubles: string[] = []
+  document.addEventListener('lyr-runtime-error', (event) =>
+    troubles.push((event as CustomEvent<{ message: string }>).detail.message),
+  )
+  const clocks: object[] = []
+  let tell: Parameters<AudioMaterialLibraryOptions['events']['subscribe']>[0] = () => {}
+  const library = createAudioMaterialLibraryController({
+    document,
+    window,
+    view: { renderAudioMaterials() {}, renderAudioTransport() {}, bindAudioMaterialActions() {} },
+    commandPort: { handle: async (command: object) => clocks.push(command) },
+    events: { subscribe: (listener: typeof tell) => ((tell = listener), () => {}) },
+    sceneEvents: { subscribe: () => () => {} },
+    runtime: { pauseMediaElement: async () => {} },
+    preparation: { subscribe: () => () => {}, acknowledge() {} },
+    getDirection: () => 'main',
+    idFactory: () => crypto.randomUUID(),
+    now: () => new Date().toISOString(),
+  } as unknown as AudioMaterialLibraryOptions)
+  const material = { id: 'song', name: 'Walz.mp3', kind: 'audio', source: {}, settings: {} }
+  tell({ type: 'audio-material.ready.v1', material } as never)
+  const song = {
+    kind: 'audio',
+    materialId: 'song',
+    location: '/song.mp3',
+    position: 0,
+    duration: 60,
+    playing: true,
+    settings: {},
+  }
+  const plan = library.prepareSceneActivation({ program: song } as never)
+  setTimeout(() => element.dispatchEvent(new Event('loadedmetadata')))
+  await plan.activate()
+  plan.commit(() => {})
+
+  Object.defineProperties(element, { readyState: { value: 4 }, paused: { value: false }, error: { value: { message: 'gone' } } })
+  element.dispatchEvent(new Event('error'))
+  expect(troubles).toEqual(['Звук «Walz.mp3» прервался. Проверьте его файл.'])
+  expect(clocks.at(-1)).toMatchObject({ payload: { materialId: 'song', surface: 'program', playing: false, ended: true } })
+})
