@@ -131,7 +131,7 @@ test('a set from another machine finds displays by their names, leaves the hall 
   const parts = { overlays: { slots: [{ slot: 1 }] }, settings: { audio, physicalOutputs: { outputs } } }
   expect(await apply(parts, ALL, { theirs: 'Зал', gone: 'Сцена' })).toEqual({
     hasLiveOutputs: true,
-    missingDevices: ['Сцена', 'Наушники'],
+    missingDevices: ['Сцена', 'Радио', 'Наушники'],
     missingOverlays: ['Логотип'],
   })
   const configured = (outputId: string, displayId: string) =>

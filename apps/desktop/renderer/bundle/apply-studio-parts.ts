@@ -40,11 +40,12 @@ export interface StudioPartsOptions {
   readonly now: () => string
 }
 
-/** What a set could not bring along, by name. */
+/** What the operator has to know of a set that was taken over. */
 export interface TakenOver {
+  /** By name. */
   readonly missingDevices: readonly string[]
   readonly missingOverlays: readonly string[]
-  /** Outputs on air keep their settings. */
+  /** Those have kept their settings. */
   readonly hasLiveOutputs: boolean
 }
 
@@ -110,8 +111,8 @@ export function createStudioParts(options: StudioPartsOptions) {
     const chosen: StudioSettings = Object.fromEntries(Object.entries(given).filter(([name]) => isOneOf(sections)(name)))
     const live = await listLiveOutputs()
     const current = { audio: await preferences.readFresh('audio'), output: await preferences.readFresh('output') }
-    const { settings, missing } = findDevices(spareLiveOutputs(chosen, current, live), displayNames, await listDevices())
-    return { settings, missing, isLive: live.length > 0 }
+    const { settings, missing } = findDevices(chosen, displayNames, await listDevices())
+    return { settings: spareLiveOutputs(settings, current, live), missing, isLive: live.length > 0 }
   }
 
   async function settingsChanges(chosen: StudioSettings): Promise<readonly Change[]> {
