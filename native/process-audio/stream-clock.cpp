@@ -12,15 +12,17 @@ namespace {
 /** No device is so wrong about itself: it is another one, or has stood still. What was before says nothing any more. */
 constexpr double kJump = 10'000;
 constexpr int64_t kPatience = 300'000;
+/** No answer lies unread for so long: somebody has set the calendar meanwhile. */
+constexpr double kLongestWay = 1e6;
 
 }  // namespace
 
 bool StreamClock::isCurrent() const { return known_ && nowMicroseconds() - learned_ < kPatience; }
 
 void StreamClock::learn(const pa_timing_info& info) {
-  // The library tells times of the calendar, which somebody may just have set.
+  // The library tells times of the calendar.
   const double ago = double(nowMicroseconds(CLOCK_REALTIME)) - (info.timestamp.tv_sec * 1e6 + info.timestamp.tv_usec);
-  if (std::abs(ago) > kPatience) return;
+  if (std::abs(ago) > kLongestWay) return;
   learned_ = nowMicroseconds();
   const double taken = double(learned_) - ago - double(info.read_index) / (2 * sizeof(float)) * 1e6 / kRate;
   looks_.push_back({taken + double(info.sink_usec), taken});
