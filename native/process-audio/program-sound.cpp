@@ -112,7 +112,7 @@ void ProgramSound::follow() {
     const bool isHere = what.output == output_;
     const auto output = server.outputs().find(what.output);
     // Whoever keeps it silent goes on doing so, also when this process ends.
-    const bool stays = output_ == PA_INVALID_INDEX || (output != server.outputs().end() && isSilent(output->second));
+    const bool stays = output_ == PA_INVALID_INDEX || (output != server.outputs().end() && isSilent(output->second.name));
     if (ours && !isHere && stays) {
       if (!taps_.has(playback)) taps_.addPlayback(playback, server.context());
       continue;

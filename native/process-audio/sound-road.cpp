@@ -6,9 +6,9 @@
 
 #include "begin.h"
 #include "between-samples.h"
-#include "devices.h"
 #include "node/coded-error.h"
 #include "pool/clock.h"
+#include "sound-server.h"
 
 namespace lyr {
 namespace {
@@ -64,7 +64,7 @@ void SoundRoad::open(const std::string& device, uint32_t twin) {
   SoundServer& server = SoundServer::shared();
   SoundServer::Hold hold;
   if (!server.ready()) throw CodedError("SOUND_SERVER_MISSING", "Звуковой сервер не отвечает.");
-  const std::string name = device.empty() ? "" : findDevice(device, twin).name;
+  const std::string name = device.empty() ? "" : server.findOutput(device, twin).name;
   stream_ = pa_stream_new(server.context(), sound_->hasPicture() ? "Звук видео" : "Звук музыки", &kFormat, nullptr);
   if (!stream_) throw CodedError("SOUND_SERVER_MISSING", "Звуковой сервер не отвечает.");
   const auto learn = [](pa_stream* stream, void* road) {

@@ -26,7 +26,10 @@ class SoundRoad {
   SoundRoad& operator=(const SoundRoad&) = delete;
 
   const std::shared_ptr<SoundSource>& sound() const { return sound_; }
-  /** Silent until there is a gain. Waits until it runs, and throws when it can't. `device` and `twin`: see `findDevice`. */
+  /**
+   * Silent until there is a gain. Waits until it runs, and throws when it can't. `device` and `twin` are those of
+   * `SoundServer::findOutput`.
+   */
   void open(const std::string& device, uint32_t twin);
   /** In a straight line of so many milliseconds, which begins `after` milliseconds from now or as soon as it can. */
   void setGain(float gain, double milliseconds, double after);

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "begin.h"
+#include "node/coded-error.h"
 #include "sound/process.h"
 
 namespace lyr {
@@ -62,11 +63,12 @@ struct Answer {
 
 /** Waits for the one number that the server answers. */
 template <class Ask>
-uint32_t answerOf(SoundServer& server, Ask ask) {
+uint32_t answerOf(SoundServer& server, Ask ask, int seconds = 1) {
   Answer answer{server};
   pa_operation* operation = ask(&answer);
   if (!operation) return PA_INVALID_INDEX;
-  server.wait([&] { return answer.there || pa_operation_get_state(operation) != PA_OPERATION_RUNNING; });
+  const auto isOver = [&] { return answer.there || pa_operation_get_state(operation) != PA_OPERATION_RUNNING; };
+  while (!server.wait(isOver) && --seconds > 0) continue;
   // Too late from here on: there is nobody to take the answer.
   pa_operation_cancel(operation);
   pa_operation_unref(operation);
@@ -99,6 +101,14 @@ bool SoundServer::ready() {
   return known_;
 }
 
+const Output& SoundServer::findOutput(const std::string& title, uint32_t twin) const {
+  const auto found = std::ranges::find_if(outputs_, [&](const auto& one) {
+    return title.empty() ? one.second.name == usualOutput_ : one.second.title == title && twin-- == 0;
+  });
+  if (found == outputs_.end()) throw CodedError("SOUND_OUTPUT_MISSING", "Звуковое устройство отключено.");
+  return found->second;
+}
+
 void SoundServer::connect() {
   if (context_) pa_context_unref(context_);
   context_ = pa_context_new(pa_threaded_mainloop_get_api(loop_), kProgram);
@@ -110,13 +120,26 @@ void SoundServer::connect() {
   if (pa_context_connect(context_, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0) arrive();
 }
 
+void SoundServer::subscribe() {
+  const int always = PA_SUBSCRIPTION_MASK_SINK_INPUT | PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SERVER;
+  const int inputs = inputListener_ ? PA_SUBSCRIPTION_MASK_SOURCE | PA_SUBSCRIPTION_MASK_SOURCE_OUTPUT : 0;
+  begin(pa_context_subscribe(context_, pa_subscription_mask_t(always | inputs), nullptr, nullptr));
+  if (inputListener_) inputListener_(true);
+}
+
+void SoundServer::followInputs(std::function<void(bool)> listener) {
+  inputListener_ = std::move(listener);
+  if (pa_context_get_state(context_) == PA_CONTEXT_READY) subscribe();
+}
+
 void SoundServer::hear(pa_subscription_event_type_t event, uint32_t index) {
   const bool gone = (event & PA_SUBSCRIPTION_EVENT_TYPE_MASK) == PA_SUBSCRIPTION_EVENT_REMOVE;
   const auto what = event & PA_SUBSCRIPTION_EVENT_FACILITY_MASK;
+  if (what == PA_SUBSCRIPTION_EVENT_SOURCE || what == PA_SUBSCRIPTION_EVENT_SOURCE_OUTPUT) return inputListener_(false);
   if (what == PA_SUBSCRIPTION_EVENT_SERVER) return askForUsualOutput();
   if (gone) {
     if (what == PA_SUBSCRIPTION_EVENT_SINK) {
-      homesBehind_.erase(outputs_[index]);
+      homesBehind_.erase(outputs_[index].name);
       outputs_.erase(index);
     } else {
       homes_.erase(index);
@@ -155,8 +178,7 @@ void SoundServer::arrive() {
   const pa_context_state_t state = pa_context_get_state(context_);
   known_ = false;
   if (state == PA_CONTEXT_READY) {
-    const int wanted = PA_SUBSCRIPTION_MASK_SINK_INPUT | PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SERVER;
-    begin(pa_context_subscribe(context_, pa_subscription_mask_t(wanted), nullptr, nullptr));
+    subscribe();
     askForUsualOutput();
     makeMissing();
     const auto learnOutput = [](pa_context* context, const pa_sink_info* info, int end, void* given) {
@@ -199,7 +221,7 @@ void SoundServer::arrive() {
 
 void SoundServer::learn(const pa_sink_info& info) {
   if (unwanted_.erase(info.name)) return begin(pa_context_unload_module(context_, info.owner_module, nullptr, nullptr));
-  outputs_[info.index] = info.name;
+  outputs_[info.index] = {info.name, info.description ? info.description : "", info.channel_map};
   if (const char* home = pa_proplist_gets(info.proplist, kHome)) homesBehind_[info.name] = home;
   if (lasting_.contains(info.name)) modules_[info.name] = info.owner_module;
 }
@@ -268,10 +290,15 @@ uint32_t SoundServer::makeOutput(const std::string& name, const std::string& des
   const std::string arguments = "sink_name=" + name + " rate=48000 channels=2 channel_map=stereo norewinds=1 " +
                                 "sink_properties='device.description=" + quoted(description) + ' ' + kHome + '=' + quoted(home) + "'";
   if (lasting) lasting_[name] = arguments;
-  const uint32_t module = answerOf(*this, [&](Answer* answer) {
+  return loadOutput(name, "module-null-sink", arguments, 1);
+}
+
+uint32_t SoundServer::loadOutput(const std::string& name, const char* maker, const std::string& arguments, int seconds) {
+  const auto load = [&](Answer* answer) {
     const auto take = [](pa_context*, uint32_t index, void* answer) { static_cast<Answer*>(answer)->give(index); };
-    return pa_context_load_module(context_, "module-null-sink", arguments.c_str(), take, answer);
-  });
+    return pa_context_load_module(context_, maker, arguments.c_str(), take, answer);
+  };
+  const uint32_t module = answerOf(*this, load, seconds);
   if (module != PA_INVALID_INDEX) modules_[name] = module;
   const uint32_t output = module == PA_INVALID_INDEX ? module : answerOf(*this, [&](Answer* answer) {
     const auto take = [](pa_context*, const pa_sink_info* output, int, void* answer) {
@@ -281,7 +308,7 @@ uint32_t SoundServer::makeOutput(const std::string& name, const std::string& des
     };
     return pa_context_get_sink_info_by_name(context_, name.c_str(), take, answer);
   });
-  if (output == PA_INVALID_INDEX && !lasting) removeOutput(name);
+  if (output == PA_INVALID_INDEX && !lasting_.contains(name)) removeOutput(name);
   return output;
 }
 
@@ -308,8 +335,8 @@ std::string SoundServer::homeOf(uint32_t playback) const {
   const auto output = what == playbacks_.end() ? outputs_.end() : outputs_.find(what->second.output);
   if (output == outputs_.end()) return "";
   // A process that ended while it kept the program silent wrote this down.
-  const auto described = homesBehind_.find(output->second);
-  const std::string& home = described == homesBehind_.end() ? output->second : described->second;
+  const auto described = homesBehind_.find(output->second.name);
+  const std::string& home = described == homesBehind_.end() ? output->second.name : described->second;
   // Whoever plays on the usual output goes wherever that is.
   return home == usualOutput_ ? "" : home;
 }
@@ -323,9 +350,9 @@ void SoundServer::sendAway(uint32_t playback, uint32_t output) {
 void SoundServer::bringHome(uint32_t playback) {
   std::string home = homeOf(playback);
   homes_.erase(playback);
-  auto output = std::ranges::find_if(outputs_, [&](const auto& one) { return one.second == home; });
+  auto output = std::ranges::find_if(outputs_, [&](const auto& one) { return one.second.name == home; });
   if (output == outputs_.end())
-    output = std::ranges::find_if(outputs_, [&](const auto& one) { return one.second == usualOutput_; });
+    output = std::ranges::find_if(outputs_, [&](const auto& one) { return one.second.name == usualOutput_; });
   if (output == outputs_.end()) return;
   playbacks_[playback].output = output->first;
   move(playback, output->first);

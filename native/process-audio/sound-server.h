@@ -19,6 +19,16 @@ struct Playback {
   bool muted = false;
 };
 
+/** Something that programs play on. */
+struct Output {
+  std::string name;
+  /** As lists of outputs name it. */
+  std::string title;
+  pa_channel_map map{};
+
+  bool operator==(const Output& other) const { return name == other.name; }
+};
+
 /** A device that exists in the sound server alone, as a module of the server makes it. */
 struct MadeDevice {
   std::string module;
@@ -51,14 +61,18 @@ class SoundServer {
   pa_context* context() const { return context_; }
   pa_mainloop_api* api() const { return pa_threaded_mainloop_get_api(loop_); }
   const std::map<uint32_t, Playback>& playbacks() const { return playbacks_; }
-  /** The names of all outputs, by their numbers. */
-  const std::map<uint32_t, std::string>& outputs() const { return outputs_; }
+  /** By their numbers. */
+  const std::map<uint32_t, Output>& outputs() const { return outputs_; }
+  /** By its title, or the usual one. `twin` counts those of the same title from 0. Throws when it is not there. */
+  const Output& findOutput(const std::string& title, uint32_t twin) const;
   /** The output that programs get by themselves. */
   const std::string& usualOutput() const { return usualOutput_; }
 
   /** Calls after every change of what plays and of the outputs, and when the server comes or goes. */
   void follow(const void* owner, std::function<void()> listener) { listeners_[owner] = std::move(listener); }
   void forget(const void* owner) { listeners_.erase(owner); }
+  /** Calls whenever something about devices that record or about recordings may have changed. For one alone. */
+  void followInputs(std::function<void(bool isNewServer)> listener);
 
   /** Makes these devices unless they are there, also when the server comes back without them. They outlast the studio. */
   void keep(std::vector<MadeDevice> devices);
@@ -68,6 +82,8 @@ class SoundServer {
    * `lasting` comes with every server from then on. Whatever is left there when this process has been killed goes to `home`.
    */
   uint32_t makeOutput(const std::string& name, const std::string& description, const std::string& home = "", bool lasting = false);
+  /** The same for any module of the server that makes an output, which may take so many seconds. */
+  uint32_t loadOutput(const std::string& name, const char* module, const std::string& arguments, int seconds);
   /** What still plays there goes on where the server thinks best. */
   void removeOutput(const std::string& name);
   void move(uint32_t playback, uint32_t output);
@@ -88,6 +104,7 @@ class SoundServer {
  private:
   SoundServer();
   void connect();
+  void subscribe();
   void arrive();
   void hear(pa_subscription_event_type_t event, uint32_t index);
   void learn(const pa_sink_input_info& info);
@@ -105,7 +122,7 @@ class SoundServer {
   std::map<uint32_t, Playback> playbacks_;
   /** Of what was sent away. */
   std::map<uint32_t, std::string> homes_;
-  std::map<uint32_t, std::string> outputs_;
+  std::map<uint32_t, Output> outputs_;
   /** What silent outputs say of the programs that play there, by their names. */
   std::map<std::string, std::string> homesBehind_;
   std::string usualOutput_;
@@ -115,6 +132,7 @@ class SoundServer {
   /** How to make the lasting outputs again, by their names. */
   std::map<std::string, std::string> lasting_;
   std::map<const void*, std::function<void()>> listeners_;
+  std::function<void(bool)> inputListener_;
   std::vector<MadeDevice> kept_;
   std::vector<MadeDevice> missing_;
 };

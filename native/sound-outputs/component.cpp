@@ -59,7 +59,7 @@ Napi::Value list(const Napi::CallbackInfo& info) {
   const auto& outputs = SoundServer::shared().outputs();
   Napi::Array names = Napi::Array::New(info.Env(), outputs.size());
   uint32_t index = 0;
-  for (const auto& output : outputs) names.Set(index++, output.second);
+  for (const auto& output : outputs) names.Set(index++, output.second.name);
   return names;
 }
 
@@ -78,9 +78,9 @@ Napi::Value beginByName(const Napi::CallbackInfo& info) {
 Napi::Value endByName(const Napi::CallbackInfo& info) {
   const NextNumbers first{info[0].ToNumber(), info[1].ToNumber()};
   return patiently(info.Env(), [first]() -> Answer {
-    if (inputs) inputs->stay(first.recording);
     SoundServer& server = SoundServer::shared();
     SoundServer::Hold hold;
+    if (inputs) inputs->stay(first.recording);
     // It tells that something has begun, and when asked, on which output.
     server.settle();
     server.settle();

@@ -13,8 +13,6 @@
 namespace lyr {
 namespace {
 
-constexpr pa_usec_t kPatience = 1'000'000;
-
 bool isOurs(const pa_source_output_info& info) {
   const char* process = pa_proplist_gets(info.proplist, PA_PROP_APPLICATION_PROCESS_ID);
   return process && std::ranges::count(ancestorsOf(std::atoi(process)), getpid()) > 0;
@@ -22,42 +20,16 @@ bool isOurs(const pa_source_output_info& info) {
 
 }  // namespace
 
-InputKeeper::InputKeeper(Listener listener) : listener_(std::move(listener)), loop_(pa_threaded_mainloop_new()) {
-  pa_threaded_mainloop_set_name(loop_, "sound inputs");
-  connect();
-  pa_threaded_mainloop_start(loop_);
-}
-
-void InputKeeper::connect() {
-  if (context_) pa_context_unref(context_);
-  context_ = pa_context_new(pa_threaded_mainloop_get_api(loop_), "ЛИР Студия");
-  pa_context_set_state_callback(context_, [](pa_context*, void* self) { static_cast<InputKeeper*>(self)->arrive(); }, this);
-  const auto hear = [](pa_context*, pa_subscription_event_type_t, uint32_t, void* self) { static_cast<InputKeeper*>(self)->look(); };
-  pa_context_set_subscribe_callback(context_, hear, this);
-  if (pa_context_connect(context_, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0) arrive();
-}
-
-void InputKeeper::arrive() {
-  const pa_context_state_t state = pa_context_get_state(context_);
-  if (state == PA_CONTEXT_READY) {
-    const auto wanted = pa_subscription_mask_t(PA_SUBSCRIPTION_MASK_SOURCE | PA_SUBSCRIPTION_MASK_SOURCE_OUTPUT);
-    begin(pa_context_subscribe(context_, wanted, nullptr, nullptr));
-    leaveNoTrace(context_);
+InputKeeper::InputKeeper(Listener listener) : listener_(std::move(listener)) {
+  SoundServer::Hold hold;
+  SoundServer::shared().followInputs([this](bool isNewServer) {
+    if (isNewServer) {
+      looking_ = lookAgain_ = false;
+      recordings_.clear();
+      leaveNoTrace(context());
+    }
     look();
-  }
-  // One failure may be told twice.
-  if (PA_CONTEXT_IS_GOOD(state) || std::exchange(returning_, true)) return;
-  looking_ = lookAgain_ = false;
-  recordings_.clear();
-  pa_mainloop_api* api = pa_threaded_mainloop_get_api(loop_);
-  timeval later;
-  pa_timeval_add(pa_gettimeofday(&later), kPatience);
-  const auto again = [](pa_mainloop_api* api, pa_time_event* event, const timeval*, void* self) {
-    api->time_free(event);
-    static_cast<InputKeeper*>(self)->returning_ = false;
-    static_cast<InputKeeper*>(self)->connect();
-  };
-  api->time_new(api, &later, again, this);
+  });
 }
 
 /** Asks for everything anew: devices first, so that a recording is never seen on one that is not known yet. */
@@ -71,12 +43,12 @@ void InputKeeper::look() {
   const auto takeUsual = [](pa_context*, const pa_server_info* info, void* self) {
     if (info) static_cast<InputKeeper*>(self)->toldUsual_ = info->default_source_name ? info->default_source_name : "";
   };
-  begin(pa_context_get_server_info(context_, takeUsual, this));
+  begin(pa_context_get_server_info(context(), takeUsual, this));
   const auto takeDevice = [](pa_context*, const pa_source_info* info, int, void* self) {
     // What an output plays can be recorded, too, but is no device.
     if (info && info->monitor_of_sink == PA_INVALID_INDEX) static_cast<InputKeeper*>(self)->toldDevices_[info->index] = info->name;
   };
-  begin(pa_context_get_source_info_list(context_, takeDevice, this));
+  begin(pa_context_get_source_info_list(context(), takeDevice, this));
   const auto takeRecording = [](pa_context*, const pa_source_output_info* info, int end, void* given) {
     auto& self = *static_cast<InputKeeper*>(given);
     if (info && (self.recordings_.contains(info->index) || isOurs(*info)))
@@ -86,16 +58,16 @@ void InputKeeper::look() {
     if (end > 0) self.compare();
     if (std::exchange(self.lookAgain_, false)) self.look();
   };
-  begin(pa_context_get_source_output_info_list(context_, takeRecording, this));
+  begin(pa_context_get_source_output_info_list(context(), takeRecording, this));
 }
 
 void InputKeeper::compare() {
   const bool changed = std::exchange(devices_, toldDevices_) != toldDevices_;
   std::erase_if(recordings_, [&](const auto& recording) { return !told_.contains(recording.first); });
-  const std::string formerDevice = std::exchange(usual_, toldUsual_);
+  usual_.learn(toldUsual_);
   for (const auto& [recording, what] : told_) {
     // The monitor of an output may be all that is left to record.
-    if (devices_.contains(what.device) || recordings_.contains(recording)) keep(recording, what, formerDevice);
+    if (devices_.contains(what.device) || recordings_.contains(recording)) keep(recording, what);
   }
   // One that has begun meanwhile is told next time.
   if (firstByName_ && !lookAgain_) {
@@ -106,19 +78,17 @@ void InputKeeper::compare() {
 }
 
 void InputKeeper::stay(uint32_t first) {
-  pa_threaded_mainloop_lock(loop_);
   firstByName_ = std::min(first, firstByName_.value_or(first));
   // While it still connects, nothing would answer.
-  if (pa_context_get_state(context_) == PA_CONTEXT_READY) look();
-  pa_threaded_mainloop_unlock(loop_);
+  if (pa_context_get_state(context()) == PA_CONTEXT_READY) look();
 }
 
-void InputKeeper::keep(uint32_t recording, const Told& what, const std::string& formerDevice) {
+void InputKeeper::keep(uint32_t recording, const Told& what) {
   const auto found = devices_.find(what.device);
   const std::string device = found == devices_.end() ? "" : found->second;
   const auto [entry, isNew] = recordings_.try_emplace(recording, Recording{device});
   Recording& known = entry->second;
-  const auto mute = [&](bool muted) { begin(pa_context_set_source_output_mute(context_, recording, muted, nullptr, nullptr)); };
+  const auto mute = [&](bool muted) { begin(pa_context_set_source_output_mute(context(), recording, muted, nullptr, nullptr)); };
   if (isNew) {
     // The server begins it as silent as it remembers one that was away.
     if (what.muted) mute(false);
@@ -131,8 +101,8 @@ void InputKeeper::keep(uint32_t recording, const Told& what, const std::string& 
     if (std::exchange(known.away, true)) return;
     mute(true);
     listener_(News::Silenced);
-  } else if (known.away || (known.byName && known.home == formerDevice && device == usual_)) {
-    begin(pa_context_move_source_output_by_index(context_, recording, home->first, nullptr, nullptr));
+  } else if (known.away || (known.byName && usual_.tookAlong(known.home, device))) {
+    begin(pa_context_move_source_output_by_index(context(), recording, home->first, nullptr, nullptr));
   } else {
     // Somebody wants it to record that one.
     known.home = device;

@@ -1,12 +1,13 @@
 #pragma once
 
-#include <pulse/pulseaudio.h>
-
 #include <cstdint>
 #include <functional>
 #include <map>
 #include <optional>
 #include <string>
+
+#include "process-audio/sound-server.h"
+#include "usual-device.h"
 
 namespace lyr {
 
@@ -22,14 +23,14 @@ class InputKeeper {
     /** A recording has fallen silent. */
     Silenced,
   };
-  /** Told on a thread of the keeper's own. */
+  /** Told on the thread of the sound server. */
   using Listener = std::function<void(News)>;
 
   explicit InputKeeper(Listener listener);
   InputKeeper(const InputKeeper&) = delete;
   InputKeeper& operator=(const InputKeeper&) = delete;
 
-  /** What began with this number or a later one records a device that was chosen by name. */
+  /** What began with this number or a later one records a device that was chosen by name. Under a hold. */
   void stay(uint32_t first);
 
  private:
@@ -44,26 +45,22 @@ class InputKeeper {
     bool away = false;
   };
 
-  void connect();
-  void arrive();
+  static pa_context* context() { return SoundServer::shared().context(); }
   void look();
   void compare();
-  void keep(uint32_t recording, const Told& what, const std::string& formerDevice);
+  void keep(uint32_t recording, const Told& what);
 
   const Listener listener_;
-  pa_threaded_mainloop* loop_;
-  pa_context* context_ = nullptr;
   /** What the server is just telling; what it told last, and what was made of it. */
   std::map<uint32_t, std::string> toldDevices_, devices_;
   std::map<uint32_t, Told> told_;
   std::map<uint32_t, Recording> recordings_;
-  /** The device that programs get by themselves. */
-  std::string toldUsual_, usual_;
+  std::string toldUsual_;
+  UsualDevice usual_;
   /** From which number on recordings are by name that have not been told yet. */
   std::optional<uint32_t> firstByName_;
   bool looking_ = false;
   bool lookAgain_ = false;
-  bool returning_ = false;
 };
 
 }  // namespace lyr

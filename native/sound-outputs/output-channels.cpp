@@ -2,39 +2,15 @@
 
 #include <algorithm>
 #include <map>
-#include <memory>
 
 #include "node/coded-error.h"
-#include "process-audio/begin.h"
-#include "process-audio/devices.h"
 #include "process-audio/sound-server.h"
 
 namespace lyr {
 namespace {
 
-struct Open {
-  uint32_t module;
-  /** The device it plays on. */
-  std::string device;
-};
-
-/** By their names. Under a hold, as everything here. Never ended: the server's thread may be at work while the process exits. */
-auto& opened = *new std::map<std::string, Open>();
-
-uint32_t load(const std::string& arguments) {
-  const auto question = std::make_shared<Question<uint32_t>>();
-  const auto take = [](pa_context* context, uint32_t module, void* given) {
-    auto* kept = static_cast<std::shared_ptr<Question<uint32_t>>*>(given);
-    if ((*kept)->givenUp && module != PA_INVALID_INDEX) begin(pa_context_unload_module(context, module, nullptr, nullptr));
-    (*kept)->answer = module;
-    (*kept)->there = true;
-    delete kept;
-    SoundServer::shared().signal();
-  };
-  SoundServer& server = SoundServer::shared();
-  begin(pa_context_load_module(server.context(), "module-remap-sink", arguments.c_str(), take, new std::shared_ptr(question)));
-  return waitFor(question) ? question->answer : PA_INVALID_INDEX;
-}
+/** On which device each plays. Under a hold. Never ended: the server's thread may be at work while the process exits. */
+auto& opened = *new std::map<std::string, std::string>();
 
 /** The server would let it play on another device, where nobody wants to hear it. */
 void endWithDevices() {
@@ -42,9 +18,9 @@ void endWithDevices() {
   if (!PA_CONTEXT_IS_GOOD(pa_context_get_state(server.context()))) opened.clear();
   if (!server.known()) return;
   std::erase_if(opened, [&](const auto& one) {
-    const auto& [module, device] = one.second;
-    if (std::ranges::any_of(server.outputs(), [&](const auto& output) { return output.second == device; })) return false;
-    begin(pa_context_unload_module(server.context(), module, nullptr, nullptr));
+    const auto& [name, device] = one;
+    if (std::ranges::any_of(server.outputs(), [&](const auto& output) { return output.second.name == device; })) return false;
+    server.removeOutput(name);
     return true;
   });
 }
@@ -55,7 +31,7 @@ ChannelOutput openChannels(const std::string& device, uint32_t twin, const std::
   SoundServer& server = SoundServer::shared();
   SoundServer::Hold hold;
   if (!server.ready()) throw CodedError("SOUND_SERVER_MISSING", "Звуковой сервер не отвечает.");
-  const Device found = findDevice(device, twin);
+  const Output found = server.findOutput(device, twin);
   if (channels.empty() || std::ranges::any_of(channels, [&](uint32_t one) { return one < 1 || one > found.map.channels; }))
     throw CodedError("SOUND_OUTPUT_CHANNELS", "На выбранном устройстве недостаточно выходных каналов.");
   if (found.map.channels <= 2) return {};
@@ -66,10 +42,11 @@ ChannelOutput openChannels(const std::string& device, uint32_t twin, const std::
   const std::string name = newOutputName();
   const std::string title = "ЛИР: " + name;
   const std::string own = channels.size() == 1 ? "channels=1 channel_map=mono" : "channels=2 channel_map=front-left,front-right";
-  const uint32_t module = load("sink_name=" + name + " master=" + found.name + ' ' + own + " master_channel_map=" + places +
-                               " remix=no sink_properties='device.description=\"" + title + "\"'");
-  if (module == PA_INVALID_INDEX) throw CodedError("SOUND_OUTPUT_FAILED", "Звуковой сервер не дал отдельного выхода.");
-  opened[name] = {module, found.name};
+  const std::string arguments = "sink_name=" + name + " master=" + found.name + ' ' + own + " master_channel_map=" + places +
+                                " remix=no sink_properties='device.description=\"" + title + "\"'";
+  if (server.loadOutput(name, "module-remap-sink", arguments, 5) == PA_INVALID_INDEX)
+    throw CodedError("SOUND_OUTPUT_FAILED", "Звуковой сервер не дал отдельного выхода.");
+  opened[name] = found.name;
   server.follow(&opened, endWithDevices);
   return {name, title};
 }
@@ -78,17 +55,14 @@ std::string usualDevice() {
   SoundServer& server = SoundServer::shared();
   SoundServer::Hold hold;
   if (!server.ready()) return "";
-  const std::vector<Device> devices = listDevices();
-  const auto found = std::ranges::find(devices, server.usualOutput(), &Device::name);
-  return found == devices.end() ? "" : found->title;
+  const auto isUsual = [&](const auto& output) { return output.second.name == server.usualOutput(); };
+  const auto found = std::ranges::find_if(server.outputs(), isUsual);
+  return found == server.outputs().end() ? "" : found->second.title;
 }
 
 void closeChannels(const std::string& name) {
   SoundServer::Hold hold;
-  const auto found = opened.find(name);
-  if (found == opened.end()) return;
-  begin(pa_context_unload_module(SoundServer::shared().context(), found->second.module, nullptr, nullptr));
-  opened.erase(found);
+  if (opened.erase(name)) SoundServer::shared().removeOutput(name);
 }
 
 }  // namespace lyr

@@ -8,12 +8,6 @@
 #include "process-audio/application.h"
 
 namespace lyr {
-namespace {
-
-/** Some servers take along what played on the former output only a while after they have chosen another one. */
-constexpr pa_usec_t kTakingAlong = 1'000'000;
-
-}  // namespace
 
 OutputKeeper::OutputKeeper(Listener listener) : listener_(std::move(listener)) {
   SoundServer::Hold hold;
@@ -39,16 +33,13 @@ void OutputKeeper::look() {
   if (!server.known()) return;
   wasThere_ = true;
   if (std::exchange(lost_, false)) listener_(News::Returned, 0);
-  const bool changed = outputs_ != server.outputs() || usualOutput_ != server.usualOutput();
-  if (usualOutput_ != server.usualOutput()) {
-    formerOutput_ = std::exchange(usualOutput_, server.usualOutput());
-    changedAt_ = pa_rtclock_now();
-  }
+  const bool isOther = usualOutput_.learn(server.usualOutput());
+  const bool changed = isOther || outputs_ != server.outputs();
 
   for (const auto& [playback, what] : server.playbacks()) {
     const auto output = server.outputs().find(what.output);
     const bool ours = streams_.contains(playback) || std::ranges::count(ancestorsOf(what.process), getpid()) > 0;
-    if (ours && output != server.outputs().end()) keep(playback, what, output->second);
+    if (ours && output != server.outputs().end()) keep(playback, what, output->second.name);
   }
   std::erase_if(streams_, [&](const auto& stream) { return !server.playbacks().contains(stream.first); });
   outputs_ = server.outputs();
@@ -73,14 +64,14 @@ void OutputKeeper::keep(uint32_t playback, const Playback& what, const std::stri
     if (what.muted) server.mute(playback, false);
     return;
   }
-  const auto home = std::ranges::find_if(server.outputs(), [&](const auto& one) { return one.second == stream.home; });
+  const auto home = std::ranges::find_if(server.outputs(), [&](const auto& one) { return one.second.name == stream.home; });
   if (output == stream.home) {
     if (std::exchange(stream.away, false)) server.mute(playback, false);
   } else if (stream.follows) {
     stream.home = output;
   } else if (home == server.outputs().end()) {
     if (!std::exchange(stream.away, true)) server.mute(playback, true);
-  } else if (stream.away || (stream.home == formerOutput_ && output == usualOutput_ && pa_rtclock_now() - changedAt_ < kTakingAlong)) {
+  } else if (stream.away || usualOutput_.tookAlong(stream.home, output)) {
     server.move(playback, home->first);
   } else {
     // Somebody wants to hear it there.

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "process-audio/sound-server.h"
+#include "usual-device.h"
 
 namespace lyr {
 
@@ -50,11 +51,8 @@ class OutputKeeper {
 
   const Listener listener_;
   std::map<uint32_t, Stream> streams_;
-  std::map<uint32_t, std::string> outputs_;
-  std::string usualOutput_;
-  /** The one before, and when it was changed. */
-  std::string formerOutput_;
-  pa_usec_t changedAt_ = 0;
+  std::map<uint32_t, Output> outputs_;
+  UsualDevice usualOutput_;
   std::set<int> players_;
   bool wasThere_ = false;
   bool lost_ = false;
