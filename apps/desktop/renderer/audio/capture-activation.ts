@@ -71,8 +71,8 @@ export function createCaptureActivation({ graph, sources, captures, setMode }: C
 
     async function bringOn(key: string, { entry, settings }: Incoming): Promise<void> {
       const { sound, surface, layer } = entry
-      const isLive = sound?.stream.getAudioTracks().some(({ readyState }) => readyState === 'live')
-      if (!sound || !isLive || !sounds.has(sound.sourceId)) throw new Error(MISSING)
+      // Its microphone may be away: then it is heard when that is back.
+      if (!sound || !sounds.has(sound.sourceId)) throw new Error(MISSING)
       await mute(outgoing.get(key)?.sourceId, sound.sourceId)
       await sources.setRoutes(sound.sourceId, surface, settings, layer?.gainDb)
       await captures.setLevel(sound.sourceId, sound.materialId, settings)
