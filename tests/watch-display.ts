@@ -8,9 +8,9 @@ const PLACES = 16
 
 /** Looks at the middle line of a display, about twice as often as it changes, until `end`, which answers all looks. */
 export function watchDisplay(display: string, { x, y, width, height }: Rectangle) {
-  const line = ['-framerate', '120', '-draw_mouse', '0', '-video_size', `${width}x2`, '-i', `${display}+${x},${y + height / 2}`]
-  const places = ['-vf', `scale=${PLACES}:1:flags=neighbor`, '-pix_fmt', 'rgb24', '-f', 'rawvideo', '-']
-  const camera = spawn('ffmpeg', ['-loglevel', 'error', '-f', 'x11grab', ...line, '-fps_mode', 'passthrough', ...places], {
+  const screen = `-f x11grab -framerate 120 -draw_mouse 0 -video_size ${width}x2 -i ${display}+${x},${y + height / 2}`
+  const places = `-fps_mode passthrough -enc_time_base 1:1000000 -vf scale=${PLACES}:1:flags=neighbor -pix_fmt rgb24`
+  const camera = spawn('ffmpeg', `-loglevel error ${screen} ${places} -f rawvideo -`.split(' '), {
     stdio: ['pipe', 'pipe', 'inherit'],
   })
   const parts: Buffer[] = []
