@@ -81,6 +81,8 @@ export function createDomProjectShellView(
   const audio = createMaterialCardList(document, '#audioMaterials', 'audio')
   const compositions = pageElement(document, '#compositionMaterials')
   let generation = 0
+  /** The file that is on its way now, and its page. */
+  let importing: { readonly location: string; readonly pageId: string | undefined } | undefined
   let shownCompositions: readonly Material[] = []
   let removeComposition: (composition: Material) => unknown = () => {}
 
@@ -112,6 +114,15 @@ export function createDomProjectShellView(
     return present
   }
   const known = (entries: readonly MaterialCardEntry[]) => entries.map(nameOne)
+
+  /** The operator may turn to another page meanwhile. */
+  function tellImport(): void {
+    if (!importing) return
+    const { location, pageId } = importing
+    const { pages = [], activePageId } = tray.catalog()
+    const isSeen = activePageId === ALL_MATERIALS || activePageId === pageId
+    importProgress.show(location, isSeen ? undefined : pages.find(({ id }) => id === pageId)?.name)
+  }
 
   function renderTabs(): void {
     const { pages = [], activePageId } = tray.catalog()
@@ -153,6 +164,7 @@ export function createDomProjectShellView(
       header.render(snapshot)
       tray.render(snapshot.catalog)
       renderTabs()
+      tellImport()
     },
     bind: (actions: ProjectShellActions) => header.bind(actions),
     bindCatalogActions(actions: CatalogActions): void {
@@ -178,9 +190,9 @@ export function createDomProjectShellView(
     bindMaterialDropAction: (receive: (files: readonly File[]) => unknown) =>
       binding(bindFileDrops(tray.element, (files) => void receive(files))),
     showMaterialImport(location: string | null, pageId?: string): void {
-      const { pages = [], activePageId } = tray.catalog()
-      const isSeen = activePageId === ALL_MATERIALS || activePageId === pageId
-      importProgress.show(location, isSeen ? undefined : pages.find(({ id }) => id === pageId)?.name)
+      importing = location === null ? undefined : { location, pageId }
+      if (importing) tellImport()
+      else importProgress.show(null)
     },
     reportMaterialImportFailure: (failure: MaterialImportFailure) => importNotice.show(failure),
 
