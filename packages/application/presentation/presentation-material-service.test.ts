@@ -210,6 +210,8 @@ test('a fourth deck takes the place of one that stands nowhere, and tells whose;
   const prepare = (materialId: string) => service.openPresentation({ materialId })
   const replaced = () => told('pptx.failed.v1').map((event) => 'materialId' in event && event.materialId)
   for (const materialId of [a, b, c]) await prepare(materialId)
+  await expect(service.openPresentation({ materialId: d, ahead: true })).rejects.toThrow('Three')
+  expect(replaced()).toEqual([])
   stage(c, 'programMaterialId')
   stage(a, 'programMaterialId')
   stage(b, 'programMaterialId')

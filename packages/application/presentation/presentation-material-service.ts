@@ -60,6 +60,13 @@ type Payload<Type extends PresentationCommand['type']> = Extract<PresentationCom
 
 const CUT = Object.freeze({ type: 'cut', durationMs: 0 } as const)
 
+interface Preparation {
+  readonly instead: Deck | undefined
+  result: Promise<unknown>
+  /** Nobody waits for it yet. */
+  isAhead: boolean
+}
+
 const refuse = (code: string, message: string = `PPTX_${code}`) => codedError(`PPTX_${code}`, message)
 
 /** The slide shows of the open project: simple ones as still pictures, the others run by a program once they are prepared. */
@@ -101,7 +108,7 @@ export function createPresentationMaterialService({
 
   /** Protected slide shows that wait for the operator's answer, and how they are taken in. */
   const questions = new Map<string, { readonly material: Material; readonly accept: () => Promise<PptxReadyEvent> }>()
-  const preparations = new Map<string, { readonly instead: Deck | undefined; readonly result: Promise<unknown> }>()
+  const preparations = new Map<string, Preparation>()
   let disposed = false
 
   const stillDeck = (deck: Deck | undefined): StillDeck | undefined => (deck?.mode === 'static' ? deck : undefined)
@@ -223,11 +230,11 @@ export function createPresentationMaterialService({
   }
 
   /** Only a few shows run at once: one that stands nowhere gives way. */
-  async function openWithRoom(material: Material): Promise<StillDeck | LiveDeck> {
+  async function openWithRoom(material: Material, isAhead: () => boolean): Promise<StillDeck | LiveDeck> {
     try {
       return await sessions.open(material)
     } catch (error) {
-      if (errorCode(error) !== 'PPTX_SESSION_LIMIT') throw error
+      if (errorCode(error) !== 'PPTX_SESSION_LIMIT' || isAhead()) throw error
       const idle = lives.findIdle()
       if (!idle) {
         const lively = [...loaded.values()].filter((deck) => deck.mode === 'live' && !lives.isClosed(deck))
@@ -238,15 +245,18 @@ export function createPresentationMaterialService({
         rest(id)
         publish({ type: 'pptx.failed.v1', materialId: id, error: failureOf(deckFaults.showReplaced(material.name), '') })
       }
-      return openWithRoom(material)
+      return openWithRoom(material, isAhead)
     }
   }
 
   /** Prepares a deck in place of what there is of it: nothing, one that waited for it, or one whose show has ended. */
-  function prepare(material: Material, instead: Deck | undefined): Promise<unknown> {
+  function prepare(material: Material, instead: Deck | undefined, isAhead: boolean): Promise<unknown> {
     const { id, name, source } = material
     const running = preparations.get(id)
-    if (running && running.instead === instead) return running.result
+    if (running && running.instead === instead) {
+      running.isAhead &&= isAhead
+      return running.result
+    }
 
     const project = projectCoordinator.sessionToken()
     /** Null when the deck was closed, removed or left behind with its project meanwhile. */
@@ -255,9 +265,10 @@ export function createPresentationMaterialService({
 
     async function run(): Promise<void> {
       publish({ type: 'pptx.preparing.v1', materialId: id, location: source.lastKnownPath ?? name })
+      const stored = { ...material, ...(instead && { positions: slidesOf(instead) }) }
       try {
         if (instead) await end(instead).catch(() => {})
-        const deck = await openWithRoom({ ...material, ...(instead && { positions: slidesOf(instead) }) })
+        const deck = await openWithRoom(stored, () => preparation.isAhead)
         if (!wanted()) {
           await end(deck).catch(() => {})
           throw refuse('OPERATION_CANCELLED', 'Подготовка презентации отменена.')
@@ -265,15 +276,18 @@ export function createPresentationMaterialService({
         keepMetadata(deck)
         library.adopt(need(id), deck)
       } catch (error) {
-        if (wanted()) publish({ type: 'pptx.failed.v1', materialId: id, error: failureOf(error, 'PPTX_PREPARE_FAILED') })
+        const waitsForPlace = preparation.isAhead && errorCode(error) === 'PPTX_SESSION_LIMIT'
+        if (wanted() && waitsForPlace) library.adopt(need(id), deferDeck(stored))
+        else if (wanted()) publish({ type: 'pptx.failed.v1', materialId: id, error: failureOf(error, 'PPTX_PREPARE_FAILED') })
         throw error
       }
     }
-    const result = run().finally(() => {
-      if (preparations.get(id)?.result === result) preparations.delete(id)
+    const preparation: Preparation = { instead, result: Promise.resolve(), isAhead }
+    preparations.set(id, preparation)
+    preparation.result = run().finally(() => {
+      if (preparations.get(id) === preparation) preparations.delete(id)
     })
-    preparations.set(id, { instead, result })
-    return result
+    return preparation.result
   }
 
   async function importPresentation(payload: MaterialImportPayload): Promise<PptxReadyEvent | PptxMaterialEvent> {
@@ -307,12 +321,12 @@ export function createPresentationMaterialService({
     return accepted ? accept() : event
   }
 
-  async function openPresentation({ materialId }: Payload<'pptx.open.v1'>): Promise<PptxOpenedEvent> {
+  async function openPresentation({ materialId, ahead = false }: Payload<'pptx.open.v1'>): Promise<PptxOpenedEvent> {
     const material = need(materialId)
     const before = loaded.get(materialId)
     const hadClosed = before?.mode === 'live' && lives.isClosed(before)
     if (before && before.mode !== 'deferred' && !hadClosed) await controller.open(before.session)
-    else await prepare(material, before)
+    else await prepare(material, before, ahead)
     // What still shows the last picture of the former show takes the new one.
     if (hadClosed) for (const surface of surfacesOf(materialId)) await onMaterialChanged(materialId, surface, { transition: CUT })
     const frame = viewOn(needShowable(materialId), 'preview')

@@ -1,7 +1,7 @@
 import type { CommandTable } from '../core/command-table.ts'
 import { namedErrors } from '../core/named-errors.ts'
 import { commandMaker, payloadCommandValidator, type CommandStamp, type PayloadCommandsOf } from '../core/payload-commands.ts'
-import { accept, isBoolean, isFilledText, isOneOf, isRecord, isWholeNumberFrom, shape } from '../core/shape.ts'
+import { accept, isBoolean, isFilledText, isOneOf, isRecord, isWholeNumberFrom, optional, shape } from '../core/shape.ts'
 import { IMPORT_TARGET, materialImportPayload, type MaterialImportPayload } from '../material/material-import.ts'
 import { readPageSettings, readSelectPurpose } from '../pdf/pdf-command.ts'
 import { isMaterialSurface } from './material-surfaces.ts'
@@ -12,6 +12,7 @@ const PLAYBACK_ACTIONS = Object.freeze(['first', 'previous', 'play', 'pause', 'n
 
 export type PlaybackAction = (typeof PLAYBACK_ACTIONS)[number]
 
+const refusePayload = () => refuse('PPTX_COMMAND_PAYLOAD_INVALID', 'Нужны параметры команды PPTX.')
 const materialId = accept(isFilledText, () => refuse('PPTX_MATERIAL_REQUIRED', 'Для команды требуется materialId.'))
 const surface = accept(isMaterialSurface, () => refuse('PPTX_SURFACE_INVALID', 'Нужно указать Preview или Program.'))
 const readMaterial = shape({ materialId })
@@ -22,7 +23,11 @@ const PAYLOADS = {
     ...IMPORT_TARGET,
   }),
   'material.pptx.remove.v1': readMaterial,
-  'pptx.open.v1': readMaterial,
+  'pptx.open.v1': shape({
+    materialId,
+    /** Nobody waits for it yet: no other show has to end for it. */
+    ahead: optional(accept(isBoolean, refusePayload)),
+  }),
   'pptx.control.enter.v1': readMaterial,
   /** The operator's answer whether a protected slide show may be opened without the right to change it. */
   'pptx.readonly.confirm.v1': shape({
@@ -55,7 +60,7 @@ export const validatePresentationCommand = payloadCommandValidator(PAYLOADS, {
   refuse,
   codePrefix: 'PPTX',
   subject: 'PPTX',
-  readPayload: accept(isRecord, () => refuse('PPTX_COMMAND_PAYLOAD_INVALID', 'Нужны параметры команды PPTX.')),
+  readPayload: accept(isRecord, refusePayload),
 })
 
 export const createPresentationCommand = (command: PresentationCommand): PresentationCommand =>
@@ -65,6 +70,13 @@ const create = commandMaker(validatePresentationCommand)
 
 export const createPresentationImportCommand = (command: CommandStamp & MaterialImportPayload): PresentationCommand =>
   create('material.pptx.import.v1', command, materialImportPayload(command))
+
+export function createPresentationOpenCommand(
+  command: CommandStamp & { readonly materialId: string; readonly ahead?: boolean },
+): PresentationCommand {
+  const { materialId, ahead = false } = command
+  return create('pptx.open.v1', command, { materialId, ahead })
+}
 
 type Settings = Extract<PresentationCommand, { type: 'pptx.settings.update.v1' }>['payload']
 

@@ -2,6 +2,8 @@ import { ownField } from '#contracts/core/shape.ts'
 import type { CommandStamp } from '#contracts/core/payload-commands.ts'
 import { createAudioMaterialPlaybackCommand, createAudioMaterialSeekCommand } from '#contracts/material/audio-material-command.ts'
 import type { OverlayDefinition } from '#contracts/overlay/overlay-definition.ts'
+import { createPresentationOpenCommand } from '#contracts/presentation/presentation-command.ts'
+import { isLiveSlideShow } from '#contracts/project/normalize-catalog.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import type { ShowQueueStep } from '#contracts/queue/show-queue.ts'
 import {
@@ -28,6 +30,7 @@ export interface StepPlayerOptions {
   readonly sceneCommands: CommandPort
   readonly videoCommands: CommandPort
   readonly audioMaterialCommands: CommandPort
+  readonly presentationCommands: CommandPort
   readonly overlays: QueueOverlays | undefined
   readonly findMaterial: (materialId: string) => Material | undefined
   readonly generation: () => number | undefined
@@ -59,6 +62,7 @@ export function createShowQueueStepPlayer(options: StepPlayerOptions) {
     sceneCommands,
     videoCommands,
     audioMaterialCommands,
+    presentationCommands,
     overlays,
     findMaterial,
     generation,
@@ -94,6 +98,10 @@ export function createShowQueueStepPlayer(options: StepPlayerOptions) {
     isWanted: () => boolean,
   ): Promise<unknown> {
     const materialId = material.id
+    if (isLiveSlideShow(material)) {
+      await presentationCommands.handle(createPresentationOpenCommand({ ...stamp(), materialId }))
+      if (!isWanted()) return undefined
+    }
     const assigned = await send(sceneCommands, createScenePreviewAssignCommand({ ...stamp(), materialId }))
     if (!isWanted()) return undefined
     if (!isOk(assigned)) throw new Error('Не удалось подготовить материал в предпросмотре.')
@@ -144,7 +152,8 @@ export function createShowQueueStepPlayer(options: StepPlayerOptions) {
       if (isWanted() && step.overlaySlots.length > 0) await showOverlays(step.overlaySlots)
       return material?.id ?? lastProgram()
     } catch (error) {
-      if (!isOnAir) throw error
+      if (!isOnAir && !material) throw error
+      if (!isOnAir) throw new Error(`Материал «${material?.name}» не показан. ${userFacingError(error)}`, { cause: error })
       throw new Error(`Материал уже на основном экране. ${userFacingError(error)}`, { cause: error })
     }
   }

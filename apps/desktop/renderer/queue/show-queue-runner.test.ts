@@ -17,11 +17,13 @@ const step = (id: string, more: object = {}) => ({
 
 function setUp(...queues: readonly object[]) {
   const log: string[] = []
+  let before = async () => {}
   let during: (step: ShowQueueStep, run: StepRun) => unknown = () => {}
   const runner = createShowQueueRunner({
     async execute(own, run) {
       log.push(own.id)
       run.retainStepResource(() => log.push(`${own.id} ends`))
+      await before()
       run.programCommitted(own.materialId)
       await during(own, run)
       return own.materialId
@@ -29,7 +31,12 @@ function setUp(...queues: readonly object[]) {
   })
   const { queues: all } = normalizeShowQueueCollection({ version: 2, selectedQueueId: 'a', queues })
   runner.setQueues(all)
-  return { runner, log, duringStep: (act: typeof during) => (during = act) }
+  return {
+    runner,
+    log,
+    beforeStep: (act: typeof before) => (before = act),
+    duringStep: (act: typeof during) => (during = act),
+  }
 }
 const queue = (id: string, steps: readonly object[], nextQueueId: string | null = null) => ({ id, title: '', steps, nextQueueId })
 
@@ -74,11 +81,20 @@ test('whoever takes something else to Program by hand stops the queue', async ()
   expect(log).toEqual(['1', '1 ends'])
 })
 
-test('a step that fails ends the run and says why; what was on air before is let go', async () => {
-  const { runner, log, duringStep } = setUp(queue('a', [step('1'), step('2'), step('3')]))
+test('a step that fails says why and is tried again, unless its material is on air; then the run goes on, into the next queue too', async () => {
+  const { runner, log, beforeStep, duringStep } = setUp(queue('a', [step('1'), step('2')], 'b'), queue('b', [step('3')]))
   await runner.start('a')
-  duringStep(() => Promise.reject(new Error('Материал этого шага недоступен.')))
+  const fail = () => Promise.reject(new Error('Материал этого шага недоступен.'))
+  beforeStep(fail)
   await runner.next()
-  expect(runner.snapshot()).toMatchObject({ state: 'error', message: 'Материал этого шага недоступен.', busy: false })
+  expect(runner.snapshot()).toMatchObject({ state: 'error', message: 'Материал этого шага недоступен.', canGoOn: true })
   expect(log).toEqual(['1', '2', '1 ends', '2 ends'])
+  beforeStep(async () => {})
+  duringStep(fail)
+  await runner.next()
+  duringStep(() => {})
+  await runner.next()
+  expect(log.filter((word) => !word.endsWith('ends'))).toEqual(['1', '2', '2', '3'])
+  await runner.next()
+  expect(runner.snapshot()).toMatchObject({ state: 'complete', canGoOn: false })
 })

@@ -10,6 +10,8 @@ export interface ShowQueueRunnerSnapshot {
   readonly message: string
   /** A step is being carried out. */
   readonly busy: boolean
+  /** There is a next step, or one to try again. */
+  readonly canGoOn: boolean
 }
 
 type Release = () => unknown
@@ -52,14 +54,15 @@ export function createShowQueueRunner({
   /** -1 for a step that runs alone. */
   let index = -1
   let generation = 0
-  let status: Omit<ShowQueueRunnerSnapshot, 'queueId'> = { state: 'idle', activeId: null, message: '', busy: false }
+  let status: Omit<ShowQueueRunnerSnapshot, 'queueId' | 'canGoOn'> = { state: 'idle', activeId: null, message: '', busy: false }
   let expected: { readonly materialId: string | null } | undefined
   let endedEarly = false
   let retained: Release | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   let disposed = false
 
-  const snapshot = (): ShowQueueRunnerSnapshot => ({ ...status, queueId: queue?.id ?? null })
+  const canGoOn = () => !status.busy && (status.state === 'running' || (status.state === 'error' && index >= 0))
+  const snapshot = (): ShowQueueRunnerSnapshot => ({ ...status, queueId: queue?.id ?? null, canGoOn: canGoOn() })
 
   function change(next: Partial<typeof status>): void {
     status = { ...status, ...next }
@@ -130,7 +133,6 @@ export function createShowQueueRunner({
   }
 
   function fail(error: unknown): void {
-    remaining.clear()
     change({ state: 'error', message: userFacingError(error) })
     onError(error)
   }
@@ -144,15 +146,25 @@ export function createShowQueueRunner({
 
   async function finish(state: 'complete' | 'error', message = ''): Promise<void> {
     remaining.clear()
+    index = -1
     const release = takeRetained()
     change({ state, message })
     if (state === 'error') onError(new Error(message))
     await letGo(release)
   }
 
+  /** The operator may have mended the queue. What never came on air is tried again. */
+  function takeUpAgain({ id }: ShowQueue): void {
+    queue = queues.get(id) ?? queue
+    const place = queue?.steps.findIndex((step) => step.id === status.activeId) ?? -1
+    if (place < 0) index--
+    else index = expected === undefined ? place - 1 : place
+  }
+
   async function next(): Promise<void> {
-    if (status.state !== 'running' || status.busy || disposed || !queue) return
+    if (!canGoOn() || disposed || !queue) return
     clearTimeout(timer)
+    if (status.state === 'error') takeUpAgain(queue)
     index++
     const step = queue.steps[index]
     if (step) return run(step, true)

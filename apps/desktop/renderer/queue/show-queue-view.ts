@@ -106,7 +106,7 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
       'header',
       { class: 'module-head' },
       button('Запустить очередь', actions.start, { disabled: !canStart }),
-      button('Следующий шаг', actions.next, { class: 'main-button', disabled: run.state !== 'running' || run.busy }),
+      button('Следующий шаг', actions.next, { class: 'main-button', disabled: !run.canGoOn }),
       button('Остановить очередь', actions.stop, { disabled: !isRunning(run) }),
       element(document, 'p', { class: 'queue-status', role: 'status', title: status || null }, status),
       isRunning(run) && running
@@ -305,7 +305,7 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
       document,
       'div',
       { class: 'setting-line' },
-      element(document, 'span', {}, 'Оверлеи'),
+      element(document, 'span', {}, 'Показать оверлеи'),
       element(document, 'div', { class: 'preset-line fills-line' }, ...content),
     )
   }

@@ -1,6 +1,8 @@
 import type { DomainEvent } from '#contracts/core/envelopes.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import { createProjectCommand } from '#contracts/project/project-command.ts'
+import { createPresentationOpenCommand } from '#contracts/presentation/presentation-command.ts'
+import { isLiveSlideShow } from '#contracts/project/normalize-catalog.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import {
   normalizeShowQueueCollection,
@@ -38,6 +40,7 @@ export interface ShowQueueWorkspaceOptions {
     | 'videoEvents'
     | 'audioMaterialCommands'
     | 'audioMaterialEvents'
+    | 'presentationCommands'
   >
   readonly navigation: StudioWorkspaceNavigation
   readonly storage: Storage
@@ -117,6 +120,23 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
     notice.hide()
     const name = stepName(step, materials)
     bookmark.keep(projectId, `${steps.indexOf(step) + 1}${name && `. ${name}`}`)
+  }
+
+  async function start(): Promise<void> {
+    const steps = selectedQueue()?.steps ?? []
+    await runner.start(collection.selectedQueueId)
+    await prepareDecks(steps)
+  }
+
+  /** A deck that its program runs takes some seconds. Who finds no place now is prepared before its step. */
+  async function prepareDecks(steps: readonly ShowQueueStep[]): Promise<void> {
+    const own = generation
+    const decks = new Set(steps.flatMap(({ materialId }) => materials.get(materialId ?? '') ?? []).filter(isLiveSlideShow))
+    for (const { id: materialId } of decks) {
+      if (own !== generation || runner.snapshot().state === 'idle') return
+      const command = createPresentationOpenCommand({ ...stamp(), materialId, ahead: true })
+      await bridge.presentationCommands.handle(command).catch(() => undefined)
+    }
   }
 
   /* ------------------------------------------------------------ edits */
@@ -217,6 +237,9 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
       if (accepted !== true || own !== generation || view.pane.hidden || !canEdit()) return
       const next = removeShowQueue(collection, queue.id, idFactory)
       save(next, next.queues.find(({ id }) => id === next.selectedQueueId)?.steps[0]?.id)
+      await saving
+      drawNow()
+      view.focus(next.selectedQueueId)
     } finally {
       removing = false
     }
@@ -275,7 +298,7 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
   /* ------------------------------------------------------------ drawing */
 
   const view = createShowQueueView(document, {
-    start: onceSaved(() => runner.start(collection.selectedQueueId)),
+    start: onceSaved(start),
     next: () => void runner.next(),
     stop: () => void runner.stop(),
     selectQueue: onceSaved((queueId) => {
