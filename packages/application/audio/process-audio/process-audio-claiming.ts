@@ -68,7 +68,7 @@ export function createProcessAudioClaiming({ entries, link, report }: ProcessAud
         continue
       hasChanged = claims.delete(id)
       const heir = isManualClaim(id) && known?.bundleId ? rows.find(({ bundleId }) => bundleId === known.bundleId) : undefined
-      if (heir) claims.set(manualClaimId(heir), { ...claim, pid: heir.pid })
+      if (heir && !claims.has(manualClaimId(heir))) claims.set(manualClaimId(heir), { ...claim, pid: heir.pid })
     }
     return hasChanged
   }
@@ -91,9 +91,10 @@ export function createProcessAudioClaiming({ entries, link, report }: ProcessAud
     }
     if (!entry.started) return
     if (familySignature(family) !== familySignature(entry.processes)) {
+      const hasOwner = claims.some(({ ownerCoalitionId }) => ownerCoalitionId !== '')
+      if (!hasOwner) await link.call('update', { sourceId: entry.id, processes: family })
       entry.processes = family
-      if (claims.some(({ ownerCoalitionId }) => ownerCoalitionId !== '')) return restart(entry)
-      await link.call('update', { sourceId: entry.id, processes: family })
+      if (hasOwner) return restart(entry)
     }
     if (hasChanged) await entries.sendState(entry)
   }
