@@ -176,6 +176,14 @@ test.each([
   await studio.page.locator('.is-error', { hasText: text }).waitFor()
 })
 
+test('the settings of a camera on Program say how many pictures it gives, though this page shows it nowhere', async () => {
+  const { page } = studio
+  await page.locator('#captureMaterials .program-active [data-material-settings]').click()
+  await page.locator('[data-material-quick-section=main]').click()
+  await page.locator('.material-settings-panel-v2').getByText('Фактический режим: 640×360').waitFor()
+  await page.locator('.material-settings-panel-v2').getByRole('button', { name: 'Закрыть' }).click()
+})
+
 test('a DeckLink card brings picture and sound, and comes back by itself when its signal does', async () => {
   const { page } = studio
   await add('DeckLink Mini Recorder')
