@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { zipOf } from '#adapters/bundle/test-archive.ts'
 import { chooseFile } from './choose-file.ts'
 import { dropFiles } from './drop-files.ts'
+import { goOnAir } from './on-air.ts'
 import { startStudio, type Studio, temporaryFolder, until } from './studio.ts'
 
 /** What goes from one user to the other; all else is their own. */
@@ -112,6 +113,7 @@ test('a set from elsewhere never gets a key that was typed for another server', 
   await openBundle(set)
   await button('Применить выбранное').click()
   await tells('Выбранные части набора открыты.')
+  await button('Закрыть').last().click()
   expect(JSON.parse(await readFile(file, 'utf8'))).toMatchObject({
     profile: { fps: 60 },
     destinations: [
@@ -119,4 +121,26 @@ test('a set from elsewhere never gets a key that was typed for another server', 
       { id: 'b', enabled: true, endpoint: 'rtmp://b.example/show', secretEncrypted: 'c2VhbGVk' },
     ],
   })
+})
+
+test('a set of another studio that is opened during a show leaves the hall on air, and what it misses is named', async () => {
+  await goOnAir(studio.page)
+  const elsewhere = { enabled: true, deviceId: 'elsewhere' }
+  const parts = {
+    overlays: { slots: [{ slot: 1, kind: 'image', name: 'Логотип', source: join(shared, 'gone.png') }] },
+    settings: {
+      audio: { version: 2, routes: { air: elsewhere, monitor: elsewhere } },
+      output: { outputDisplayId: 'theirs', audioDeviceId: 'elsewhere' },
+      physicalOutputs: { outputs: ['main', 'physical-1'].map((id) => ({ id, name: id, displayId: 'theirs', transform: {} })) },
+    },
+  }
+  const set = join(shared, 'Гости.lyrset')
+  const manifest = { format: 'lyr-studio-bundle', version: 1, parts, displayNames: { theirs: 'Проектор' } }
+  await writeFile(set, JSON.stringify(manifest))
+  await openBundles()
+  await openBundle(set)
+  await button('Применить выбранное').click()
+  await tells('Не подключены устройства: Проектор.')
+  await tells('Недоступны файлы оверлеев: Логотип.')
+  expect(await studio.page.locator('.efir-btn').innerText()).toBe('ЭФИР: ВКЛЮЧЕН')
 })

@@ -35,6 +35,7 @@ function studioWith({
       },
     },
     output: { command: tell('output command') },
+    isFileThere: async (path) => path !== '/gone.wav',
     listLiveOutputs: async () => (onAir ? ['main'] : []),
     listDevices: async () => ({
       displays: [
@@ -128,15 +129,17 @@ test('a set from another machine finds displays by their names, leaves the hall 
     routes: { air: { ...phones, deviceId: 'radio' }, monitor: phones },
     deviceNames: { phones: 'Наушники', radio: 'Радио' },
   }
-  const parts = { overlays: { slots: [{ slot: 1 }] }, settings: { audio, physicalOutputs: { outputs } } }
+  const pads = { banks: [{ id: 'b', name: '', slots: { 1: { location: '/gone.wav' }, 2: { location: '/here.wav' } } }] }
+  const parts = { overlays: { slots: [{ slot: 1 }] }, sampler: pads, settings: { audio, physicalOutputs: { outputs } } }
   expect(await apply(parts, ALL, { theirs: 'Зал', gone: 'Сцена' })).toEqual({
     hasLiveOutputs: true,
     missingDevices: ['Сцена', 'Радио', 'Наушники'],
     missingOverlays: ['Логотип'],
+    missingFiles: ['gone.wav'],
   })
   const configured = (outputId: string, displayId: string) =>
     `output command ${JSON.stringify({ type: 'physical-configure', outputId, configuration: { name: outputId, displayId, transform: {} } })}`
-  expect(told.slice(1, -1)).toEqual([
+  expect(told.slice(2, -1)).toEqual([
     `audio ${JSON.stringify({ ...audio, routes: { monitor: phones }, sourceControls: {} })}`,
     configured('physical-1', 'own'),
     configured('physical-2', 'current'),

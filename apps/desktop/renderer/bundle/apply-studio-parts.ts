@@ -1,6 +1,7 @@
 import type { StudioBundle } from '#contracts/bundle/studio-bundle.ts'
 import { validateStudioParts, type StudioParts, type StudioSettings } from '#contracts/bundle/studio-parts.ts'
 import { isOneOf, ownField } from '#contracts/core/shape.ts'
+import { fileNameOf } from '#contracts/material/file-names.ts'
 import type { OverlayCommand } from '#contracts/overlay/overlay-command.ts'
 import type { OverlayEvent } from '#contracts/overlay/overlay-event.ts'
 import type { DirectionId } from '#contracts/output/directions.ts'
@@ -29,6 +30,7 @@ export interface StudioPartsOptions {
   readonly output: { command(command: object): Promise<unknown> }
   readonly listLiveOutputs: () => Promise<readonly DirectionId[]>
   readonly listDevices: () => Promise<PresentDevices>
+  readonly isFileThere: (path: string) => Promise<boolean>
   readonly bundles: {
     settingsSnapshot(): Promise<StudioSettings>
     applyExtraSettings(settings: StudioSettings): Promise<unknown>
@@ -45,6 +47,8 @@ export interface TakenOver {
   /** By name. */
   readonly missingDevices: readonly string[]
   readonly missingOverlays: readonly string[]
+  /** Of pads: nothing else says that their files are gone. */
+  readonly missingFiles: readonly string[]
   /** Those have kept their settings. */
   readonly hasLiveOutputs: boolean
 }
@@ -86,7 +90,7 @@ async function changeAll(changes: readonly Change[]): Promise<void> {
 
 /** Puts chosen parts of a bundle in the place of the studio's own. */
 export function createStudioParts(options: StudioPartsOptions) {
-  const { preferences, profiles, overlayCommands, output, listLiveOutputs, listDevices } = options
+  const { preferences, profiles, overlayCommands, output, listLiveOutputs, listDevices, isFileThere } = options
   const { bundles, confirmReplacement, idFactory, now } = options
 
   const profileOf = (name: ProfileName) => profiles.find((profile) => profile.name === name)
@@ -104,6 +108,15 @@ export function createStudioParts(options: StudioPartsOptions) {
     const { outputs = [] } = document as { readonly outputs?: readonly Readonly<Record<string, unknown>>[] }
     for (const { id: outputId, name, displayId, transform } of outputs)
       await output.command({ type: 'physical-configure', outputId, configuration: { name, displayId, transform } })
+  }
+
+  async function findMissingFiles(sampler: object): Promise<readonly string[]> {
+    const banks = ownField(sampler, 'banks') as readonly {
+      readonly slots: Readonly<Record<string, { readonly location: string }>>
+    }[]
+    const paths = new Set(banks.flatMap(({ slots }) => Object.values(slots).map(({ location }) => location)))
+    const missing = [...paths].map(async (path) => ((await isFileThere(path)) ? [] : [fileNameOf(path)]))
+    return (await Promise.all(missing)).flat()
   }
 
   /** Whoever opens pads or overlays during a show must not lose the hall, nor a whole set because of one device. */
@@ -158,14 +171,20 @@ export function createStudioParts(options: StudioPartsOptions) {
       ...change(materials, null, bundles.applyMaterials),
       { run: preferences.flush, takeBack: () => {} },
     ])
-    return { missingDevices: fitted?.missing ?? [], missingOverlays, hasLiveOutputs: fitted?.isLive === true }
+    return {
+      missingDevices: fitted?.missing ?? [],
+      missingOverlays,
+      missingFiles: sampler ? await findMissingFiles(sampler) : [],
+      hasLiveOutputs: fitted?.isLive === true,
+    }
   }
 
   /** Stores what controllers still keep to themselves, so that a bundle carries what the operator hears and sees. */
   async function store(parts: readonly string[]): Promise<void> {
     // Settings of an older version do not say how the devices are called.
     const wanted = parts.includes('settings') ? [...parts, 'audio'] : parts
-    for (const { name, snapshot } of profiles) if (snapshot && wanted.includes(name)) await preferences.persist(name, snapshot())
+    for (const { name, snapshot } of profiles)
+      if (snapshot && wanted.includes(name)) await preferences.persist(name, await snapshot())
     await preferences.flush()
   }
 

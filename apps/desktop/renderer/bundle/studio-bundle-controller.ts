@@ -1,5 +1,6 @@
 import type { StudioBundle, StudioPartName } from '#contracts/bundle/studio-bundle.ts'
 import { keepFocusInside } from '../toolkit/dialog-focus.ts'
+import { missingFilesText } from '../project/missing-files-text.ts'
 import { element } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
@@ -19,11 +20,12 @@ export interface StudioBundleControllerOptions extends StudioPartsOptions {
 
 const CHOOSE = 'Выберите части, которые нужно открыть. Остальные части Студии сохранятся.'
 
-function tellTakenOver({ missingDevices, missingOverlays, hasLiveOutputs }: TakenOver): string {
+function tellTakenOver({ missingDevices, missingOverlays, missingFiles, hasLiveOutputs }: TakenOver): string {
   return [
     'Выбранные части набора открыты.',
     ...(hasLiveOutputs ? ['Включённые выходы остались на своих экранах.'] : []),
     ...(missingDevices.length > 0 ? [`Не подключены устройства: ${missingDevices.join(', ')}.`] : []),
+    ...(missingFiles.length > 0 ? [missingFilesText(missingFiles)] : []),
     ...(missingOverlays.length > 0 ? [`Недоступны файлы оверлеев: ${missingOverlays.join(', ')}.`] : []),
   ].join('\n')
 }

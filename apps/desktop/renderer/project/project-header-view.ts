@@ -9,6 +9,7 @@ import { showStudioDialog } from '../toolkit/studio-dialog.ts'
 import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
 import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
 import { projectFileName, type LeftOut, type ProjectShellActions } from './project-shell-controller.ts'
+import { missingFilesText } from './missing-files-text.ts'
 import type { ProjectShellSnapshot, RecentProject } from './project-shell-read-model.ts'
 
 const UNTITLED = 'Новый проект'
@@ -26,8 +27,6 @@ function warningText(warning: Problem): string {
   return warning.code === RESTORE_FAILED ? userFacingError(warning) : warning.message
 }
 
-const MOST_NAMES = 12
-
 /** What of a warning the operator has to read in full, line by line. */
 function warningLines(warning: Problem & { readonly details?: unknown }): readonly string[] {
   const failures = ownField(warning.details, 'failures')
@@ -35,10 +34,7 @@ function warningLines(warning: Problem & { readonly details?: unknown }): readon
   return failures.map((failure: unknown) => {
     const missing = ownField(failure, 'details')
     if (ownField(failure, 'code') !== 'PROJECT_FILES_UNAVAILABLE' || !Array.isArray(missing)) return userFacingError(failure)
-    const names = missing.map((file: unknown) => toText(ownField(file, 'name')))
-    const named = names.slice(0, MOST_NAMES).join(', ')
-    const others = names.length - MOST_NAMES
-    return others > 0 ? `Недоступные файлы: ${named} и ещё ${others}.` : `Недоступные файлы: ${named}.`
+    return missingFilesText(missing.map((file: unknown) => toText(ownField(file, 'name'))))
   })
 }
 

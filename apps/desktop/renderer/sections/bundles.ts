@@ -48,6 +48,7 @@ export const bundlesSection: PageSection = {
         output: bridge.output,
         listLiveOutputs: () => listLiveOutputs(root),
         listDevices: () => listDevices(root),
+        isFileThere: bridge.playerFiles.exists<boolean>,
         bundles: {
           ...bridge.bundles,
           applyMaterials: (project) => announceOpening(bridge.bundles.applyMaterials(project)),

@@ -155,7 +155,10 @@ function buildGraph(root: PageRoot): void {
   root.provide('audioGraph', graph)
   root.contribute('liveProfiles', 3, {
     name: 'audio',
-    snapshot: () => profileOf(root, root.need('audioCoordinator').snapshot()),
+    async snapshot() {
+      await root.need('outputNames').readDevices()
+      return profileOf(root, root.need('audioCoordinator').snapshot())
+    },
     async restoreProfile(profile) {
       const names = root.need('outputNames')
       names.learnFrom(ownField(profile, 'deviceNames'))
