@@ -21,7 +21,7 @@ beforeAll(async () => {
   await writeTestDeck(join(decks, 'Кино.pptx'), { slides: SLIDES.map((slide) => ({ ...slide, extra: FADE })) })
   studio = await startStudio({ folder })
   await addAllOf(studio, decks)
-  await card('Кино').getByText('Подготовить').waitFor()
+  await card('Кино').getByText('Подготовить', { exact: true }).waitFor()
   await card('Доклад', '.ready').waitFor()
 }, 240_000)
 afterAll(async () => {
@@ -58,7 +58,7 @@ test('a deck stands on a slide of its own on each stage, and stands there again 
   await studio.page.locator('#recentProjects').getByText('Вечер').click()
   await shows('program', GREEN)
   await shows('preview', BLUE)
-  await card('Кино').getByText('Подготовить').waitFor()
+  await card('Кино').getByText('Подготовить', { exact: true }).waitFor()
 })
 
 test('a deck that plays begins again after its last slide, and leaves the program when it is removed', async () => {
