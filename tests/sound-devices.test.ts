@@ -61,10 +61,19 @@ test('a device that comes after the start takes the sound over that is meant for
   await heard({ room: SILENT, hall: TONE, phones: TONE })
 })
 
-test('an output that goes away falls silent and comes back, the others go on', async () => {
+test('an output that goes away falls silent and comes back, also when it does not open at once; the others go on', async () => {
   await heard({ room: SILENT, hall: TONE, phones: TONE })
   server.unplug('hall')
   await heard({ room: SILENT, phones: TONE })
+  await studio.page.evaluate(() => {
+    const { prototype } = AudioContext
+    const { setSinkId } = prototype
+    let refusals = 2
+    prototype.setSinkId = async function (device) {
+      if (refusals-- > 0) throw new Error('busy')
+      return setSinkId.call(this, device)
+    }
+  })
   server.plug('hall')
   await heard({ room: SILENT, hall: TONE, phones: TONE })
   // Who only listens goes on listening where he can.
