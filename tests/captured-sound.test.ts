@@ -30,6 +30,21 @@ test('a captured screen brings what other programs play, which are silent themse
   await page.locator('#sourcesModeBtn').click()
   await page.locator('.source-choice-card', { hasText: 'Экран' }).click()
   const card = page.locator('#captureMaterials .media-item')
+
+  // By itself, whatever is on air.
+  await card.locator('[data-material-settings]').click()
+  await page.locator('[data-material-quick-section=extra]').click()
+  const independent = page.locator('[data-independent-material-audio]')
+  for (const [act, isTaken] of [
+    ['Включить независимый звук', true],
+    ['Выключить независимый звук', false],
+  ] as const) {
+    await independent.filter({ hasText: act }).click()
+    await vi.waitFor(() => expect(server.outputOf(early) !== 'hall').toBe(isTaken), settled)
+    await vi.waitFor(async () => expect(await hall()).toEqual([TONE, SILENT]), settled)
+  }
+  await page.keyboard.press('Escape')
+
   await card.locator('.media-preview').click()
   await page.locator('#previewMeta').getByText('CAPTURE').waitFor()
   expect(server.outputOf(early)).toBe('hall')

@@ -14,6 +14,7 @@ const SILENT = expect.toSatisfy((level: number) => level < -55)
 let server: SoundServer
 let folder: string
 let studio: Studio
+let play: Awaited<ReturnType<typeof playCameras>>
 beforeAll(async () => {
   // Whatever finds no better place plays in the first one.
   server = await openSoundServer({ outputs: ['room', 'hall', 'phones'], microphones: ['mic', 'laptop'] })
@@ -191,7 +192,7 @@ test("what stands on Program is heard again when the operator's page comes back"
 
 test("a camera's microphone and the headphones come back after that process was killed, too", async () => {
   const { page } = studio
-  const play = await playCameras(page)
+  play = await playCameras(page)
   await play('plug', { id: 'cam', label: 'Камера', colour: '#f00', sounds: true, microphone: 'mic' })
   server.play(660, { output: 'mic-voice' })
   await page.locator('#appSettingsBtn').click()
@@ -215,4 +216,23 @@ test("a camera's microphone and the headphones come back after that process was 
   await heardAgain()
   await killSound()
   await heardAgain()
+})
+
+test('a camera whose microphone is away goes on air without it, says so, and is heard as soon as it is back', async () => {
+  const { page } = studio
+  const camera = { id: 'late', label: 'Вторая', colour: '#0f0', microphone: 'mic' }
+  await play('plug', { ...camera, sounds: true })
+  await page.locator('#sourcesModeBtn').click()
+  await page.locator('.source-choice-card', { hasText: camera.label }).click()
+  await play('plug', camera)
+  const card = page.locator('#captureMaterials .media-item', { hasText: camera.label })
+  await card.locator('.media-preview').click()
+  const silent = { hasText: 'Микрофон этой камеры отключён' }
+  await page.locator('#previewMeta', silent).waitFor()
+  await page.locator('#sceneTake').click()
+  await page.locator('#programMeta', silent).waitFor()
+  await vi.waitFor(async () => expect((await server.listen('hall', 660))[0]).toEqual(SILENT))
+  await play('plug', { ...camera, sounds: true })
+  await vi.waitFor(async () => expect((await server.listen('hall', 660))[0]).toBeGreaterThan(-20))
+  await page.locator('#programMeta:not(.is-error)', { hasText: camera.label }).waitFor()
 })
