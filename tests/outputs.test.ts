@@ -9,6 +9,7 @@ import { coloursOf } from './colours.ts'
 import { startMonitors } from './monitors.ts'
 import { goOnAir } from './on-air.ts'
 import { processesOf, startStudio, type Studio, until } from './studio.ts'
+import { watchDisplay } from './watch-display.ts'
 
 const run = promisify(execFile)
 
@@ -161,6 +162,30 @@ test('a further display follows the program, or shows a program of its own', asy
   await shows(FOYER, BLACK)
   await shows(HALL, BLUE)
 })
+
+test('a further display shows its own program until the other one is there, and back', async () => {
+  const materialId = await studio.page.locator('.media-item', { hasText: 'red' }).getAttribute('data-material-id')
+  await order('scene.preview.assign.v1', { materialId })
+  await order('scene.take.v1', { transition: { type: 'cut', durationMs: 0 } })
+  await shows(FOYER, RED)
+  const watch = watchDisplay(monitors.display, monitors.places[FOYER]!)
+  await watch.begun
+  for (const [sourceMode, colour] of [
+    ['main', BLUE],
+    ['independent', RED],
+  ] as const) {
+    await command({ type: 'physical-configure', outputId: 'physical-1', configuration: { sourceMode } })
+    await shows(FOYER, colour)
+  }
+  const seen = (await watch.end()).map(([colour]) => Buffer.from(colour ?? []).toString('hex'))
+  expect(seen.filter((colour, index) => colour !== seen[index - 1])).toEqual([RED, BLUE, RED])
+})
+
+function order(type: string, payload: object) {
+  const stamp = { commandId: crypto.randomUUID(), correlationId: 'outputs', createdAt: new Date().toISOString() }
+  const command = { ...stamp, type, directionId: 'physical-1', payload }
+  return studio.page.evaluate((given) => window.lyrStudio2!.sceneCommands.handle(given), command)
+}
 
 async function displayOf(monitor: number) {
   const displays = (await command({ type: 'displays' })) as readonly { id: string; bounds: { x: number } }[]
