@@ -405,7 +405,7 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
     fail,
     ...(captures && {
       sources: {
-        list: () => sources.map(({ id, name = '' }) => ({ value: id, name })),
+        list: () => sources.map(({ id, name }) => ({ value: id, name })),
         isRefreshing: () => isRefreshing,
         refresh: () => void refreshSources(),
         toMaterial,

@@ -38,8 +38,10 @@ const KINDS = {
   capture: { port: 'captureCommands', remove: createCaptureRemoveCommand, settings: createCaptureSettingsCommand },
   presentation: {
     port: 'presentationCommands',
-    remove: ({ materialId, projectId: _, ...stamp }: Removal) =>
-      createPresentationCommand({ ...stamp, type: 'material.pptx.remove.v1', payload: { materialId } }),
+    remove(removal: Removal) {
+      const { materialId, projectId: _, ...stamp } = removal
+      return createPresentationCommand({ ...stamp, type: 'material.pptx.remove.v1', payload: { materialId } })
+    },
     settings: createPresentationSettingsCommand,
   },
   composition: {
