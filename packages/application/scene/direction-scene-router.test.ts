@@ -127,6 +127,24 @@ test('a camera that is missing on a physical direction can be removed', async ()
   expect(stored()?.directionScenes).toStrictEqual({ 'physical-1': { previewMaterialId: 'a', programMaterialId: null } })
 })
 
+test('a removal leaves a physical direction that is still on its way back the rest of its scene', async () => {
+  const { router, scene, sources, requests, project, document } = createDirections()
+  const opened = document(['slow', 'a'])
+  opened.workspace.directionScenes = { 'physical-1': { previewMaterialId: 'slow', programMaterialId: 'a' } }
+  project.activateNew(opened)
+  sources.set('slow', { ms: 50 })
+  const restoring = router.restore(opened)
+  await vi.waitFor(() => expect(requests).toHaveLength(2), { interval: 1 })
+  const removal = createStudioSceneRemoval({
+    getProject: project.snapshot,
+    mainScene: () => scene,
+    directions: () => router,
+    refreshOneMaterial: vi.fn(),
+  })
+  await Promise.all([removal.removeMaterials(['a']), restoring])
+  expect(router.owner('physical-1').snapshot()).toMatchObject({ previewMaterialId: 'slow', programMaterialId: null })
+})
+
 test('the operator at work on a physical direction does not cost it the program that is still on its way back', async () => {
   const { router, sources, requests, project, document } = createDirections({
     onSelect: (directionId) => router.owner(directionId).ready?.(),

@@ -132,6 +132,13 @@ test('whatever happens in whatever order, the scene stays whole', async () => {
       await vi.advanceTimersByTimeAsync(3_000_000)
       await Promise.all(running)
       check({ settled: true })
+      // Once everything is there again, the stages show what the project names.
+      studio.sources.clear()
+      studio.sound.activate = studio.screen.behaviour.prepare = studio.screen.behaviour.stage = { ms: 0 }
+      const back = Promise.all(MATERIALS.map(studio.scene.recoverSource))
+      await vi.advanceTimersByTimeAsync(1000)
+      await back
+      expect(studio.scene.snapshot()).toMatchObject(studio.project.snapshot()?.workspace.scene ?? {})
       await studio.scene.dispose()
       expect(studio.leases.open.size).toBe(0)
     }),

@@ -304,6 +304,16 @@ test('an operator who is quicker than the opening of his project loses nothing o
   expect(project.snapshot()?.workspace.scene).toStrictEqual({ previewMaterialId: 'c', programMaterialId: 'a' })
 })
 
+test('a take during the opening of a project leaves what was to come to Program waiting on Preview', async () => {
+  const { scene, sources, project } = createPlayedStudio()
+  project.updateActive(({ workspace }) => void (workspace.scene = { previewMaterialId: null, programMaterialId: 'a' }))
+  sources.set('a', { ms: 500 })
+  const restored = scene.restoreProject()
+  await vi.advanceTimersByTimeAsync(100)
+  await Promise.all([scene.assignPreview('b'), scene.take(), restored, vi.advanceTimersByTimeAsync(2000)])
+  expect(scene.snapshot()).toMatchObject({ previewMaterialId: 'a', programMaterialId: 'b' })
+})
+
 test('a failed refresh of Preview gives its source back at once', async () => {
   const { scene, sound, leases } = createPlayedStudio()
   await scene.assignPreview('a')

@@ -36,15 +36,6 @@ export function createSceneCoordinator({ readProgramVideoClock, ...options }: Sc
     ]
   }
 
-  /** What the surfaces show, or were left empty for. */
-  function wanted(): StoredScene {
-    const { scene, unavailable } = transactions.state()
-    return {
-      previewMaterialId: scene.previewMaterialId ?? unavailable.preview ?? null,
-      programMaterialId: scene.programMaterialId ?? unavailable.program ?? null,
-    }
-  }
-
   async function dispose(): Promise<void> {
     transactions.close()
     await assignment.dispose()
@@ -68,7 +59,8 @@ export function createSceneCoordinator({ readProgramVideoClock, ...options }: Sc
     removeMaterials: (materialIds: readonly string[], removal?: SceneRemovalOptions) =>
       removeMaterials(transactions, materialIds, removal),
     snapshot: (): SceneSnapshot => transactions.state().scene,
-    wanted,
+    /** What the surfaces show, were left empty for, or are still to show. */
+    wanted: (): StoredScene => transactions.projectScene() ?? { previewMaterialId: null, programMaterialId: null },
     currentEvents,
     subscribe: transactions.subscribe,
     /** Runs work that must not overlap with a change of the scene. */

@@ -80,6 +80,8 @@ export function createSceneRestoration(transactions: SceneTransactions, canResto
 
 /** Brings a material back to the surfaces that were left empty because it was unavailable. */
 export async function recoverSource(transactions: SceneTransactions, materialId: string): Promise<SceneSnapshot> {
+  // Whoever opens a project brings back its scene himself.
+  if (transactions.isOpening()) return transactions.state().scene
   return transactions.insist('Обновление материала устарело.', async (transaction) => {
     const { unavailable } = transaction.before
     const stages = DIRECTION_STAGES.filter((stage) => unavailable[stage] === materialId)

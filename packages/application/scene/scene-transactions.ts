@@ -119,8 +119,9 @@ export function createSceneTransactions({
   if (typeof project?.updateActive !== 'function') throw new TypeError('Нужен ProjectStateCoordinator.')
 
   let state: SceneState = { scene: EMPTY_SCENE, shown: NOTHING_SHOWN, unavailable: {} }
-  /** The project that the state belongs to. */
-  let stateSession = project.sessionToken()
+  /** The project that the state belongs to, and the one that the newest change was made for. */
+  let stateSession: unknown
+  let changedSession: unknown
   /** Names the change that may still commit. */
   let newest = 0
   let running: RunningChange = NOTHING_RUNNING
@@ -179,6 +180,7 @@ export function createSceneTransactions({
       signal?.throwIfAborted()
       newest += 1
       const generation = newest
+      changedSession = project.sessionToken()
       resources.begin(generation)
       const ending = new AbortController()
       let impatience: ReturnType<typeof setTimeout> | undefined
@@ -233,15 +235,21 @@ export function createSceneTransactions({
     if (errorCode(error) !== SCENE_SUPERSEDED) await released
   }
 
+  /** What the project names is still to come: it is as good as away. */
+  function unrestored(): SceneState {
+    const { previewMaterialId: preview, programMaterialId: program } = project.snapshot()?.workspace.scene ?? EMPTY_SCENE
+    return {
+      scene: { ...EMPTY_SCENE, revision: state.scene.revision },
+      shown: NOTHING_SHOWN,
+      unavailable: { ...(preview !== null && { preview }), ...(program !== null && { program }) },
+    }
+  }
+
   function createTransaction({ generation, isLasting, ended, signal }: OwnChange, staleMessage: string): SceneTransaction {
     const session = project.sessionToken()
     // Between the opening of a project and its restoration the surfaces still show the one before it.
-    const { scene } = state
-    const before: SceneState =
-      stateSession === session
-        ? state
-        : { scene: { ...EMPTY_SCENE, revision: scene.revision }, shown: NOTHING_SHOWN, unavailable: {} }
-    const revision = scene.revision + 1
+    const before: SceneState = stateSession === session ? state : unrestored()
+    const revision = state.scene.revision + 1
     const own: PreparedFor = { generation, revision, signal: signal ? AbortSignal.any([signal, ended]) : ended }
 
     function assertCurrent(message = staleMessage): void {
@@ -343,6 +351,8 @@ export function createSceneTransactions({
   return Object.freeze({
     state: () => state,
     sessionToken: () => project.sessionToken(),
+    /** Whether a project is being opened whose scene nobody has begun to bring back. */
+    isOpening: () => changedSession !== project.sessionToken(),
     projectScene: () => project.snapshot()?.workspace.scene ?? null,
     assertSession,
     preempt,

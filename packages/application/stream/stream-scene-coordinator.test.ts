@@ -94,6 +94,16 @@ test('a take goes on when what it replaces can not be shown again', async () => 
   })
 })
 
+test('a take waits for nothing that has left Live empty', async () => {
+  const gone = new Set(['slow'])
+  const { stream, project } = setUp({ isBroken: (materialId) => gone.has(materialId) })
+  await stream.restore({ previewMaterialId: 'a', liveMode: 'custom', liveMaterialId: 'slow' })
+  gone.clear()
+  await stream.take()
+  expect(stream.snapshot()).toMatchObject({ previewMaterialId: null, liveMaterialId: 'a' })
+  expect(project.workspace.streamScene).toMatchObject({ previewMaterialId: 'slow', liveMaterialId: 'a' })
+})
+
 test('what is away when a project is opened stays in it, and comes back to the stages that nobody has changed', async () => {
   const gone = new Set(['b', 'c'])
   const { stream, project, events } = setUp({ isBroken: (materialId) => gone.has(materialId) })

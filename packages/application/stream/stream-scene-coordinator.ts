@@ -305,14 +305,18 @@ export function createStreamSceneCoordinator({
 
   async function swap(own: OwnChange): Promise<StreamStagesEvent> {
     const { 'stream-preview': incoming, 'stream-program': outgoing } = stages
+    // What is away is waited for on Preview, not by the take.
+    const isAway = empty.has('stream-program')
     const [live, preview] = await Promise.all([
       prepare(own, incoming, { stage: 'stream-program', from: 'stream-preview' }),
-      prepare(own, outgoing, { stage: 'stream-preview', from: 'stream-program', tolerant: true }),
+      isAway
+        ? { presentation: null }
+        : prepare(own, outgoing, { stage: 'stream-preview', from: 'stream-program', tolerant: true }),
     ])
     return commit(own, {
       stages: { 'stream-preview': outgoing, 'stream-program': incoming },
       shown: { 'stream-preview': preview.presentation, 'stream-program': live.presentation },
-      ...(isUnavailable(preview) && { empty: ['stream-preview'] }),
+      ...((isAway || isUnavailable(preview)) && { empty: ['stream-preview'] }),
       event: {
         type: 'stream.scene.live.committed.v1',
         ...(isUnavailable(preview) && {
