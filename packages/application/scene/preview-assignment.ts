@@ -32,6 +32,7 @@ export function createPreviewAssignment(
       if (own !== newest) throw sceneError('SCENE_CANDIDATE_STALE', 'Выбран другой материал Preview.')
     }
 
+    const programBefore = transactions.state().shown.program
     const source = await transactions.resolve(materialId, { surface: 'preview', sourceSurface: 'preview' })
     let handedOver = false
     try {
@@ -41,8 +42,14 @@ export function createPreviewAssignment(
       arriving.delete(arrival)
       const event = await transactions.change('Кандидат Preview устарел.', async (transaction) => {
         assertNewest()
+        const { scene, shown } = transaction.before
+        // A take that came between may have this very source on air.
+        const isTaken = scene.programMaterialId === materialId && shown.program !== programBefore
         handedOver = true
-        const presentation = await transaction.show(source, 'preview')
+        if (isTaken) void transactions.release(source)
+        const { presentation } = isTaken
+          ? await transaction.prepare({ materialId, stage: 'preview' })
+          : { presentation: await transaction.show(source, 'preview') }
         return transaction.commit<PreviewChangedEvent>({
           scene: { previewMaterialId: materialId },
           shown: { preview: presentation },

@@ -314,6 +314,23 @@ test('a take during the opening of a project leaves what was to come to Program 
   expect(scene.snapshot()).toMatchObject({ previewMaterialId: 'a', programMaterialId: 'b' })
 })
 
+test('a card pressed while its source goes on air gets another one', async () => {
+  const { scene, sound, sourceResolver, leases } = createPlayedStudio()
+  const resolve = sourceResolver.resolve
+  const onAir: unknown[] = []
+  sourceResolver.resolve = async (...request) => {
+    onAir.push(scene.snapshot().programMaterialId)
+    return resolve(...request)
+  }
+  await scene.assignPreview('a')
+  sound.activate = { ms: 50 }
+  const taken = scene.take()
+  await vi.advanceTimersByTimeAsync(10)
+  await Promise.all([taken, scene.assignPreview('a'), vi.advanceTimersByTimeAsync(200)])
+  expect(onAir.at(-1)).toBe('a')
+  expect(leases.open.size).toBe(2)
+})
+
 test('a failed refresh of Preview gives its source back at once', async () => {
   const { scene, sound, leases } = createPlayedStudio()
   await scene.assignPreview('a')

@@ -34,7 +34,9 @@ test('in a take the decoder of Preview itself goes on air and plays on', async (
 
   const program = await owner.prepare(playedRequest({ surface: 'program', forceNew: true, reuseSourceId: preview.sourceId }))
   expect(program.sourceId).toBe(preview.sourceId)
-  await owner.activate([{ sourceId: program.sourceId, surface: 'program', playing: true, settings }])
+  const taken = owner.activate([{ sourceId: program.sourceId, surface: 'program', playing: true, settings }])
+  // A pause of Preview that comes too late leaves the program alone.
+  await Promise.all([taken, owner.control(preview.sourceId, { playing: false })])
   await preview.resourceLease.release()
   expect(decoders).toHaveLength(1)
   expect(decoders[0]?.orders).toEqual([expect.objectContaining({ values: { pause: false } })])

@@ -227,6 +227,7 @@ export function createNativeVideoSourceOwner({
     const entry = find(sourceId)
     if (!entry) throw codedError(MISSING, 'Источник видео отсутствует.')
     const role = roleOf(entry)
+    const { surface } = entry.request
     if (playing !== undefined) role.playOrders++
     const order = role.playOrders
     // Where its file does not answer, nobody waits for that but who asked: no scene does.
@@ -243,7 +244,8 @@ export function createNativeVideoSourceOwner({
       on(entry, async () => {
         if (settings) await configureLoop(entry, settings)
         const before = activationOf(entry)
-        const wanted = order === role.playOrders ? playing : undefined
+        // What was said of Preview does not count for a film that a take has put on air meanwhile.
+        const wanted = order === role.playOrders && before.surface === surface ? playing : undefined
         const next = { ...before, playing: wanted ?? before.playing, settings: settings ? deepCopy(settings) : before.settings }
         await sounding.apply(entry, next, {
           updatePlayback: wanted !== undefined,
