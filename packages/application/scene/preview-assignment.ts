@@ -45,11 +45,10 @@ export function createPreviewAssignment(
         const { scene, shown } = transaction.before
         // A take that came between may have this very source on air.
         const isTaken = scene.programMaterialId === materialId && shown.program !== programBefore
+        const anew = isTaken ? (await transaction.prepare({ materialId, stage: 'preview' })).presentation : null
         handedOver = true
-        if (isTaken) void transactions.release(source)
-        const { presentation } = isTaken
-          ? await transaction.prepare({ materialId, stage: 'preview' })
-          : { presentation: await transaction.show(source, 'preview') }
+        if (anew) void transactions.release(source)
+        const presentation = anew ?? (await transaction.show(source, 'preview'))
         return transaction.commit<PreviewChangedEvent>({
           scene: { previewMaterialId: materialId },
           shown: { preview: presentation },
