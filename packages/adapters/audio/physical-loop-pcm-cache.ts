@@ -4,6 +4,7 @@ import { mkdir, mkdtemp, open as openFile, readdir, rm, stat } from 'node:fs/pro
 import { join, resolve } from 'node:path'
 import { LOOP_PCM_CHANNELS, LOOP_PCM_MOST_FRAMES, LOOP_PCM_RATE, type LoopPcm } from '#contracts/audio/loop-pcm.ts'
 import { ownField } from '#contracts/core/shape.ts'
+import { createOnce } from '#application/core/once.ts'
 import { freeBytes } from '../files/free-bytes.ts'
 import { lookAt } from '../files/media-files.ts'
 import { createBoundedVideoProcessRunner } from '../media/bounded-video-process-runner.ts'
@@ -43,7 +44,7 @@ export function createPhysicalLoopPcmCache({ directory, resolveBinary }: Physica
   const leases = new Map<string, Entry>()
   const openings = new Map<string, AbortController>()
   let reserved = 0
-  let folder: Promise<string> | undefined
+  const folder = createOnce(makeFolder)
   let closed = false
 
   function assertOpen(): void {
@@ -60,11 +61,7 @@ export function createPhysicalLoopPcmCache({ directory, resolveBinary }: Physica
 
   async function decode(entry: Entry, path: string): Promise<void> {
     const { frames, hasLength, ending } = entry
-    folder ??= makeFolder().catch((error: unknown) => {
-      folder = undefined
-      throw error
-    })
-    const run = await folder
+    const run = await folder.run()
     assertOpen()
     if ((await freeBytes(run)) < SPARE_BYTES + reserved) throw new Error('Недостаточно места для непрерывного повтора аудио.')
     entry.file = join(run, `${randomUUID()}.pcm`)
@@ -186,7 +183,7 @@ export function createPhysicalLoopPcmCache({ directory, resolveBinary }: Physica
       await runner.dispose()
       await Promise.allSettled([...entries.values()].map(({ ready }) => ready))
       await Promise.all([...leases.keys()].map(close))
-      const run = await folder?.catch(() => undefined)
+      const run = await folder.result()
       if (run) await rm(run, { recursive: true, force: true })
     },
   })

@@ -4,6 +4,7 @@ import { extname, join, resolve } from 'node:path'
 import { isOneOf, ownField } from '#contracts/core/shape.ts'
 import { toNumber } from '#contracts/core/to-number.ts'
 import { overlayFilePath } from '#contracts/overlay/overlay-file-path.ts'
+import { createOnce } from '#application/core/once.ts'
 import { lookAt } from '../files/media-files.ts'
 import { flushFile } from '../files/private-files.ts'
 import type { BoundedVideoProcessRunner } from '../media/bounded-video-process-runner.ts'
@@ -91,7 +92,7 @@ export function createOverlayVideoCache({ directory, resolveBinary, runner, prob
   const jobs = new Map<string, Job>()
   /** What came of each state of a file. */
   const known = new Map<string, Prepared>()
-  let cleared: Promise<unknown> | undefined
+  const clearing = createOnce(clearAbandoned)
 
   async function probe(path: string, args: readonly string[]): Promise<unknown> {
     const { stdout } = await probes.run(resolveBinary('ffprobe'), [...args, path], PROBE_LIMITS)
@@ -174,11 +175,7 @@ export function createOverlayVideoCache({ directory, resolveBinary, runner, prob
     const result = plan.then(async (conversion): Promise<Prepared> => {
       if (!conversion) return probed
       await mkdir(directory, { recursive: true, mode: 0o700 })
-      cleared ??= clearAbandoned().catch((error: unknown) => {
-        cleared = undefined
-        throw error
-      })
-      await cleared
+      await clearing.run()
       if (!conversion.isDone) await convert(path, conversion.target, conversion)
       const source = { uri: `external-file:overlay-video-${key}`, lastKnownPath: conversion.target }
       return { ...(await probed), sourceUrl: '', source }

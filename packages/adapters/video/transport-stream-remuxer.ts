@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { errorCode } from '#contracts/core/coded-error.ts'
 import { fileExtension } from '#contracts/material/file-extensions.ts'
 import { isFileSilence } from '#contracts/material/file-silence.ts'
+import { createOnce } from '#application/core/once.ts'
 import { createWorkFolder } from '../files/work-folder.ts'
 import { preparationCancelled, type RunMediaTool } from '../media/bounded-video-process-runner.ts'
 import { identifyFile } from './file-identity.ts'
@@ -28,7 +29,7 @@ export const hasFrameIndex = (path: string): boolean =>
 export function createTransportStreamRemuxer({ run, epoch }: { readonly run: RunMediaTool; readonly epoch: WorkEpoch }) {
   const finished = new Map<string, string>()
   const pending = new Map<string, Promise<string>>()
-  let folder: Promise<string> | undefined
+  const folder = createOnce(() => createWorkFolder(TRANSPORT_WORK_FOLDERS))
 
   const copyOf = (path: string): string | undefined =>
     [...finished].findLast(([key]) => (JSON.parse(key) as readonly unknown[])[0] === path)?.[1]
@@ -61,11 +62,7 @@ export function createTransportStreamRemuxer({ run, epoch }: { readonly run: Run
   }
 
   async function convert(path: string, size: number, isStale: () => boolean): Promise<string> {
-    folder ??= createWorkFolder(TRANSPORT_WORK_FOLDERS)
-    const directory = await folder.catch((error: unknown) => {
-      folder = undefined
-      throw error
-    })
+    const directory = await folder.run()
     const output = join(directory, `${randomUUID()}.mkv`)
     const { bavail, bsize } = await statfs(directory)
     if (isStale()) throw preparationCancelled()
@@ -93,7 +90,7 @@ export function createTransportStreamRemuxer({ run, epoch }: { readonly run: Run
   async function dispose(): Promise<void> {
     await Promise.allSettled(pending.values())
     finished.clear()
-    const made = await folder?.catch(() => undefined)
+    const made = await folder.result()
     if (made !== undefined) await rm(made, { recursive: true, force: true })
   }
 

@@ -21,6 +21,7 @@ import { loadSamplerSet, padColor } from '#domain/sampler/load-sampler-set.ts'
 import type { AudioGraphPort, DecodedSound, MediaPathResolverPort, PadDecoderPort } from '#ports/audio/audio-decoder.ts'
 import { assertAudioDecoderPort, assertMediaPathResolverPort, assertPlayerAudioGraphPort } from '#ports/core/port-checks.ts'
 import { createCommandExecutor } from '../core/command-executor.ts'
+import { createOnce } from '../core/once.ts'
 import { createPublisher } from '../core/publisher.ts'
 import { createSamplerAudition } from './sampler-audition.ts'
 import type { SamplerEvent, SamplerNews } from './sampler-event.ts'
@@ -79,7 +80,6 @@ export function createSamplerService<Sound extends DecodedSound>(options: Sample
   const events = createPublisher<SamplerEvent>()
   let set = loadSamplerSet(initialState, slotCount)
   let disposed = false
-  let busReady: Promise<unknown> | undefined
   /** The open files of the pads. */
   const sounds = new Map<string, Sound>()
   /** Replaced, but not closed: tried once more at the end. */
@@ -103,13 +103,7 @@ export function createSamplerService<Sound extends DecodedSound>(options: Sample
   const detach = (trackId: string) => send(AUDIO_COMMAND_TYPES.detach, `sampler:${trackId}`)
   const setBusLevel = (volume: number) => send(AUDIO_COMMAND_TYPES.level, 'sampler', { level: volume / 100 })
 
-  function initialize(): Promise<unknown> {
-    busReady ??= setBusLevel(set.volume).catch((error: unknown) => {
-      busReady = undefined
-      throw error
-    })
-    return busReady
-  }
+  const initialize = createOnce(() => setBusLevel(set.volume)).run
 
   /* ------------------------------------------------------------ banks and pads */
 

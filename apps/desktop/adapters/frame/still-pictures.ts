@@ -4,6 +4,7 @@ import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
 import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { lookAt } from '#adapters/files/media-files.ts'
 import type { PixelOrder } from '#adapters/image/write-pixels.ts'
+import { createOnce } from '#application/core/once.ts'
 import { runFolder } from '#native/load-component.ts'
 import type { OutputView, Still } from '#native/output-view/index.ts'
 import type { PictureReader } from './picture-reader.ts'
@@ -31,7 +32,7 @@ const SPARE = 4
 /** Pictures out of files, where the cores can read them. No page is needed to show them. */
 export function createStillPictures({ reader, view }: StillPicturesOptions) {
   const entries = new Map<string, Entry>()
-  let folder: Promise<string> | undefined
+  const folder = createOnce(makeFolder)
   let lastFile = 0
   let disposed = false
 
@@ -41,11 +42,7 @@ export function createStillPictures({ reader, view }: StillPicturesOptions) {
   }
 
   async function make(wish: StillWish): Promise<Still> {
-    folder ??= makeFolder().catch((error: unknown) => {
-      folder = undefined
-      throw error
-    })
-    const target = join(await folder, String(++lastFile))
+    const target = join(await folder.run(), String(++lastFile))
     try {
       const { width, height } = await reader.read('pixels', { ...wish, target })
       return await view.createStill({ path: target, width, height })
@@ -108,7 +105,7 @@ export function createStillPictures({ reader, view }: StillPicturesOptions) {
     async dispose(): Promise<void> {
       disposed = true
       for (const [key, entry] of entries) drop(key, entry)
-      const made = await folder?.catch(() => undefined)
+      const made = await folder.result()
       if (made !== undefined) await rm(made, { recursive: true, force: true })
     },
   })

@@ -1,6 +1,7 @@
 import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import { deepCopy } from '#contracts/core/deep-copy.ts'
 import type { MidiBackend, MidiMessageNotice, MidiPortInfo, MidiPorts } from '#contracts/midi/midi-device.ts'
+import { createOnce } from '#application/core/once.ts'
 import { createSerialQueue } from '#application/core/serial-queue.ts'
 import { decodeMidiMessage } from '#domain/midi/decode-midi-message.ts'
 import { legacyMidiIdentity, normalizedPortName, portGroup, stableMidiIdentity } from '#domain/midi/midi-identity.ts'
@@ -40,7 +41,7 @@ export function createMidiBackend({ requestAccess }: MidiBackendOptions) {
   const work = createSerialQueue()
   const ending = new AbortController()
   let access: MIDIAccess | undefined
-  let starting: Promise<MidiPorts> | undefined
+  const opening = createOnce(open)
   let disposed = false
 
   const inputs = () => [...(access?.inputs.values() ?? [])].filter(isAvailable)
@@ -182,12 +183,7 @@ export function createMidiBackend({ requestAccess }: MidiBackendOptions) {
   }
 
   function start(): Promise<MidiPorts> {
-    if (disposed) return Promise.reject(codedError('MIDI_DISPOSED', 'МИДИ отключено.'))
-    if (!starting) {
-      starting = open()
-      starting.catch(() => (starting = undefined))
-    }
-    return starting
+    return disposed ? Promise.reject(codedError('MIDI_DISPOSED', 'МИДИ отключено.')) : opening.run()
   }
 
   async function claim(identity: string): Promise<void> {
@@ -229,7 +225,7 @@ export function createMidiBackend({ requestAccess }: MidiBackendOptions) {
       disposed = true
       claimed.clear()
       ending.abort()
-      await starting?.catch(() => undefined)
+      await opening.result()
       await work.run(reconcile)
       deviceListeners.clear()
       messageListeners.clear()
