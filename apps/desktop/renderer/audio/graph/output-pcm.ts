@@ -1,6 +1,7 @@
 import type { EncodedDestination } from '#contracts/media/encoded-destination.ts'
 import type { MixerClockReading, OutputPcmTap } from '../../encoder/output-pcm-tap.ts'
 import { SAMPLE_RATE } from './device-context.ts'
+import { loadProcessor } from './graph-modules.ts'
 import type { Mixes } from './mixes.ts'
 
 export interface OutputPcmOptions {
@@ -22,7 +23,6 @@ const CLOCK_MS = 200
 /** The mixes of recording and stream on their way out of the page. */
 export function createOutputPcm({ window, mixer, mixes, whenDue }: OutputPcmOptions) {
   const listeners = new Set<(reading: MixerClockReading) => void>()
-  let loading: Promise<void> | undefined
   let timer: ReturnType<typeof setInterval> | undefined
 
   function readClock(): MixerClockReading {
@@ -33,14 +33,6 @@ export function createOutputPcm({ window, mixer, mixes, whenDue }: OutputPcmOpti
     const due = begin === undefined ? now : begin + currentTime * 1000 + PICTURE_MS
     const wall = Math.abs(due - now) < LONGEST_WAY ? due : now
     return { frame: Math.round(currentTime * SAMPLE_RATE), wallUs: Math.round(wall * 1000) }
-  }
-
-  function load(): Promise<void> {
-    loading ??= mixer.audioWorklet.addModule('output-pcm-processor.js').catch((error: unknown) => {
-      loading = undefined
-      throw error
-    })
-    return loading
   }
 
   function subscribeClock(listener: (reading: MixerClockReading) => void): () => void {
@@ -63,7 +55,7 @@ export function createOutputPcm({ window, mixer, mixes, whenDue }: OutputPcmOpti
   return {
     async prepareOutputPcm(destination: EncodedDestination): Promise<OutputPcmTap> {
       if (!Object.hasOwn(mixes, destination) || mixer.sampleRate !== SAMPLE_RATE) throw new Error('OUTPUT_PCM_CLOCK_UNAVAILABLE')
-      await load()
+      await loadProcessor(mixer, 'output-pcm')
       const tap = new AudioWorkletNode(mixer, 'lyr-output-pcm', {
         numberOfInputs: 1,
         numberOfOutputs: 1,
