@@ -74,6 +74,10 @@ test('a collection from another machine is taken over whole, and those whose fil
   expect(await send('collection.replace', { slots })).toMatchObject({ unavailable: ['Логотип'] })
   const [first, , third] = coordinator.snapshot().slots
   expect([first?.source, third?.source]).toMatchObject([converted.source, { lastKnownPath: '/gone.png' }])
+
+  // Whoever takes it back shows again what was on air.
+  await send('slot.show', { slot: 1 })
+  expect(await send('collection.replace', { slots: [] })).toMatchObject({ hiddenSlots: [1] })
 })
 
 test('a command says which it is, and for which project', () => {

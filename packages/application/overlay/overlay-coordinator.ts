@@ -33,7 +33,7 @@ export interface OverlayCoordinatorOptions {
 }
 
 type Slots = readonly (OverlayDefinition | null)[]
-type Change = Pick<OverlayEvent, 'sourceSlot' | 'targetSlot'>
+type Change = Pick<OverlayEvent, 'sourceSlot' | 'targetSlot' | 'hiddenSlots'>
 
 const SLOT_COUNTS = { studio: OVERLAY_SLOT_COUNT, stream: 4 } as const
 const LONGEST_NAME = 512
@@ -238,9 +238,10 @@ export function createOverlayCoordinator({
   }
 
   function replaceAll(list: readonly unknown[]): OverlayEvent {
+    const hiddenSlots = [...visible]
     save(readStoredOverlaySlots(list, slotCount))
     forgetLive()
-    return publish('overlay.definition.changed.v1')
+    return publish('overlay.definition.changed.v1', hiddenSlots.length > 0 ? { hiddenSlots } : {})
   }
 
   function put(slot: number, overlay: unknown, slots: Slots): OverlayEvent {

@@ -31,6 +31,8 @@ export interface OverlayEvent {
   /** Of a copied slot. */
   readonly sourceSlot?: number
   readonly targetSlot?: number
+  /** What was shown when a whole collection took the place of all overlays, in the order in which it was shown. */
+  readonly hiddenSlots?: readonly number[]
   /** Names of the overlays of a whole collection whose files are missing or can't be read; only in its own answer. */
   readonly unavailable?: readonly string[]
   readonly [field: string]: unknown

@@ -11,6 +11,8 @@ export interface PresentDevices {
 /** Fields that choose a display, in any section. */
 const DISPLAY_FIELDS: readonly string[] = ['displayId', 'outputDisplayId']
 const AUTOMATIC = 'current'
+/** The system's choice is there on every machine, and each calls it in its own language. */
+const SYSTEM_SOUND = 'default'
 
 function mapDisplays(value: unknown, choose: (id: string) => string): unknown {
   if (Array.isArray(value)) return value.map((one: unknown) => mapDisplays(one, choose))
@@ -25,13 +27,11 @@ function mapDisplays(value: unknown, choose: (id: string) => string): unknown {
 /** Names of devices that are to be heard. The owners of these settings find them again, and know what stands in for one. */
 function soundNames({ audio, externalAudio }: StudioSettings): readonly unknown[] {
   const names = ownField(audio, 'deviceNames')
-  const microphone = ownField(externalAudio, 'microphone')
-  return [
-    ...Object.values(audio?.routes ?? {}).map((route) =>
-      ownField(route, 'enabled') === true ? ownField(names, String(ownField(route, 'deviceId'))) : undefined,
-    ),
-    ownField(microphone, 'enabled') === true ? ownField(microphone, 'label') : undefined,
-  ]
+  return [...Object.values(audio?.routes ?? {}), ownField(externalAudio, 'microphone')].flatMap((choice) => {
+    const deviceId = ownField(choice, 'deviceId')
+    if (ownField(choice, 'enabled') !== true || deviceId === SYSTEM_SOUND) return []
+    return [ownField(names, String(deviceId)) ?? ownField(choice, 'label')]
+  })
 }
 
 /**

@@ -1,6 +1,12 @@
 import type { StudioSettings } from '#contracts/bundle/studio-parts.ts'
 import { isRecord, ownField, type PlainRecord } from '#contracts/core/shape.ts'
+import { isEncodedDestination, type EncodedDestination } from '#contracts/media/encoded-destination.ts'
 import { MAIN_DIRECTION_ID, outputAudioDestination, type DirectionId } from '#contracts/output/directions.ts'
+import { applicationRouteSelection } from '../audio/audio-applications.ts'
+import { restoreHardwareInputs } from '../audio/hardware-audio-inputs.ts'
+
+/** Outputs whose displays are on air, and the stream and the recording while they run. */
+export type LiveOutput = DirectionId | EncodedDestination
 
 const recordOf = (value: unknown): PlainRecord => (isRecord(value) ? value : {})
 
@@ -11,17 +17,20 @@ function entriesBut(keys: readonly string[], wanted: unknown, current: unknown):
   return Object.fromEntries([...taken, ...kept])
 }
 
-function spareSound(wanted: PlainRecord, current: PlainRecord, live: readonly DirectionId[]): PlainRecord {
+const soundOf = (output: LiveOutput) => (isEncodedDestination(output) ? output : outputAudioDestination(output))
+
+function spareSound(wanted: PlainRecord, current: PlainRecord, live: readonly LiveOutput[]): PlainRecord {
   return {
     ...wanted,
-    routes: entriesBut(live.map(outputAudioDestination), wanted['routes'], current['routes']),
+    routes: entriesBut(live.map(soundOf), wanted['routes'], current['routes']),
+    ...(live.some(isEncodedDestination) && { streamMix: current['streamMix'] }),
     // These levels stand over all outputs.
     buses: current['buses'],
     sourceControls: { ...recordOf(wanted['sourceControls']), ...recordOf(current['sourceControls']) },
   }
 }
 
-function sparePictures(wanted: PlainRecord, current: PlainRecord, live: readonly DirectionId[]): PlainRecord {
+function sparePictures(wanted: PlainRecord, current: PlainRecord, live: readonly LiveOutput[]): PlainRecord {
   const main = live.includes(MAIN_DIRECTION_ID) ? current : wanted
   return { ...main, directions: entriesBut(live, wanted['directions'], current['directions']) }
 }
@@ -34,16 +43,26 @@ function spareDisplays(wanted: PlainRecord, live: readonly string[]): PlainRecor
   }
 }
 
-/** Makes settings that are about to be taken over leave outputs alone that are on air: the audience sees and hears no change. */
-export function spareLiveOutputs(
-  wanted: StudioSettings,
-  current: { readonly audio: unknown; readonly output: unknown },
-  live: readonly DirectionId[],
-): StudioSettings {
+/** Whether a microphone, an input of a desk or the sound of a program is on. */
+function isAnybodyHeard({ audioInputs, externalAudio }: Pick<StudioSettings, 'audioInputs' | 'externalAudio'>): boolean {
+  const programs = Object.values(recordOf(ownField(externalAudio, 'apps'))).filter(isRecord)
+  return (
+    ownField(ownField(externalAudio, 'microphone'), 'enabled') === true ||
+    restoreHardwareInputs(audioInputs).some(({ enabled }) => enabled) ||
+    programs.some((policy) => applicationRouteSelection(policy).enabled)
+  )
+}
+
+/**
+ * Makes settings that are about to be taken over leave outputs alone that are on air: the audience sees and hears no change.
+ * Whoever speaks there goes on being heard.
+ */
+export function spareLiveOutputs(wanted: StudioSettings, current: StudioSettings, live: readonly LiveOutput[]): StudioSettings {
   if (live.length === 0) return wanted
+  const { audioInputs: _inputs, externalAudio: _external, ...others } = wanted
   const { audio, output, physicalOutputs } = wanted
   return {
-    ...wanted,
+    ...(isAnybodyHeard(current) ? others : wanted),
     ...(isRecord(audio) && { audio: spareSound(audio, recordOf(current.audio), live) }),
     ...(isRecord(output) && { output: sparePictures(output, recordOf(current.output), live) }),
     ...(isRecord(physicalOutputs) && { physicalOutputs: spareDisplays(physicalOutputs, live) }),

@@ -31,7 +31,7 @@ function studioWith({
     overlayCommands: {
       async handle({ type, ...rest }) {
         await tell(type)('slots' in rest ? rest.slots : null)
-        return { unavailable: ['Логотип'] } as unknown as OverlayEvent
+        return { unavailable: ['Логотип'], hiddenSlots: [3] } as unknown as OverlayEvent
       },
     },
     output: { command: tell('output command') },
@@ -106,6 +106,7 @@ test('when a part fails, those before it are taken back', async () => {
   expect(told.slice(told.indexOf('materials') + 1)).toEqual([
     'audio {"was":"audio","slots":[]}',
     'overlay.collection.replace.v1 []',
+    'overlay.slots.show.v1 [3]',
     'live player {"was":"player"}',
   ])
   const stuck = studioWith({ failing: ['materials', 'live player {"was"'] })
@@ -126,21 +127,23 @@ test('a set from another machine finds displays by their names, leaves the hall 
   const outputs = [output('main', ''), output('physical-1', 'theirs'), output('physical-2', 'gone')]
   const phones = { enabled: true, deviceId: 'phones' }
   const audio = {
-    routes: { air: { ...phones, deviceId: 'radio' }, monitor: phones },
-    deviceNames: { phones: 'Наушники', radio: 'Радио' },
+    routes: { air: { ...phones, deviceId: 'radio' }, monitor: phones, conference: { ...phones, deviceId: 'default' } },
+    deviceNames: { phones: 'Наушники', radio: 'Радио', default: 'По умолчанию' },
   }
   const pads = { banks: [{ id: 'b', name: '', slots: { 1: { location: '/gone.wav' }, 2: { location: '/here.wav' } } }] }
   const parts = { overlays: { slots: [{ slot: 1 }] }, sampler: pads, settings: { audio, physicalOutputs: { outputs } } }
   expect(await apply(parts, ALL, { theirs: 'Зал', gone: 'Сцена' })).toEqual({
     hasLiveOutputs: true,
+    hasKeptInputs: false,
     missingDevices: ['Сцена', 'Радио', 'Наушники'],
     missingOverlays: ['Логотип'],
     missingFiles: ['gone.wav'],
   })
   const configured = (outputId: string, displayId: string) =>
     `output command ${JSON.stringify({ type: 'physical-configure', outputId, configuration: { name: outputId, displayId, transform: {} } })}`
+  const { air: _air, ...routes } = audio.routes
   expect(told.slice(2, -1)).toEqual([
-    `audio ${JSON.stringify({ ...audio, routes: { monitor: phones }, sourceControls: {} })}`,
+    `audio ${JSON.stringify({ ...audio, routes, sourceControls: {} })}`,
     configured('physical-1', 'own'),
     configured('physical-2', 'current'),
   ])

@@ -4,10 +4,10 @@ import { isOneOf, ownField } from '#contracts/core/shape.ts'
 import { fileNameOf } from '#contracts/material/file-names.ts'
 import type { OverlayCommand } from '#contracts/overlay/overlay-command.ts'
 import type { OverlayEvent } from '#contracts/overlay/overlay-event.ts'
-import type { DirectionId } from '#contracts/output/directions.ts'
+import { isDirection } from '#contracts/output/directions.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { findDevices, type PresentDevices } from '#domain/bundle/find-devices.ts'
-import { spareLiveOutputs } from '#domain/bundle/spare-live-outputs.ts'
+import { spareLiveOutputs, type LiveOutput } from '#domain/bundle/spare-live-outputs.ts'
 import type { PreferenceClient } from '../toolkit/preference-client.ts'
 
 export type SettingsSection = keyof StudioSettings
@@ -28,7 +28,7 @@ export interface StudioPartsOptions {
   readonly profiles: readonly LiveProfile[]
   readonly overlayCommands: { handle(command: OverlayCommand): Promise<OverlayEvent> }
   readonly output: { command(command: object): Promise<unknown> }
-  readonly listLiveOutputs: () => Promise<readonly DirectionId[]>
+  readonly listLiveOutputs: () => Promise<readonly LiveOutput[]>
   readonly listDevices: () => Promise<PresentDevices>
   readonly isFileThere: (path: string) => Promise<boolean>
   readonly bundles: {
@@ -51,9 +51,12 @@ export interface TakenOver {
   readonly missingFiles: readonly string[]
   /** Those have kept their settings. */
   readonly hasLiveOutputs: boolean
+  /** Whoever is heard on air goes on being heard, whatever the set says. */
+  readonly hasKeptInputs: boolean
 }
 
 type DisplayNames = NonNullable<StudioBundle['displayNames']>
+type Overlays = NonNullable<StudioParts['overlays']>
 
 interface Change {
   run(): unknown
@@ -101,8 +104,26 @@ export function createStudioParts(options: StudioPartsOptions) {
     return (value: unknown) => (profile ? profile.restoreProfile(value) : preferences.persist(name, value))
   }
 
-  const replaceOverlays = ({ slots }: NonNullable<StudioParts['overlays']>) =>
-    overlayCommands.handle({ type: 'overlay.collection.replace.v1', commandId: idFactory(), createdAt: now(), slots })
+  const stamp = () => ({ commandId: idFactory(), createdAt: now() })
+  const replaceOverlays = ({ slots }: Overlays) =>
+    overlayCommands.handle({ type: 'overlay.collection.replace.v1', ...stamp(), slots })
+
+  const currentOverlays = async () => ((await preferences.readFresh('overlays')) ?? { slots: [] }) as Overlays
+
+  function overlayChange(wanted: Overlays, before: Overlays, tell: (event: OverlayEvent) => void): Change {
+    let shown: readonly number[] = []
+    return {
+      async run() {
+        const event = await replaceOverlays(wanted)
+        shown = event.hiddenSlots ?? []
+        tell(event)
+      },
+      async takeBack() {
+        await replaceOverlays(before)
+        if (shown.length > 0) await overlayCommands.handle({ type: 'overlay.slots.show.v1', ...stamp(), slots: shown })
+      },
+    }
+  }
 
   async function configureOutputs(document: unknown): Promise<void> {
     const { outputs = [] } = document as { readonly outputs?: readonly Readonly<Record<string, unknown>>[] }
@@ -123,9 +144,16 @@ export function createStudioParts(options: StudioPartsOptions) {
   async function fitSettings(given: StudioSettings, sections: readonly SettingsSection[], displayNames: DisplayNames) {
     const chosen: StudioSettings = Object.fromEntries(Object.entries(given).filter(([name]) => isOneOf(sections)(name)))
     const live = await listLiveOutputs()
-    const current = { audio: await preferences.readFresh('audio'), output: await preferences.readFresh('output') }
-    const { settings, missing } = findDevices(chosen, displayNames, await listDevices())
-    return { settings: spareLiveOutputs(settings, current, live), missing, isLive: live.length > 0 }
+    const names = ['audio', 'output', 'audioInputs', 'externalAudio'] as const
+    const current = Object.fromEntries(await Promise.all(names.map(async (name) => [name, await preferences.readFresh(name)])))
+    const found = findDevices(chosen, displayNames, await listDevices())
+    const settings = spareLiveOutputs(found.settings, current, live)
+    return {
+      settings,
+      missing: found.missing,
+      hasLiveOutputs: live.some(isDirection),
+      hasKeptInputs: (['audioInputs', 'externalAudio'] as const).some((name) => chosen[name] && !settings[name]),
+    }
   }
 
   async function settingsChanges(chosen: StudioSettings): Promise<readonly Change[]> {
@@ -163,9 +191,9 @@ export function createStudioParts(options: StudioPartsOptions) {
     await changeAll([
       ...change(player, current('player'), restore('player')),
       ...change(sampler, current('sampler'), restore('sampler')),
-      ...change(overlays, overlays && ((await preferences.readFresh('overlays')) ?? { slots: [] }), async (wanted) => {
-        missingOverlays = (await replaceOverlays(wanted)).unavailable ?? []
-      }),
+      ...(overlays
+        ? [overlayChange(overlays, await currentOverlays(), (event) => (missingOverlays = event.unavailable ?? []))]
+        : []),
       ...(fitted ? await settingsChanges(fitted.settings) : []),
       // An opened project can't be taken back.
       ...change(materials, null, bundles.applyMaterials),
@@ -175,7 +203,8 @@ export function createStudioParts(options: StudioPartsOptions) {
       missingDevices: fitted?.missing ?? [],
       missingOverlays,
       missingFiles: sampler ? await findMissingFiles(sampler) : [],
-      hasLiveOutputs: fitted?.isLive === true,
+      hasLiveOutputs: fitted?.hasLiveOutputs === true,
+      hasKeptInputs: fitted?.hasKeptInputs === true,
     }
   }
 

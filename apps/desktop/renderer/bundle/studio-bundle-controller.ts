@@ -20,10 +20,12 @@ export interface StudioBundleControllerOptions extends StudioPartsOptions {
 
 const CHOOSE = 'Выберите части, которые нужно открыть. Остальные части Студии сохранятся.'
 
-function tellTakenOver({ missingDevices, missingOverlays, missingFiles, hasLiveOutputs }: TakenOver): string {
+function tellTakenOver(takenOver: TakenOver): string {
+  const { missingDevices, missingOverlays, missingFiles, hasLiveOutputs, hasKeptInputs } = takenOver
   return [
     'Выбранные части набора открыты.',
     ...(hasLiveOutputs ? ['Включённые выходы остались на своих экранах.'] : []),
+    ...(hasKeptInputs ? ['Включённые микрофоны и аудиовходы остались прежними.'] : []),
     ...(missingDevices.length > 0 ? [`Не подключены устройства: ${missingDevices.join(', ')}.`] : []),
     ...(missingFiles.length > 0 ? [missingFilesText(missingFiles)] : []),
     ...(missingOverlays.length > 0 ? [`Недоступны файлы оверлеев: ${missingOverlays.join(', ')}.`] : []),

@@ -1,12 +1,14 @@
 import { conferenceDevices } from '#application/audio/conference-devices.ts'
-import type { DirectionId } from '#contracts/output/directions.ts'
+import { ENCODED_DESTINATIONS } from '#contracts/media/encoded-destination.ts'
 import type { OutputSummary } from '#contracts/output/output-event.ts'
 import type { PresentDevices } from '#domain/bundle/find-devices.ts'
+import type { LiveOutput } from '#domain/bundle/spare-live-outputs.ts'
 import type { DisplayRecord } from '#ports/output/display-output.ts'
 import { mediaDevices } from '../audio/graph/listed-outputs.ts'
 import type { LiveProfile } from '../bundle/apply-studio-parts.ts'
 import { createStudioBundleController } from '../bundle/studio-bundle-controller.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
+import { isAtWork } from '../stream/stream-output-controls.ts'
 import { bringProjectEdits } from './project.ts'
 
 declare module '../page-root.ts' {
@@ -22,9 +24,13 @@ const SOUND_PATIENCE_MS = 4_000
 const askOutputs = async <Entry>({ bridge }: PageRoot, type: string): Promise<readonly Entry[]> =>
   bridge.finalComposition.enabled ? bridge.output.command<readonly Entry[]>({ type }) : []
 
-async function listLiveOutputs(root: PageRoot): Promise<readonly DirectionId[]> {
+async function listLiveOutputs(root: PageRoot): Promise<readonly LiveOutput[]> {
   const outputs = await askOutputs<OutputSummary>(root, 'physical-list')
-  return outputs.filter(({ state }) => state !== 'detached').map(({ id }) => id)
+  const encoded = root.find('streamWorkspace')?.snapshot().outputs
+  return [
+    ...outputs.filter(({ state }) => state !== 'detached').map(({ id }) => id),
+    ...ENCODED_DESTINATIONS.filter((name) => encoded && isAtWork(name, encoded[name])),
+  ]
 }
 
 async function listDevices(root: PageRoot): Promise<PresentDevices> {

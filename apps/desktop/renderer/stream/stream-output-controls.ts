@@ -64,6 +64,9 @@ const OUTPUTS: Readonly<Record<OutputName, Wording>> = {
   },
 }
 
+/** Whether a press on its button would end it. */
+export const isAtWork = (name: OutputName, { state }: OutputStatus): boolean => Object.hasOwn(OUTPUTS[name].active, state)
+
 const isStatus = (value: unknown): value is OutputStatus => isRecord(value) && isText(value['state'])
 
 /** What an event tells of its output; some events name only the new state. */
@@ -91,7 +94,7 @@ export function createStreamOutputControls({ root, bridge, onState, onError }: S
     let received = 0
     let inFlight = 0
 
-    const isActive = () => Object.hasOwn(active, status.state)
+    const isActive = () => isAtWork(name, status)
 
     function paint(): void {
       const text = active[status.state] ?? start
