@@ -12,7 +12,8 @@ export function createPadGrid(document: Document, readProgress: (bankId: string,
   let playing: readonly { readonly pad: HTMLElement; readonly bankId: string; readonly slotId: string }[] = []
 
   function createPad(key: number): HTMLButtonElement {
-    return element(document, 'button', { type: 'button', class: 'sampler-pad', 'data-pad': key })
+    const name = element(document, 'span', { translate: 'no' })
+    return element(document, 'button', { type: 'button', class: 'sampler-pad', 'data-pad': key }, name)
   }
 
   /** Fills the pads that play, as long as one of them tells how far it is. */
@@ -48,13 +49,15 @@ export function createPadGrid(document: Document, readProgress: (bankId: string,
         const slot = ownEntry(slots, slotId)
         const isPlaying = slot?.status === 'playing'
         const isMissing = slot?.status === 'missing'
-        pad.textContent = slot?.name ?? ''
-        pad.translate = !slot
+        const name = slot?.name ?? ''
+        if (pad.firstElementChild) pad.firstElementChild.textContent = name
         pad.classList.toggle('is-free', !slot)
         pad.classList.toggle('is-playing', isPlaying)
         pad.classList.toggle('is-unavailable', isMissing)
         pad.style.setProperty('--pad-color', slot?.color ?? DEFAULT_PAD_COLOR)
-        setControlTitle(pad, slot ? `${slot.name}${isMissing ? ' — файл недоступен' : ''}` : `Свободный пэд ${slotId}`)
+        pad.toggleAttribute('data-material-name-title', slot !== undefined && !isMissing)
+        const title = isMissing ? `${name} — файл недоступен` : name
+        setControlTitle(pad, slot ? title : `Свободный пэд ${slotId}`)
         if (isPlaying) sounding.push({ pad, bankId, slotId })
         else pad.style.removeProperty('--pad-progress')
       }

@@ -79,3 +79,17 @@ test('a take by mouse gives the keys to pages that came on air; one by a control
   view.renderPresentationTransport({ preview: null, program: deck })
   expect(document.activeElement).toBe(button)
 })
+
+test.each([
+  ['Камера', false],
+  ['Композиция 1', true],
+])('beside the stages "%s" is translated: %s', (name, isTranslated) => {
+  const { take } = showDesk()
+  const card = Object.assign(document.createElement('div'), { className: 'media-item' })
+  card.dataset['materialId'] = 'red'
+  card.append(Object.assign(document.createElement('span'), { className: 'media-title-name', textContent: name }))
+  document.body.append(card)
+  take(1)
+  const meta = document.querySelector<HTMLElement>('#programMeta')
+  expect([meta?.textContent, meta?.translate]).toEqual([`IMAGE · 160 × 90 · ${name}`, isTranslated])
+})

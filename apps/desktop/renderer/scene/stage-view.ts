@@ -8,6 +8,7 @@ import type {
   SurfaceRefreshedEvent,
 } from '#contracts/scene/scene-event.ts'
 import { isTakeTransition, type TakeTransition } from '#contracts/scene/take-transition.ts'
+import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import { CAPTURE_PROBLEM, type CaptureProblem } from '../capture/capture-material-cards.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
@@ -90,7 +91,10 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
   })
   const stages = { preview: createStage('preview'), program: createStage('program') }
   /** What stands on each, in words. */
-  const shown: Record<DirectionStage, string> = { preview: WORDS.preview.emptyMeta, program: WORDS.program.emptyMeta }
+  const shown: Record<DirectionStage, { readonly text: string; readonly isOwnName?: boolean }> = {
+    preview: { text: WORDS.preview.emptyMeta },
+    program: { text: WORDS.program.emptyMeta },
+  }
   const problems = new Map<string, string>()
   /** A show that turns its pages must not take the words away that the operator reads. */
   const readUntil: Record<DirectionStage, number> = { preview: 0, program: 0 }
@@ -134,9 +138,10 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
   }
 
   /** What stands beside a stage's name; a failure also where everything else there has no room. */
-  function say(surface: DirectionStage, text: string, { isFailure = false } = {}): void {
+  function say(surface: DirectionStage, text: string, { isFailure = false, isOwnName = false } = {}): void {
     const { meta } = stages[surface]
     readUntil[surface] = 0
+    meta.translate = !isOwnName
     meta.textContent = text
     meta.title = isFailure ? text : ''
     meta.classList.toggle('is-error', isFailure)
@@ -147,7 +152,8 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
   /** A source that is lost leaves its last picture: only words can tell. */
   function sayShown(surface: DirectionStage): void {
     const problem = problems.get(materialOf(surface))
-    say(surface, problem ?? shown[surface], { isFailure: problem !== undefined })
+    if (problem === undefined) say(surface, shown[surface].text, shown[surface])
+    else say(surface, problem, { isFailure: true })
   }
 
   document.addEventListener(
@@ -182,7 +188,10 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     const isRead = Date.now() < readUntil[surface] && materialOf(surface) === (materialId ?? '')
     const options = { materialId, alt, emptyText, transitionAdapter, addressOf: stageAddress, synchronizeClock }
     const isFilled = renderPresentation(document, frame, presentation, options)
-    shown[surface] = isFilled && presentation ? metaText(presentation, materialId) : emptyMeta
+    shown[surface] =
+      isFilled && presentation
+        ? { text: metaText(presentation, materialId), isOwnName: materialId !== null && !isStudioMadeName(cardName(materialId)) }
+        : { text: emptyMeta }
     if (!isRead) sayShown(surface)
     if (isFilled && materialId !== null) void reportMissingPicture(surface, materialId)
   }

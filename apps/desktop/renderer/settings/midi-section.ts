@@ -34,7 +34,8 @@ const MODES = [
 
 const controlName = ({ type }: Pick<MidiMapping['control'], 'type'>) => (type === 'cc' ? 'Регулятор' : 'Клавиша')
 const assigned = ({ control }: MidiMapping) => `${controlName(control)} ${control.number}`
-const lowered = (text: string) => text.toLocaleLowerCase('ru')
+/** Turkish has two of this letter, and each has capitals of its own. */
+const lowered = (text: string) => text.toLocaleLowerCase('ru').replace(/i\u0307|ı/g, 'i')
 const padMapping = (position: number) => `sampler-page:${position}`
 const zoneOf = ({ pageSize }: MidiPadLayout, page: number) =>
   `${page * pageSize + 1}–${Math.min(LOGICAL_PADS, (page + 1) * pageSize)}`
