@@ -13,7 +13,6 @@ import type { Activation } from './decoder-sounding.ts'
 import {
   createRunningDecoders,
   isAvailable,
-  keyOf,
   type RunningDecoder,
   type RunningDecodersOptions,
   type Size,
@@ -127,13 +126,6 @@ export function createNativeVideoSourceOwner({
     })
   }
 
-  function runningFor(key: string, { forceNew }: VideoSourceRequest): RunningDecoder | undefined {
-    const known = decoders.registered(key)
-    if (forceNew) return isAvailable(known) && known.warm && !known.active ? known : undefined
-    const active = decoders.available().find((entry) => entry.key === key && entry.active)
-    return active ?? (isAvailable(known) ? known : undefined)
-  }
-
   /** The decoder of another surface that goes on playing on the new one. */
   async function handOver(request: VideoSourceRequest, size: Size): Promise<RunningDecoder | undefined> {
     const { reuseSourceId = '', reuseAtPosition = false } = request
@@ -158,21 +150,17 @@ export function createNativeVideoSourceOwner({
     return entry
   }
 
-  async function prepare(request: VideoSourceRequest, { prewarm = false, epoch = warmEpoch } = {}) {
+  async function prepare(request: VideoSourceRequest, { prewarm = false } = {}) {
     assertOpen()
+    const epoch = warmEpoch
     const { surface, materialId, location } = request
     if (!isMaterialSurface(surface) || !materialId || !location)
       throw codedError('NATIVE_VIDEO_SOURCE_INVALID', 'Не определён материал или экран видео.')
     const size = fitInto(request, request.renderBounds ?? renderBoundsForSurface(surface))
-    const key = keyOf(size, request)
-
     const handed = await handOver(request, size)
-    const running = handed ?? runningFor(key, request)
-    const isReused = running !== undefined || decoders.isStarting(key)
-    const entry = running ?? (await decoders.start(request, size, key))
+    const { entry, isReused, resourceLease } = await decoders.obtain(request, size, handed)
     if (request.keepWarm || (prewarm && epoch === warmEpoch)) entry.warm = true
     entry.lastUsed = performance.now()
-    const resourceLease = decoders.lease(entry)
     try {
       await entry.started
       if (isClosed() || !isAvailable(entry)) throw codedError(DISPOSED, 'Подготовка видео отменена.')
@@ -412,7 +400,7 @@ export function createNativeVideoSourceOwner({
     prepare: (request: VideoSourceRequest) => prepare(request),
     /** Makes a decoder ready that nobody shows yet. */
     async prewarm(request: VideoSourceRequest): Promise<{ readonly sourceId: string }> {
-      const { sourceId, resourceLease } = await prepare(request, { prewarm: true, epoch: warmEpoch })
+      const { sourceId, resourceLease } = await prepare(request, { prewarm: true })
       await resourceLease.release()
       await decoders.trimWarm()
       return { sourceId }

@@ -51,6 +51,8 @@ export interface RunningDecoder extends SoundingDecoder {
   readonly worker: DecoderProcess
   readonly calls: DecoderCalls
   readonly work: SerialQueue
+  /** End what listens to its process. */
+  readonly endings: (() => void)[]
   key: string
   bytes: number
   size: Size
@@ -81,7 +83,7 @@ const bytesOf = ({ width, height }: Size) => width * height * 4 * SLOTS
 const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
 
 /** What a decoder is known by to those who want the same. */
-export function keyOf(size: Size, request: VideoSourceRequest): string {
+function keyOf(size: Size, request: VideoSourceRequest): string {
   const { surface, materialId, location, revision, trimPreview, trimStart, trimEnd, compositionKey } = request
   return JSON.stringify([
     size.width,
@@ -129,6 +131,8 @@ export function createRunningDecoders({
     }
   }
 
+  const available = (): readonly RunningDecoder[] => [...entries.values()].filter(isAvailable)
+
   const assertOpen = () => {
     if (disposed) throw codedError(DISPOSED, 'Владелец видео завершён.')
   }
@@ -174,6 +178,7 @@ export function createRunningDecoders({
       worker,
       calls,
       work: createSerialQueue(),
+      endings: [],
       key,
       bytes,
       request,
@@ -196,7 +201,7 @@ export function createRunningDecoders({
     allocated += bytes
     entries.set(id, entry)
     registered.set(key, entry)
-    const endings = [
+    entry.endings.push(
       worker.on('message', (message) => {
         const type = ownField(message, 'type')
         if (type === 'ready') hasBegun = true
@@ -204,15 +209,12 @@ export function createRunningDecoders({
         else if (type === 'source-error') failSource(entry, String(ownField(message, 'message')))
       }),
       worker.on('exit', (code) => followExit(entry, code)),
-    ]
-    listeners.set(entry, endings)
+    )
     entry.started = begin(entry, () => hasBegun)
     // Whoever waits for it hears of a failure; so does everybody else, by the state of the entry.
     entry.started.catch(() => undefined)
     return entry
   }
-
-  const listeners = new WeakMap<RunningDecoder, (() => void)[]>()
 
   async function begin(entry: RunningDecoder, hasBegun: () => boolean): Promise<void> {
     const { id, worker, request, size } = entry
@@ -315,7 +317,7 @@ export function createRunningDecoders({
     if (!entry.exited && !entry.failed) await tryTo(() => setProperties(entry, { mute: true, pause: true }))
     await tryTo(() => sounding.release(entry))
     if (entry.provider !== undefined) await tryTo(() => frames.close(entry.id))
-    for (const stopListening of listeners.get(entry) ?? []) stopListening()
+    for (const stopListening of entry.endings) stopListening()
     entry.calls.release()
     await tryTo(() => endWorker(entry))
     entries.delete(entry.id)
@@ -413,6 +415,22 @@ export function createRunningDecoders({
     return starting
   }
 
+  function findRunning(key: string, { forceNew }: VideoSourceRequest): RunningDecoder | undefined {
+    const known = registered.get(key)
+    if (forceNew) return isAvailable(known) && known.warm && !known.active ? known : undefined
+    const active = available().find((entry) => entry.key === key && entry.active)
+    return active ?? (isAvailable(known) ? known : undefined)
+  }
+
+  /** The given one, one that does the same already, or else a new one. */
+  async function obtain(request: VideoSourceRequest, size: Size, given?: RunningDecoder) {
+    const key = keyOf(size, request)
+    const running = given ?? findRunning(key, request)
+    const isReused = running !== undefined || starts.has(key)
+    const entry = running ?? (await start(request, size, key))
+    return { entry, isReused, resourceLease: lease(entry) }
+  }
+
   async function resize(entry: RunningDecoder, size: Size): Promise<Size | undefined> {
     if (deepEqual(entry.size, size)) return undefined
     const before = entry.size
@@ -460,10 +478,8 @@ export function createRunningDecoders({
 
   return Object.freeze({
     find: (id: string): RunningDecoder | undefined => entries.get(id),
-    available: (): readonly RunningDecoder[] => [...entries.values()].filter(isAvailable),
-    registered: (key: string): RunningDecoder | undefined => registered.get(key),
-    isStarting: (key: string): boolean => starts.has(key),
-    start,
+    available,
+    obtain,
     lease,
     change,
     resize,
@@ -481,7 +497,7 @@ export function createRunningDecoders({
     assertOpen,
     isClosed: () => disposed,
     diagnostics() {
-      const all = [...entries.values()].filter(isAvailable)
+      const all = available()
       return {
         sources: entries.size,
         createdSources: created,
