@@ -23,7 +23,7 @@ function studioWith({
   const parts = createStudioParts({
     preferences: {
       get: () => null,
-      readFresh: async (name) => (name === 'midi' ? null : { was: name, slots: [] }),
+      readFresh: async (name) => (['midi', 'externalAudio'].includes(name) ? null : { was: name, slots: [] }),
       persist: (name, value) => tell(name)(value),
       flush: tell('flush'),
     },
@@ -100,10 +100,10 @@ test.each([
 test('when a part fails, those before it are taken back', async () => {
   const { apply, told } = studioWith({ failing: ['materials'] })
   const overlays = { slots: [{ slot: 1 }] }
-  await expect(apply({ materials, overlays, settings, player: player('a') }, ['audio'])).rejects.toThrow(
-    new Error('no materials'),
-  )
+  const all = { materials, overlays, settings: { ...settings, externalAudio: { microphone: {} } }, player: player('a') }
+  await expect(apply(all, ['audio', 'externalAudio'])).rejects.toThrow(new Error('no materials'))
   expect(told.slice(told.indexOf('materials') + 1)).toEqual([
+    'externalAudio {}',
     'audio {"was":"audio","slots":[]}',
     'overlay.collection.replace.v1 []',
     'overlay.slots.show.v1 [3]',

@@ -157,11 +157,12 @@ export function createStudioParts(options: StudioPartsOptions) {
   }
 
   async function settingsChanges(chosen: StudioSettings): Promise<readonly Change[]> {
-    const document = async (name: SettingsDocument, put: (value: unknown) => unknown) =>
-      change(chosen[name], chosen[name] && (await preferences.readFresh(name)), put)
+    const document = async (name: SettingsDocument, put: (value: unknown) => unknown, initial?: object) =>
+      change(chosen[name], chosen[name] && ((await preferences.readFresh(name)) ?? initial), put)
     const { broadcast, recording } = chosen
-    const inputs = await document('audioInputs', restore('audioInputs'))
-    const externalAudio = await document('externalAudio', restore('externalAudio'))
+    // Where none was ever set, a microphone must not stay on either when this is taken back.
+    const inputs = await document('audioInputs', restore('audioInputs'), {})
+    const externalAudio = await document('externalAudio', restore('externalAudio'), {})
     const hasMicrophone = ownField(ownField(chosen.externalAudio, 'microphone'), 'enabled') === true
     const kept = { ...(broadcast && { broadcast }), ...(recording && { recording }) }
     return [

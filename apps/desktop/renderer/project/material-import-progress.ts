@@ -36,7 +36,8 @@ export function createMaterialImportProgress(document: Document, ...places: read
       const name = fileNameOf(location)
       goesElsewhere = otherPage !== undefined
       for (const line of lines) line.textContent = goesElsewhere ? `На страницу «${otherPage}»: ${name}` : `Подготовка ${name}…`
-      if (goesElsewhere) setHidden(false)
+      // Words that are about to go stay for the next file.
+      if (goesElsewhere || lines.some(({ hidden }) => !hidden)) setHidden(false)
       else timer ??= setTimeout(() => setHidden(false), SHOWN_AFTER)
     },
     dispose: hide,
