@@ -145,6 +145,25 @@ test('a removal leaves a physical direction that is still on its way back the re
   expect(router.owner('physical-1').snapshot()).toMatchObject({ previewMaterialId: 'slow', programMaterialId: null })
 })
 
+test('a material that reaches a physical direction while it is removed does not stay there', async () => {
+  const { router, scene, sources, project } = createDirections()
+  sources.set('a', { ms: 20 })
+  const removal = createStudioSceneRemoval({
+    getProject: project.snapshot,
+    mainScene: () => ({
+      async removeMaterials(...removed) {
+        await chosen
+        return scene.removeMaterials(...removed)
+      },
+    }),
+    directions: () => router,
+    refreshOneMaterial: vi.fn(),
+  })
+  const chosen = router.assignPreview('a', 'physical-1')
+  await removal.removeMaterials(['a'])
+  expect(router.presentation('physical-1', 'preview')).toBeNull()
+})
+
 test('the operator at work on a physical direction does not cost it the program that is still on its way back', async () => {
   const { router, sources, requests, project, document } = createDirections({
     onSelect: (directionId) => router.owner(directionId).ready?.(),

@@ -36,6 +36,15 @@ export function createSceneCoordinator({ readProgramVideoClock, ...options }: Sc
     ]
   }
 
+  /** What the surfaces show, were left empty for, or are still to show. */
+  function wanted(): StoredScene {
+    const { scene, unavailable } = transactions.current()
+    return {
+      previewMaterialId: scene.previewMaterialId ?? unavailable.preview ?? null,
+      programMaterialId: scene.programMaterialId ?? unavailable.program ?? null,
+    }
+  }
+
   async function dispose(): Promise<void> {
     transactions.close()
     await assignment.dispose()
@@ -59,8 +68,7 @@ export function createSceneCoordinator({ readProgramVideoClock, ...options }: Sc
     removeMaterials: (materialIds: readonly string[], removal?: SceneRemovalOptions) =>
       removeMaterials(transactions, materialIds, removal),
     snapshot: (): SceneSnapshot => transactions.state().scene,
-    /** What the surfaces show, were left empty for, or are still to show. */
-    wanted: (): StoredScene => transactions.projectScene() ?? { previewMaterialId: null, programMaterialId: null },
+    wanted,
     currentEvents,
     subscribe: transactions.subscribe,
     /** Runs work that must not overlap with a change of the scene. */

@@ -235,21 +235,22 @@ export function createSceneTransactions({
     if (errorCode(error) !== SCENE_SUPERSEDED) await released
   }
 
-  /** What the project names is still to come: it is as good as away. */
-  function unrestored(): SceneState {
+  /** Between the opening of a project and its restoration the surfaces still show the one before it. */
+  function current(): SceneState {
+    if (stateSession === project.sessionToken()) return state
     const { previewMaterialId: preview, programMaterialId: program } = project.snapshot()?.workspace.scene ?? EMPTY_SCENE
     return {
       scene: { ...EMPTY_SCENE, revision: state.scene.revision },
       shown: NOTHING_SHOWN,
+      // What is still to come is as good as away.
       unavailable: { ...(preview !== null && { preview }), ...(program !== null && { program }) },
     }
   }
 
   function createTransaction({ generation, isLasting, ended, signal }: OwnChange, staleMessage: string): SceneTransaction {
     const session = project.sessionToken()
-    // Between the opening of a project and its restoration the surfaces still show the one before it.
-    const before: SceneState = stateSession === session ? state : unrestored()
-    const revision = state.scene.revision + 1
+    const before = current()
+    const revision = before.scene.revision + 1
     const own: PreparedFor = { generation, revision, signal: signal ? AbortSignal.any([signal, ended]) : ended }
 
     function assertCurrent(message = staleMessage): void {
@@ -350,6 +351,8 @@ export function createSceneTransactions({
 
   return Object.freeze({
     state: () => state,
+    /** The same, if it is of the open project. */
+    current,
     sessionToken: () => project.sessionToken(),
     /** Whether a project is being opened whose scene nobody has begun to bring back. */
     isOpening: () => changedSession !== project.sessionToken(),

@@ -38,6 +38,8 @@ export function createStudioSceneRemoval({
 
     // The materials are gone by now: what fails here is told and leaves the removal as it is.
     const removed = project?.workspace.materials.filter(({ id }) => materialIds.includes(id)) ?? []
+    // What a direction has got while the main scene was at work goes as well.
+    await attempt('[LYR2 DIRECTION REMOVAL FAILED]', () => directions()?.clearMaterials(materialIds))
     for (const follow of followers()) await attempt('[LYR2 MATERIAL REMOVAL FOLLOWER FAILED]', () => follow(removed))
     for (const id of compositions) await attempt('[LYR2 COMPOSITION REFERENCE REFRESH FAILED]', () => refreshOneMaterial(id))
     return event

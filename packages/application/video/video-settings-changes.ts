@@ -63,8 +63,13 @@ export function createVideoSettingsChanges({
     const shown = MATERIAL_SURFACES.flatMap((surface) => surfaces.shown(surface, materialId) ?? [])
     await Promise.all(
       shown.map(async ({ nativeSourceId, ...presentation }) => {
-        if (nativeSourceId !== undefined)
-          await decoders?.control(nativeSourceId, { settings: nativeSettings(settings, presentation) })
+        if (nativeSourceId === undefined || !decoders) return
+        try {
+          await decoders.control(nativeSourceId, { settings: nativeSettings(settings, presentation) })
+        } catch (error) {
+          // The film may have left its surface meanwhile.
+          if (decoders.has(nativeSourceId)) throw error
+        }
       }),
     )
   }
