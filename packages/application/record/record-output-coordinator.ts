@@ -29,13 +29,13 @@ const LEAST_FRAMES = 0.9
 const FRAMES_LOST = 'RECORD_FRAMES_LOST'
 
 type CommandOf<Type extends RecordCommand['type']> = Extract<RecordCommand, { readonly type: Type }>
+type EventNews = RecordEvent extends infer Event ? (Event extends RecordEvent ? Omit<Event, 'snapshot'> : never) : never
+
 /** What was finished of a recording that failed, and what was not. */
 function remainsOf(error: unknown) {
   const completed = ownField(error, 'completed') as RecordingRemains['completed'] | undefined
   return { completed: completed?.at(-1), unfinished: toText(ownField(error, 'unfinished')) }
 }
-
-type EventNews = RecordEvent extends infer Event ? (Event extends RecordEvent ? Omit<Event, 'snapshot'> : never) : never
 
 /** Knows what the recording is doing. Failures of a recording are part of that; only a command that makes no sense is refused. */
 export function createRecordOutputCoordinator({ adapter, now = Date.now }: RecordOutputCoordinatorOptions) {

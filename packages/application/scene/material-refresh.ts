@@ -14,14 +14,10 @@ export function createMaterialRefresh({ getProject, scenes }: MaterialRefreshOpt
     for (const scene of scenes()) await scene.refreshMaterial(materialId)
   }
 
-  async function refreshCompositionsOf(materialId: string): Promise<void> {
-    for (const id of compositionsUsing(getProject(), [materialId])) await refreshOneMaterial(id)
-  }
-
   /** With all compositions that it is a part of. */
   async function refreshMaterial(materialId: string): Promise<void> {
     await refreshOneMaterial(materialId)
-    await refreshCompositionsOf(materialId)
+    for (const id of compositionsUsing(getProject(), [materialId])) await refreshOneMaterial(id)
   }
 
   return Object.freeze({

@@ -21,8 +21,14 @@ export type CapturedApplication = Pick<
   /** A material brings the sound along. */
   readonly automatic?: boolean
   readonly managedByScreen?: boolean
+  /** By their claims. */
   readonly manualRoutes?: Readonly<Record<string, Partial<ApplicationRoutes>>>
 }
+
+/** What names the operator's own routes for an application: one of its processes. */
+export const manualClaimId = ({ pid, startedAt = '' }: Pick<PresentedApplication, 'pid' | 'startedAt'>) =>
+  `manual:${pid}:${startedAt}`
+export const isManualClaim = (claimId: string) => claimId.startsWith('manual:')
 
 export interface ApplicationRow {
   readonly routes: ApplicationRoutes

@@ -90,10 +90,6 @@ export function claimOf(wish: ClaimWish, ownerCoalitionId: string): ProcessAudio
   }
 }
 
-/** The operator's own routes for an application, by one of its processes. */
-export const manualClaimId = ({ pid, startedAt }: Pick<AudioProcessRow, 'pid' | 'startedAt'>) => `manual:${pid}:${startedAt}`
-export const isManualClaim = (claimId: string) => claimId.startsWith('manual:')
-
 export const hasEnabledClaim = ({ claims }: ProcessAudioEntry) => [...claims.values()].some(({ enabled }) => enabled)
 
 /** Whether its material stands on an output, though maybe muted. */

@@ -1,12 +1,11 @@
 import type { AudioProcessRow } from '#contracts/audio/process-audio-protocol.ts'
 import { codedError, errorCode } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
+import { isManualClaim, manualClaimId } from '#domain/audio/audio-application-state.ts'
 import {
   claimOf,
   hasEnabledClaim,
-  isManualClaim,
   isOnAir,
-  manualClaimId,
   ownerRootOf,
   type ClaimWish,
   type ProcessAudioClaim,

@@ -43,14 +43,12 @@ interface Capture {
   readonly wish: SceneCapture
   settings: SoundSettings
   heard: boolean
-  /** The process whose sound it has; 0 for a screen, and nothing before there is one. */
-  pid: number | undefined
+  /** Its sound was there to be had when it was asked for last. */
+  isClaimed: boolean
   nextLook: number
 }
 
 const LOOK_EVERY = 900
-
-const pidOf = (owner: CaptureOwner | 'everybody') => (owner === 'everybody' ? 0 : owner.pid)
 
 /** The sounds that belong to what a program shows. */
 function tokensOf(presentation: unknown): ReadonlySet<unknown> {
@@ -100,14 +98,13 @@ export function createSceneCaptures({ setClaim, removeClaim, hasFailed, isOpen, 
     const id = claimIdOf(capture)
     const owner = await capture.wish.findOwner()
     if (!owner || !captures.has(capture.token)) return
-    const pid = pidOf(owner)
-    capture.pid = pid
+    capture.isClaimed = true
     try {
       await setClaim(id, claimWish(capture, owner))
     } catch (error) {
       // Without a sound server there is nothing to hear yet, and the picture can be shown all the same.
       if (errorCode(error) !== 'AUDIO_PROCESS_NOT_READY') throw error
-      capture.pid = undefined
+      capture.isClaimed = false
     }
     // Nobody wanted it any more by then.
     if (!captures.has(capture.token)) await removeClaim(id)
@@ -124,7 +121,7 @@ export function createSceneCaptures({ setClaim, removeClaim, hasFailed, isOpen, 
       if (compositionLayer && (settings['muted'] === true || compositionLayer.gainDb <= SILENT_GAIN)) return {}
       const token = crypto.randomUUID()
       const nextLook = performance.now() + LOOK_EVERY
-      const capture: Capture = { token, wish, settings, heard: wish.surface === 'shared', pid: undefined, nextLook }
+      const capture: Capture = { token, wish, settings, heard: wish.surface === 'shared', isClaimed: false, nextLook }
       captures.set(token, capture)
       function release(): void {
         if (!captures.delete(token)) return
@@ -171,7 +168,7 @@ export function createSceneCaptures({ setClaim, removeClaim, hasFailed, isOpen, 
       for (const capture of captures.values()) {
         if (now < capture.nextLook) continue
         capture.nextLook = now + LOOK_EVERY
-        if (capture.pid !== undefined && !hasFailed(claimIdOf(capture))) continue
+        if (capture.isClaimed && !hasFailed(claimIdOf(capture))) continue
         // A page that stands still must not find a long row of them.
         capture.nextLook = Infinity
         void quietly(claim(capture)).then(() => (capture.nextLook = performance.now() + LOOK_EVERY))

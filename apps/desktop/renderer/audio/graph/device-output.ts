@@ -1,5 +1,6 @@
 import type { AudioDestination } from '#contracts/audio/audio-graph-state.ts'
 import { canChooseDevice, canChooseGraphDevice, closeGraph, isOnDevice, openDeviceGraph, runOn } from './device-context.ts'
+import type { OpenOnDevice } from './device-openings.ts'
 import type { EarlyDevice } from './early-roads.ts'
 import { leadToChannels } from './lead-to-channels.ts'
 import type { Mix } from './mixes.ts'
@@ -18,6 +19,7 @@ interface Playing {
   readonly deviceId: string
   readonly output: SteadyOutput<Player>
   readonly early: EarlyDevice | undefined
+  nameAgain(): Promise<void>
   close(): void
 }
 
@@ -27,8 +29,7 @@ export interface DeviceOutputOptions {
   /** It plays on the channels that its route names, and on no others. */
   readonly hasChannels: boolean
   readonly server: Pick<OutputServer, 'openChannels' | 'nameOutput'>
-  /** Opens something on a device. */
-  readonly openOn: <Opened>(deviceId: string, open: () => Promise<Opened>) => Promise<Opened>
+  readonly openOn: OpenOnDevice
   /** Runs a step while nobody else is at work on this output. */
   readonly inTurn: (step: () => Promise<void>) => Promise<void>
   /** Told whenever sound that is there early can be played on the device, or no more. */
@@ -81,12 +82,17 @@ export function createDeviceOutput(options: DeviceOutputOptions) {
       const output = await openSteadyOutput((store) => openOn(deviceId, () => openPlayer(deviceId, channels, store)), inTurn)
       // Elsewhere only this page leads it to the right channels.
       const isPlain = !channels || channels.join() === '1,2'
-      const name = isPlain ? await server.nameOutput(deviceId).catch(() => undefined) : undefined
+      const findName = () => server.nameOutput(deviceId).catch(() => undefined)
+      let name = isPlain ? await findName() : undefined
+      const early = name && { output: () => name, liveHeardAt: () => output.player().line.heardAt() }
       return {
         signature: signatureOf(route),
         deviceId,
         output,
-        early: name && { output: name, liveHeardAt: () => output.player().line.heardAt() },
+        early,
+        async nameAgain() {
+          if (early) name = (await findName()) ?? name
+        },
         close() {
           output.close()
           // What still plays there would go on in the hall.

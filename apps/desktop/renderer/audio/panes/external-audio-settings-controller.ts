@@ -10,6 +10,7 @@ import {
   capturedEntry,
   effectiveApplicationRoutes,
   hasOtherRoutes,
+  manualClaimId,
   type CapturedApplication,
 } from '#domain/audio/audio-application-state.ts'
 import {
@@ -77,8 +78,6 @@ function readDocument(stored: unknown): ExternalAudioDocument {
     },
   }
 }
-
-const claimOf = ({ pid, startedAt }: PresentedApplication) => `manual:${pid}:${startedAt}`
 
 /** Sound from outside the studio's own materials: one microphone, and the programs on this machine. */
 export function createExternalAudioSettingsController(options: ExternalAudioSettingsOptions) {
@@ -249,7 +248,7 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
       const wanted = effectiveApplicationRoutes(policy, graph.snapshot())
       const entry = capturedEntry(application, captured)
       try {
-        if (hasOtherRoutes(entry, claimOf(application), wanted)) await apply(application, policy)
+        if (hasOtherRoutes(entry, manualClaimId(application), wanted)) await apply(application, policy)
         else if (wanted.enabled && entry?.error && !entry.suppressionHeld) await bridge.recover(entry.sourceId)
       } catch (error) {
         failures.push(error)
