@@ -33,7 +33,7 @@ import { createStreamMaterialCards, type OpenMaterialMenu } from '../stream/stre
 import { createStreamSourcePicker, type StreamSourcePicker } from '../stream/stream-source-picker.ts'
 import { createStreamTransportController } from '../stream/stream-transport-controller.ts'
 import type { StageRole } from '../stream/stream-catalog-read-model.ts'
-import { closeOnEscape, coverDesk } from '../stream/cover-desk.ts'
+import { closeOnEscape, coverDesk, passKeysOnClick } from '../stream/cover-desk.ts'
 import type { WorkspaceCaptures } from '../stream/workspace-captures.ts'
 import { setControlActive } from '../toolkit/element.ts'
 import { showStudioDialog } from '../toolkit/studio-dialog.ts'
@@ -166,6 +166,7 @@ export function createDirectionWorkspaceController({
     paint()
     try {
       await sendScene(createSceneTakeCommand({ ...stamp(), transition: CUT as { type: 'cut'; durationMs: 0 } }))
+      transports.offerKeys()
     } finally {
       isTaking = false
       paint()
@@ -503,6 +504,7 @@ export function createDirectionWorkspaceController({
   onPress(panel.choosePage, () => outputSettings.openPageChoice(opened()))
   onPress(panel.close, close)
   onPress(panel.air, toggleAir)
+  passKeysOnClick(panel.take, panel.root)
   onPress(panel.take, take)
   for (const [name, tab] of Object.entries(panel.tabs)) onPress(tab, () => showSection(name as Section))
   closeOnEscape(panel.root, () => run(close))

@@ -36,6 +36,8 @@ function controlText(overlay: OverlayEditorSlot, field: OverlayField): string {
   if (field === 'scale' && isPicture) return oneDecimal(overlayFrameScale(overlay))
   if (field === 'width' || field === 'height') return oneDecimal(overlay[field])
   if (field === 'exclusiveGroup') return overlay.exclusiveGroup === '' ? '' : 'video-stoppers'
+  // Stands for words that were taken away; new ones shall not begin with it.
+  if (field === 'text' && overlay.text === ' ') return ''
   return String(overlay[field])
 }
 

@@ -20,3 +20,10 @@ export function closeOnEscape(panel: HTMLElement, close: () => void): void {
     close()
   })
 }
+
+/** Whoever takes by mouse wants to turn pages next: no key may take once more. */
+export function passKeysOnClick(button: HTMLElement, panel: HTMLElement): void {
+  button.addEventListener('click', ({ detail }) => {
+    if (detail > 0) panel.focus({ preventScroll: true })
+  })
+}

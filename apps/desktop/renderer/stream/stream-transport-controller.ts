@@ -239,6 +239,11 @@ export function createStreamTransportController({
     seek,
     /** From now on the keys turn the pages of what is live, until the operator turns to something else. */
     takeKeys: (): void => stages.live.takeKeys(),
+    /** The same after a take, if something with pages is live now and the panel has kept the keys for it. */
+    offerKeys(): void {
+      const live = transportOf('live')
+      if (live && !isTimed(live) && document.activeElement === root) stages.live.takeKeys()
+    },
     dispose(): void {
       bindings.abort()
       unsubscribe()

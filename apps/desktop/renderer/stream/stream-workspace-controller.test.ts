@@ -201,3 +201,12 @@ test('the levels of a project come with it, before its sources do, and a slider 
   endRestoration()
   expect([storeMix.mock.calls.length, mixes.call.mock.calls.length]).toEqual([0, 1])
 })
+
+test('after a take by mouse no key presses the button once more', async () => {
+  openWorkspace()
+  const take = document.querySelector<HTMLButtonElement>('[data-stream-command=take]')!
+  take.focus()
+  take.dispatchEvent(new MouseEvent('click', { detail: 1 }))
+  await settled()
+  expect([take.disabled, document.activeElement?.id]).toEqual([false, 'streamWorkspacePanel'])
+})

@@ -17,7 +17,7 @@ import { pageElement } from '../toolkit/page-element.ts'
 import { confirmStudioAction } from '../toolkit/studio-dialog.ts'
 import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
 import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
-import { closeOnEscape, coverDesk } from './cover-desk.ts'
+import { closeOnEscape, coverDesk, passKeysOnClick } from './cover-desk.ts'
 import { createStreamAudioMixerController, type StreamAudioMixerOptions } from './stream-audio-mixer-controller.ts'
 import {
   createStreamCatalogReadModel,
@@ -368,6 +368,7 @@ export function createStreamWorkspaceController({
     paint()
     try {
       await bridge.streamScene.command({ type: 'stream.scene.take.v1' })
+      transports.offerKeys()
     } finally {
       isTaking = false
       paint()
@@ -472,6 +473,7 @@ export function createStreamWorkspaceController({
       { signal },
     )
   }
+  passKeysOnClick(panel.take, root)
   onPress(panel.take, take)
   onPress(panel.mirror, () => untilNextPress(bridge.streamScene.command({ type: 'stream.scene.mirror.v1' })))
   onPress(panel.close, close)
