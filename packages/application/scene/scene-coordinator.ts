@@ -3,7 +3,7 @@ import type { ProgramCommittedEvent, SceneSnapshot } from '#contracts/scene/scen
 import { createPreviewAssignment } from './preview-assignment.ts'
 import { createSurfaceRefresh, refreshMaterial, type RefreshSurfaceOptions, type SurfaceRefreshOptions } from './scene-refresh.ts'
 import { removeMaterials, type SceneRemovalOptions } from './scene-removal.ts'
-import { createSceneRestoration, recoverSource } from './scene-restore.ts'
+import { createSceneRestoration } from './scene-restore.ts'
 import { createSceneTransactions, unavailableMaterialIds, type SceneTransactionsOptions } from './scene-transactions.ts'
 import { createTake } from './take.ts'
 
@@ -55,7 +55,6 @@ export function createSceneCoordinator({ readProgramVideoClock, ...options }: Sc
     assignPreview: assignment.assign,
     take: createTake(transactions, assignment.chosenJustNow),
     ...restoration,
-    recoverSource: (materialId: string) => recoverSource(transactions, materialId),
     refreshMaterial(materialId: string): Promise<SceneSnapshot> {
       assignment.materialChanged(materialId)
       return refreshMaterial(transactions, materialId)

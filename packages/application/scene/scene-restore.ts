@@ -60,6 +60,46 @@ export function createSceneRestoration(transactions: SceneTransactions, canResto
     return scene
   }
 
+  /** Brings a material back to the surfaces that were left empty because it was unavailable. */
+  async function recoverSource(materialId: string): Promise<SceneSnapshot> {
+    // Whoever opens a project brings back its scene himself.
+    if (transactions.isOpening()) return transactions.state().scene
+    return transactions.insist('Обновление материала устарело.', async (transaction) => {
+      // The project is open, but its scene could not be brought back then.
+      if (transaction.before !== transactions.state()) return restore(transaction, transactions.projectScene() ?? EMPTY)
+      const { unavailable } = transaction.before
+      const stages = DIRECTION_STAGES.filter((stage) => unavailable[stage] === materialId)
+      if (stages.length === 0) return transactions.state().scene
+
+      const shown: { [Stage in DirectionStage]?: PreparedStage['presentation'] } = {}
+      for (const stage of stages) shown[stage] = (await transaction.prepare({ materialId, stage })).presentation
+      const recovered = Object.fromEntries(stages.map((stage) => [FIELDS[stage], materialId]))
+      const { scene } = await transaction.commit<ProgramCommittedEvent | SurfaceRefreshedEvent>({
+        scene: recovered,
+        shown,
+        writeProject: ({ workspace }) => void Object.assign(workspace.scene, recovered),
+        event: (state) =>
+          shown.program === undefined
+            ? {
+                type: 'scene.surface.refreshed.v1',
+                scene: state.scene,
+                surface: 'preview',
+                materialId,
+                presentation: state.shown.preview,
+                recoveredMaterialId: materialId,
+              }
+            : {
+                type: 'scene.program.committed.v1',
+                scene: state.scene,
+                previewPresentation: state.shown.preview,
+                programPresentation: state.shown.program,
+                recoveredMaterialId: materialId,
+              },
+      })
+      return scene
+    })
+  }
+
   return Object.freeze({
     async restore(stored: StoredScene, options: RestoreSceneOptions = {}): Promise<SceneSnapshot> {
       transactions.preempt()
@@ -75,43 +115,7 @@ export function createSceneRestoration(transactions: SceneTransactions, canResto
       // The scene to show is read when its turn comes.
       return transactions.insist(STALE, (transaction) => restore(transaction, transactions.projectScene() ?? EMPTY), signal)
     },
-  })
-}
 
-/** Brings a material back to the surfaces that were left empty because it was unavailable. */
-export async function recoverSource(transactions: SceneTransactions, materialId: string): Promise<SceneSnapshot> {
-  // Whoever opens a project brings back its scene himself.
-  if (transactions.isOpening()) return transactions.state().scene
-  return transactions.insist('Обновление материала устарело.', async (transaction) => {
-    const { unavailable } = transaction.before
-    const stages = DIRECTION_STAGES.filter((stage) => unavailable[stage] === materialId)
-    if (stages.length === 0) return transactions.state().scene
-
-    const shown: { [Stage in DirectionStage]?: PreparedStage['presentation'] } = {}
-    for (const stage of stages) shown[stage] = (await transaction.prepare({ materialId, stage })).presentation
-    const recovered = Object.fromEntries(stages.map((stage) => [FIELDS[stage], materialId]))
-    const { scene } = await transaction.commit<ProgramCommittedEvent | SurfaceRefreshedEvent>({
-      scene: recovered,
-      shown,
-      writeProject: ({ workspace }) => void Object.assign(workspace.scene, recovered),
-      event: (state) =>
-        shown.program === undefined
-          ? {
-              type: 'scene.surface.refreshed.v1',
-              scene: state.scene,
-              surface: 'preview',
-              materialId,
-              presentation: state.shown.preview,
-              recoveredMaterialId: materialId,
-            }
-          : {
-              type: 'scene.program.committed.v1',
-              scene: state.scene,
-              previewPresentation: state.shown.preview,
-              programPresentation: state.shown.program,
-              recoveredMaterialId: materialId,
-            },
-    })
-    return scene
+    recoverSource,
   })
 }

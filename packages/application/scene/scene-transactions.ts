@@ -62,14 +62,12 @@ interface ChangeOptions {
 
 interface RunningChange {
   readonly isLasting: boolean
-  /** The project that it belongs to. */
-  readonly session: unknown
   /** Ends what it still waits for. */
   readonly end: () => void
   /** Somebody waits for it to be over. */
   readonly hurry: () => void
 }
-const NOTHING_RUNNING: RunningChange = Object.freeze({ isLasting: false, session: null, end() {}, hurry() {} })
+const NOTHING_RUNNING: RunningChange = Object.freeze({ isLasting: false, end() {}, hurry() {} })
 
 interface OwnChange {
   readonly generation: number
@@ -151,9 +149,12 @@ export function createSceneTransactions({
     if (!sparesLasting || !running.isLasting) running.end()
   }
 
+  /** Whether a project is being opened whose scene nobody has begun to bring back. */
+  const isOpening = () => changedSession !== project.sessionToken()
+
   /** Another project is open: nobody waits for what the last one still prepares. */
   function endFormer(): void {
-    if (running.session !== project.sessionToken()) preempt()
+    if (isOpening()) preempt()
   }
 
   async function run<Result>(task: () => Promise<Result> | Result, isCommand = false): Promise<Result> {
@@ -196,7 +197,7 @@ export function createSceneTransactions({
           end()
         }, patience.ms)
       }
-      running = { isLasting, session: project.sessionToken(), end, hurry }
+      running = { isLasting, end, hurry }
       try {
         return await work(createTransaction({ generation, isLasting, ended: ending.signal, signal }, staleMessage))
       } catch (error) {
@@ -354,8 +355,7 @@ export function createSceneTransactions({
     /** The same, if it is of the open project. */
     current,
     sessionToken: () => project.sessionToken(),
-    /** Whether a project is being opened whose scene nobody has begun to bring back. */
-    isOpening: () => changedSession !== project.sessionToken(),
+    isOpening,
     projectScene: () => project.snapshot()?.workspace.scene ?? null,
     assertSession,
     preempt,
