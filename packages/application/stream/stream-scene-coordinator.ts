@@ -59,9 +59,8 @@ interface OwnChange {
 }
 
 type Shown = Readonly<Record<StreamSurface, MaterialPresentation | null>>
-type StagesEventFields = Pick<
-  StreamStagesEvent,
-  'type' | 'unavailableSources' | 'unavailablePreviewMaterialId' | 'outgoingSourceError'
+type StagesEventFields = Partial<
+  Pick<StreamStagesEvent, 'type' | 'unavailableSources' | 'unavailablePreviewMaterialId' | 'outgoingSourceError'>
 >
 
 interface StageChange {
@@ -69,7 +68,8 @@ interface StageChange {
   readonly shown: Partial<Shown>
   /** Changed stages whose material is away. */
   readonly empty?: readonly StreamSurface[]
-  readonly event: StagesEventFields
+  /** What its event says besides; without a type, that Live or else Preview has changed. */
+  readonly event?: StagesEventFields
   /** Whether the project is to name the new stages. */
   readonly store?: boolean
   readonly transition?: SceneTransition | null | undefined
@@ -152,6 +152,9 @@ export function createStreamSceneCoordinator({
     liveMaterialId: materialOn('stream-program'),
   })
 
+  /** Another project is open than the one whose stages these are: whoever opened it brings back its own. */
+  const isOpening = () => stagesSession !== project.sessionToken()
+
   function assertOpen(): void {
     if (disposing) throw new Error('STREAM_SCENE_DISPOSED')
   }
@@ -170,7 +173,7 @@ export function createStreamSceneCoordinator({
         given?.throwIfAborted()
       }
       assertCurrent()
-      if (stagesSession !== session) followProject(session)
+      if (isOpening()) followProject()
       const generation = ++lastGeneration
       resources.begin(generation)
       preparing = new AbortController()
@@ -189,8 +192,8 @@ export function createStreamSceneCoordinator({
   }
 
   /** Whoever is at work before a project's sources are back changes its own stages, not those of the one before it. */
-  function followProject(session: unknown): void {
-    stagesSession = session
+  function followProject(): void {
+    stagesSession = project.sessionToken()
     stages = streamStagesOf(project.snapshot()?.workspace.streamScene ?? {})
     empty = new Set(STREAM_SURFACES)
   }
@@ -268,14 +271,14 @@ export function createStreamSceneCoordinator({
     }
     resources.commit(own.generation, targets)
     const hasPreview = targets.includes('stream-preview')
-    const { type, ...details } = event
+    const hasLive = targets.includes('stream-program')
     const published: StreamStagesEvent = {
-      type,
+      type: hasLive ? 'stream.scene.live.committed.v1' : 'stream.scene.preview.changed.v1',
       surfaces: targets,
       scene: scene(),
-      ...details,
+      ...event,
       ...(hasPreview && { previewPresentation: shown['stream-preview'], presentation: shown['stream-preview'] }),
-      ...(targets.includes('stream-program') && { livePresentation: shown['stream-program'] }),
+      ...(hasLive && { livePresentation: shown['stream-program'] }),
     }
     events.publish(published)
     if (failure) throw failure.error
@@ -291,7 +294,6 @@ export function createStreamSceneCoordinator({
       return commit(own, {
         stages: { 'stream-preview': next },
         shown: { 'stream-preview': presentation },
-        event: { type: 'stream.scene.preview.changed.v1' },
       })
     })
     return justNow.choose(arrival)
@@ -317,13 +319,9 @@ export function createStreamSceneCoordinator({
       stages: { 'stream-preview': outgoing, 'stream-program': incoming },
       shown: { 'stream-preview': preview.presentation, 'stream-program': live.presentation },
       ...((isAway || isUnavailable(preview)) && { empty: ['stream-preview'] }),
-      event: {
-        type: 'stream.scene.live.committed.v1',
-        ...(isUnavailable(preview) && {
-          unavailablePreviewMaterialId: preview.unavailableMaterialId,
-          outgoingSourceError: preview.sourceError,
-        }),
-      },
+      ...(isUnavailable(preview) && {
+        event: { unavailablePreviewMaterialId: preview.unavailableMaterialId, outgoingSourceError: preview.sourceError },
+      }),
     })
   }
 
@@ -334,7 +332,6 @@ export function createStreamSceneCoordinator({
       return commit(own, {
         stages: { 'stream-program': MIRROR },
         shown: { 'stream-program': mirror.presentation },
-        event: { type: 'stream.scene.live.committed.v1' },
       })
     })
   }
@@ -373,26 +370,20 @@ export function createStreamSceneCoordinator({
 
   /** Brings back the stages of the project that has just been opened, as they are when its sources are there. */
   async function restoreProject({ signal }: { readonly signal?: AbortSignal } = {}): Promise<StreamSceneState> {
-    if (stagesSession !== project.sessionToken()) preparing?.abort(superseded())
+    if (isOpening()) preparing?.abort(superseded())
     return insist((own) => showStored(own, project.snapshot()?.workspace.streamScene ?? {}, false), signal)
   }
 
   /** Brings a material back to the stages that were left empty for it. */
   async function recoverSource(materialId: string): Promise<StreamSceneState> {
-    // Whoever opens a project brings back its stages himself.
-    if (stagesSession !== project.sessionToken()) return scene()
+    if (isOpening()) return scene()
     return insist(async (own) => {
       const waiting = [...empty].filter((surface) => stages[surface].materialId === materialId)
       if (waiting.length === 0) return scene()
       const prepared = await Promise.all(
         waiting.map(async (stage) => [stage, (await prepare(own, stages[stage], { stage })).presentation] as const),
       )
-      const isLive = waiting.includes('stream-program')
-      await commit(own, {
-        shown: Object.fromEntries(prepared),
-        event: { type: isLive ? 'stream.scene.live.committed.v1' : 'stream.scene.preview.changed.v1' },
-        store: false,
-      })
+      await commit(own, { shown: Object.fromEntries(prepared), store: false })
       return scene()
     })
   }
@@ -401,11 +392,9 @@ export function createStreamSceneCoordinator({
     return command(async (own) => {
       const cleared = STREAM_SURFACES.filter((surface) => materialIds.includes(stages[surface].materialId ?? ''))
       if (cleared.length === 0) return scene()
-      const isLive = cleared.includes('stream-program')
       return commit(own, {
         stages: Object.fromEntries(cleared.map((surface) => [surface, { ...stages[surface], materialId: null }])),
         shown: Object.fromEntries(cleared.map((surface) => [surface, null])),
-        event: { type: isLive ? 'stream.scene.live.committed.v1' : 'stream.scene.preview.changed.v1' },
       })
     })
   }
