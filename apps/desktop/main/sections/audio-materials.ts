@@ -114,7 +114,9 @@ function buildAudioMaterials(root: Root): void {
   })
   root.provide('audioMaterials', service)
   root.atShutdown('media', 1, service.dispose, { together: true })
-  service.subscribe((event) => event.type === 'audio-material.ready.v1' && root.need('bringBackLate')(event.material.id))
+  service.subscribe(
+    (event) => event.type === 'audio-material.ready.v1' && root.need('lateMaterials').bringBack(event.material.id),
+  )
   root.contribute('sceneSourceOwners', 6, service)
   root.contribute('restoreOwners', 6, { name: 'Аудиоматериалы', restore: service.synchronizeProject })
   root.contribute('idleBeforeSave', 5, service.whenIdle)

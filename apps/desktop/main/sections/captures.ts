@@ -65,7 +65,7 @@ function reviveCaptures(root: Root, captures: CaptureSourceService): void {
   root.contribute('pageReturns', 7, () => {
     root.need('capturePreparation').forgetPage()
     // The new page has to look for those that are away, too.
-    for (const id of root.need('materialRefresh').reviveShown('capture')) root.need('bringBackLate')(id)
+    for (const id of root.need('materialRefresh').reviveShown('capture')) root.need('lateMaterials').bringBack(id)
   })
 }
 
@@ -231,7 +231,7 @@ function refreshScenes(root: Root): void {
       const project = root.need('projectCoordinator').snapshot()
       const isCapture = project?.workspace.materials.some(({ id, kind }) => id === materialId && kind === 'capture')
       if (!isFilledText(materialId) || !isCapture) throw new Error('CAPTURE_NOT_FOUND')
-      root.need('bringBackLate')(materialId)
+      root.need('lateMaterials').bringBack(materialId)
     })
   root.atShutdown('subscriptions', 6, end)
 }

@@ -64,7 +64,7 @@ function buildPdfs(root: Root): void {
   })
   root.provide('pdfs', pdfs)
   root.atShutdown('media', 1, pdfs.dispose, { together: true })
-  pdfs.subscribe((event) => event.type === 'pdf.ready.v1' && root.need('bringBackLate')(event.material.id))
+  pdfs.subscribe((event) => event.type === 'pdf.ready.v1' && root.need('lateMaterials').bringBack(event.material.id))
   root.contribute('sceneSourceOwners', 3, pdfs)
   root.contribute('restoreOwners', 4, { name: 'PDF', restore: pdfs.synchronizeProject })
   root.contribute('positionTables', 1, pdfs.snapshotPositions)

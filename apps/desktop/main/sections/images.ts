@@ -63,7 +63,7 @@ function buildImages(root: Root): void {
   })
   root.provide('images', images)
   root.atShutdown('media', 1, images.dispose, { together: true })
-  images.subscribe((event) => event.type === 'image.ready.v1' && root.need('bringBackLate')(event.material.id))
+  images.subscribe((event) => event.type === 'image.ready.v1' && root.need('lateMaterials').bringBack(event.material.id))
   root.contribute('sceneSourceOwners', 1, images)
   root.contribute('restoreOwners', 2, {
     name: 'Изображения',
@@ -102,7 +102,7 @@ function buildImageFolders(root: Root): void {
   })
   root.provide('imageFolders', folders)
   root.atShutdown('media', 1, folders.dispose, { together: true })
-  folders.subscribe((event) => event.type === 'image-folder.ready.v1' && root.need('bringBackLate')(event.material.id))
+  folders.subscribe((event) => event.type === 'image-folder.ready.v1' && root.need('lateMaterials').bringBack(event.material.id))
   root.contribute('sceneSourceOwners', 2, folders)
   root.contribute('restoreOwners', 3, { name: 'Папки фото', restore: folders.synchronizeProject })
   root.contribute('positionTables', 2, folders.snapshotPositions)

@@ -41,7 +41,7 @@ function buildPresentations(root: Root): void {
   })
   root.provide('presentations', presentations)
   root.atShutdown('presentations', 1, presentations.dispose)
-  presentations.subscribe((event) => event.type === 'pptx.ready.v1' && root.need('bringBackLate')(event.material.id))
+  presentations.subscribe((event) => event.type === 'pptx.ready.v1' && root.need('lateMaterials').bringBack(event.material.id))
   root.contribute('sceneSourceOwners', 4, presentations)
   root.contribute('restoreOwners', 4, { name: 'Презентации', restore: presentations.synchronizeProject })
   root.contribute('positionTables', 3, presentations.snapshotPositions)

@@ -14,6 +14,7 @@ import {
   type DirectionPresentations,
   type DirectionSceneRouter,
 } from '#application/scene/direction-scene-router.ts'
+import { createLateMaterials, type LateMaterials } from '#application/scene/late-materials.ts'
 import { createMaterialRefresh, type MaterialRefresh } from '#application/scene/material-refresh.ts'
 import { createMediaSceneCommit, type MediaSceneCommit } from '#application/scene/media-scene-commit.ts'
 import { createPageAudioActivation } from '#application/scene/page-audio-activation.ts'
@@ -29,14 +30,13 @@ import type { SurfaceRefreshOptions } from '#application/scene/scene-refresh.ts'
 import { createStudioSceneRemoval } from '#application/scene/studio-scene-removal.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
-import type { CommandEnvelope, DomainEvent } from '#contracts/core/envelopes.ts'
+import type { CommandEnvelope } from '#contracts/core/envelopes.ts'
 import { isAdditionalDirection, MAIN_DIRECTION_ID, type DirectionId } from '#contracts/output/directions.ts'
 import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import type { DirectionProgram } from '../../adapters/program-compositor/direction-program.ts'
 import type { PrepareSceneActivation, SceneActivationPlan } from '#contracts/scene/scene-activation.ts'
 import type { SceneEvent } from '#contracts/scene/scene-event.ts'
-import { compositionsUsing } from '#domain/composition/compositions-using.ts'
 import type { SceneSourceOwner, SceneSourceResolver } from '#ports/scene/scene-sources.ts'
 import {
   createRendererSceneAudioBridge,
@@ -45,19 +45,12 @@ import {
 import { asItStands } from '../playbacks.ts'
 import type { MainSection, Root } from '../root.ts'
 
-interface LateMaterialEvent extends DomainEvent<'material.late.v1'> {
-  readonly materialId: string
-}
-
 declare module '../root.ts' {
   interface Services {
     /** How material services reach what shows their materials. There from the start, for closures that run later. */
     materialRefresh: MaterialRefresh
     surfaceRefresh: (materialId: string, surface: string, options?: SurfaceRefreshOptions) => Promise<unknown>
-    /** A material is ready that was away: it comes to all stages that were left empty for it, also within compositions. */
-    bringBackLate: (materialId: string) => void
-    /** Tells of the same materials. */
-    lateMaterials: ReturnType<typeof createPublisher<LateMaterialEvent>>
+    lateMaterials: LateMaterials
     materialRemoval: CoordinatedMaterialRemoval
     rendererSceneAudio: RendererSceneAudioBridge
     mediaSceneCommit: MediaSceneCommit
@@ -118,18 +111,11 @@ function buildMaterialWays(root: Root): void {
     if (surface.startsWith('stream-')) return root.find('streamScene')?.refreshSurface(materialId, surface, options)
     return root.need('mainScene').refreshSurface(materialId, surface, options)
   })
-  const late = root.provide('lateMaterials', createPublisher<LateMaterialEvent>())
-  root.provide('bringBackLate', (materialId) => {
-    for (const id of [materialId, ...project.read((opened) => compositionsUsing(opened, [materialId]))]) {
-      void root.find('directionScenes')?.recoverSource(id)
-      // What still can't be shown goes on waiting.
-      root
-        .find('streamScene')
-        ?.recoverSource(id)
-        .catch(() => undefined)
-    }
-    late.publish({ type: 'material.late.v1', materialId })
+  const late = createLateMaterials({
+    project,
+    scenes: () => [root.find('directionScenes'), root.find('streamScene')].filter((scene) => !!scene),
   })
+  root.provide('lateMaterials', late)
 
   const streamScene = () => root.find('streamScene') ?? NO_STREAM_SCENE
   const removal = createCoordinatedMaterialRemoval({

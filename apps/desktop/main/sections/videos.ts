@@ -11,9 +11,9 @@ import { createAirVideoReserve, type PrepareAirVideoReserve } from '#application
 import { createNativeVideoWorkerPool, type NativeVideoWorkerPool } from '#application/video/decoder-pool.ts'
 import { createNativeVideoSourceOwner, type NativeVideoSourceOwner } from '#application/video/native-video-source-owner.ts'
 import { createVideoCommandHandler } from '#application/video/video-command-handler.ts'
+import { createPreparePageFilm } from '#application/video/prepare-page-film.ts'
 import { createVideoMaterialService, type VideoMaterialService } from '#application/video/video-material-service.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
-import { codedError } from '#contracts/core/coded-error.ts'
 import type { CommandEnvelope } from '#contracts/core/envelopes.ts'
 import { directionSurface } from '#contracts/output/directions.ts'
 import { loadFrameTransport } from '#native/frame-transport/index.ts'
@@ -111,23 +111,6 @@ function buildNativeVideos(root: Root): void {
   })
 }
 
-/** Pages can't play every film: such a one is converted once, which takes longer than a scene waits. */
-function createFrameFiles(root: Root) {
-  const failures = new Map<string, unknown>()
-  return async function preparePageFile(location: string, materialId: string): Promise<string> {
-    const failure = failures.get(location)
-    failures.delete(location)
-    if (failure) throw failure
-    const playable = await root.need('overlayVideos').playableFile(location)
-    if (typeof playable === 'string') return playable
-    playable.conversion.then(
-      () => root.need('bringBackLate')(materialId),
-      (error: unknown) => failures.set(location, error),
-    )
-    throw codedError('VIDEO_FRAME_PREPARING', 'Видео для рамки ещё подготавливается. Повторите чуть позже.')
-  }
-}
-
 function buildVideos(root: Root): void {
   const source = root.need('videoSource')
   const videos = createVideoMaterialService({
@@ -135,14 +118,17 @@ function buildVideos(root: Root): void {
     projectCoordinator: root.need('projectCoordinator'),
     idFactory: root.idFactory,
     nativeSources: root.find('nativeVideos'),
-    preparePageFile: createFrameFiles(root),
+    preparePageFile: createPreparePageFilm({
+      playableFile: (location) => root.need('overlayVideos').playableFile(location),
+      onLate: root.need('lateMaterials').bringBack,
+    }),
     removeMaterial: root.need('materialRemoval').removeMaterial,
     onMaterialChanged: root.need('materialRefresh').refreshMaterial,
     onSurfaceChanged: root.need('surfaceRefresh'),
   })
   root.provide('videos', videos)
   root.atShutdown('media', 1, videos.dispose, { together: true })
-  videos.subscribe((event) => event.type === 'video.ready.v1' && root.need('bringBackLate')(event.material.id))
+  videos.subscribe((event) => event.type === 'video.ready.v1' && root.need('lateMaterials').bringBack(event.material.id))
   root.contribute('sceneSourceOwners', 5, videos)
   root.contribute('restoreOwners', 5, { name: 'Видео', restore: videos.synchronizeProject })
   root.contribute('positionTables', 4, videos.snapshotPositions)
