@@ -47,7 +47,10 @@ export function audioProfileFromState({ sourceControls, streamMix, buses, routes
   return structuredClone({ version: 2, sourceControls, streamMix, buses, routes: lastingRoutes })
 }
 
-/** Lays a saved profile over the state. What is attached stays, with the levels that the operator gave it. */
+/**
+ * Lays a saved profile over the state. What is attached stays, with the levels that the operator gave it. Destinations among the
+ * profile's `keptRoutes` stay as they are, whatever it says of them: an audience hears them.
+ */
 export function restoreAudioProfile(state: AudioGraphState, profile: unknown): AudioGraphState {
   const current = structuredClone(state)
   const sourceControls = { ...current.sourceControls, ...restoreControls(ownField(profile, 'sourceControls')) }
@@ -60,7 +63,10 @@ export function restoreAudioProfile(state: AudioGraphState, profile: unknown): A
   const savedBuses = ownField(profile, 'buses')
   const savedRoutes = ownField(profile, 'routes')
   const buses = mapEntries(current.buses, (bus, id) => restoreBus(bus, ownField(savedBuses, id)))
-  const routes = mapEntries(current.routes, (route, id) => restoreRoute(id, route, ownField(savedRoutes, id), isOlder))
+  const kept = ownField(profile, 'keptRoutes')
+  const routes = mapEntries(current.routes, (route, id) =>
+    Array.isArray(kept) && kept.includes(id) ? route : restoreRoute(id, route, ownField(savedRoutes, id), isOlder),
+  )
   const savedMix = ownField(profile, 'streamMix')
   const streamMix = savedMix === undefined ? current.streamMix : normalizeStreamAudioMix(savedMix)
   return { ...current, sourceControls, sources, buses, routes, streamMix, deviceId: routes.air.deviceId }

@@ -19,13 +19,13 @@ function entriesBut(keys: readonly string[], wanted: unknown, current: unknown):
 
 const soundOf = (output: LiveOutput) => (isEncodedDestination(output) ? output : outputAudioDestination(output))
 
+/** What a profile does not name stays as it is, and so do the levels that stand over all outputs. */
 function spareSound(wanted: PlainRecord, current: PlainRecord, live: readonly LiveOutput[]): PlainRecord {
+  const { buses: _buses, streamMix, ...others } = wanted
   return {
-    ...wanted,
-    routes: entriesBut(live.map(soundOf), wanted['routes'], current['routes']),
-    ...(live.some(isEncodedDestination) && { streamMix: current['streamMix'] }),
-    // These levels stand over all outputs.
-    buses: current['buses'],
+    ...others,
+    ...(!live.some(isEncodedDestination) && { streamMix }),
+    keptRoutes: live.map(soundOf),
     sourceControls: { ...recordOf(wanted['sourceControls']), ...recordOf(current['sourceControls']) },
   }
 }

@@ -141,9 +141,8 @@ test('a set from another machine finds displays by their names, leaves the hall 
   })
   const configured = (outputId: string, displayId: string) =>
     `output command ${JSON.stringify({ type: 'physical-configure', outputId, configuration: { name: outputId, displayId, transform: {} } })}`
-  const { air: _air, ...routes } = audio.routes
   expect(told.slice(2, -1)).toEqual([
-    `audio ${JSON.stringify({ ...audio, routes, sourceControls: {} })}`,
+    `audio ${JSON.stringify({ ...audio, keptRoutes: ['air'], sourceControls: {} })}`,
     configured('physical-1', 'own'),
     configured('physical-2', 'current'),
   ])
