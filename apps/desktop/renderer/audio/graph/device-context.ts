@@ -24,10 +24,14 @@ export const isOnDevice = ({ sinkId }: AudioContext, wanted: string): boolean =>
 
 const RESUME_MS = 10_000
 
-/** A graph whose sound server is gone never answers. Whoever waits for it looks whether it runs, and can go on. */
+/**
+ * A graph whose way to the device breaks, or whose sound server is gone, never answers. Whoever waits for it looks whether it runs,
+ * and can go on.
+ */
 export async function runOn(context: AudioContext): Promise<void> {
   if (context.state !== 'suspended') return
-  await Promise.race([context.resume(), new Promise((resolve) => setTimeout(resolve, RESUME_MS))])
+  const broken = new Promise((resolve) => context.addEventListener('error', resolve, { once: true }))
+  await Promise.race([context.resume(), broken, new Promise((resolve) => setTimeout(resolve, RESUME_MS))])
 }
 
 /** A graph that ended already needs no closing. */

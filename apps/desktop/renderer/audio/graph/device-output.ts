@@ -83,15 +83,15 @@ export function createDeviceOutput(options: DeviceOutputOptions) {
       // Elsewhere only this page leads it to the right channels.
       const isPlain = !channels || channels.join() === '1,2'
       const findName = () => server.nameOutput(deviceId).catch(() => undefined)
-      let name = isPlain ? await findName() : undefined
-      const early = name && { output: () => name, liveHeardAt: () => output.player().line.heardAt() }
+      const name = isPlain ? await findName() : undefined
+      const early = name && { output: name, liveHeardAt: () => output.player().line.heardAt() }
       return {
         signature: signatureOf(route),
         deviceId,
         output,
         early,
         async nameAgain() {
-          if (early) name = (await findName()) ?? name
+          if (early) early.output = (await findName()) ?? early.output
         },
         close() {
           output.close()
@@ -139,6 +139,8 @@ export function createDeviceOutput(options: DeviceOutputOptions) {
     },
     /** The device on which it plays. */
     deviceId: (): string | undefined => current?.deviceId,
+    /** Devices of one name are told apart by their number, which changes as others of them come and go. */
+    nameAgain: (): void => void current?.nameAgain(),
     /** Whether it would go on as it is. */
     isFor: (route: AudioDestination): boolean => current?.signature === signatureOf(route),
     /** Where the sound can be measured on its way to the device. */

@@ -3,8 +3,7 @@ import type { RoadNews, RoadOrder } from '#contracts/audio/sound-road.ts'
 import type { EarlyDevice, EarlyRoad, TellEarly } from './early-roads.ts'
 
 interface Road {
-  /** What opens it. */
-  readonly opening: RoadOrder
+  readonly open: () => void
   readonly hear: (plays: boolean) => void
 }
 
@@ -30,9 +29,9 @@ export function createPageRoads(say: (order: RoadOrder) => void, pictureDelay?: 
   }
 
   /** `place`: where the page puts the sound, if it plays that itself. */
-  function openRoad({ output }: EarlyDevice, place?: SoundPlace): EarlyRoad {
+  function openRoad(device: EarlyDevice, place?: SoundPlace): EarlyRoad {
     const road = crypto.randomUUID()
-    const opening: RoadOrder = { type: 'road-open', road, output, ...(place && { place }) }
+    const open = () => say({ type: 'road-open', road, output: device.output, ...(place && { place }) })
     let tell: TellEarly = () => undefined
     let plays = false
     let level = 0
@@ -45,9 +44,9 @@ export function createPageRoads(say: (order: RoadOrder) => void, pictureDelay?: 
 
     timer ??= pictureDelay && setInterval(tellDelay, LOOK)
     tellDelay()
-    say(opening)
+    open()
     roads.set(road, {
-      opening,
+      open,
       hear(on) {
         plays = on
         tell(on)
@@ -106,7 +105,7 @@ export function createPageRoads(say: (order: RoadOrder) => void, pictureDelay?: 
     openAgain(): void {
       toldDelay = -Infinity
       if (roads.size > 0) tellDelay()
-      for (const { opening } of roads.values()) say(opening)
+      for (const { open } of roads.values()) open()
     },
     /** Nobody listens any more. */
     lose: (): void => roads.forEach(({ hear }) => hear(false)),

@@ -173,6 +173,7 @@ export function createPhysicalOutputs({ window, mixes, roads, state, refresh, se
     if (statuses.delete('inventory')) tell()
     const present = new Set(['default', 'internal', ...listed.map(({ deviceId }) => deviceId)])
     for (const hearList of looks) hearList(present)
+    for (const { output } of all) output.nameAgain()
   }
 
   /** As long as something is missing, also without news of devices: browsers don't tell of every one. */
