@@ -95,19 +95,29 @@ test('stopping, starting and stopping again at any moment ends in one state and 
   expect(measure(lastResult?.path.split('/').at(-1) ?? '').frames).toBeGreaterThan(0)
 })
 
-test("a recording that ended with the operator's page goes on in another file when it is back", async () => {
+test("a recording that ended with the operator's page goes on in another file when it is back, also when it is lost again at once", async () => {
   const before = await filesOf('.mkv')
   await command('record.start.v1')
   await studio.page.waitForTimeout(2000)
-  const session = await studio.page.context().newCDPSession(studio.page)
-  session.send('Page.crash').catch(() => undefined)
-  studio = { ...studio, page: await studio.reconnect() }
+  for (const _loss of ['while it records', 'while it begins anew']) {
+    const session = await studio.page.context().newCDPSession(studio.page)
+    session.send('Page.crash').catch(() => undefined)
+    studio = { ...studio, page: await studio.reconnect() }
+  }
   const stateNow = () => studio.page.evaluate(() => document.querySelector('#streamWorkspaceRecordBtn')?.textContent)
-  await until(async () => (await stateNow()) === 'Остановить запись', { what: 'The second file' })
+  await until(async () => (await stateNow()) === 'Остановить запись', { what: 'The next file' })
   await studio.page.waitForTimeout(2000)
   expect((await command('record.stop.v1')).state).toBe('completed')
-  const added = (await filesOf('.mkv')).filter((name) => !before.includes(name))
-  expect(added.map((name) => measure(name).seconds > 1)).toEqual([true, true])
+  const added = await until(
+    async () => {
+      const names = (await filesOf('.mkv')).filter((name) => !before.includes(name))
+      return names.some((name) => name.startsWith('.')) ? undefined : names.toSorted()
+    },
+    { what: 'The end of every file' },
+  )
+  // Between the two losses there may have been time for a short one.
+  expect(added.length).toBeGreaterThan(1)
+  expect([added.at(0), added.at(-1)].map((name = '') => measure(name).seconds > 1)).toEqual([true, true])
 })
 
 test('a recording that died with the studio is offered by the next one and plays to its end', async () => {

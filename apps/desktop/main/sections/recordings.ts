@@ -6,11 +6,12 @@ import {
   type RecordOutputAdapter,
 } from '#adapters/record/timestamped-record-output-adapter.ts'
 import type { RuntimeTool } from '#adapters/tools/runtime-tool-paths.ts'
+import { createSerialQueue } from '#application/core/serial-queue.ts'
 import { settleOwners } from '#application/core/settle-owners.ts'
 import { createOutputCommandRouter } from '#application/media/output-command-router.ts'
 import { createRecordOutputCoordinator, type RecordOutputCoordinator } from '#application/record/record-output-coordinator.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
-import { isRecording } from '#contracts/record/record-output-snapshot.ts'
+import { isRecording, type RecordOutputSnapshot } from '#contracts/record/record-output-snapshot.ts'
 import type { RecordingRecoveryRequest } from '#contracts/record/recording-recovery.ts'
 import { activeCloseOutputs } from '../../adapters/lifecycle/active-close-outputs.ts'
 import type { MainSection, Root } from '../root.ts'
@@ -23,6 +24,9 @@ declare module '../root.ts' {
     recordingRecovery: RecordingRecovery
   }
 }
+
+/** What a recording says whose page is gone. */
+const SOUND_ENDED = 'AUDIO_SOURCE_ENDED'
 
 const toolPath = (root: Root, tool: RuntimeTool) => () => root.need('runtimeTools').resolve(tool, { required: false })
 
@@ -114,14 +118,20 @@ function buildCommands(root: Root): void {
 }
 
 /** The operator's page makes the sound, and a recording ends with it: what comes after its return goes into another file. */
-function goOnWithPage(root: Root, start: () => Promise<unknown>): void {
+function goOnWithPage(root: Root, start: () => Promise<RecordOutputSnapshot>): void {
+  const returns = createSerialQueue()
   let isCutOff = false
-  const stopListening = root
-    .need('recordAdapter')
-    .subscribeFailures(({ error }) => (isCutOff = error.message === 'AUDIO_SOURCE_ENDED'))
-  root.contribute('pageReturns', 9, () => {
-    if (isCutOff) start().catch((error: unknown) => console.error('[LYR2 RECORD RESUME FAILED]', error))
+  const stopListening = root.need('recordAdapter').subscribeFailures(({ error }) => (isCutOff = error.message === SOUND_ENDED))
+
+  async function goOn(): Promise<void> {
+    if (!isCutOff) return
     isCutOff = false
+    const { state, lastError } = await start()
+    // The page was lost once more before anything was recorded.
+    if (state === 'failed' && lastError === SOUND_ENDED) isCutOff = true
+  }
+  root.contribute('pageReturns', 9, () => {
+    returns.run(goOn).catch((error: unknown) => console.error('[LYR2 RECORD RESUME FAILED]', error))
   })
   root.atShutdown('subscriptions', 6, stopListening)
 }
