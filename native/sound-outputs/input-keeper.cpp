@@ -26,6 +26,7 @@ InputKeeper::InputKeeper(Listener listener) : listener_(std::move(listener)) {
     if (isNewServer) {
       looking_ = lookAgain_ = false;
       recordings_.clear();
+      byName_.clear();
       leaveNoTrace(context());
     }
     look();
@@ -64,6 +65,7 @@ void InputKeeper::look() {
 void InputKeeper::compare() {
   const bool changed = std::exchange(devices_, toldDevices_) != toldDevices_;
   std::erase_if(recordings_, [&](const auto& recording) { return !told_.contains(recording.first); });
+  std::erase_if(byName_, [&](uint32_t recording) { return !told_.contains(recording); });
   usual_.learn(toldUsual_);
   for (const auto& [recording, what] : told_) {
     // The monitor of an output may be all that is left to record.
@@ -71,7 +73,7 @@ void InputKeeper::compare() {
   }
   // One that has begun meanwhile is told next time.
   if (firstByName_ && !lookAgain_) {
-    for (auto one = recordings_.lower_bound(*firstByName_); one != recordings_.end(); ++one) one->second.byName = true;
+    for (auto one = told_.lower_bound(*firstByName_); one != told_.end(); ++one) byName_.insert(one->first);
     firstByName_.reset();
   }
   if (changed) listener_(News::Changed);
@@ -101,7 +103,7 @@ void InputKeeper::keep(uint32_t recording, const Told& what) {
     if (std::exchange(known.away, true)) return;
     mute(true);
     listener_(News::Silenced);
-  } else if (known.away || (known.byName && usual_.tookAlong(known.home, device))) {
+  } else if (known.away || (byName_.contains(recording) && usual_.tookAlong(known.home, device))) {
     begin(pa_context_move_source_output_by_index(context(), recording, home->first, nullptr, nullptr));
   } else {
     // Somebody wants it to record that one.

@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "process-audio/sound-server.h"
@@ -40,8 +41,6 @@ class InputKeeper {
   };
   struct Recording {
     std::string home;
-    /** Or else the system chose it, and may choose another one. */
-    bool byName = false;
     bool away = false;
   };
 
@@ -55,6 +54,11 @@ class InputKeeper {
   std::map<uint32_t, std::string> toldDevices_, devices_;
   std::map<uint32_t, Told> told_;
   std::map<uint32_t, Recording> recordings_;
+  /**
+   * For all others the system chose the device, and may choose another one. Some servers tell of a recording before they know its
+   * device.
+   */
+  std::set<uint32_t> byName_;
   std::string toldUsual_;
   UsualDevice usual_;
   /** From which number on recordings are by name that have not been told yet. */

@@ -26,6 +26,7 @@ void OutputKeeper::look() {
     // Browsers that began without a server look for none later: it must be told as one that is back.
     if (!std::exchange(lost_, true) && wasThere_) listener_(News::Lost, 0);
     streams_.clear();
+    byName_.clear();
     players_.clear();
     return;
   }
@@ -42,15 +43,15 @@ void OutputKeeper::look() {
     if (ours && output != server.outputs().end()) keep(playback, what, output->second.name);
   }
   std::erase_if(streams_, [&](const auto& stream) { return !server.playbacks().contains(stream.first); });
+  std::erase_if(byName_, [&](uint32_t playback) { return !server.playbacks().contains(playback); });
   outputs_ = server.outputs();
   if (changed) listener_(News::Changed, 0);
 }
 
 void OutputKeeper::stay(uint32_t first) {
   for (const auto& [playback, what] : SoundServer::shared().playbacks()) {
-    const auto stream = streams_.find(playback);
     // What the studio plays without the browser can't be moved if it was sent somewhere by name.
-    if (playback >= first && stream != streams_.end() && what.name != SoundServer::kProgram) stream->second.follows = false;
+    if (playback >= first && what.name != SoundServer::kProgram) byName_.insert(playback);
   }
 }
 
@@ -67,7 +68,7 @@ void OutputKeeper::keep(uint32_t playback, const Playback& what, const std::stri
   const auto home = std::ranges::find_if(server.outputs(), [&](const auto& one) { return one.second.name == stream.home; });
   if (output == stream.home) {
     if (std::exchange(stream.away, false)) server.mute(playback, false);
-  } else if (stream.follows) {
+  } else if (stream.follows && !byName_.contains(playback)) {
     stream.home = output;
   } else if (home == server.outputs().end()) {
     if (!std::exchange(stream.away, true)) server.mute(playback, true);

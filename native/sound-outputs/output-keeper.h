@@ -51,6 +51,8 @@ class OutputKeeper {
 
   const Listener listener_;
   std::map<uint32_t, Stream> streams_;
+  /** Some servers tell of a playback before they know its output. */
+  std::set<uint32_t> byName_;
   std::map<uint32_t, Output> outputs_;
   UsualDevice usualOutput_;
   std::set<int> players_;
