@@ -109,6 +109,10 @@ test('when a part fails, those before it are taken back', async () => {
     'overlay.slots.show.v1 [3]',
     'live player {"was":"player"}',
   ])
+  const onAir = studioWith({ failing: ['materials'], onAir: true })
+  await expect(onAir.apply(all, ['audio'])).rejects.toThrow()
+  expect(onAir.told).toContain('audio {"was":"audio","slots":[],"keptRoutes":["air"]}')
+
   const stuck = studioWith({ failing: ['materials', 'live player {"was"'] })
   await expect(stuck.apply({ materials, player: player('a') }, [])).rejects.toThrow(
     'Не удалось полностью восстановить прежний набор.',

@@ -165,8 +165,10 @@ export function createStudioParts(options: StudioPartsOptions) {
     const externalAudio = await document('externalAudio', restore('externalAudio'), {})
     const hasMicrophone = ownField(ownField(chosen.externalAudio, 'microphone'), 'enabled') === true
     const kept = { ...(broadcast && { broadcast }), ...(recording && { recording }) }
+    // What is heard on air stays as it is, also when this is taken back.
+    const keptRoutes = ownField(chosen.audio, 'keptRoutes')
     return [
-      ...(await document('audio', restore('audio'))),
+      ...(await document('audio', (profile) => restore('audio')({ ...(profile as object), keptRoutes }))),
       ...(await document('midi', restore('midi'))),
       // The microphone and the inputs of sound desks keep each other out: whoever goes off makes room first.
       ...(hasMicrophone ? [...inputs, ...externalAudio] : [...externalAudio, ...inputs]),
