@@ -1,7 +1,6 @@
 import type { DirectionId } from '#contracts/output/directions.ts'
 import type { OutputSummary } from '#contracts/output/output-event.ts'
-
-const isShowing = ({ state }: OutputSummary) => state === 'ready' || state === 'presenting'
+import { isShowing } from '#contracts/output/output-snapshot.ts'
 
 /** How many pictures a second a direction has to make for everybody who shows it. */
 export function outputCompositorRate(
@@ -11,7 +10,7 @@ export function outputCompositorRate(
   streamRate = 0,
 ): 30 | 60 {
   const watching = outputs.filter(
-    (output) => output.id === directionId || (output.sourceDirectionId === directionId && isShowing(output)),
+    (output) => output.id === directionId || (output.sourceDirectionId === directionId && isShowing(output.state)),
   )
   const rates = watching.map(({ transform }) => transform.videoRenderFps)
   const wanted = Math.max(streamRate, ...(rates.length > 0 ? rates : [60]))

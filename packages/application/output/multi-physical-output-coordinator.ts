@@ -10,7 +10,7 @@ import {
   type OutputSourceMode,
 } from '#contracts/output/directions.ts'
 import type { OutputEvent, OutputsChangedEvent, OutputSummary, OutputWindowEvent } from '#contracts/output/output-event.ts'
-import type { OutputCover, OutputSnapshot, OutputTransform } from '#contracts/output/output-snapshot.ts'
+import { isShowing, type OutputCover, type OutputSnapshot, type OutputTransform } from '#contracts/output/output-snapshot.ts'
 import { normalizeOutputTransform } from '#contracts/output/output-transform.ts'
 import type { DisplayOutputPort, DisplayRecord, ProgramRecord } from '#ports/output/display-output.ts'
 import { createOperationBoundary } from '../core/operation-boundary.ts'
@@ -77,10 +77,7 @@ interface Output {
 
 type AnyOutputEvent = OutputEvent | OutputsChangedEvent
 
-const isLive = (view: View | undefined): boolean => {
-  const state = view?.window.snapshot().state
-  return state === 'ready' || state === 'presenting'
-}
+const isLive = (view: View | undefined): boolean => isShowing(view?.window.snapshot().state)
 
 /** "current" and nothing at all both mean: whichever display is free. */
 const chosenDisplay = (wanted: unknown): string =>

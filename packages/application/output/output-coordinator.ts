@@ -4,7 +4,13 @@ import { isOneOf } from '#contracts/core/shape.ts'
 import { toNumber } from '#contracts/core/to-number.ts'
 import { isPhysicalOutputDisplay } from '#contracts/output/directions.ts'
 import type { OutputWindowEvent, OutputWindowEventType } from '#contracts/output/output-event.ts'
-import type { OutputCover, OutputState, OutputTransform, OutputWindowSnapshot } from '#contracts/output/output-snapshot.ts'
+import {
+  isShowing,
+  type OutputCover,
+  type OutputState,
+  type OutputTransform,
+  type OutputWindowSnapshot,
+} from '#contracts/output/output-snapshot.ts'
 import { normalizeOutputTransform } from '#contracts/output/output-transform.ts'
 import type { OverlayState } from '#contracts/overlay/overlay-state.ts'
 import { assertDisplayOutputPort } from '#ports/core/port-checks.ts'
@@ -48,8 +54,6 @@ export function createOutputCoordinator<Candidate>({
   let generation = 0
   let overlays: OverlayState | undefined
   let sendingOverlays: Promise<boolean> | undefined
-
-  const isShowing = () => state === 'ready' || state === 'presenting'
 
   const snapshot = (): OutputWindowSnapshot =>
     Object.freeze({ state, displayId, revision, cover, transform, wanted, preferredDisplayId, updatedAt: now() })
@@ -98,7 +102,7 @@ export function createOutputCoordinator<Candidate>({
     const displays = known ?? (await adapter.listDisplays())
     if (own !== generation) return snapshot()
     const target = targetAmong(displays)
-    if (target && String(target.id) === displayId && isShowing()) return snapshot()
+    if (target && String(target.id) === displayId && isShowing(state)) return snapshot()
 
     if (displayId !== '' || (state !== 'detached' && state !== 'lost')) await adapter.dispose()
     displayId = ''
@@ -126,7 +130,7 @@ export function createOutputCoordinator<Candidate>({
     const own = generation
     return work.run(async () => {
       const next = toNumber(record.revision) || 0
-      if (own !== generation || displayId === '' || !isShowing() || next <= revision) return false
+      if (own !== generation || displayId === '' || !isShowing(state) || next <= revision) return false
       try {
         await adapter.present(record)
       } catch (error) {
@@ -207,7 +211,7 @@ export function createOutputCoordinator<Candidate>({
       const displays = await adapter.listDisplays({ ensureExtended: false })
       if (own !== generation) return snapshot()
       const current = displays.find((display) => String(display.id) === displayId)
-      if (current && isPhysicalOutputDisplay(current, { allowPrimary: true }) && isShowing()) {
+      if (current && isPhysicalOutputDisplay(current, { allowPrimary: true }) && isShowing(state)) {
         const hasWindow = (await adapter.retarget?.(current)) !== false
         if (hasWindow) return tell('output.display.metrics.v1', { reason })
       }

@@ -1,3 +1,4 @@
+import { isOneOf } from '../core/shape.ts'
 import type { PictureTransform } from '../material/picture-settings.ts'
 import type { DirectionId, OutputSourceMode } from './directions.ts'
 
@@ -9,6 +10,8 @@ export interface OutputTransform extends PictureTransform {
 }
 
 export type OutputState = 'detached' | 'attaching' | 'ready' | 'presenting' | 'lost' | 'detaching'
+/** Whether an output in this state is seen on its display. */
+export const isShowing = isOneOf(['ready', 'presenting'])
 export type OutputCover = 'none' | 'blackout' | 'calibration'
 
 /** One output window as its coordinator knows it. */

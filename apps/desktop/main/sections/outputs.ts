@@ -24,6 +24,7 @@ import { ADDITIONAL_DIRECTION_IDS, isAdditionalDirection, type DirectionId } fro
 import type { OutputEvent } from '#contracts/output/output-event.ts'
 import { normalizeOverlayDefinition } from '#contracts/overlay/overlay-definition.ts'
 import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
+import { isShowing } from '#contracts/output/output-snapshot.ts'
 import { shownProgram } from '#domain/scene/shown-program.ts'
 import type { DisplayRecord } from '#ports/output/display-output.ts'
 import type { Unsubscribe } from '#platform/shell.ts'
@@ -156,7 +157,7 @@ async function buildOutputs(root: Root): Promise<void> {
   root.contribute('runningOutputs', 1, (isClosing) => {
     const physical = outputs.snapshot()
     return activeCloseOutputs({
-      physical: isClosing ? physical : physical.filter(({ state }) => state === 'ready' || state === 'presenting'),
+      physical: isClosing ? physical : physical.filter(({ state }) => isShowing(state)),
     })
   })
   root.atShutdown('outputs', 1, outputs.dispose)
@@ -169,7 +170,7 @@ function buildPhysicalAudio(root: Root): void {
     programOf: (outputId) => root.find('directionScenes')?.presentation(outputId) ?? null,
     isLive(outputId) {
       const { state, sourceDirectionId } = outputs.facade(outputId).snapshot()
-      return (state === 'ready' || state === 'presenting') && sourceDirectionId === outputId
+      return isShowing(state) && sourceDirectionId === outputId
     },
     isStreamed: (outputId) => root.find('streamedDirection')?.() === outputId,
     material: (id) => project.read((opened) => opened?.workspace.materials.find((material) => material.id === id)),

@@ -6,7 +6,7 @@ import {
   isAdditionalDirection,
   type AdditionalDirectionId,
 } from '#contracts/output/directions.ts'
-import type { OutputSnapshot } from '#contracts/output/output-snapshot.ts'
+import { isShowing, type OutputSnapshot } from '#contracts/output/output-snapshot.ts'
 import type { OutputSummary } from '#contracts/output/output-event.ts'
 import { createPresentationCommand } from '#contracts/presentation/presentation-command.ts'
 import { createProjectCommand, type NewProjectCommand } from '#contracts/project/project-command.ts'
@@ -70,10 +70,8 @@ const DRAGGED_MATERIAL = 'application/x-lyr-material'
 const VISIBILITY_CHANGED = 'lyr-direction-workspace-visibility'
 const OTHER_PROJECT: readonly string[] = ['project-shell.activated.v1', 'project-shell.created.v1']
 
-const isLive = ({ state }: ShownOutput) => state === 'ready' || state === 'presenting'
-
 function outputText(output: ShownOutput): string {
-  if (isLive(output)) return 'Физический экран подключён'
+  if (isShowing(output.state)) return 'Физический экран подключён'
   return output.state === 'lost' ? 'Экран отключён' : 'Физический экран не включён'
 }
 
@@ -312,8 +310,8 @@ export function createDirectionWorkspaceController({
     panel.title.textContent = displayName
     panel.status.textContent = statusText()
     panel.status.classList.toggle('is-error', errorText !== '')
-    panel.air.textContent = isLive(output) ? 'ЭФИР: ВКЛЮЧЕН' : 'ЭФИР'
-    setControlActive(panel.air, isLive(output))
+    panel.air.textContent = isShowing(output.state) ? 'ЭФИР: ВКЛЮЧЕН' : 'ЭФИР'
+    setControlActive(panel.air, isShowing(output.state))
     panel.air.classList.toggle('output-lost', output.state === 'lost')
     panel.take.textContent = isTaking ? 'Подготовка…' : 'TAKE →'
     panel.take.disabled = mirrors || isTaking || !(scene.previewMaterialId || scene.liveMaterialId)
@@ -464,7 +462,7 @@ export function createDirectionWorkspaceController({
 
   async function toggleAir(): Promise<void> {
     const outputId = opened()
-    const request = isLive(output)
+    const request = isShowing(output.state)
       ? { type: 'detach', outputId }
       : { type: 'attach', outputId, displayId: outputSettings.getDirectionSettings(outputId).outputDisplayId }
     panel.air.disabled = true

@@ -1,5 +1,6 @@
 import { isRecord, ownField, textOf } from '#contracts/core/shape.ts'
 import type { MemoryPressure, SystemHealthSample } from '#contracts/health/system-health-sample.ts'
+import { isShowing } from '#contracts/output/output-snapshot.ts'
 import { element } from '../toolkit/element.ts'
 
 export interface SystemHealthControllerOptions {
@@ -53,7 +54,7 @@ const AIR_TEXTS = { live: 'в эфире', lost: 'экран потерян', de
 export function airStatusRows(outputs: readonly unknown[]): readonly AirRow[] {
   const rows = outputs.filter(isRecord).flatMap(({ id, state, connected, displayName }): readonly AirRow[] => {
     if (id !== 'main' && state === 'detached') return []
-    const isLive = connected === true && (state === 'ready' || state === 'presenting')
+    const isLive = connected === true && isShowing(state)
     const own = isLive ? 'live' : state === 'lost' ? 'lost' : 'detached'
     const name = id === 'main' ? 'Основной' : `Выход ${textOf(id).at(-1)}`
     const parts = [name, connected === true ? textOf(displayName) : '', AIR_TEXTS[own]]

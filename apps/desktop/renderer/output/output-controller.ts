@@ -1,5 +1,5 @@
 import { isPhysicalOutputDisplay, MAIN_DIRECTION_ID, type PhysicalOutputDisplay } from '#contracts/output/directions.ts'
-import type { OutputCover, OutputSnapshot, OutputState } from '#contracts/output/output-snapshot.ts'
+import { isShowing, type OutputCover, type OutputSnapshot } from '#contracts/output/output-snapshot.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
 
@@ -19,8 +19,6 @@ type KnownOutput = Pick<OutputSnapshot, 'state' | 'cover'> &
     readonly hasDisplay?: boolean
   }
 
-const isLive = ({ state }: { readonly state: OutputState }) => state === 'ready' || state === 'presenting'
-
 /** ЭФИР, black picture and test chart of the main output. */
 export function createOutputController({ document, bridge, displayId }: OutputControllerOptions) {
   const air = pageElement<HTMLButtonElement>(document, '.efir-btn')
@@ -35,7 +33,7 @@ export function createOutputController({ document, bridge, displayId }: OutputCo
 
   function airText(): string {
     if (busy) return 'ЭФИР: ПОДКЛЮЧЕНИЕ'
-    if (isLive(output)) return 'ЭФИР: ВКЛЮЧЕН'
+    if (isShowing(output.state)) return 'ЭФИР: ВКЛЮЧЕН'
     if (output.state !== 'lost') return 'ЭФИР'
     return output.hasDisplay ? 'ЭФИР: НЕ ВКЛЮЧЕН' : 'ЭФИР: НЕТ ЭКРАНА'
   }
@@ -51,7 +49,7 @@ export function createOutputController({ document, bridge, displayId }: OutputCo
     air.textContent = airText()
     air.disabled = busy
     air.setAttribute('aria-busy', String(busy))
-    air.classList.toggle('active', isLive(output))
+    air.classList.toggle('active', isShowing(output.state))
     air.classList.toggle('output-lost', output.state === 'lost')
     const isMain = output.outputId === undefined || output.outputId === MAIN_DIRECTION_ID
     for (const [mode, button] of Object.entries(covers)) {
@@ -70,7 +68,7 @@ export function createOutputController({ document, bridge, displayId }: OutputCo
       if (request.type === 'attach') air.removeAttribute('title')
     } catch (error) {
       const hasDisplay = await isDisplayThere().catch(() => false)
-      output = { ...output, state: isLive(output) ? output.state : 'lost', hasDisplay }
+      output = { ...output, state: isShowing(output.state) ? output.state : 'lost', hasDisplay }
       if (request.type === 'attach') air.title = userFacingError(error)
     } finally {
       busy = false
@@ -80,7 +78,7 @@ export function createOutputController({ document, bridge, displayId }: OutputCo
 
   const toggleCover = (mode: OutputCover) => void run({ type: 'cover', mode: output.cover === mode ? 'none' : mode })
 
-  air.addEventListener('click', () => void run({ type: isLive(output) ? 'detach' : 'attach', displayId: displayId() }), {
+  air.addEventListener('click', () => void run({ type: isShowing(output.state) ? 'detach' : 'attach', displayId: displayId() }), {
     signal,
   })
   covers.blackout.addEventListener('click', () => toggleCover('blackout'), { signal })

@@ -1,4 +1,5 @@
 import { isPhysicalOutputDisplay } from '#contracts/output/directions.ts'
+import { isShowing } from '#contracts/output/output-snapshot.ts'
 import type { DisplayRecord } from '#ports/output/display-output.ts'
 import { element } from '../toolkit/element.ts'
 import { offerChoices, settingNote, settingRow, showTrouble } from '../toolkit/setting-row.ts'
@@ -14,8 +15,7 @@ const AUTOMATIC = 'current'
 
 function conflictText({ directionId, settings, outputs }: EditedOutput): string {
   const other = outputs.find(
-    ({ id, displayId, state }) =>
-      id !== directionId && displayId === settings.outputDisplayId && (state === 'ready' || state === 'presenting'),
+    ({ id, displayId, state }) => id !== directionId && displayId === settings.outputDisplayId && isShowing(state),
   )
   return other ? `Экран занят выходом «${other.name}». Для эфира выберите другой экран или выключите этот выход.` : ''
 }

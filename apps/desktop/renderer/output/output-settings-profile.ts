@@ -7,7 +7,7 @@ import {
   outputAudioDestination,
   type DirectionId,
 } from '#contracts/output/directions.ts'
-import type { OutputSnapshot } from '#contracts/output/output-snapshot.ts'
+import { isShowing, type OutputSnapshot } from '#contracts/output/output-snapshot.ts'
 import type { PreferenceClient } from '../toolkit/preference-client.ts'
 import { normalizeOutputSettings, type OutputSettings } from './output-settings.ts'
 
@@ -29,7 +29,6 @@ export interface OutputSettingsProfileOptions {
 }
 
 const DOCUMENT = 'output'
-const isLive = ({ state }: Pick<OutputSnapshot, 'state'>) => state === 'ready' || state === 'presenting'
 
 /**
  * The settings of all outputs, of which the operator edits one at a time. Every change shows and is stored at once; one at a
@@ -89,9 +88,9 @@ export function createOutputSettingsProfile({ preferences, output, audioGraph, s
     output.command({ type: 'transform', outputId, transform: { ...chosen, directionId: outputId } })
 
   async function sendDisplay(outputId: DirectionId, displayId: string): Promise<void> {
-    const state = await output.command<OutputSnapshot>({ type: 'list', outputId })
+    const { state } = await output.command<OutputSnapshot>({ type: 'list', outputId })
     await output.command(
-      isLive(state)
+      isShowing(state)
         ? { type: 'attach', outputId, displayId }
         : { type: 'physical-configure', outputId, configuration: { displayId } },
     )
