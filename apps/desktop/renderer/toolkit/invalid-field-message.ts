@@ -1,6 +1,8 @@
+import { interfaceSourceAttribute } from '../../localization/page-source-texts.ts'
+
 /** What is wrong with a field that can't be taken as it stands, in the operator's words. */
 export function invalidFieldMessage(field: HTMLInputElement): string {
-  const label = field.getAttribute('aria-label') ?? 'Название'
+  const label = interfaceSourceAttribute(field, 'aria-label') || 'Название'
   const { validity, type, min, max, step } = field
   if (validity.rangeUnderflow || validity.rangeOverflow) return `«${label}» должно быть от ${min} до ${max}.`
   if (validity.stepMismatch)
