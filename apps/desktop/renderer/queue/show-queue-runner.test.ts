@@ -81,6 +81,20 @@ test('whoever takes something else to Program by hand stops the queue', async ()
   expect(log).toEqual(['1', '1 ends'])
 })
 
+test('a step that fails twice holds up nobody, and has both tries again in the next run', async () => {
+  const { runner, log, beforeStep } = setUp(queue('a', [step('1'), step('2'), step('3')]))
+  beforeStep(async () => {
+    if (log.at(-1) === '2') throw new Error('Материал этого шага недоступен.')
+  })
+  for (const _evening of ['first', 'second']) {
+    log.length = 0
+    await runner.start('a')
+    for (const _press of ['to 2', '2 again', 'to 3', 'to the end']) await runner.next()
+    expect(log.filter((word) => !word.endsWith('ends'))).toEqual(['1', '2', '2', '3'])
+    expect(runner.snapshot().state).toBe('complete')
+  }
+})
+
 test('a step that fails says why and is tried again, unless its material is on air; then the run goes on, into the next queue too', async () => {
   const { runner, log, beforeStep, duringStep } = setUp(queue('a', [step('1'), step('2')], 'b'), queue('b', [step('3')]))
   await runner.start('a')

@@ -57,6 +57,8 @@ export function createShowQueueRunner({
   let status: Omit<ShowQueueRunnerSnapshot, 'queueId' | 'canGoOn'> = { state: 'idle', activeId: null, message: '', busy: false }
   let expected: { readonly materialId: string | null } | undefined
   let endedEarly = false
+  /** The step that was tried once more last. */
+  let repeated: string | null = null
   let retained: Release | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   let disposed = false
@@ -153,12 +155,16 @@ export function createShowQueueRunner({
     await letGo(release)
   }
 
-  /** The operator may have mended the queue. What never came on air is tried again. */
+  /** The operator may have mended the queue. What never came on air is tried once more. */
   function takeUpAgain({ id }: ShowQueue): void {
+    const { activeId } = status
     queue = queues.get(id) ?? queue
-    const place = queue?.steps.findIndex((step) => step.id === status.activeId) ?? -1
+    const place = queue?.steps.findIndex((step) => step.id === activeId) ?? -1
     if (place < 0) index--
-    else index = expected === undefined ? place - 1 : place
+    else if (expected === undefined && repeated !== activeId) {
+      repeated = activeId
+      index = place - 1
+    } else index = place
   }
 
   async function next(): Promise<void> {
@@ -197,6 +203,7 @@ export function createShowQueueRunner({
       const first = queues.get(queueId)
       if (status.busy || disposed || status.state === 'running' || !hasAction(first)) return
       remaining = new Map(queues)
+      repeated = null
       await enter(first)
     },
     next,
