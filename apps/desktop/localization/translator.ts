@@ -27,8 +27,8 @@ const CYRILLIC = /[А-Яа-яЁё]/
 /** Only texts with a Russian letter are ever looked up. */
 export const isTranslatable = (text: string): boolean => CYRILLIC.test(text)
 
-/** Where the studio joins texts: sentences, lists, keys, and a label with what it tells. */
-const JOINT = / · | \+ |; |: |(?<=[.!?…]) /g
+/** Where the studio joins texts: sentences, lists, keys, and a label with what it tells. Between dots may stand names. */
+const JOINT = / \+ |; |: |(?<=[.!?…]) /g
 
 const LEAST_SPECIFICITY = 3
 /** Texts that found no pattern are asked for again and again: a journal redraws hundreds at once. */

@@ -175,7 +175,7 @@ export function createSourcesPane(options: SourcesPaneOptions) {
     try {
       const groups = await readGroups()
       if (!isLatest()) return
-      say(groups.failures.map(({ group, message }) => `${group}: ${message}`).join(' · '))
+      say(groups.failures.map(({ group, message }) => `${group}: ${message}`).join('; '))
       render(groups)
     } catch (error) {
       if (isLatest()) say(`Не удалось получить источники: ${errorMessage(error)}`)
