@@ -11,7 +11,7 @@ export interface MaterialMonitorsOptions {
   readonly mixer: AudioContext
   readonly stages: GainStages
   readonly assertOwn: (node: AudioNode) => void
-  readonly server: Pick<OutputServer, 'byName'>
+  readonly server: Pick<OutputServer, 'byName' | 'onServer'>
 }
 
 export interface MonitorInput {
@@ -30,6 +30,7 @@ export function createMaterialMonitors({ document, mixer, stages, assertOwn, ser
     const inputs = new Set<MonitorInput>()
     let output: HTMLAudioElement | undefined
     let destination: MediaStreamAudioDestinationNode | undefined
+    let endServer = (): void => undefined
     let closed = false
 
     function add(source: AudioNode, gain: number, player?: HTMLMediaElement): MonitorInput {
@@ -100,6 +101,8 @@ export function createMaterialMonitors({ document, mixer, stages, assertOwn, ser
           if (!isPaused) play().catch(() => undefined)
         }
         player.addEventListener('error', () => setTimeout(beginAnew, LOOK_AGAIN_MS))
+        // One that began anew while the sound server was away is silent, and tells nothing of it.
+        endServer = server.onServer((news) => news === 'returned' && beginAnew())
         player.srcObject = stream
         await runOn(mixer)
         if (closed) return
@@ -116,6 +119,7 @@ export function createMaterialMonitors({ document, mixer, stages, assertOwn, ser
         if (closed) return
         closed = true
         monitors.delete(monitor)
+        endServer()
         output?.pause()
         if (output) output.srcObject = null
         for (const track of destination?.stream.getTracks() ?? []) track.stop()

@@ -209,7 +209,10 @@ export function createMaterialSoloController(options: MaterialSoloControllerOpti
 
   async function followDevices(): Promise<void> {
     const [listening, device] = [solo ?? audition, deviceId]
-    if (!listening || device === null || (await isAvailable(device))) return
+    if (!listening || device === null || device === 'default') return
+    const devices = await runtime.listOutputDevices()
+    // Without any device it is the sound server that is away. What is listened to goes on with the next one.
+    if (devices.length === 0 || devices.some(({ id }) => id === device)) return
     if (listening === (solo ?? audition) && device === deviceId) stopAll()
   }
   const onDevices = () => void followDevices().catch(() => undefined)
