@@ -37,8 +37,8 @@ export function createPreviewController({ view, commandPort, events, report, idF
       const code = failureCode(error)
       // The operator has chosen something else meanwhile, or the scene has already told of it.
       if (newest === command && code !== SCENE_SUPERSEDED) {
-        // Whoever waits for a file that is gone waits in vain.
-        const message = (code === 'SCENE_SOURCE_NOT_READY' && explain()) || userFacingError(error)
+        // Whoever waits for a file that is gone waits in vain: its card knows why.
+        const message = explain() || userFacingError(error)
         view.renderFailure(command.type === 'scene.take.v1' ? 'program' : 'preview', message)
         report({ source: 'scene', code, message, isReadable: true })
       }
