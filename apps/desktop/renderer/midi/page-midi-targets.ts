@@ -110,6 +110,9 @@ export function describeMidiTarget(element: Element | null | undefined, document
   const { studioCommand = '', musicCommand = '' } = (element as HTMLElement).dataset
   const known = settingOf(element) ?? builtIn.get(studioCommand) ?? builtIn.get(musicCommand)
   if (known) return known
+  // An editor's own button is there only while its slot is open. The list of commands has one that stays, and comes first.
+  const lasting = studioCommand && document.querySelector(`[data-studio-command=${quoted(studioCommand)}]`)
+  if (lasting && lasting !== element) return describeMidiTarget(lasting, document)
   const match = withSelector.find(({ selector = '' }) => element.matches(selector)) ?? null
   const label = labelOf(element)
   const selector = /[А-Яа-яЁё\d]/.test(label) ? selectorOf(element, document) : undefined

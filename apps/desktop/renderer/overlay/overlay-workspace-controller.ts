@@ -370,7 +370,7 @@ export function createOverlayWorkspaceController({
   }
 
   const commandList = listCommands()
-  workspace?.append(commandList)
+  workspace?.prepend(commandList)
 
   function fitStage(): void {
     const width = Math.round((previewPane?.clientWidth ?? 0) * stageWidthRatio)

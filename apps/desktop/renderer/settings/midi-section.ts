@@ -15,6 +15,7 @@ import { midiDeviceName } from '../midi/midi-device-name.ts'
 import { pagePad } from '../midi/midi-pad-gate.ts'
 import type { MidiTarget } from '../midi/midi-targets.ts'
 import { element } from '../toolkit/element.ts'
+import { userFacingError } from '../toolkit/user-facing-error.ts'
 import { createLightPalette } from './light-palette.ts'
 import type { SectionPlace, SettingsSection } from './settings-section.ts'
 
@@ -257,7 +258,7 @@ export function createMidiSection({ document, place, translate }: MidiSectionOpt
       const { action, payload } = learning
       const target = midi?.catalog().find((one) => one.id === payload['targetId'] || one.action === action)
       text = target ? `Нажмите элемент контроллера для команды «${target.label}»` : 'Нажмите элемент контроллера'
-    } else if (lastSignal && 'error' in lastSignal) text = lastSignal.error
+    } else if (lastSignal && 'error' in lastSignal) text = userFacingError(lastSignal.error)
     else if (lastSignal) {
       const { deviceIdentity, deviceName, control } = lastSignal
       const device = devices.find(({ identity }) => identity === deviceIdentity)
@@ -364,7 +365,9 @@ export function createMidiSection({ document, place, translate }: MidiSectionOpt
         const { midiLedMode = '' } = control.dataset
         if (isCommitted) void act(() => midi?.setFeedback(identityOf(control), midiLedMode, { ledMode: control.value }))
       },
-      'data-midi-search'(control) {
+      'data-midi-search'(control, isCommitted) {
+        // It is committed by the press on one of the buttons that were found, which would be drawn anew under it.
+        if (isCommitted) return
         search = control.value
         render()
       },

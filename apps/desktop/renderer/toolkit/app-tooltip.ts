@@ -34,7 +34,7 @@ export function createAppTooltipController({ document, window }: AppTooltipOptio
   let timer: number | undefined
 
   /** A view may write the title anew while the pointer rests on it, and the browser would show it in its own way. */
-  const titles = new MutationObserver(takeTitle)
+  const titles = new MutationObserver(() => queueMicrotask(takeTitle))
 
   function takeTitle(): void {
     const title = target?.getAttribute('title') ?? null
