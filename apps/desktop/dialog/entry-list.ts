@@ -98,10 +98,8 @@ export function createEntryList({ element, multiple, emptyText, changed, opened,
     changed()
   }
 
-  /** Folders only where there is nothing else: among files there may be the one in which a project keeps its own. */
   function chooseAll(): void {
-    const hasFiles = entries.some(({ folder }) => !folder)
-    entries.forEach(({ folder }, index) => (folder && hasFiles ? selected.delete(index) : selected.add(index)))
+    rows.forEach((_, index) => selected.add(index))
     mark()
     changed()
   }
