@@ -137,10 +137,10 @@ function installCameras(): void {
     })
   }
 
-  async function openSound(entry: Entry): Promise<MediaStreamTrack> {
+  async function openSound(entry: Entry, wish: MediaTrackConstraints): Promise<MediaStreamTrack> {
     const real = (await listReal()).find(({ kind, label }) => kind === 'audioinput' && label === entry.camera.microphone)
     const sound = real
-      ? await openReal({ audio: { deviceId: { exact: real.deviceId } } })
+      ? await openReal({ audio: { ...wish, deviceId: { exact: real.deviceId } } })
       : new AudioContext().createMediaStreamDestination().stream
     const [track] = sound.getAudioTracks()
     if (!track) throw new Error('no sound')
@@ -169,7 +169,9 @@ function installCameras(): void {
           throw new DOMException('Requested device not found', 'NotFoundError')
         if (camera?.refusal === 'never') await new Promise(() => {})
         const tracks = video && camera ? [openVideo(camera, video as MediaTrackConstraints)] : []
-        return new MediaStream(audio && microphone ? [...tracks, await openSound(microphone)] : tracks)
+        return new MediaStream(
+          audio && microphone ? [...tracks, await openSound(microphone, audio as MediaTrackConstraints)] : tracks,
+        )
       },
     },
   })
