@@ -19,12 +19,16 @@ export interface PageSession {
  */
 const ELEMENT_PART = 1024 * 1024
 
-function wantedRange({ headers }: IncomingMessage): string | undefined {
-  const { range, 'sec-fetch-dest': reader = '' } = headers
+const isElement = ({ headers }: IncomingMessage): boolean => ['video', 'audio'].includes(String(headers['sec-fetch-dest']))
+
+function wantedRange(request: IncomingMessage): string | undefined {
+  const { range } = request.headers
   const [, start] = /^bytes=(\d+)-$/.exec(range ?? '') ?? []
-  if (start === undefined || !['video', 'audio'].includes(String(reader))) return range
+  if (start === undefined || !isElement(request)) return range
   return `bytes=${start}-${Number(start) + ELEMENT_PART - 1}`
 }
+
+const notFound = () => new Response('Not found', { status: 404 })
 
 /** The handlers of the media addresses, one set for each partition. Pages reach them as paths of their own origin. */
 export function createMediaSchemes() {
@@ -49,7 +53,7 @@ export function createMediaSchemes() {
     const handler = handlers.get(key(scheme, session.partition))
     // These addresses name any file of the machine: only the page that the operator works in may ask for them.
     if (!handler || (scheme === PLAYER_SCHEME && !session.operator)) {
-      await sendResponse(new Response('Not found', { status: 404 }), out, { headOnly: request.method === 'HEAD' })
+      await sendResponse(notFound(), out, { headOnly: request.method === 'HEAD' })
       return
     }
     const gone = new AbortController()
@@ -61,7 +65,11 @@ export function createMediaSchemes() {
     if (request.headers.origin !== undefined) headers.set('Origin', 'null')
     const url = `${scheme}://${rest.join('/')}`
     const method = request.method ?? 'GET'
-    await sendResponse(await handler({ url, method, headers, signal: gone.signal }), out, { headOnly: method === 'HEAD' })
+    const given = await handler({ url, method, headers, signal: gone.signal })
+    // An element asks only for what it was told is there. If that is gone, its file was cut short: after a 416 the element would
+    // wait for the rest for ever, without an error.
+    const isCutShort = given.status === 416 && isElement(request)
+    await sendResponse(isCutShort ? notFound() : given, out, { headOnly: method === 'HEAD' })
   }
 
   return { schemes, answer }

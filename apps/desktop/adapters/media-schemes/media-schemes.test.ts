@@ -122,6 +122,11 @@ describe('byte ranges', () => {
     expect((await ask('lyr-video://media/clip.mp4', { headers })).headers['content-range']).toBe('bytes 10-999/1000')
   })
 
+  it('tells a media element as a failure that its file was cut short: it would wait for the rest', async () => {
+    const headers = { Range: 'bytes=1000-', 'Sec-Fetch-Dest': 'audio' }
+    expect((await ask(player('tone.wav'), { headers })).status).toBe(404)
+  })
+
   it('answers a question for the head alone without reading', async () => {
     const question = { headers: { Range: 'bytes=1-' } }
     const content = await ask('lyr-video://media/clip.mp4', question)
