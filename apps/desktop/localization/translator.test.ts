@@ -22,6 +22,7 @@ const { text } = createTranslator('en', [
   ['Удалить «{0}»?', 'Delete “{0}”?'],
   ['Композиция {0}', 'Composition {0}'],
   ['Пробел', 'Space'],
+  ['{0} · {1} фото', '{0} · {1} photos'],
 ])
 
 test.each([
@@ -44,6 +45,10 @@ test.each([
   ['Ctrl + Пробел', 'Ctrl + Space'],
   ['Удалить «Эфир»?', 'Delete “Эфир”?'],
   ['Удалить «Композиция 2»?', 'Delete “Composition 2”?'],
+  ['Удалить «Отпуск · 12 фото»?', 'Delete “Отпуск · 12 photos”?'],
+  ['Выход в зал: Диск полон. Освободите его.', 'Hall output: The disk is full. Make room.'],
+  ['Динамик Анны: Диск полон. Освободите его.', 'Динамик Анны: The disk is full. Make room.'],
+  ['Композиция 2 — Громкость', 'Volume of Composition 2'],
 ])('"%s" reads "%s"', (source, expected) => {
   expect(text(source)).toBe(expected)
   // What was looked for in vain is remembered, and reads the same.

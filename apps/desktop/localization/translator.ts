@@ -24,15 +24,18 @@ interface Pattern {
 
 const PLACEHOLDER = /\{(\d+)\}/g
 const CYRILLIC = /[А-Яа-яЁё]/
+const CYRILLIC_LETTERS = /[А-Яа-яЁё]/g
 /** Only texts with a Russian letter are ever looked up. */
 export const isTranslatable = (text: string): boolean => CYRILLIC.test(text)
 
 /** Where the studio joins texts: sentences, lists, keys, and a label with what it tells. Between dots may stand names. */
 const JOINT = / \+ |; |: |(?<=[.!?…]) /g
 
+const SENTENCE_END = /[.!?…]$/
+
 const LEAST_SPECIFICITY = 3
-/** Texts that found no pattern are asked for again and again: a journal redraws hundreds at once. */
-const MOST_MISSES = 4000
+/** The same texts are asked for again and again: a journal redraws hundreds at once. */
+const MOST_READINGS = 4000
 
 const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replaceAll(' ', '\\s+')
 const collapse = (text: string) => text.trim().replace(/\s+/g, ' ')
@@ -67,6 +70,21 @@ function holdsInOrder(text: string, pieces: readonly string[]): boolean {
   })
 }
 
+/**
+ * The first reading that leaves the fewest Russian letters: a general pattern like "Выход {0}" takes half a sentence for a name.
+ */
+function clearest<From>(from: readonly From[], readingOf: (one: From) => string | undefined): string | undefined {
+  let best: { readonly reading: string; readonly left: number } | undefined
+  for (const one of from) {
+    const reading = readingOf(one)
+    if (reading === undefined) continue
+    const left = reading.match(CYRILLIC_LETTERS)?.length ?? 0
+    if (left === 0) return reading
+    if (!best || left < best.left) best = { reading, left }
+  }
+  return best?.reading
+}
+
 export function createTranslator(language: InterfaceLanguage, catalogue: Catalogue): Translator {
   const exact = new Map<string, string>()
   const patterns: Pattern[] = []
@@ -76,7 +94,7 @@ export function createTranslator(language: InterfaceLanguage, catalogue: Catalog
   }
   // The sort is stable: of equals the earlier one wins.
   patterns.sort((one, other) => other.specificity - one.specificity)
-  const misses = new Set<string>()
+  const readings = new Map<string, string | undefined>()
 
   function fill({ source, target, captures }: Pattern, found: readonly string[]): string {
     return target.replace(PLACEHOLDER, (placeholder, number: string) => {
@@ -86,32 +104,40 @@ export function createTranslator(language: InterfaceLanguage, catalogue: Catalog
     })
   }
 
-  function lookUp(trimmed: string): string | undefined {
-    const known = exact.get(collapse(trimmed))
-    if (known !== undefined || misses.has(trimmed)) return known
-    for (const pattern of patterns) {
-      const found = holdsInOrder(trimmed, pattern.pieces) ? pattern.matcher.exec(trimmed) : null
-      if (found) return fill(pattern, found)
-    }
-    if (misses.size >= MOST_MISSES) misses.clear()
-    misses.add(trimmed)
-    return undefined
+  function readWhole(text: string): string | undefined {
+    const known = exact.get(collapse(text))
+    if (known !== undefined) return known
+    return clearest(patterns, (pattern) => {
+      const found = holdsInOrder(text, pattern.pieces) ? pattern.matcher.exec(text) : null
+      return found ? fill(pattern, found) : undefined
+    })
   }
 
-  /** The longest known beginning counts, as a text may hold several sentences. What begins with somebody's own words stays his. */
-  function translateJoined(text: string): string | undefined {
-    for (const { index, 0: joint } of [...text.matchAll(JOINT)].toReversed()) {
-      const head = text.slice(0, index)
-      const known = isTranslatable(head) ? lookUp(head) : head
-      if (known !== undefined) return known + joint + translate(text.slice(index + joint.length))
-    }
-    return undefined
+  /** What begins with somebody's own words stays his, unless a sentence of the studio follows. */
+  function readJoined(text: string): string | undefined {
+    const isSentence = SENTENCE_END.test(text)
+    return clearest([...text.matchAll(JOINT)].toReversed(), ({ index, 0: joint }) => {
+      const [head, tail] = [text.slice(0, index), text.slice(index + joint.length)]
+      const beginning = isTranslatable(head) ? readWhole(head) : head
+      if (beginning === undefined && !(isSentence && readWhole(tail) !== undefined)) return undefined
+      return (beginning ?? head) + joint + translate(tail)
+    })
+  }
+
+  function read(text: string): string | undefined {
+    const whole = readWhole(text)
+    if (whole !== undefined && !(isTranslatable(whole) && SENTENCE_END.test(text))) return whole
+    return clearest([whole, readJoined(text)], (reading) => reading)
   }
 
   function translate(value: string): string {
     if (!isTranslatable(value)) return value
     const trimmed = value.trim()
-    const result = lookUp(trimmed) ?? translateJoined(trimmed)
+    if (!readings.has(trimmed)) {
+      if (readings.size >= MOST_READINGS) readings.clear()
+      readings.set(trimmed, read(trimmed))
+    }
+    const result = readings.get(trimmed)
     if (result === undefined) return value
     const start = value.indexOf(trimmed)
     return value.slice(0, start) + result + value.slice(start + trimmed.length)

@@ -90,8 +90,8 @@ function createSlotChoice(document: Document, { slots, assign, selected, button,
     for (const [index, slot] of buttons.entries()) {
       const state = states[index]
       slot.disabled = isAssigning || state?.visible === true
-      const says = state?.visible ? 'в эфире. Сначала скройте его.' : `· ${state?.name || 'Свободно'}`
-      setControlTitle(slot, `Слот ${index + 1} ${says}`)
+      const free = state?.name ? `Слот ${index + 1} · ${state.name}` : `Слот ${index + 1} · Свободно`
+      setControlTitle(slot, state?.visible ? `Слот ${index + 1} в эфире. Сначала скройте его.` : free)
     }
   }
 

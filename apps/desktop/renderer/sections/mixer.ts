@@ -273,7 +273,7 @@ function tellLostOutputs(root: PageRoot): void {
         level: warning === undefined ? 'info' : 'warning',
         source: 'audioGraph',
         type: `audio.output.${status}.v1`,
-        message: `${name}${device === undefined ? '' : ` · ${device}`}: ${text}`,
+        message: `${device === undefined ? name : `${name}, устройство «${device}»`}: ${text}`,
         details: { destinationId: id },
       })
     }

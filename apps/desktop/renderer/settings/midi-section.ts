@@ -33,8 +33,7 @@ const MODES = [
   ['blink', 'Мигает'],
 ] as const
 
-const controlName = ({ type }: Pick<MidiMapping['control'], 'type'>) => (type === 'cc' ? 'Регулятор' : 'Клавиша')
-const assigned = ({ control }: MidiMapping) => `${controlName(control)} ${control.number}`
+const assigned = ({ control: { type, number } }: MidiMapping) => (type === 'cc' ? `Регулятор ${number}` : `Клавиша ${number}`)
 /** Turkish has two of this letter, and each has capitals of its own. */
 const lowered = (text: string) => text.toLocaleLowerCase('ru').replace(/i\u0307|ı/g, 'i')
 const padMapping = (position: number) => `sampler-page:${position}`
@@ -115,7 +114,9 @@ export function createMidiSection({ document, place, translate }: MidiSectionOpt
       make(
         'small',
         {},
-        device ? `${device.manufacturer || 'Производитель не указан'} · ${state}` : 'Сохранённая раскладка · контроллер отключён',
+        ...(device
+          ? [device.manufacturer || 'Производитель не указан', ' · ', state]
+          : ['Сохранённая раскладка · контроллер отключён']),
       ),
     )
   }
@@ -196,7 +197,7 @@ export function createMidiSection({ document, place, translate }: MidiSectionOpt
       return make(
         'li',
         { class: mapping ? 'assigned' : null },
-        make('span', {}, `${control.type === 'cc' ? 'Регулятор CC' : 'Клавиша'} ${control.number}`),
+        make('span', {}, control.type === 'cc' ? `Регулятор CC ${control.number}` : `Клавиша ${control.number}`),
         make('span', {}, `Канал ${control.channel + 1}`),
         make('span', { translate: mapping && 'no' }, mapping?.id ?? 'Свободно'),
       )

@@ -33,12 +33,19 @@ const BUSES: readonly (readonly [AudioBus, string])[] = [
   ['player', 'Аудиоплеер'],
 ]
 
+/** What the button of a source says, and what it is called. */
+const ACTIVITIES = {
+  Активно: (title: string) => `${title} — Активно`,
+  'Ожидание входа': (title: string) => `${title} — Ожидание входа`,
+  Включить: (title: string) => `${title} — Включить`,
+}
+
 interface LevelState {
   readonly title: string
   readonly level: number
   readonly muted: boolean
   readonly isOn: boolean
-  readonly activity: string
+  readonly activity: keyof typeof ACTIVITIES
 }
 
 type Marks = Readonly<Record<'row' | 'level' | 'enabled' | 'mute', string>>
@@ -88,7 +95,7 @@ export function createSourceLevels({ document, window, place, graph, inputs, sig
       setControlActive(enabled, isOn)
       setControlActive(mute, muted)
       slider.setAttribute('aria-label', marks === INPUT_MARKS ? `Уровень ${title}` : `${title} — Громкость`)
-      enabled.setAttribute('aria-label', `${title} — ${activity}`)
+      enabled.setAttribute('aria-label', ACTIVITIES[activity](title))
       mute.setAttribute('aria-label', `${title} — Заглушить`)
     }
     return { root, value, show }

@@ -17,6 +17,10 @@ test.each([
     'Открыто слишком много видео. Уберите часть из них с экранов или из композиции: каждый экран открывает её видео заново.',
   ],
   [new Error("ENOENT: no such file, open '/Users/anna/слайд.png'"), NO_FILE],
+  [
+    "Error: [ENOENT] Не удалось подготовить слой «Гимн.mp4». ENOENT: no such file, stat '/Volumes/Показ/Гимн.mp4'",
+    `Не удалось подготовить слой «Гимн.mp4». ${NO_FILE}`,
+  ],
   ["Error invoking remote method 'lyr2:pdf:command': Error: Страница 7 не найдена.", 'Страница 7 не найдена.'],
   [
     "Error invoking remote method 'a': Error: [ONE] Error invoking remote method 'b': Error: [TWO] Повторите выбор источника.",

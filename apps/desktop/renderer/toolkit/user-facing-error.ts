@@ -73,6 +73,9 @@ export function failureCode(error: unknown): string | undefined {
 const PREFIXES = /^(?:Error invoking remote method '[^']*':\s*|Error:\s*|\[[A-Z0-9_]+\]\s*)+/
 const PATH = /file:\/\/|\/(?:Users|private|var|Volumes|tmp)\/|[A-Z]:\\/
 
+/** A composition names the layer that failed before it says why. That decoders run out is the fault of no single one. */
+const LAYER = /^(?:Не удалось подготовить слой «[^»]*»\. )+(?!Для следующего видеодекодера)/
+
 /** Names of files and materials: what they are called says nothing about a failure. */
 const NAMES = /«[^»]*»|\S+\.\p{L}[\p{L}\d]{1,4}(?![\p{L}\d])/gu
 
@@ -83,8 +86,8 @@ export const searchableError = (error: unknown): string => `${errorCode(error) ?
 export function userFacingError(error: unknown, fallback = UNKNOWN_FAILURE): string {
   const all = searchableError(error)
   const known = KNOWN.find(([pattern]) => pattern.test(all))
-  if (known) return known[1]
   const own = textOf(error).replace(PREFIXES, '')
+  if (known) return (LAYER.exec(own)?.[0] ?? '') + known[1]
   return /[А-яЁё]/.test(own) && !PATH.test(own) ? own : fallback
 }
 

@@ -58,7 +58,7 @@ export function createLevelStrip(document: Document, { hasFader }: { readonly ha
     showLevel(peaks: StereoPeaks, isClipped: boolean, place?: StripPlace): void {
       word.data = isClipped ? 'Пик' : (place?.short ?? '')
       peak.classList.toggle('is-clipped', isClipped)
-      if (place) peak.title = `${isClipped ? 'Перегрузка' : 'Уровень звука'} · ${place.name}`
+      if (place) peak.title = isClipped ? `Перегрузка · ${place.name}` : `Уровень звука · ${place.name}`
       for (const [index, bar] of bars.entries()) {
         showBar(bar, peaks[index] ?? 0)
         if (place && place.name !== shownPlace) bar.setAttribute('aria-label', `${CHANNELS[index]} канал · ${place.name}`)
