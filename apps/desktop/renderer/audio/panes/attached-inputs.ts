@@ -1,5 +1,6 @@
 import { AUDIO_COMMAND_TYPES as TYPES } from '#contracts/audio/audio-command.ts'
 import type { HardwareAudioDevice } from '#contracts/audio/hardware-audio-protocol.ts'
+import { isWritten } from '#contracts/core/shape.ts'
 import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 import { hardwareInputRoutes, inputChannels, inputGain, type HardwareAudioInput } from '#domain/audio/hardware-audio-inputs.ts'
 import { audioCommandSender } from '../audio-command-sender.ts'
@@ -66,9 +67,13 @@ export function createAttachedInputs({ graph, runtime, streams }: AttachedInputs
     }
   }
 
+  /** With the name by which other lists offer it. */
+  const introduce = ({ id, name }: Pick<HardwareAudioInput, 'id' | 'name'>) =>
+    send(TYPES.attach, sourceOf(id), { sourceKind: 'microphone', bus: 'microphone', ...(isWritten(name) && { name }) })
+
   async function enter(input: HardwareAudioInput, { stream, gain }: Attachment): Promise<void> {
     const sourceId = sourceOf(input.id)
-    await send(TYPES.attach, sourceId, { sourceKind: 'microphone', bus: 'microphone' })
+    await introduce(input)
     await send(TYPES.sourceRoutes, sourceId, { routes: hardwareInputRoutes(input.routes) })
     await send(TYPES.level, sourceId, { level: input.level })
     await send(TYPES.mute, sourceId, { muted: input.muted })
@@ -110,6 +115,9 @@ export function createAttachedInputs({ graph, runtime, streams }: AttachedInputs
     /** Tells the mixer about an input, unless it isn't there. */
     tell: async (id: string, type: Parameters<typeof send>[0], fields: object): Promise<unknown> =>
       attached.has(id) ? send(type, sourceOf(id), fields) : undefined,
+    async rename(id: string, name: string): Promise<void> {
+      if (attached.has(id)) await introduce({ id, name })
+    },
     setGain(id: string, gainDb: number): void {
       const gain = attached.get(id)?.gain
       gain?.gain.setTargetAtTime(inputGain(gainDb), gain.context.currentTime, GAIN_SECONDS)

@@ -97,3 +97,16 @@ test('a device that stops by itself and is still there is opened again', async (
   await vi.advanceTimersByTimeAsync(2000)
   await vi.waitFor(() => expect(state().every(({ connected }) => connected)).toBe(true))
 })
+
+test('the mixer knows inputs by the names that the operator gave them, also a new one', async () => {
+  document.body.innerHTML = '<div data-hardware-audio-settings></div>'
+  await controller.dispose()
+  controller = open()
+  await controller.start()
+  const name = document.querySelector<HTMLInputElement>('input[type=text]') ?? expect.fail()
+  name.value = 'Гитара'
+  name.dispatchEvent(new Event('change'))
+  const named = (id: string, given: string) => expect.objectContaining({ sourceId: `hardware:${id}`, name: given })
+  await vi.waitFor(() => expect(handle).toHaveBeenCalledWith(named('a', 'Гитара')))
+  expect(handle).toHaveBeenCalledWith(named('b', 'b'))
+})

@@ -95,7 +95,11 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
 
   function createCard(id: string): HardwareInputCard {
     const card = createHardwareInputCard(document, {
-      rename: (name) => change(id, { name: name.slice(0, LONGEST_NAME) }),
+      rename(typed) {
+        const name = typed.slice(0, LONGEST_NAME)
+        change(id, { name })
+        operate(() => inTurn(id, () => attached.rename(id, name)))
+      },
       rewire: (wiring) => operate(() => inTurn(id, () => rewire(id, wiring))),
       setGain(gainDb) {
         change(id, { gainDb: inputGainDb(gainDb) })
