@@ -24,7 +24,7 @@ export interface CaptureBindingsOptions {
 /** The sound of one capture in the mixer. */
 export interface CaptureSound {
   readonly sourceId: string
-  readonly stream: MediaStream
+  stream: MediaStream
   readonly materialId: string
   readonly epoch: number
   readonly node: AudioNode
@@ -229,7 +229,11 @@ export function createCaptureBindings({ runtime, sources, queue, isDisposed, nod
     setLevel,
     /** The sound of a capture was opened anew: wherever it is heard, it goes on. */
     followCaptureStream(materialId: string, stream: MediaStream): void {
-      for (const sound of sounds.values()) if (sound.materialId === materialId) sound.own?.follow(stream)
+      for (const sound of sounds.values()) {
+        if (sound.materialId !== materialId || !sound.own) continue
+        sound.own.follow(stream)
+        sound.stream = stream
+      }
     },
     /** Wherever the capture is heard, and from now on. */
     async followVolume(materialId: string, volume: unknown): Promise<void> {

@@ -44,6 +44,8 @@ export function createCaptureSound({
   subscribeOutputs,
 }: CaptureSoundOptions) {
   const generations = new Map<string, number>()
+  /** What further outputs show without its sound, because the source was away. */
+  const silent = new Map<string, Material>()
   let closed = false
 
   async function prepare(
@@ -61,17 +63,22 @@ export function createCaptureSound({
   async function followOutput(key: string, material: Material | null): Promise<void> {
     const generation = (generations.get(key) ?? 0) + 1
     generations.set(key, generation)
+    silent.delete(key)
+    const isCurrent = () => !closed && generations.get(key) === generation
     const release = () => graph.releaseCapture(null, { surface: key })
     if (material?.kind !== 'capture' || captureSourceOf(material).captureKind !== 'device') return release()
-    const { stream } = await acquire(material)
-    if (closed || generations.get(key) !== generation) return
+    const { stream } = await acquire(material).catch((error: unknown) => {
+      if (isCurrent()) silent.set(key, material)
+      throw error
+    })
+    if (!isCurrent()) return
     if (!stream || (stream.getAudioTracks().length === 0 && !hasOwnSound(material))) return release()
     const { name, settings } = material
     await graph.bindCaptureStream(material.id, stream, { ...settings, name }, { surface: key })
   }
 
-  const unsubscribe = subscribeOutputs(({ id, material }) => {
-    followOutput(`physical-audio:${id}`, material).catch((error: unknown) =>
+  function follow(key: string, material: Material | null): void {
+    followOutput(key, material).catch((error: unknown) =>
       reportRuntimeError(document, {
         source: 'captureAudio',
         code: errorCode(error) ?? 'PHYSICAL_CAPTURE_AUDIO_FAILED',
@@ -79,7 +86,8 @@ export function createCaptureSound({
         isReadable: true,
       }),
     )
-  })
+  }
+  const unsubscribe = subscribeOutputs(({ id, material }) => follow(`physical-audio:${id}`, material))
 
   async function openMicrophone(material: Material, signal: AbortSignal | undefined): Promise<MediaStream> {
     const devices = await mediaDevices.enumerateDevices()
@@ -120,6 +128,10 @@ export function createCaptureSound({
     prepare,
     release: graph.releasePreparedCapture,
     acquireSoloAudio,
+    /** The source is there: outputs that show it already hear it from now on. */
+    recovered(materialId: string): void {
+      for (const [key, material] of silent) if (material.id === materialId) follow(key, material)
+    },
     dispose(): void {
       closed = true
       unsubscribe()

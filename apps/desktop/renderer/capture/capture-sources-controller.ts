@@ -109,6 +109,7 @@ export function createCaptureSourcesController({
       recovered(materialId) {
         fillStages(materialId)
         visuals.recovered(materialId)
+        sound.recovered(materialId)
       },
       soundRecovered: (materialId, stream) => audioGraph.followCaptureStream(materialId, stream),
       isShown: (capture) => preparations.holds(capture) || visuals.isShown(capture),
