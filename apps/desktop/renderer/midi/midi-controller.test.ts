@@ -122,6 +122,24 @@ test('only keys that do something are lit: also after a command was given to ano
   expect(take).toHaveBeenCalledOnce()
 })
 
+test('a key that was given by a button of the stream editor reaches the command that is always there', async () => {
+  const before = await plugIn()
+  await before.midi.claim(before.identity)
+  document.body.innerHTML =
+    '<div id="streamOverlayEditor"><button data-studio-command="streamOverlay.show.1">Показать</button></div>'
+  const { id = '' } = before.midi.catalog().find(({ label }) => label === 'Показать') ?? {}
+  before.midi.learnTarget(before.identity, id)
+  await before.say(0x90, 5, 100)
+  const { devices, mappings } = before.midi.snapshot()
+
+  const { say } = await plugIn({ devices, mappings })
+  document.body.innerHTML = '<div id="streamSidePane"><button data-studio-command="streamOverlay.show.1">Показать</button></div>'
+  const shown = vi.fn()
+  document.querySelector('button')?.addEventListener('click', shown)
+  await say(0x90, 5, 100)
+  expect(shown).toHaveBeenCalledOnce()
+})
+
 test('of five hundred positions of a fader the last one stays, and few are carried out', async () => {
   const { midi, identity, say, input } = await plugIn()
   await midi.claim(identity)

@@ -68,12 +68,19 @@ export type MidiNotice = MidiSnapshot & { readonly change: 'structure' | 'signal
 const TEMPLATE = 'midi:layout-template'
 const FRAME_MS = 8
 
+/** The stream's titles were given by the buttons of their editor once, which are there only while a slot is open. */
+const [FORMER = '', LASTING = ''] = ['#streamOverlayEditor', '#streamSidePane'].map((place) =>
+  encodeURIComponent(`${place} [data-studio-command=`),
+)
+const readStored = (document: unknown): MidiProfileDocument =>
+  isRecord(document) ? JSON.parse(JSON.stringify(document).replaceAll(FORMER, LASTING)) : {}
+
 const isRanged = (target: MidiTarget | null) => target?.mode === 'range' || target?.mode === 'command-range'
 
 /** Everything that has to do with controllers: from the key that is pressed to what the studio does, and back to its light. */
 export function createMidiController(options: MidiControllerOptions) {
   const { document, sampler, player, audioGraph, getOverlayState, actionRouter, preferences, idFactory, now } = options
-  let stored: MidiProfileDocument = Object(preferences.get('midi'))
+  let stored = readStored(preferences.get('midi'))
   const backend = createMidiBackend(options)
   const devices = createMidiDeviceService({ backend, initialState: stored.devices })
   const mappings = createMidiMappingService({ initialState: stored.mappings })
@@ -421,7 +428,7 @@ export function createMidiController(options: MidiControllerOptions) {
       settle()
     },
     async restoreProfile(document: unknown): Promise<void> {
-      const next: MidiProfileDocument = isRecord(document) ? deepCopy(document) : {}
+      const next = readStored(document)
       for (const identity of devices.snapshot().claimed) {
         await gate.releaseDevice(identity)
         lights.darkenDevice(identity)
