@@ -280,6 +280,19 @@ test('a camera missing at the opening stays in the project and comes back to Pro
   expect(events.at(-1)).toMatchObject({ type: 'scene.program.committed.v1', recoveredMaterialId: 'a' })
 })
 
+test('nothing of the project before stays when a scene comes back that could not be shown at the opening', async () => {
+  const { scene, sound, project, leases, document } = createPlayedStudio()
+  await scene.assignPreview('b')
+  project.activateNew(document(['a', 'b', 'c'], { previewMaterialId: null, programMaterialId: 'a' }))
+  sound.activate = { ms: 0, fails: true }
+  await expect(scene.restoreProject()).rejects.toThrow()
+  sound.activate = { ms: 0 }
+  await scene.removeMaterials(['c'])
+  expect(await scene.recoverSource('a')).toMatchObject({ previewMaterialId: null, programMaterialId: 'a' })
+  await soon()
+  expect(leases.open.size).toBe(1)
+})
+
 test('a surface that was left empty waits for nothing any more once somebody has changed it', async () => {
   const { scene, sources, project } = createPlayedStudio()
   const stored = { previewMaterialId: 'b', programMaterialId: 'a' }

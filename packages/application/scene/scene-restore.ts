@@ -71,12 +71,15 @@ export function createSceneRestoration(transactions: SceneTransactions, canResto
       const stages = DIRECTION_STAGES.filter((stage) => unavailable[stage] === materialId)
       if (stages.length === 0) return transactions.state().scene
 
-      const shown: { [Stage in DirectionStage]?: PreparedStage['presentation'] } = {}
+      // Beside a new Program an empty Preview is emptied for good: a picture of the project before may still stand there.
+      const isEmptied = stages.includes('program') && !transaction.before.shown.preview
+      const shown: { [Stage in DirectionStage]?: PreparedStage['presentation'] } = isEmptied ? { preview: null } : {}
       for (const stage of stages) shown[stage] = (await transaction.prepare({ materialId, stage })).presentation
       const recovered = Object.fromEntries(stages.map((stage) => [FIELDS[stage], materialId]))
       const { scene } = await transaction.commit<ProgramCommittedEvent | SurfaceRefreshedEvent>({
         scene: recovered,
         shown,
+        unavailable: Object.fromEntries(Object.entries(unavailable).filter(([, away]) => away !== materialId)),
         writeProject: ({ workspace }) => void Object.assign(workspace.scene, recovered),
         event: (state) =>
           shown.program === undefined
