@@ -8,6 +8,7 @@ import type {
   SurfaceRefreshedEvent,
 } from '#contracts/scene/scene-event.ts'
 import { isTakeTransition, type TakeTransition } from '#contracts/scene/take-transition.ts'
+import { interfaceSourceText } from '../../localization/page-source-texts.ts'
 import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import { CAPTURE_PROBLEM, type CaptureProblem } from '../capture/capture-material-cards.ts'
 import { pageElement } from '../toolkit/page-element.ts'
@@ -91,7 +92,7 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
   })
   const stages = { preview: createStage('preview'), program: createStage('program') }
   /** What stands on each, in words. */
-  const shown: Record<DirectionStage, { readonly text: string; readonly isOwnName?: boolean }> = {
+  const shown: Record<DirectionStage, { readonly text: string; readonly name?: string }> = {
     preview: { text: WORDS.preview.emptyMeta },
     program: { text: WORDS.program.emptyMeta },
   }
@@ -122,12 +123,13 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
 
   function cardName(materialId: string): string {
     const card = document.querySelector(`.media-item[data-material-id="${CSS.escape(materialId)}"] .media-title-name`)
-    return card?.textContent ?? ''
+    return interfaceSourceText(card)
   }
 
-  function metaText({ kind, width, height }: StagePresentation, materialId: string | null): string {
-    const size = width && height ? `${width} × ${height}` : ''
-    return [kindText(kind), size, materialId === null ? '' : cardName(materialId)].filter((part) => part !== '').join(' · ')
+  function describeShown({ kind, width, height }: StagePresentation, materialId: string | null) {
+    const text = width && height ? `${kindText(kind)} · ${width} × ${height}` : kindText(kind)
+    const name = materialId === null ? '' : cardName(materialId)
+    return { text: name === '' ? text : `${text} · `, name }
   }
 
   /** Says of an empty stage what will come back to it. */
@@ -138,11 +140,12 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
   }
 
   /** What stands beside a stage's name; a failure also where everything else there has no room. */
-  function say(surface: DirectionStage, text: string, { isFailure = false, isOwnName = false } = {}): void {
+  function say(surface: DirectionStage, text: string, { isFailure = false, name = '' } = {}): void {
     const { meta } = stages[surface]
     readUntil[surface] = 0
-    meta.translate = !isOwnName
-    meta.textContent = text
+    meta.translate = name === '' || isStudioMadeName(name)
+    // A name of the studio's own is translated by itself.
+    meta.replaceChildren(text, name)
     meta.title = isFailure ? text : ''
     meta.classList.toggle('is-error', isFailure)
   }
@@ -188,10 +191,7 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     const isRead = Date.now() < readUntil[surface] && materialOf(surface) === (materialId ?? '')
     const options = { materialId, alt, emptyText, transitionAdapter, addressOf: stageAddress, synchronizeClock }
     const isFilled = renderPresentation(document, frame, presentation, options)
-    shown[surface] =
-      isFilled && presentation
-        ? { text: metaText(presentation, materialId), isOwnName: materialId !== null && !isStudioMadeName(cardName(materialId)) }
-        : { text: emptyMeta }
+    shown[surface] = isFilled && presentation ? describeShown(presentation, materialId) : { text: emptyMeta }
     if (!isRead) sayShown(surface)
     if (isFilled && materialId !== null) void reportMissingPicture(surface, materialId)
   }
