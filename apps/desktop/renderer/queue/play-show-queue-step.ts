@@ -11,10 +11,11 @@ import {
   createSceneQueueVideoLoopReleaseCommand,
   createSceneTakeCommand,
 } from '#contracts/scene/scene-command.ts'
+import { SCENE_SUPERSEDED, type SceneEvent } from '#contracts/scene/scene-event.ts'
 import { createVideoPlaybackCommand, createVideoSeekCommand } from '#contracts/video/create-video-command.ts'
 import { overlayGroupLayers } from '#domain/overlay/overlay-group.ts'
 import { canAdvanceOnEnd, canLoopShowQueueMaterial, hasShowQueueAction } from '#domain/queue/show-queue-step.ts'
-import { userFacingError } from '../toolkit/user-facing-error.ts'
+import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
 import type { StepRun } from './show-queue-runner.ts'
 
 interface CommandPort {
@@ -28,6 +29,7 @@ export interface QueueOverlays {
 
 export interface StepPlayerOptions {
   readonly sceneCommands: CommandPort
+  readonly sceneEvents: { subscribe(listener: (event: SceneEvent) => void): () => void }
   readonly videoCommands: CommandPort
   readonly audioMaterialCommands: CommandPort
   readonly presentationCommands: CommandPort
@@ -39,6 +41,12 @@ export interface StepPlayerOptions {
   readonly stamp: () => CommandStamp
   readonly idFactory: () => string
 }
+
+/** The operator has put another card on Preview while a step was on its way over it. */
+const CAME_BETWEEN = [SCENE_SUPERSEDED, 'SCENE_CANDIDATE_STALE', 'SCENE_PREVIEW_CHANGED']
+const MOST_TRIES = 10
+/** Milliseconds in which a command of the operator has changed the scene, or never will. */
+const PATIENCE = 5000
 
 const isOk = (answer: unknown) => ownField(answer, 'ok') === true
 
@@ -60,6 +68,7 @@ function assertOverlays(group: readonly number[], overlays: QueueOverlays | unde
 export function createShowQueueStepPlayer(options: StepPlayerOptions) {
   const {
     sceneCommands,
+    sceneEvents,
     videoCommands,
     audioMaterialCommands,
     presentationCommands,
@@ -127,6 +136,38 @@ export function createShowQueueStepPlayer(options: StepPlayerOptions) {
     return event
   }
 
+  function untilSceneChanges(): Promise<void> {
+    return new Promise((resolve) => {
+      function end(): void {
+        clearTimeout(timer)
+        unsubscribe()
+        resolve()
+      }
+      const timer = setTimeout(end, PATIENCE)
+      const unsubscribe = sceneEvents.subscribe(({ type, directionId = 'main' }) => {
+        const isChange = type === 'scene.preview.changed.v1' || type === 'scene.program.committed.v1'
+        if (isChange && directionId === 'main') end()
+      })
+    })
+  }
+
+  /** Another card on Preview only holds a step up. Whoever takes something himself ends it. */
+  async function insist(attemptTake: () => Promise<unknown>, isWanted: () => boolean): Promise<unknown> {
+    const before = lastProgram()
+    for (let attempt = 1; ; ++attempt) {
+      try {
+        return await attemptTake()
+      } catch (error) {
+        const code = failureCode(error) ?? ''
+        if (!CAME_BETWEEN.includes(code) || attempt === MOST_TRIES) throw error
+        // The command that came between has only begun.
+        if (code === SCENE_SUPERSEDED) await untilSceneChanges()
+        if (!isWanted()) return undefined
+        if (lastProgram() !== before) throw error
+      }
+    }
+  }
+
   async function showOverlays(slots: readonly number[]): Promise<void> {
     const answer = await overlays?.showSlots(slots)
     if (ownField(answer, 'ok') !== false) return
@@ -143,7 +184,7 @@ export function createShowQueueStepPlayer(options: StepPlayerOptions) {
     let isOnAir = false
     try {
       if (material) {
-        const event = await take(step, material, session ?? 0, run, isWanted)
+        const event = await insist(() => take(step, material, session ?? 0, run, isWanted), isWanted)
         if (event === undefined) return null
         isOnAir = true
         run.programCommitted(material.id)
