@@ -88,3 +88,14 @@ test('what failed because the machine was busy is tried once more', async () => 
   await vi.waitFor(() => expect(library.loaded.has('late')).toBe(true))
   await vi.waitFor(() => expect(tries.filter((id) => id === 'never')).toHaveLength(2))
 })
+
+test('a material whose file the opening did not find says so, whatever its kind makes of a path that is empty', async () => {
+  const { projectCoordinator, library } = desk(async () => {
+    throw codedError('UNSUPPORTED', 'Not a file')
+  })
+  const lost = testMaterial('lost', 'audio', { source: { uri: 'project-file:lost' } })
+  await library.synchronizeProject(projectCoordinator.activateNew(testProject([lost, stored('damaged')])))
+  await vi.waitFor(() =>
+    expect(library.currentEvents()).toMatchObject([{ error: { code: 'ENOENT' } }, { error: { code: 'UNSUPPORTED' } }]),
+  )
+})

@@ -1,4 +1,4 @@
-import { failureOf, type Failure } from '#contracts/core/coded-error.ts'
+import { codedError, failureOf, type Failure } from '#contracts/core/coded-error.ts'
 import { isFileSilence } from '#contracts/material/file-silence.ts'
 import type { MaterialLibraryEvent, MaterialReadyEvent, MaterialRemovedEvent } from '#contracts/material/material-event.ts'
 import type { MaterialImportPayload } from '#contracts/material/material-import.ts'
@@ -177,6 +177,8 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
 
     async function finish(stored: Material, isLast: boolean): Promise<void> {
       try {
+        // Whoever opened the project has looked for the file already.
+        if (!stored.source.lastKnownPath) throw codedError('ENOENT', 'Файл не найден.')
         const one = await load(stored)
         // The operator may have removed the material or edited it since the project was opened.
         const material = isCurrent() ? find(stored.id) : undefined
