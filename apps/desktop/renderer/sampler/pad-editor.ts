@@ -39,6 +39,9 @@ function timeText(seconds: number): string {
   return `${two(Math.floor(hundredths / 6000))}:${two(Math.floor(hundredths / 100) % 60)}.${two(hundredths % 100)}`
 }
 
+/** No finer than the fields' own steps. */
+const fieldText = (seconds: number) => String(Math.round(seconds * 100) / 100)
+
 /** Name, colour and range of one pad, over the pads. */
 export function createPadEditor(options: PadEditorOptions) {
   const { document, service, send, analyse, solo, complain, onClose } = options
@@ -300,11 +303,11 @@ export function createPadEditor(options: PadEditorOptions) {
   on(keep, save)
   on(closeButton, close)
   on(setStart, () => {
-    start.input.value = String(Math.min(cursor, Number(end.input.value)))
+    start.input.value = fieldText(Math.min(cursor, Number(end.input.value)))
     followBounds()
   })
   on(setEnd, () => {
-    end.input.value = String(Math.max(cursor, Number(start.input.value)))
+    end.input.value = fieldText(Math.max(cursor, Number(start.input.value)))
     followBounds()
   })
   for (const { input } of [start, end]) input.addEventListener('input', followBounds)

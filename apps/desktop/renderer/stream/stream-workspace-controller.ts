@@ -263,6 +263,8 @@ export function createStreamWorkspaceController({
       },
       choose(materialId) {
         choices += 1
+        errorText = ''
+        paint()
         return untilNextPress(actions.choose(materialId))
       },
       async enterControl(materialId) {
