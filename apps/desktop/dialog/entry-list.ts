@@ -98,8 +98,10 @@ export function createEntryList({ element, multiple, emptyText, changed, opened,
     changed()
   }
 
+  /** But not the folders in which projects keep copies of their media: whoever wants one of these chooses it by hand. */
   function chooseAll(): void {
-    rows.forEach((_, index) => selected.add(index))
+    const isCopies = ({ name, folder }: FolderEntry) => folder && name.endsWith('.assets')
+    entries.forEach((entry, index) => (isCopies(entry) ? selected.delete(index) : selected.add(index)))
     mark()
     changed()
   }
