@@ -13,6 +13,8 @@ const PICTURE_LIMIT = { timeoutMs: 10_000, code: 'AUDIO_MATERIAL_TIMEOUT', messa
 const unreadable = () => codedError('AUDIO_MATERIAL_UNREADABLE', 'Аудиофайл не загрузился.')
 /** In seconds; closer than that nobody hears a difference. */
 const NEAR = 0.01
+/** In seconds. What the browser has read ahead still plays before a file breaks off. */
+const SAME_PLACE = 1
 
 export interface GraphBindingOptions {
   readonly sourceId?: string
@@ -40,6 +42,8 @@ export function createAudioPlayer(options: AudioPlayerOptions) {
   const loads = createOperationBoundary(METADATA_LIMIT)
   const released = new AbortController()
   let isHeard = false
+  /** Where the file broke off last. */
+  let brokeOffAt = NaN
   const { signal } = released
 
   const event = (name: string, failure: string, limit: typeof METADATA_LIMIT) =>
@@ -78,8 +82,15 @@ export function createAudioPlayer(options: AudioPlayerOptions) {
     setLoop: repeat.set,
     /** Heard as samples, which need no file any more. */
     isSafe: repeat.isReplaced,
-    /** Reads the file anew if it had broken off. */
-    revive: () => reviveSoundFile(element, location, { signal, timeoutMs: METADATA_LIMIT.timeoutMs, refusal: unreadable }),
+    /** Reads the file anew if it had broken off. One that breaks off in the same place again was cut short there, and begins anew. */
+    async revive(): Promise<void> {
+      const { error, currentTime } = element
+      if (!error) return
+      const isCutShort = Math.abs(currentTime - brokeOffAt) < SAME_PLACE
+      brokeOffAt = currentTime
+      await reviveSoundFile(element, location, { signal, timeoutMs: METADATA_LIMIT.timeoutMs, refusal: unreadable })
+      if (isCutShort) element.currentTime = 0
+    },
     /** Makes it a source of the mixer, or gives the source it is new settings. What sounded there before is kept. */
     async bind(settings: SoundSettings, { sourceId, staged = false }: GraphBindingOptions = {}): Promise<void> {
       isHeard = !staged
