@@ -53,7 +53,7 @@ export function createCardTray(document: Document) {
     item.classList.toggle('preview-active', onPreview)
     item.classList.toggle('program-active', onProgram)
     // The frames say it to the eye.
-    const places = [onPreview && 'Предпросмотр', onProgram && 'Основной экран'].filter((place) => place !== false).join(', ')
+    const places = [onPreview && 'Предпросмотр', onProgram && 'Основной экран'].filter((place) => place !== false).join('; ')
     if (places) item.setAttribute('aria-description', places)
     else item.removeAttribute('aria-description')
   }

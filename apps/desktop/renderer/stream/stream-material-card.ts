@@ -155,7 +155,7 @@ export function createStreamMaterialCard(document: Document, materialId: string)
       root.classList.toggle('program-active', stages.includes('live'))
       root.dataset['materialOrder'] = String(order)
       // The frames say it to the eye.
-      if (stages.length > 0) root.setAttribute('aria-description', stages.map((stage) => PLACES[stage]).join(', '))
+      if (stages.length > 0) root.setAttribute('aria-description', stages.map((stage) => PLACES[stage]).join('; '))
       else root.removeAttribute('aria-description')
       nameCard(card)
       paintMaterialThumbnail(area, card)
