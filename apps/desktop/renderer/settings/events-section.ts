@@ -15,13 +15,15 @@ const FILTERS: readonly (readonly [value: string, label: string, passes: (entry:
 ]
 
 /** Elsewhere a failure without a sentence of its own sends the operator here: here he reads the reason as it came. */
-function journalMessage({ message, details, count = 1 }: EventJournalEntry): string {
+function journalMessage({ message, details }: EventJournalEntry): string {
   const reason = message === UNKNOWN_FAILURE && (textOf(details?.['message']) || textOf(details?.['code']))
-  return `${reason || message}${count > 1 ? ` ×${count}` : ''}`
+  return reason || message
 }
+const timesOf = ({ count = 1 }: EventJournalEntry) => (count > 1 ? ` ×${count}` : '')
 const TIME = new Intl.DateTimeFormat('ru-RU', { hour: '2-digit', minute: '2-digit', second: '2-digit', hour12: false })
 
-const lineOf = (entry: EventJournalEntry) => `${entry.timestamp} [${entry.level}] ${entry.sourceLabel}: ${journalMessage(entry)}`
+const lineOf = (entry: EventJournalEntry) =>
+  `${entry.timestamp} [${entry.level}] ${entry.sourceLabel}: ${journalMessage(entry)}${timesOf(entry)}`
 
 /** What has happened since the studio was started, as it happens. */
 export function createEventsSection(document: Document, place: SectionPlace) {
@@ -40,7 +42,7 @@ export function createEventsSection(document: Document, place: SectionPlace) {
       { class: 'journal-line' },
       element(document, 'time', { datetime: entry.timestamp }, TIME.format(new Date(entry.timestamp))),
       element(document, 'b', {}, entry.sourceLabel),
-      element(document, 'span', { class: entry.level === 'error' ? 'is-error' : null }, journalMessage(entry)),
+      element(document, 'span', { class: entry.level === 'error' ? 'is-error' : null }, journalMessage(entry), timesOf(entry)),
     )
   }
 
