@@ -7,13 +7,13 @@ test('a camera that was away is heard on the outputs that still show it as soon 
   const stream = { getAudioTracks: () => [{}] } as never
   const acquire = vi.fn<CaptureSoundOptions['acquire']>().mockRejectedValue(new Error('Видеовход отключён.'))
   const bindCaptureStream = vi.fn<CaptureSoundOptions['graph']['bindCaptureStream']>()
-  let tell = (_: PhysicalAudioNotice): void => undefined
+  let tell: (notice: PhysicalAudioNotice) => void = () => undefined
   const sound = createCaptureSound({
     document,
-    graph: { bindCaptureStream, releaseCapture: async () => {} },
+    graph: { bindCaptureStream, releaseCapture: async () => {} } as never,
     acquire,
     subscribeOutputs: (listener) => ((tell = listener), () => undefined),
-  } as Partial<CaptureSoundOptions> as CaptureSoundOptions)
+  } satisfies Partial<CaptureSoundOptions> as never)
   const camera = { id: 'camera', kind: 'capture', name: 'Камера', source: { captureKind: 'device' }, settings: {} }
   const show = (id: string, material: object | null) => tell({ id, material } as PhysicalAudioNotice)
   show('foyer', camera)
