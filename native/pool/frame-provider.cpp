@@ -114,6 +114,8 @@ bool FrameProvider::keepSpares(uint32_t width, uint32_t height, bool moves) {
     for (size_t at = 0; grown && at < bytes; at += kPage) segment_->pixels(slot)[at] = 0;
     giveBack(slot);
     if (!grown) return false;
+    // A whole history comes one by one, call after call: who makes it has other pictures to prepare, too.
+    if (moves) return true;
   }
   return true;
 }

@@ -106,7 +106,7 @@ class FrameProvider {
 
   /**
    * Takes memory for some pictures ahead and keeps it, so that none has to wait for it, whatever else fills it. Takes a while.
-   * False when there is none. `moves`: enough for a whole history of different pictures.
+   * False when there is none. `moves`: enough for a whole history of different pictures, of which each call adds one.
    */
   bool keepSpares(uint32_t width, uint32_t height, bool moves = false);
   bool hasSpares(uint32_t width, uint32_t height, bool moves = false);
