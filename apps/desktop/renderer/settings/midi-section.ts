@@ -202,7 +202,7 @@ export function createMidiSection({ document, place, translate }: MidiSectionOpt
         make('span', { translate: mapping && 'no' }, mapping?.id ?? 'Свободно'),
       )
     })
-    return group(`Физические элементы — ${name}`, note(text), make('ul', { class: 'midi-rows' }, ...rows))
+    return group(`Физические элементы — ${name}`, note(text), make('ul', { class: 'midi-rows midi-controls' }, ...rows))
   }
 
   function drawPad(position: number, layout: MidiPadLayout, mappings: MidiProfile['mappings'], canLearn: boolean): HTMLElement {
