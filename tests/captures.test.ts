@@ -50,7 +50,7 @@ test('the window that was chosen stands on Program, also after it was closed and
   await expect.poll(() => colourOf('program')).toBe(GREEN)
 
   first.close()
-  await page.locator('#captureMaterials .media-item.unavailable').waitFor()
+  await page.locator('#captureMaterials .media-item.unavailable[title^="Источник"]').waitFor()
   expect(await colourOf('program')).toBe(GREEN)
   await page.locator('#programMeta.is-error', { hasText: 'временно недоступен' }).waitFor()
   const second = await openColourWindow(display, { title: 'chosen', colour: 0x0000ff, place: [300, 300, 320, 180] })

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import type { DesktopWindow, WindowRegistry } from '#contracts/capture/desktop-windows.ts'
 import { AS_TOOL, windowManagerOf } from './tell-window-manager.ts'
 import { CAPTURED_WINDOW } from './x-box.ts'
@@ -84,7 +85,8 @@ export async function openXWindowRegistry(x: XConnection): Promise<WindowRegistr
     listWindows,
     async windowOwner(windowId: number) {
       const { pid, bundleId, ownerName } = (await describe(windowId).catch(() => undefined)) ?? {}
-      return pid ? { pid, bundleId: bundleId ?? '', name: ownerName ?? '' } : undefined
+      // A program on another machine tells the number that it has there.
+      return pid && existsSync(`/proc/${pid}`) ? { pid, bundleId: bundleId ?? '', name: ownerName ?? '' } : undefined
     },
     async keepWindowVisible(windowId: number) {
       const isThere = (await readNumbers(x.root, '_NET_CLIENT_LIST')).includes(windowId)

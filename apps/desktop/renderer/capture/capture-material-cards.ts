@@ -63,6 +63,7 @@ export function createCaptureMaterialCards({
   /** Says it on the card and wherever else the source is seen; empty when nothing is wrong. */
   function tell(card: HTMLElement, problem: string): void {
     card.title = problem
+    card.toggleAttribute('data-problem', problem !== '')
     const detail: CaptureProblem = { materialId: card.dataset['materialId'] ?? '', problem }
     document.dispatchEvent(new CustomEvent(CAPTURE_PROBLEM, { detail }))
   }

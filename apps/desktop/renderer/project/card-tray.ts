@@ -71,7 +71,8 @@ export function createCardTray(document: Document) {
     if (badge && badge.textContent !== order) badge.textContent = order
     card.classList.toggle('collapsed', placement.compact.has(id))
     const name = interfaceSourceText(card.querySelector('.media-title-name'))
-    if (card.title !== name) card.title = name
+    // What is wrong with its material is more than a name.
+    if (!card.hasAttribute('data-problem') && card.title !== name) card.title = name
     markActive(card)
   }
 
