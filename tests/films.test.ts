@@ -168,7 +168,9 @@ test('the last picture of a film stays when its decoder is lost on air, which is
 
 test('a film that plays once goes on without a jump while its end is moved, and stops there', async () => {
   await change({ loop: false })
+  await control('pause')
   await seek(0)
+  await shows(0)
   await control('play')
   const watching = watch(10)
   await change({ trimEnd: 3 })
