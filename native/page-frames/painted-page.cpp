@@ -15,6 +15,8 @@ namespace {
 constexpr int64_t kReminder = 250'000;
 /** A page that has changed nothing for so long needs no more than its last picture. */
 constexpr int64_t kRestAfter = 2'000'000;
+/** Titles over a program stand for a while, and have to begin to fade as soon as they are hidden. */
+constexpr int64_t kTitleRestAfter = 30'000'000;
 
 }  // namespace
 
@@ -50,7 +52,7 @@ struct PaintedPage::Work {
       // A page that paints at this very rate is sometimes a little late, and must not find its place taken.
       if (unread && takePicture()) {
         due = nowMicroseconds() + pause + period / 2;
-        restAt = nowMicroseconds() + kRestAfter;
+        restAt = nowMicroseconds() + (opaque ? kRestAfter : kTitleRestAfter);
       }
       const int64_t now = nowMicroseconds();
       if (now > restAt) {

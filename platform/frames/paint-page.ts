@@ -55,7 +55,7 @@ export function paintPage(link: PageLink, { width, height, transparent, frameRat
 
   const worker = new Worker(new URL('./paint-worker.js', import.meta.url), { type: 'module', name: 'painting' })
   const mark = crypto.randomUUID().replaceAll('-', '')
-  worker.postMessage({ mark, width, height })
+  worker.postMessage({ mark, width, height, transparent })
 
   let rate = frameRate
   let due = 0

@@ -4,12 +4,17 @@ import type { PaintedPiece } from './painted-pieces.ts'
 
 /** A page that has not painted for so long gives back what it needs only for that. */
 const REST_MS = 2_000
+/** Titles lie over a program. They stand for a while, and have to begin to fade as soon as they are hidden. */
+const TITLE_REST_MS = 30_000
 
 /** Writes what the page paints into the file that native code reads. */
 let file: ExchangeFile
 let size: PictureSize
 let stride: number
+let restMs = REST_MS
 let canvas: Canvas | undefined
+/** Where the picture painted last shows something. Nothing before the first one, whose rest lies nowhere yet. */
+let former: readonly PaintedPiece[] | undefined
 let resting: ReturnType<typeof setTimeout> | undefined
 
 /** The picture painted last. */
@@ -17,13 +22,16 @@ interface Canvas {
   readonly picture: Uint8Array<ArrayBuffer>
   /** The same, with room behind it: the browser counts the last row of a piece as a whole one. */
   readonly pixels: Uint8Array<ArrayBuffer>
-  /** Nothing before the first one, whose rest lies nowhere yet. */
-  former?: readonly PaintedPiece[]
 }
 
 interface Painting {
   readonly frame: VideoFrame
   readonly pieces: readonly PaintedPiece[]
+}
+
+interface Beginning extends PictureSize {
+  readonly mark: string
+  readonly transparent: boolean
 }
 
 const offsetOf = ({ x, y }: PaintedPiece) => y * stride + x * 4
@@ -42,8 +50,9 @@ function clear({ picture }: Canvas, piece: PaintedPiece): void {
   }
 }
 
-async function begin(mark: string, wanted: PictureSize): Promise<void> {
-  size = wanted
+async function begin({ mark, transparent, width, height }: Beginning): Promise<void> {
+  size = { width, height }
+  if (transparent) restMs = TITLE_REST_MS
   stride = strideOf(size.width)
   file = await createExchangeFile(mark, stride * size.height)
 }
@@ -51,21 +60,21 @@ async function begin(mark: string, wanted: PictureSize): Promise<void> {
 async function paint({ frame, pieces }: Painting): Promise<void> {
   clearTimeout(resting)
   const own = (canvas ??= openCanvas())
-  const { former = [], pixels, picture } = own
-  if (JSON.stringify(pieces) !== JSON.stringify(former)) for (const piece of former) clear(own, piece)
+  const { pixels, picture } = own
+  if (JSON.stringify(pieces) !== JSON.stringify(former)) for (const piece of former ?? []) clear(own, piece)
   for (const piece of pieces) {
     const { width, height, top } = piece
     const rect = { x: 0, y: top, width, height }
     await frame.copyTo(pixels, { format: 'BGRA', rect, layout: [{ offset: offsetOf(piece), stride }] })
   }
   frame.close()
-  file.write(picture, size, own.former && [...former, ...pieces].map(rowsOf))
-  own.former = pieces
-  resting = setTimeout(() => (canvas = undefined), REST_MS)
+  file.write(picture, size, former && [...former, ...pieces].map(rowsOf))
+  former = pieces
+  resting = setTimeout(() => (canvas = undefined), restMs)
 }
 
-self.onmessage = async ({ data }: MessageEvent<Painting | ({ readonly mark: string } & PictureSize)>) => {
-  if ('mark' in data) await begin(data.mark, data)
+self.onmessage = async ({ data }: MessageEvent<Painting | Beginning>) => {
+  if ('mark' in data) await begin(data)
   else await paint(data)
   // Ready for the next one.
   self.postMessage(null)

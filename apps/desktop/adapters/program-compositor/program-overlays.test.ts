@@ -10,7 +10,7 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 /** A program with one overlay over it. Its page shows what it was told to when it is let. */
-async function showOverlay() {
+async function showOverlay({ hangs = false } = {}) {
   let consume: ConsumeFrame<FinalFrameMetadata> = () => {}
   let ordered = 0
   let pictures = 0
@@ -29,8 +29,9 @@ async function showOverlay() {
       return () => {}
     },
     async paintOverlays(_, { revision }) {
+      const isFirst = ordered === 0
       ordered = revision
-      return true
+      return isFirst || !hangs || new Promise<never>(() => {})
     },
   }
   const overlays = createProgramOverlays({
@@ -54,16 +55,19 @@ test('the last overlay that is hidden stays until its page shows how it fades', 
   const { overlays, show } = await showOverlay()
   await overlays.paint([], 2)
   expect(overlays.handle()).toBe('overlay')
-  await vi.advanceTimersByTimeAsync(50)
+  await vi.advanceTimersByTimeAsync(200)
   await show()
   await vi.advanceTimersByTimeAsync(1000)
   expect(overlays.handle()).toBe('overlay')
 })
 
-test('an overlay is hidden also when its page hangs, and does not come back with it', async () => {
-  const { overlays, show } = await showOverlay()
+test.each([
+  { hangs: true, ms: 100 },
+  { hangs: false, ms: 250 },
+])('an overlay is hidden also when its page paints nothing more, and does not come back with it: %j', async ({ hangs, ms }) => {
+  const { overlays, show } = await showOverlay({ hangs })
   await overlays.paint([], 2)
-  await vi.advanceTimersByTimeAsync(150)
+  await vi.advanceTimersByTimeAsync(ms)
   expect(overlays.handle()).toBeNull()
   await show()
   expect(overlays.handle()).toBeNull()

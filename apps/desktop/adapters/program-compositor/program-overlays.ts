@@ -34,8 +34,10 @@ interface Host {
 
 /** After this time without a new picture, what the page shows stands still. */
 const STILL_AFTER_MS = 250
-/** A page that hasn't begun to fade out what is hidden by then must not hold it on the program. */
-const LONGEST_FAREWELL_MS = 100
+/** A page that doesn't answer by then must not hold on the program what is hidden. */
+const LONGEST_SILENCE_MS = 100
+/** After its answer it fades: on a busy machine the first picture of that takes longer. */
+const LONGEST_FAREWELL_MS = 250
 const WARM_UP_ATTEMPTS = 4
 
 /** Everything that lies over a program: overlays, and above them the cover. One page paints them all. */
@@ -159,10 +161,16 @@ export function createProgramOverlays(options: ProgramOverlaysOptions) {
     if (!last) return
     const awaited = createSignal()
     last.awaited = awaited
+    const endAfter = (ms: number) => setTimeout(() => last.awaited === awaited && takeOff(), ms).unref()
+    const silence = endAfter(LONGEST_SILENCE_MS)
     last.page
       .paintOverlays([], { revision: ++raster })
+      .then((isFading) => {
+        if (!isFading) return
+        clearTimeout(silence)
+        endAfter(LONGEST_FAREWELL_MS)
+      })
       .catch((error: unknown) => report(error, { operation: 'overlay-clearing' }))
-    setTimeout(() => last.awaited === awaited && takeOff(), LONGEST_FAREWELL_MS).unref()
   }
 
   /** Keeps what was there when the new list can't be painted. */
