@@ -68,6 +68,8 @@ test('while a dialog stands the window under it takes no clicks, and a new folde
 test('files are chosen with the keyboard alone', async () => {
   const folder = join(studio.folder, 'Клавиши')
   await mkdir(join(folder, 'Ещё'), { recursive: true })
+  // Where a project keeps its copies: seen, but not among all that is chosen at once.
+  await mkdir(join(folder, 'Показ.assets'))
   for (const name of ['a.png', 'b.png', 'c.png']) await writeFile(join(folder, name), '')
   await studio.page.getByText('Добавить материал').click()
   const dialog = await studio.dialog()
