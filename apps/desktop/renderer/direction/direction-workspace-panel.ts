@@ -46,7 +46,7 @@ export function createDirectionWorkspacePanel(document: Document) {
     capture: tab('Источники', 'capture'),
     library: tab('Из общего каталога', 'library'),
   }
-  const add = button('＋ Добавить', { id: 'directionMaterialAdd' })
+  const add = button('＋ Добавить', { id: 'directionMaterialAdd', 'aria-label': 'Добавить материал' })
   const choosePage = button('Выбрать или создать страницу', { id: 'directionPageBtn', hidden: true })
   const grid = element(document, 'div', { id: 'directionMaterialGrid', class: 'workspace-grid' })
   const refreshSources = button('Обновить источники', { id: 'directionCaptureRefreshBtn' })

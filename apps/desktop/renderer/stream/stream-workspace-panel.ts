@@ -111,7 +111,7 @@ export function createStreamWorkspacePanel(document: Document) {
     ...Object.values(moduleTabs),
   )
 
-  const add = button('＋ Добавить', { id: 'streamMaterialAdd' })
+  const add = button('＋ Добавить', { id: 'streamMaterialAdd', 'aria-label': 'Добавить материал' })
   const grid = part({ id: 'streamMaterialGrid', class: 'workspace-grid' })
   const refreshSources = button('↻ Обновить', { id: 'streamCaptureRefreshBtn' })
   const sourceList = part(
