@@ -87,6 +87,8 @@ const MOST_LAG = 0.08
 const JUMPING = 0.04
 /** Milliseconds between two jumps: each can be heard. */
 const JUMP_PAUSE = 8_000
+/** Milliseconds. Most files are ready by then, and follow what was heard before with the shortest pause. */
+const HEARD_ON = 300
 
 /** Materials keep it among their settings, overlays do not. */
 const fieldOf = (record: Sounding, name: string): unknown => ownField(record, name) ?? ownField(record['settings'], name)
@@ -205,11 +207,28 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
 
   /* ------------------------------------------------------------ files */
 
+  /** The sound of a film may take minutes to prepare: what was heard before ends meanwhile, and what follows doesn't wait. */
+  async function preparedFile(key: string, materialId: string): Promise<string> {
+    const ending = new AbortController()
+    const opening = { materialId, ending }
+    openings.set(key, opening)
+    const silence = setTimeout(() => hush(key), HEARD_ON)
+    const ended = new Promise<never>((_, reject) =>
+      ending.signal.addEventListener('abort', () => reject(ending.signal.reason as Error), { once: true }),
+    )
+    try {
+      return await Promise.race([prepareMaterialFile<string>(materialId), ended])
+    } finally {
+      clearTimeout(silence)
+      if (openings.get(key) === opening) openings.delete(key)
+    }
+  }
+
   async function fileOf(key: string, record: Sounding): Promise<string> {
     const id = record['id']
     const path =
       !key.startsWith(OVERLAY) && isFilledText(id)
-        ? await prepareMaterialFile<string>(id)
+        ? await preparedFile(key, id)
         : overlayFilePath(record) || ownField(record, 'sourcePath') || ownField(record, 'location')
     if (!isFilledText(path)) throw new Error('Файл звука не назначен.')
     return path
@@ -244,8 +263,12 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
   async function updateFile(key: string, record: Sounding, playing: boolean, isCurrent = () => true): Promise<void> {
     const known = entries.get(key)
     const goesOn = playing && isUnderWay(key, known, record)
-    const entry = goesOn ? known : await prepareFile(key, record)
-    if (!isCurrent()) return
+    const entry = goesOn
+      ? known
+      : await prepareFile(key, record).catch((error: unknown) => {
+          if (isCurrent()) throw error
+        })
+    if (!entry || !isCurrent()) return
     entry.materialId = record['id']
     await route(key, record)
     const { sound } = entry
