@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 import type { AudioGraphRuntime } from '../apps/desktop/renderer/audio/graph/audio-graph-runtime.ts'
 import type { PhysicalFileAudioLoop } from '../apps/desktop/renderer/audio/loops/physical-file-audio-loop.ts'
@@ -238,6 +238,34 @@ test('a loop whose samples came too late goes on where it would be by then', asy
   })
   // So much had been in store.
   expect(place).toBeGreaterThan(22)
+})
+
+test('a song that was closed leaves none of its gains behind', async () => {
+  const session = await desk.page.context().newCDPSession(desk.page)
+  const gains = new Set<string>()
+  let made = 0
+  session.on('WebAudio.audioNodeCreated', ({ node }) => {
+    if (node.nodeType !== 'Gain') return
+    gains.add(node.nodeId)
+    ++made
+  })
+  session.on('WebAudio.audioNodeWillBeDestroyed', ({ nodeId }) => void gains.delete(nodeId))
+  await session.send('WebAudio.enable')
+  const address = `data:audio/wav;base64,${waveFile(sine(400, 0.5)).toString('base64')}`
+  await desk.page.evaluate(async (file) => {
+    const element = new Audio(file)
+    await new Promise((done) => element.addEventListener('loadedmetadata', done))
+    probe.runtime.bindMediaElement('song', element)
+    await probe.send('audio.source.attach.v1', { sourceId: 'song', sourceKind: 'player', bus: 'player' })
+    await probe.send('audio.source.detach.v1', { sourceId: 'song' })
+    element.removeAttribute('src')
+    element.load()
+  }, address)
+  await vi.waitFor(async () => {
+    await session.send('HeapProfiler.collectGarbage')
+    expect(gains.size).toBe(0)
+  })
+  expect(made).toBeGreaterThan(0)
 })
 
 test('a player repeats its file without a seam, jumps and rests where it is told to, and ends once it repeats no more', async () => {

@@ -71,6 +71,12 @@ export function createMixerSources({ mixer, mixes, stages, roads, songs, state, 
     token: 0,
   })
 
+  /** The browser keeps a player that was closed as long as the mixer runs: its gains must not stay with it. */
+  function forgetClosed(element: HTMLMediaElement): void {
+    if (!element.hasAttribute('src') && !element.srcObject && !elements.get(element)?.connected) elements.delete(element)
+  }
+  const followEmptied = ({ target }: Event) => forgetClosed(target as HTMLMediaElement)
+
   function entryOf(element: HTMLMediaElement): Entry {
     const known = elements.get(element)
     if (known) return known
@@ -79,6 +85,8 @@ export function createMixerSources({ mixer, mixes, stages, roads, songs, state, 
     outlets.set(element, node)
     const entry = createEntry({ node, element, envelope })
     elements.set(element, entry)
+    // Most are closed only after they have left the mixer.
+    element.addEventListener('emptied', followEmptied)
     return entry
   }
 
@@ -154,8 +162,7 @@ export function createMixerSources({ mixer, mixes, stages, roads, songs, state, 
     if (!element) return
     element.muted = true
     element.dataset['audioGraphBound'] = 'false'
-    // The browser keeps a player that was closed as long as the mixer runs: its gains must not stay with it.
-    if (!element.hasAttribute('src') && !element.srcObject) elements.delete(element)
+    forgetClosed(element)
   }
 
   function install(sourceId: string, entry: Entry): void {
