@@ -83,6 +83,14 @@ test('inputs on a desk that works are heard beside one that is busy, and that on
   await vi.waitFor(() => expect(state().every(({ connected }) => connected)).toBe(true))
 })
 
+test('a desk that is missing at the start is told of, and keeps no other silent', async () => {
+  stored = { audioInputs: { version: 1, inputs: [input('away', 'unplugged'), input('a')] } }
+  await controller.dispose()
+  controller = open()
+  await expect(controller.start()).rejects.toThrow('Пульт отключён от USB.')
+  expect(state().map(({ connected }) => connected)).toEqual([false, true])
+})
+
 test('an input that the microphone keeps out is not stored as on: at the next start it would keep the microphone out', async () => {
   await controller.setEnabled('a', false)
   isMicrophoneOn = true

@@ -94,23 +94,26 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
   const levels = new Map<string, number>()
 
   function createCard(id: string): HardwareInputCard {
+    /** There may be many cards: why it failed stands above them all. */
+    const operateHere = (work: () => Promise<void>) =>
+      void run(() => inTurn(id, work)).catch(() => status.scrollIntoView({ block: 'nearest' }))
     const card = createHardwareInputCard(document, {
       rename(typed) {
         const name = typed.slice(0, LONGEST_NAME)
         change(id, { name })
-        operate(() => inTurn(id, () => attached.rename(id, name)))
+        operateHere(() => attached.rename(id, name))
       },
-      rewire: (wiring) => operate(() => inTurn(id, () => rewire(id, wiring))),
+      rewire: (wiring) => operateHere(() => rewire(id, wiring)),
       setGain(gainDb) {
         change(id, { gainDb: inputGainDb(gainDb) })
         attached.setGain(id, gainDb)
         render()
       },
       setLevel: (level) => setLevel(id, level),
-      toggleMuted: () => operate(() => inTurn(id, () => mute(id, !find(id)?.muted))),
-      toggleEnabled: () => operate(() => inTurn(id, () => enable(id, !find(id)?.enabled))),
-      remove: () => operate(() => inTurn(id, () => remove(id))),
-      setRoute: (route, on) => operate(() => inTurn(id, () => setRoutes(id, { [route]: on }))),
+      toggleMuted: () => operateHere(() => mute(id, !find(id)?.muted)),
+      toggleEnabled: () => operateHere(() => enable(id, !find(id)?.enabled)),
+      remove: () => operateHere(() => remove(id)),
+      setRoute: (route, on) => operateHere(() => setRoutes(id, { [route]: on })),
     })
     cards.set(id, card)
     return card
@@ -357,7 +360,11 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
   const refresh = () => run(lookAgain)
   const act = (id: string, work: () => Promise<void>) => run(() => inTurn(id, work))
   return Object.freeze({
-    start: refresh,
+    async start(): Promise<void> {
+      await refresh()
+      const isMissing = ({ enabled, deviceId }: HardwareAudioInput) => enabled && !devices.some(({ id }) => id === deviceId)
+      if (inputs.some(isMissing)) throw new Error(UNPLUGGED)
+    },
     refresh,
     listInputs: () => structuredClone(inputs).map((input) => ({ ...input, connected: attached.has(input.id) })),
     setLevel,
