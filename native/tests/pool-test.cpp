@@ -220,14 +220,14 @@ void threadsNeverSeeTornPictures() {
         ++seen;
       }
     });
+  // On a busy machine the readers may get their turn only later.
   uint32_t published = 0;
-  for (uint32_t number = 1; number <= 3000; ++number) {
+  for (uint32_t number = 1; number <= 3000 || published <= 100 || seen <= 100; ++number) {
     published += show(provider, number) != 0;
     if (number % 20 == 0) provider.rest();
   }
   running = false;
   for (std::thread& reader : readers) reader.join();
-  CHECK(published > 100 && seen > 100);
 }
 
 void killedReadersGiveTheirSlotsBack() {

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { TextureInfo } from '#contracts/frame/frame-texture.ts'
 import type { EncodedVideoPacket } from '#contracts/media/encoded-packets.ts'
 import { createTimestampedMatroskaMuxer } from '#adapters/media/timestamped-matroska-muxer.ts'
@@ -51,7 +51,11 @@ test.each(['h264', 'hevc'] as const)('frames of any size and pace become one fil
   const start = now()
   // 60 frames a second for a stream of 30; the source changes in the middle.
   for (let frame = 0; frame < 19; frame++) {
-    if (frame === 10) encoder.requestKeyframe()
+    if (frame === 10) {
+      // The next picture that is encoded becomes the key: on a busy machine that may still be the first one.
+      await vi.waitFor(() => expect(encoder.diagnostics().encoded).toBeGreaterThan(0), { timeout: 10_000, interval: 1 })
+      encoder.requestKeyframe()
+    }
     const timestamp = start + Math.round((frame * 1_000_000) / 60)
     await encoder.submit({ ...(frame < 10 ? wide : tall), timestamp }, frame + 1, frame < 15)
   }
