@@ -2,18 +2,31 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { PhysicalAudioNotice } from '#application/output/physical-audio-notices.ts'
 import { createIndependentMediaAudioController } from './independent-media-audio-controller.ts'
 
-test('a song on a further display does not wait for the sound of the film before it', async () => {
+const FILM = { id: 'film', kind: 'video', metadata: { hasAudio: true }, settings: {} }
+
+/** A further display, and what is asked for to hear it. */
+function open() {
   let tell = (_notice: PhysicalAudioNotice): void => undefined
   const subscribe = () => () => undefined
   const report = vi.fn()
-  const prepareMaterialFile = vi.fn(() => new Promise(() => undefined))
+  const prepareMaterialFile = vi.fn((_materialId: string): Promise<unknown> => new Promise(() => undefined))
   const physicalFileLoop = vi.fn(() => new Promise(() => undefined))
+  const done = async () => undefined
+  const player = Object.assign(new EventTarget(), { play: vi.fn(done), pause: vi.fn(), load() {}, removeAttribute() {} })
   const controller = createIndependentMediaAudioController({
-    document: { dispatchEvent: report },
+    document: { createElement: () => player, dispatchEvent: report },
     window: {},
-    graph: {},
-    sources: {},
-    runtime: { getProcessingContext: () => undefined },
+    graph: { handle: done },
+    sources: { attach: done, setRole: done, detach: done },
+    runtime: {
+      getProcessingContext: () => undefined,
+      activateProcessing: done,
+      bindMediaElement() {},
+      unbindMediaElement() {},
+      setMediaPlaybackEnd() {},
+      seekMediaElement: done,
+      pauseMediaElement: async () => player.pause(),
+    },
     bridge: {
       overlayEvents: { subscribe },
       videoEvents: { subscribe },
@@ -30,10 +43,29 @@ test('a song on a further display does not wait for the sound of the film before
   onTestFinished(() => void controller.dispose())
   const show = (material: object) =>
     tell({ id: 'physical-1:1', material, playing: true, position: 0, startedAt: Date.now() } as PhysicalAudioNotice)
+  return { show, player, report, prepareMaterialFile, physicalFileLoop }
+}
 
-  show({ id: 'film', kind: 'video', metadata: { hasAudio: true }, settings: {} })
+test('a song on a further display does not wait for the sound of the film before it', async () => {
+  const { show, report, prepareMaterialFile, physicalFileLoop } = open()
+  show(FILM)
   await vi.waitFor(() => expect(prepareMaterialFile).toHaveBeenCalledWith('film'))
   show({ id: 'song', kind: 'audio', settings: { loop: true } })
   await vi.waitFor(() => expect(physicalFileLoop).toHaveBeenCalledWith(expect.objectContaining({ materialId: 'song' })))
   expect(report).not.toHaveBeenCalled()
+})
+
+test('a film on a further display falls silent also when the sound of the next one cannot be had', async () => {
+  const { show, player, report, prepareMaterialFile } = open()
+  prepareMaterialFile.mockResolvedValueOnce('/film.wav')
+  show(FILM)
+  await vi.waitFor(() => {
+    player.dispatchEvent(new Event('loadedmetadata'))
+    expect(player.play).toHaveBeenCalled()
+  })
+  expect(player.pause).not.toHaveBeenCalled()
+  prepareMaterialFile.mockRejectedValueOnce(new Error('damaged'))
+  show({ ...FILM, id: 'damaged' })
+  await vi.waitFor(() => expect(report).toHaveBeenCalled())
+  expect(player.pause).toHaveBeenCalled()
 })

@@ -266,7 +266,10 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     const entry = goesOn
       ? known
       : await prepareFile(key, record).catch((error: unknown) => {
-          if (isCurrent()) throw error
+          if (!isCurrent()) return
+          // What was heard before has ended all the same.
+          if (known?.materialId !== record['id']) hush(key)
+          throw error
         })
     if (!entry || !isCurrent()) return
     entry.materialId = record['id']
