@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { Material } from '#contracts/project/project-document.ts'
 import type { PhysicalAudioNotice } from '#application/output/physical-audio-notices.ts'
 import { createIndependentMediaAudioController } from './independent-media-audio-controller.ts'
 
@@ -21,6 +22,7 @@ function open() {
     runtime: {
       getProcessingContext: () => undefined,
       activateProcessing: done,
+      setMaterialSuppressed() {},
       bindMediaElement() {},
       unbindMediaElement() {},
       setMediaPlaybackEnd() {},
@@ -43,7 +45,13 @@ function open() {
   onTestFinished(() => void controller.dispose())
   const show = (material: object) =>
     tell({ id: 'physical-1:1', material, playing: true, position: 0, startedAt: Date.now() } as PhysicalAudioNotice)
-  return { show, player, report, prepareMaterialFile, physicalFileLoop }
+  /** The player has its file as soon as it asks for it. */
+  const untilPlaying = () =>
+    vi.waitFor(() => {
+      player.dispatchEvent(new Event('loadedmetadata'))
+      expect(player.play).toHaveBeenCalled()
+    })
+  return { controller, show, player, untilPlaying, report, prepareMaterialFile, physicalFileLoop }
 }
 
 test('a song on a further display does not wait for the sound of the film before it', async () => {
@@ -56,16 +64,26 @@ test('a song on a further display does not wait for the sound of the film before
 })
 
 test('a film on a further display falls silent also when the sound of the next one cannot be had', async () => {
-  const { show, player, report, prepareMaterialFile } = open()
+  const { show, player, untilPlaying, report, prepareMaterialFile } = open()
   prepareMaterialFile.mockResolvedValueOnce('/film.wav')
   show(FILM)
-  await vi.waitFor(() => {
-    player.dispatchEvent(new Event('loadedmetadata'))
-    expect(player.play).toHaveBeenCalled()
-  })
+  await untilPlaying()
   expect(player.pause).not.toHaveBeenCalled()
   prepareMaterialFile.mockRejectedValueOnce(new Error('damaged'))
   show({ ...FILM, id: 'damaged' })
   await vi.waitFor(() => expect(report).toHaveBeenCalled())
   expect(player.pause).toHaveBeenCalled()
+})
+
+test('the independent sound of a material can be switched off also when its file is gone', async () => {
+  const { controller, player, untilPlaying, prepareMaterialFile } = open()
+  const material = FILM as unknown as Material
+  prepareMaterialFile.mockResolvedValue('/copy.m4a')
+  const toggled = controller.toggleMaterial(material)
+  await untilPlaying()
+  await toggled
+  prepareMaterialFile.mockRejectedValue(new Error('gone'))
+  await controller.toggleMaterial(material)
+  expect(player.pause).toHaveBeenCalled()
+  expect(controller.isEnabled('film')).toBe(false)
 })

@@ -260,6 +260,12 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     return key.startsWith(PHYSICAL) && entry?.sound !== undefined && entry.materialId === id && entry.startedAt === startedAt
   }
 
+  async function rest(key: string, entry: FileEntry): Promise<void> {
+    await entry.sound.pause()
+    entry.startedAt = undefined
+    await mute(key, true)
+  }
+
   async function updateFile(key: string, record: Sounding, playing: boolean, isCurrent = () => true): Promise<void> {
     const known = entries.get(key)
     const goesOn = playing && isUnderWay(key, known, record)
@@ -281,9 +287,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
       return
     }
     if (!playing) {
-      await sound.pause()
-      entry.startedAt = undefined
-      await mute(key, true)
+      await rest(key, entry)
       return
     }
     const range = rangeOf(record)
@@ -435,7 +439,8 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     const { id, settings } = material
     const known = entries.get(key)
     if (known?.sound && known.independent) {
-      await updateFile(key, { ...material }, false)
+      // Whatever has become of its file.
+      await rest(key, known)
       runtime.setMaterialSuppressed(id, false)
       known.independent = false
       return
