@@ -22,6 +22,7 @@ class Node {
 
 test('songs find the device of an output also when others of its name have come or gone', async () => {
   vi.stubGlobal('AudioWorkletNode', Node)
+  vi.stubGlobal('GainNode', Node)
   let name = { title: 'Desk', twin: 1 }
   let device: EarlyDevice | undefined
   const output = createDeviceOutput({

@@ -52,7 +52,12 @@ export function createDeviceOutput(options: DeviceOutputOptions) {
   const channelsOf = ({ channels = [1, 2] }: AudioDestination) => (hasChannels ? channels : undefined)
   const signatureOf = (route: AudioDestination) => JSON.stringify([route.deviceId, channelsOf(route)])
 
-  async function openPlayer(deviceId: string, channels: readonly number[] | undefined, store: DeviceStore): Promise<Player> {
+  async function openPlayer(
+    deviceId: string,
+    channels: readonly number[] | undefined,
+    store: DeviceStore,
+    volume: number,
+  ): Promise<Player> {
     const sinkId = sinkOf(deviceId)
     const context = await openDeviceGraph(window, sinkId, store)
     let line: MixLine | undefined
@@ -63,10 +68,11 @@ export function createDeviceOutput(options: DeviceOutputOptions) {
     try {
       line = await openMixLine(mix.live, context)
       const end = channels ? leadToChannels(line.node, channels) : line.node
-      end.connect(context.destination)
+      const fader = new GainNode(context, { gain: volume })
+      end.connect(fader).connect(context.destination)
       await runOn(context)
       if (context.state !== 'running' || !isOnDevice(context, sinkId)) throw new Error('AUDIO_OUTPUT_SELECTION_UNAVAILABLE')
-      return { context, line, end, close }
+      return { context, line, end, volume: fader.gain, close }
     } catch (error) {
       close()
       throw error
@@ -79,7 +85,10 @@ export function createDeviceOutput(options: DeviceOutputOptions) {
     const deviceId = own?.deviceId ?? route.deviceId
     const channels = own ? [1, 2] : wanted
     try {
-      const output = await openSteadyOutput((store) => openOn(deviceId, () => openPlayer(deviceId, channels, store)), inTurn)
+      const output = await openSteadyOutput(
+        (store, volume) => openOn(deviceId, () => openPlayer(deviceId, channels, store, volume)),
+        inTurn,
+      )
       // Elsewhere only this page leads it to the right channels.
       const isPlain = !channels || channels.join() === '1,2'
       const findName = () => server.nameOutput(deviceId).catch(() => undefined)

@@ -10,14 +10,33 @@ async function open(inTurn = (step: () => Promise<void>) => step()) {
   const closed: DeviceStore[] = []
   let missing = 0
   let quiet = 0
+  /** How loud each player becomes, and when that is heard. */
+  const changes: [store: DeviceStore, level: number, moment: number][] = []
   const output = await openSteadyOutput(async (store) => {
     stores.push(store)
+    /** Each has a clock of its own. */
+    const clock = 99 + stores.length * 500
     const getOutputTimestamp = () => ({
       performanceTime: performance.now(),
-      contextTime: (performance.now() + 99 - missing) / 1000,
+      contextTime: (performance.now() + clock - missing) / 1000,
     })
-    const context = { state: 'running', baseLatency: 0.0107, outputLatency: 0.05, getOutputTimestamp } as AudioContext
-    return { context, line: { heardAt: () => 1, silence: () => quiet } as never, close: () => void closed.push(store) }
+    const context = {
+      state: 'running',
+      baseLatency: 0.0107,
+      outputLatency: 0.05,
+      getOutputTimestamp,
+      get currentTime() {
+        return getOutputTimestamp().contextTime + 0.05
+      },
+    } as AudioContext
+    const setTargetAtTime = (level: number, time: number) =>
+      void changes.push([store, level, Math.round(time * 1000 - clock + missing)])
+    return {
+      context,
+      line: { heardAt: () => 1, silence: () => quiet } as never,
+      volume: { setTargetAtTime } as never,
+      close: () => void closed.push(store),
+    }
   }, inTurn)
   async function standStill(milliseconds = 20): Promise<void> {
     await vi.advanceTimersByTimeAsync(6000)
@@ -25,15 +44,20 @@ async function open(inTurn = (step: () => Promise<void>) => step()) {
     await vi.advanceTimersByTimeAsync(6000)
   }
   const becomeQuiet = () => void (quiet = 10)
-  return { output, stores, closed, standStill, becomeQuiet }
+  return { output, stores, closed, changes, standStill, becomeQuiet }
 }
 
-test('a device that runs dry twice in ten minutes is opened with a larger store, and the old player ends when that is heard', async () => {
-  const { output, stores, closed, standStill } = await open()
+test('a device that runs dry twice in ten minutes is opened with a larger store, and the old player is silent when that is heard', async () => {
+  const { output, stores, closed, changes, standStill } = await open()
   await standStill()
   expect(stores).toEqual(['interactive'])
   await standStill()
   expect([stores, closed]).toEqual([['interactive', 0.021], ['interactive']])
+  const moment = changes[0]?.[2]
+  expect(changes).toEqual([
+    ['interactive', 0, moment],
+    [0.021, 1, moment],
+  ])
   output.close()
   expect(closed).toEqual(['interactive', 0.021])
 })

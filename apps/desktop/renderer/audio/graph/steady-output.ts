@@ -5,6 +5,8 @@ import type { MixLine } from './open-mix-line.ts'
 export interface DevicePlayer {
   readonly context: AudioContext
   readonly line: MixLine
+  /** 0: nothing of it is heard. */
+  readonly volume: AudioParam
   close(): void
 }
 
@@ -24,22 +26,40 @@ const CALM_LOOK = 5_000
 const QUIET_SECONDS = 3
 const LOOK_MS = 10
 const MOST_LOOKS = 100
+/** Milliseconds. Players take over from each other so much later: a machine that stands still for less doesn't disturb it. */
+const HAND_OVER = 200
+/** Seconds. Nobody hears a click. */
+const FADE = 0.001
 
 const sleep = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
 
-/** Until the first sound of it has reached the ear. */
+/** Until the first sound of it has reached the ear, or would have. */
 async function untilHeard({ context, line }: DevicePlayer): Promise<void> {
   for (let look = 0; look < MOST_LOOKS && line.heardAt() === undefined; ++look) await sleep(LOOK_MS)
   await sleep(context.outputLatency * 1000)
 }
 
+/** The one falls silent as the other is heard, by the clock of whoever listens: their ways to the ear take differently long. */
+async function handOver(from: DevicePlayer, to: DevicePlayer): Promise<void> {
+  const moment = performance.now() + HAND_OVER
+  for (const [{ context, volume }, level] of [
+    [from, 0],
+    [to, 1],
+  ] as const) {
+    const { contextTime = 0, performanceTime = 0 } = context.getOutputTimestamp()
+    const time = contextTime + (moment - performanceTime) / 1000
+    // A device that stands still doesn't tell the time.
+    volume.setTargetAtTime(level, Math.min(Math.max(0, time), context.currentTime + HAND_OVER / 1000), FADE)
+  }
+  await sleep(HAND_OVER + LOOK_MS)
+}
+
 /**
  * Opens a device that gets a larger store when it runs dry now and then: it is opened once more, and the old player goes on
- * until the new one is heard. `inTurn` lets that happen while nobody else is at work on the outputs: they would both be heard for
- * as long, also on a device that was given up meanwhile.
+ * until the new one can take over. `inTurn` lets that happen while nobody else is at work on the outputs.
  */
 export async function openSteadyOutput<Player extends DevicePlayer>(
-  open: (store: DeviceStore) => Promise<Player>,
+  open: (store: DeviceStore, volume: number) => Promise<Player>,
   inTurn: (step: () => Promise<void>) => Promise<void>,
 ) {
   let isOpen = true
@@ -47,8 +67,8 @@ export async function openSteadyOutput<Player extends DevicePlayer>(
   let lastStandstill = -Infinity
   let lastChange = 0
 
-  async function start(size: number) {
-    const player = await open(STORES[size] ?? 'interactive')
+  async function start(size: number, volume: number) {
+    const player = await open(STORES[size] ?? 'interactive', volume)
     const endWatch = noticeDryDevice(player.context, noteStandstill)
     return {
       player,
@@ -59,7 +79,7 @@ export async function openSteadyOutput<Player extends DevicePlayer>(
       },
     }
   }
-  let current = await start(0)
+  let current = await start(0, 1)
 
   function noteStandstill(milliseconds: number): void {
     if (milliseconds > GONE) return
@@ -85,8 +105,11 @@ export async function openSteadyOutput<Player extends DevicePlayer>(
 
   async function openAgain(size: number): Promise<void> {
     if (!isOpen) return
-    const next = await start(size)
+    const next = await start(size, 0)
     await untilHeard(next.player)
+    await handOver(current.player, next.player)
+    // Its device may have been given up meanwhile.
+    if (!isOpen) return next.end()
     current.end()
     current = next
   }
