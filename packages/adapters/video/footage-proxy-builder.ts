@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { VideoProbe } from '#contracts/video/video-probe.ts'
+import { untilAborted } from '#application/core/until-aborted.ts'
 import { videoFrameRate } from '#domain/video/video-frame-rate.ts'
 import { lookAt } from '../files/media-files.ts'
 import type { RunMediaTool } from '../media/bounded-video-process-runner.ts'
@@ -103,7 +104,7 @@ export function createFootageProxyBuilder({
 
     build.readers += 1
     try {
-      const footage = await untilAborted(build.result, signal)
+      const footage = await untilAborted(build.result, signal, footageSuperseded)
       assertWanted(signal)
       return lease(footage)
     } finally {
@@ -228,14 +229,3 @@ export function createFootageProxyBuilder({
 }
 
 export type FootageProxyBuilder = ReturnType<typeof createFootageProxyBuilder>
-
-/** The result, unless the caller gives up first. */
-export function untilAborted<Result>(result: Promise<Result>, signal?: AbortSignal): Promise<Result> {
-  if (!signal) return result
-  return new Promise((resolve, reject) => {
-    const onAbort = () => reject(footageSuperseded())
-    signal.addEventListener('abort', onAbort, { once: true })
-    if (signal.aborted) onAbort()
-    result.then(resolve, reject).finally(() => signal.removeEventListener('abort', onAbort))
-  })
-}

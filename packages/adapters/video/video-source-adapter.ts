@@ -3,12 +3,13 @@ import { resolve } from 'node:path'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { fileExtension, VIDEO_EXTENSIONS } from '#contracts/material/file-extensions.ts'
 import type { VideoProbe } from '#contracts/video/video-probe.ts'
+import { untilAborted } from '#application/core/until-aborted.ts'
 import { videoFrameRate } from '#domain/video/video-frame-rate.ts'
 import { assertReadable, lookAt } from '../files/media-files.ts'
 import { whileHeard } from '../files/within-reach.ts'
 import { createBoundedVideoProcessRunner, type SpawnMediaTool } from '../media/bounded-video-process-runner.ts'
 import { identifyFile } from './file-identity.ts'
-import { createFootageProxyBuilder, footageSuperseded, untilAborted, type FootageProxy } from './footage-proxy-builder.ts'
+import { createFootageProxyBuilder, footageSuperseded, type FootageProxy } from './footage-proxy-builder.ts'
 import { missingPart } from './missing-part.ts'
 import {
   createCountPictures,
@@ -118,7 +119,9 @@ export function createVideoSourceAdapter({
     const video = await prepare(path)
     const range = rangeWithin(video, wanted)
     if (!(range.end > range.start)) throw codedError('VIDEO_PINGPONG_RANGE_INVALID', 'Диапазон футажа пуст.')
-    const seekableCopy = hasFrameIndex(video.location) ? undefined : await untilAborted(remuxer.remux(video.location), signal)
+    const seekableCopy = hasFrameIndex(video.location)
+      ? undefined
+      : await untilAborted(remuxer.remux(video.location), signal, footageSuperseded)
     return footage.prepare(video.location, { ...video, seekableCopy }, { ...range, signal })
   }
 

@@ -8,6 +8,7 @@ import type { Material, ProjectDocument } from '#contracts/project/project-docum
 import type { VideoEvent, VideoPositionEvent } from '#contracts/video/video-event.ts'
 import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
 import { createSerialQueue, type SerialQueue } from '#application/core/serial-queue.ts'
+import { untilAborted } from '#application/core/until-aborted.ts'
 import type { PhysicalAudioNotice } from '#application/output/physical-audio-notices.ts'
 import { audioCommandSender } from '../audio-command-sender.ts'
 import type { StudioBridge } from '../../../preload/studio-bridge.ts'
@@ -213,11 +214,8 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     const opening = { materialId, ending }
     openings.set(key, opening)
     const silence = setTimeout(() => hush(key), HEARD_ON)
-    const ended = new Promise<never>((_, reject) =>
-      ending.signal.addEventListener('abort', () => reject(ending.signal.reason as Error), { once: true }),
-    )
     try {
-      return await Promise.race([prepareMaterialFile<string>(materialId), ended])
+      return await untilAborted(prepareMaterialFile<string>(materialId), ending.signal)
     } finally {
       clearTimeout(silence)
       if (openings.get(key) === opening) openings.delete(key)
