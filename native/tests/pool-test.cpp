@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstring>
 #include <filesystem>
 #include <random>
@@ -221,13 +222,16 @@ void threadsNeverSeeTornPictures() {
       }
     });
   // On a busy machine the readers may get their turn only later.
+  const auto limit = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+  const auto isSeen = [&](uint32_t published) { return published > 100 && seen > 100; };
   uint32_t published = 0;
-  for (uint32_t number = 1; number <= 3000 || published <= 100 || seen <= 100; ++number) {
+  for (uint32_t number = 1; number <= 3000 || (!isSeen(published) && std::chrono::steady_clock::now() < limit); ++number) {
     published += show(provider, number) != 0;
     if (number % 20 == 0) provider.rest();
   }
   running = false;
   for (std::thread& reader : readers) reader.join();
+  CHECK(isSeen(published));
 }
 
 void killedReadersGiveTheirSlotsBack() {
