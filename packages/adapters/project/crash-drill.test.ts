@@ -37,9 +37,10 @@ test(
       const previous = await readWithFilms(`${file}.previous`, folder)
       expect([project.revision - 1, project.revision]).toContain(previous.revision)
     }
-    // Each of them saved at least once, and cleared away what those before had left.
+    // Each of them saved at least once, and cleared away what those before had left. The last one may have been writing the
+    // ".previous" copy, while its own half of the project waited.
     const halfWritten = (await readdir(folder)).filter((name) => name.endsWith('.tmp'))
-    expect(halfWritten.length).toBeLessThan(2)
+    expect(halfWritten.length).toBeLessThanOrEqual(2)
   },
   180_000 + KILLS * 1000,
 )
