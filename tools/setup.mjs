@@ -128,8 +128,10 @@ function installSystemPackages(names) {
   const asRoot = process.getuid?.() === 0 ? [] : ['sudo']
   if (!there('apt-get') || !asRoot.every(there)) return false
   console.log(`Installing system packages: ${names.join(' ')}`)
+  // A fresh desktop often installs its own updates just then.
+  const patience = ['-o', 'DPkg::Lock::Timeout=600']
   const apt = (...args) => {
-    const [command, ...rest] = [...asRoot, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', ...args]
+    const [command, ...rest] = [...asRoot, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', ...patience, ...args]
     return run(command, rest)
   }
   // Fresh lists are needed, but one source that does not answer must not stop what the others have.
