@@ -137,6 +137,18 @@ test('who is at work before the sources of his project are back keeps what he di
   expect(project.workspace.streamScene).toMatchObject({ previewMaterialId: 'b', liveMaterialId: 'c' })
 })
 
+test('nothing of the project before stays on Live when the stages of the next one could not be shown at first', async () => {
+  const { stream, held, project, openAnother, commitViews } = setUp()
+  await stream.restore({ liveMode: 'custom', liveMaterialId: 'a' })
+  project.workspace.streamScene = { previewMaterialId: 'b', liveMode: 'mirror' }
+  openAnother()
+  commitViews.mockRejectedValueOnce(new Error('No picture came'))
+  await expect(stream.restoreProject()).rejects.toThrow('No picture came')
+  await stream.recoverSource('b')
+  expect(held).toEqual(['b on stream-preview'])
+  expect(commitViews.mock.lastCall?.[0].live).toMatchObject({ mode: 'mirror', materialId: null })
+})
+
 test('a newer command ends what is still being prepared, and another project everything', async () => {
   const { stream, held, resolve, openAnother } = setUp()
   const slow = stream.assignPreview({ materialId: 'slow' })

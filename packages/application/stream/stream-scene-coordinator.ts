@@ -378,7 +378,8 @@ export function createStreamSceneCoordinator({
   async function recoverSource(materialId: string): Promise<StreamSceneState> {
     if (isOpening()) return scene()
     return insist(async (own) => {
-      const waiting = [...empty].filter((surface) => stages[surface].materialId === materialId)
+      // Stages without a material of their own wait only when a whole project could not be shown.
+      const waiting = [...empty].filter((surface) => [materialId, null].includes(stages[surface].materialId))
       if (waiting.length === 0) return scene()
       const prepared = await Promise.all(
         waiting.map(async (stage) => [stage, (await prepare(own, stages[stage], { stage })).presentation] as const),
