@@ -1,15 +1,17 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
-import { extname, isAbsolute, join, resolve, sep } from 'node:path'
+import { basename, extname, isAbsolute, join, resolve, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { fileExtension, MATERIAL_EXTENSIONS } from '#contracts/material/file-extensions.ts'
+import { missingFilesText } from '#domain/project/missing-files-text.ts'
 import { ASSET_FOLDER, createFolderNames } from './archive-names.ts'
 import { CHUNK_BYTES } from './bundle-limits.ts'
-import { ASSET_PREFIX, pathFields } from './bundle-paths.ts'
+import { ASSET_PREFIX, pathFields, type PathField } from './bundle-paths.ts'
 
 const MEDIA = new Set<string>([...MATERIAL_EXTENSIONS, 'tif', 'tiff'])
 const isMedia = (path: string) => MEDIA.has(fileExtension(path))
+const isInside = (path: string, folder: string) => path.startsWith(folder.endsWith(sep) ? folder : folder + sep)
 
 /** A file on this machine and its name in the pack. */
 export interface BundleFile {
@@ -26,8 +28,28 @@ export interface BundleContents {
   readonly count: number
 }
 
-function unavailable(cause?: unknown): never {
-  throw new Error('Невозможно собрать переносной комплект: один из используемых файлов недоступен.', { cause })
+function refuse(paths: readonly string[], cause?: unknown): never {
+  const refusal = 'Невозможно собрать переносной комплект: один из используемых файлов недоступен.'
+  // On a line of their own: what files are called must not reach into the sentence.
+  const names = missingFilesText(paths.map((path) => basename(path)))
+  throw new Error(`${refusal}\n${names}`, { cause })
+}
+
+const reading = <Result>(path: string, work: Promise<Result>): Promise<Result> =>
+  work.catch((cause: unknown) => refuse([path], cause))
+
+const isThere = (path: string): Promise<boolean> =>
+  stat(path).then(
+    () => true,
+    () => false,
+  )
+
+/** Names all of them before the first long read. Of a folder that is gone nobody has to read each picture. */
+async function refuseMissing(fields: readonly PathField[]): Promise<void> {
+  const missing = new Set<string>()
+  for (const { path, folder } of fields)
+    if (!(await isThere(path))) missing.add(folder === undefined || (await isThere(folder)) ? path : folder)
+  if (missing.size > 0) refuse([...missing])
 }
 
 /**
@@ -47,7 +69,7 @@ export async function collectBundleContents(manifest: object, signal: AbortSigna
   async function take(path: string): Promise<string> {
     const known = taken.get(path)
     if (known !== undefined) return known
-    const found = await stat(path).catch(unavailable)
+    const found = await reading(path, stat(path))
     if (!found.isFile() && !found.isDirectory()) throw new Error('Материал не является файлом или папкой.')
     const entry = found.isFile() ? await takeFile(path, found.size) : `${ASSET_FOLDER}folder-${randomUUID()}`
     taken.set(path, entry)
@@ -59,7 +81,7 @@ export async function collectBundleContents(manifest: object, signal: AbortSigna
   async function takeFile(path: string, size: number): Promise<string> {
     if (!isMedia(path)) throw new Error('В наборе указан файл неизвестного типа.')
     const hash = createHash('sha256')
-    await pipeline(createReadStream(path, { highWaterMark: CHUNK_BYTES }), hash, { signal }).catch(unavailable)
+    await reading(path, pipeline(createReadStream(path, { highWaterMark: CHUNK_BYTES }), hash, { signal }))
     const entry = `${ASSET_FOLDER}${hash.digest('hex')}${extname(path).toLowerCase()}`
     if (!entries.has(entry)) files.push({ path, entry, size })
     return entry
@@ -69,13 +91,13 @@ export async function collectBundleContents(manifest: object, signal: AbortSigna
     signal.throwIfAborted()
     folders.push(entry)
     const nameOf = createFolderNames()
-    for (const item of await readdir(folder, { withFileTypes: true }).catch(unavailable)) {
+    for (const item of await reading(folder, readdir(folder, { withFileTypes: true }))) {
       if (item.isSymbolicLink()) throw new Error('Папка материалов содержит ссылку: перенесите исходные файлы.')
       const path = join(folder, item.name)
       if (item.isDirectory()) await takeFolder(path, `${entry}/${nameOf(path)}`)
       else if (item.isFile() && isMedia(path)) {
         const inside = `${entry}/${nameOf(path)}`
-        files.push({ path, entry: inside, size: (await stat(path).catch(unavailable)).size })
+        files.push({ path, entry: inside, size: (await reading(path, stat(path))).size })
         inFolders.set(path, inside)
       }
     }
@@ -83,14 +105,15 @@ export async function collectBundleContents(manifest: object, signal: AbortSigna
 
   /** A chosen picture is named by its place in its folder, so the folder goes in first. */
   async function takePicture(path: string, folder: string): Promise<string> {
-    if (!path.startsWith(folder.endsWith(sep) ? folder : folder + sep))
-      throw new Error('Фотография находится за пределами папки материалов.')
     await take(folder)
-    return inFolders.get(path) ?? unavailable()
+    return inFolders.get(path) ?? refuse([path])
   }
 
-  for (const { path, folder, replace } of pathFields(manifest)) {
-    if (!isAbsolute(path)) continue
+  const fields = pathFields(manifest).filter(({ path }) => isAbsolute(path))
+  if (fields.some(({ path, folder }) => folder !== undefined && !isInside(resolve(path), resolve(folder))))
+    throw new Error('Фотография находится за пределами папки материалов.')
+  await refuseMissing(fields)
+  for (const { path, folder, replace } of fields) {
     const entry = folder === undefined ? await take(resolve(path)) : await takePicture(resolve(path), resolve(folder))
     replace(ASSET_PREFIX + entry)
   }

@@ -73,7 +73,14 @@ test('a set leaves the media where they are', async () => {
 })
 
 test.each<[string, () => object]>([
-  ['Невозможно собрать переносной комплект: один из используемых файлов недоступен.', () => midi({ path: at('lost.png') })],
+  [
+    'Невозможно собрать переносной комплект: один из используемых файлов недоступен.\nНедоступные файлы: a.mp4, b.png, Зал.',
+    () =>
+      projectOf(...['a.mp4', 'notes.txt', 'b.png', 'a.mp4'].map((name) => ({ lastKnownPath: at(name) })), {
+        lastKnownPath: at('Зал'),
+        itemPaths: [at('Зал/1.png'), at('Зал/2.png')],
+      }),
+  ],
   ['В наборе указан файл неизвестного типа.', () => midi({ deep: [{ filePath: at('notes.txt') }] })],
   ['Материал не является файлом или папкой.', () => midi({ location: '/dev/null' })],
   ['Папка материалов содержит ссылку: перенесите исходные файлы.', () => midi({ sourcePath: at('linked') })],

@@ -1,6 +1,6 @@
 import type { StudioBundle, StudioPartName } from '#contracts/bundle/studio-bundle.ts'
+import { missingFilesText } from '#domain/project/missing-files-text.ts'
 import { keepFocusInside } from '../toolkit/dialog-focus.ts'
-import { missingFilesText } from '../project/missing-files-text.ts'
 import { element } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
