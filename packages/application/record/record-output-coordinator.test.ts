@@ -127,6 +127,14 @@ test('what broke off does not hold up the next recording, and how it ended is to
   expect(await run('stop')).toMatchObject({ state: 'completed', lastResult: part(2), brokenOff: null })
 })
 
+test('a stop that fails still names the file that it finished', async () => {
+  const { output, run } = openRecorder()
+  await run('start')
+  output.stop.mockRejectedValueOnce(Object.assign(new Error('Нет звука.'), { completed: [part(1)] }))
+  const brokenOff = { path: part(1).path, unfinished: '' }
+  expect(await run('stop')).toMatchObject({ state: 'failed', lastError: 'Нет звука.', brokenOff })
+})
+
 test('parts may be finished in any order: the newest one counts, and none of an earlier recording', async () => {
   const { coordinator, output, candidate, run, news } = openRecorder()
   await run('start')

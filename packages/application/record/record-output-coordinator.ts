@@ -37,6 +37,11 @@ function remainsOf(error: unknown) {
   return { completed: completed?.at(-1), unfinished: toText(ownField(error, 'unfinished')) }
 }
 
+/** What the operator has to hear besides the reason; nothing where nothing was recorded. */
+function endingOf({ completed, unfinished }: ReturnType<typeof remainsOf>): BrokenOffRecording | null {
+  return completed || unfinished ? { path: completed?.path ?? '', unfinished } : null
+}
+
 /** Knows what the recording is doing. Failures of a recording are part of that; only a command that makes no sense is refused. */
 export function createRecordOutputCoordinator({ adapter, now = Date.now }: RecordOutputCoordinatorOptions) {
   assertRecordOutputPort(adapter)
@@ -162,10 +167,11 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
     endWatch()
     brokenOff = null
     fail(error)
-    const { completed, unfinished } = await ended.then((result) => ({ completed: result, unfinished: '' }), remainsOf)
-    if (!completed && !unfinished) return
-    if (completed && start === starts) lastResult = completed
-    brokenOff = { path: completed?.path ?? '', unfinished }
+    const remains = await ended.then((result) => ({ completed: result ?? undefined, unfinished: '' }), remainsOf)
+    const ending = endingOf(remains)
+    if (!ending) return
+    if (remains.completed && start === starts) lastResult = remains.completed
+    brokenOff = ending
     tell({ type: 'record.snapshot.v1' })
   }
 
@@ -181,6 +187,7 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
       try {
         lastResult = await adapter.stop(ended)
       } catch (error) {
+        brokenOff = endingOf(remainsOf(error))
         return fail(error)
       }
     }
