@@ -16,6 +16,10 @@ test.each([
     'Не удалось подготовить слой «Гимн.mp4». Для следующего видеодекодера недостаточно выделенного бюджета памяти.',
     'Открыто слишком много видео. Уберите часть из них с экранов или из композиции: каждый экран открывает её видео заново.',
   ],
+  [
+    codedError('AUDIO_PREPARATION_FAILED', 'PipelineStatus::DEMUXER_ERROR_COULD_NOT_OPEN: open context failed'),
+    'Файл не читается. Проверьте его и диск, на котором он лежит.',
+  ],
   [new Error("ENOENT: no such file, open '/Users/anna/слайд.png'"), NO_FILE],
   [
     "Error: [ENOENT] Не удалось подготовить слой «Гимн.mp4». ENOENT: no such file, stat '/Volumes/Показ/Гимн.mp4'",
