@@ -30,12 +30,13 @@ function openWorkspace() {
   let session = 1
   const onError = vi.fn()
   const storeMix = vi.fn(async (_command: object) => {})
+  const commandScene = vi.fn(async () => {})
   const groups: Readonly<Record<string, object>> = {
     stream: output('stream'),
     record: output('record'),
     projectEvents: { subscribe: subscribe('project') },
     projectCommands: { handle: storeMix },
-    streamScene: { command: async () => {}, subscribe: subscribe('scene') },
+    streamScene: { command: commandScene, subscribe: subscribe('scene') },
   }
   const quiet = { subscribe: () => () => {}, handle: async () => ({ ok: true, state: { revision: 0, slots: [] } }) }
   const workspace = createStreamWorkspaceController({
@@ -59,6 +60,7 @@ function openWorkspace() {
     mixes,
     onError,
     storeMix,
+    commandScene,
     stream: find<HTMLButtonElement>('#streamWorkspaceStatus'),
     record: find<HTMLButtonElement>('#streamWorkspaceRecordBtn'),
     line: () => find('#streamModeLine').textContent,
@@ -145,6 +147,19 @@ test('trouble stands in words under the state of stream and recording, until it 
   expect(line()).toMatch(/^Трансляция без записи/)
   expect([...troubles(), stream.title]).toEqual(Array(2).fill('Соединение с площадкой завершилось.'))
   tell('stream', 'live')
+  expect(troubles()).toEqual([])
+})
+
+test('what was asked of the project before is no trouble of the next one', async () => {
+  const { commandScene, openProject, troubles } = openWorkspace()
+  let refuse = (_error: Error) => {}
+  commandScene.mockReturnValueOnce(new Promise((_, reject) => (refuse = reject)))
+  document.querySelector<HTMLButtonElement>('[data-stream-command=mix-1]')?.click()
+  await settled()
+  openProject({})
+  refuse(new Error('STREAM_SCENE_PROJECT_REPLACED'))
+  await settled()
+  expect(commandScene).toHaveBeenCalledOnce()
   expect(troubles()).toEqual([])
 })
 

@@ -205,12 +205,13 @@ export function createStreamWorkspaceController({
   /** What a button does may fail at once or later. */
   const run = (act: () => unknown) => void (async () => act())().catch(report)
 
-  /** What gave way to the operator's next press is no trouble. */
+  /** What gave way to the operator's next press, or to another project, is no trouble. */
   async function untilNextPress(work: Promise<unknown>): Promise<void> {
+    const session = getSession()
     try {
       await work
     } catch (error) {
-      if (failureCode(error) !== SCENE_SUPERSEDED) throw error
+      if (failureCode(error) !== SCENE_SUPERSEDED && session === getSession()) throw error
     }
   }
 
