@@ -141,6 +141,7 @@ test('trouble stands in words under the state of stream and recording, until it 
   await settled()
   tell('stream', 'reconnecting', 'Соединение с площадкой завершилось.')
   expect(troubles()).toEqual(['Сначала выведите материал на основной экран.', 'Соединение с площадкой завершилось.'])
+  expect(line()).toMatch(/^Переподключение…/)
   expect(onError).toHaveBeenCalledOnce()
   tell('stream', 'live', 'Соединение с площадкой завершилось.')
   tell('record', 'finalizing')

@@ -74,10 +74,15 @@ const EMPTY: Readonly<Record<StageRole, string>> = {
 
 const mixNumber = (mixId: string | null | undefined) => mixId?.split('-').at(-1) ?? ''
 
+/** A stream that is on its way: the network may be away for minutes. */
+const STREAM_COMES: Readonly<Record<string, string>> = { connecting: 'Подключение…', reconnecting: 'Переподключение…' }
+
 function statusText({ stream, record }: OutputStatuses): string {
   const isLive = stream.state === 'live'
   if (record.state === 'recording') return isLive ? 'Трансляция + запись' : 'Только локальная запись'
   if (isLive) return 'Трансляция без записи'
+  const coming = STREAM_COMES[stream.state]
+  if (coming) return coming
   return record.state === 'finalizing' ? 'Запись сохраняется' : 'Трансляция и запись выключены'
 }
 

@@ -17,7 +17,7 @@ const KNOWN: readonly (readonly [RegExp, string])[] = [
   [/STREAM_FFMPEG_UNAVAILABLE/, 'Для трансляции нужна программа ffmpeg. Установите её и начните снова.'],
   [/RECORD_FFMPEG_UNAVAILABLE/, 'Для записи нужна программа ffmpeg. Установите её и начните снова.'],
   [/RECORD_DIRECTORY_REQUIRED/, 'Выберите папку для записей.'],
-  [/AUDIO_SOURCE_ENDED/, 'Звук студии прервался из-за сбоя. Начните снова.'],
+  [/AUDIO_SOURCE_ENDED/, 'Звук студии прервался из-за сбоя.'],
   [
     /OUTPUT_PCM_QUEUE_FULL|AUDIO_OUTPUT_BACKPRESSURE_TIMEOUT/,
     'Компьютер перегружен: звук не успевает за картинкой. Закройте лишние программы.',
