@@ -86,10 +86,9 @@ export function createAudioPlayer(options: AudioPlayerOptions) {
     async revive(): Promise<void> {
       const { error, currentTime } = element
       if (!error) return
-      const isCutShort = Math.abs(currentTime - brokeOffAt) < SAME_PLACE
-      brokeOffAt = currentTime
       await reviveSoundFile(element, location, { signal, timeoutMs: METADATA_LIMIT.timeoutMs, refusal: unreadable })
-      if (isCutShort) element.currentTime = 0
+      if (Math.abs(currentTime - brokeOffAt) < SAME_PLACE) element.currentTime = 0
+      brokeOffAt = currentTime
     },
     /** Makes it a source of the mixer, or gives the source it is new settings. What sounded there before is kept. */
     async bind(settings: SoundSettings, { sourceId, staged = false }: GraphBindingOptions = {}): Promise<void> {

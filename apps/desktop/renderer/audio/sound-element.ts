@@ -44,12 +44,14 @@ export async function loadSoundFile(element: HTMLMediaElement, location: string,
   await metadata
 }
 
-/** Has the element read its file anew if that had broken off: its disk may be back. */
+/** Has the element read its file anew if that had broken off: its disk may be back. If it isn't, the element keeps its place. */
 export async function reviveSoundFile(element: HTMLMediaElement, location: string, wait: ElementWait): Promise<void> {
   if (!element.error) return
   const { currentTime } = element
-  await loadSoundFile(element, location, wait)
+  const loaded = loadSoundFile(element, location, wait)
+  // What is set before anything is read holds until a file begins there, however often it can't be read.
   element.currentTime = currentTime
+  await loaded
 }
 
 /** Also when its file broke off. */
