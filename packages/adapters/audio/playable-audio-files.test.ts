@@ -11,7 +11,7 @@ const cache = () => readdir(join(folder, 'cache')).catch(() => [])
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'playable-'))
   files = createPlayableAudioFiles({ directory: join(folder, 'cache'), resolveBinary: (tool) => tool })
-  for (const name of ['tone.mp3', 'tone.aiff', 'film.mov'])
+  for (const name of ['tone.mp3', 'tone.aiff', 'film.mov', 'long.mov', 'longer.mov'])
     execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', 'sine=d=0.2', join(folder, name)])
   execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', 'color=s=64x36:d=0.2', join(folder, 'silent.mp4')])
 })
@@ -32,15 +32,18 @@ test('a file that players know is given as it is, any other once as a copy', asy
   expect(await cache()).toHaveLength(2)
 })
 
-test('a song does not wait for the sound of a film', async () => {
-  const slow = join(folder, 'slow-with-films')
-  await writeFile(slow, '#!/bin/sh\ncase "$*" in *.m4a) exec sleep 60;; *) exec ffmpeg "$@";; esac', { mode: 0o700 })
+test('a film does not wait for the sound of a long one, nor a song for that of any film', async () => {
+  const slow = join(folder, 'slow-with-long-films')
+  await writeFile(slow, '#!/bin/sh\ncase "$*" in */long*.mov*) exec sleep 60;; *) exec ffmpeg "$@";; esac', { mode: 0o700 })
   const directory = join(folder, 'other-cache')
   const busy = createPlayableAudioFiles({ directory, resolveBinary: (tool) => (tool === 'ffmpeg' ? slow : tool) })
-  const film = busy.prepare(join(folder, 'film.mov')).catch(() => 'ended')
+  const begin = (name: string) => busy.prepare(join(folder, name)).catch(() => 'ended')
+  const long = begin('long.mov')
+  expect(await begin('film.mov')).toMatch(/\.m4a$/)
+  const longer = begin('longer.mov')
   expect(await busy.prepareSong(join(folder, 'tone.aiff'))).toMatch(/\.wav$/)
   await busy.dispose()
-  expect(await film).toBe('ended')
+  expect(await Promise.all([long, longer])).toEqual(['ended', 'ended'])
 })
 
 test('copies that nobody has wanted for months are cleared away at the start, all others stay', async () => {

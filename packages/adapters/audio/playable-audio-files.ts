@@ -34,7 +34,6 @@ const ENCODINGS = {
 export function createPlayableAudioFiles({ directory, resolveBinary }: PlayableAudioFilesOptions) {
   const createRunner = () =>
     createBoundedVideoProcessRunner({
-      concurrency: 1,
       spawnProcess: (command, args, options) => spawn(resolveBinary(command), args, options),
     })
   const runner = createRunner()
