@@ -46,7 +46,8 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     // What filled the screen went with its page.
     news.fullScreen(false)
     arrived?.()
-    arrive(frame.url + (frame.urlFragment ?? ''))
+    // Instead of a page that can't be reached the browser shows its own: a mistyped address stays there to be mended.
+    arrive(frame.unreachableUrl || frame.url + (frame.urlFragment ?? ''))
   })
   session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
     if (frameId === targetId) arrive(url)
