@@ -69,8 +69,10 @@ export function createAudioPlayer(options: AudioPlayerOptions) {
     /** Not while it waits for its take, nor after it made room for another. */
     isHeard: () => isHeard && !signal.aborted,
     async playable(): Promise<void> {
+      const isReady = () => element.readyState >= element.HAVE_CURRENT_DATA
       await metadata
-      if (element.readyState < element.HAVE_CURRENT_DATA) await event('loadeddata', 'Звуковой кадр не загрузился.', PICTURE_LIMIT)
+      if (!isReady()) await this.revive()
+      if (!isReady()) await event('loadeddata', 'Звуковой кадр не загрузился.', PICTURE_LIMIT)
     },
     duration: (): number => (Number.isFinite(element.duration) ? element.duration : 0),
     moveTo(position: number): void {

@@ -75,6 +75,20 @@ test('a film on a further display falls silent also when the sound of the next o
   expect(player.pause).toHaveBeenCalled()
 })
 
+test('a song on a further display whose file broke off is read anew when it is played again', async () => {
+  const { show, player, untilPlaying, prepareMaterialFile } = open()
+  prepareMaterialFile.mockResolvedValue('/song.wav')
+  const song = { id: 'song', kind: 'audio', settings: {} }
+  show(song)
+  await untilPlaying()
+  player.play.mockClear()
+  const read = vi.fn()
+  Object.defineProperties(player, { error: { value: { message: 'gone' } }, src: { set: read } })
+  show(song)
+  await untilPlaying()
+  expect(read).toHaveBeenCalled()
+})
+
 test('the independent sound of a material can be switched off also when its file is gone', async () => {
   const { controller, player, untilPlaying, prepareMaterialFile } = open()
   const material = FILM as unknown as Material

@@ -235,7 +235,8 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
   async function prepareFile(key: string, record: Sounding): Promise<FileEntry> {
     const path = await fileOf(key, record)
     const known = entries.get(key)
-    if (known?.sound && known.sound.path === path) {
+    // Where its file broke off, a player would say that it plays, and be silent.
+    if (known?.sound && known.sound.path === path && !known.sound.element.error) {
       await known.sound.ready
       return known
     }
