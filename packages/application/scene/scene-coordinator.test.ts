@@ -280,6 +280,15 @@ test('a camera missing at the opening stays in the project and comes back to Pro
   expect(events.at(-1)).toMatchObject({ type: 'scene.program.committed.v1', recoveredMaterialId: 'a' })
 })
 
+test('when Program is back before Preview, the operator still reads what Preview waits for', async () => {
+  const { scene, sources, events } = createPlayedStudio()
+  for (const id of ['a', 'b']) sources.set(id, { ms: 0, fails: true })
+  await scene.restore({ previewMaterialId: 'b', programMaterialId: 'a' })
+  sources.delete('a')
+  await scene.recoverSource('a')
+  expect(events.at(-1)).toMatchObject({ scene: { programMaterialId: 'a' }, awaited: { preview: 'b' } })
+})
+
 test('nothing of the project before stays when a scene comes back that could not be shown at the opening', async () => {
   const { scene, sound, project, leases, document } = createPlayedStudio()
   await scene.assignPreview('b')
@@ -291,6 +300,17 @@ test('nothing of the project before stays when a scene comes back that could not
   expect(await scene.recoverSource('a')).toMatchObject({ previewMaterialId: null, programMaterialId: 'a' })
   await soon()
   expect(leases.open.size).toBe(1)
+})
+
+test('the hall keeps its picture while the next project is opened, whatever changes and comes back meanwhile', async () => {
+  const { scene, sources, project, document, screen } = createPlayedStudio()
+  await scene.assignPreview('a')
+  await scene.take()
+  project.activateNew(document(['a', 'b'], { previewMaterialId: null, programMaterialId: 'a' }))
+  sources.set('a', { ms: 0, fails: true })
+  await scene.refreshMaterial('b')
+  await scene.recoverSource('b')
+  expect(screen.onAir()).toBe('a')
 })
 
 test('a surface that was left empty waits for nothing any more once somebody has changed it', async () => {

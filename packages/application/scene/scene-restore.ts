@@ -54,7 +54,6 @@ export function createSceneRestoration(transactions: SceneTransactions, canResto
         programPresentation: program.presentation,
         restored: true,
         unavailableMaterialIds: unavailableMaterialIds(unavailable),
-        awaited: unavailable,
       }),
     })
     return scene
@@ -114,7 +113,7 @@ export function createSceneRestoration(transactions: SceneTransactions, canResto
      * is at work by then must not lose his Program to that: the restoration steps aside for his command and goes on.
      */
     async restoreProject({ signal }: RestoreSceneOptions = {}): Promise<SceneSnapshot> {
-      transactions.endFormer()
+      transactions.beginRestoration()
       // The scene to show is read when its turn comes.
       return transactions.insist(STALE, (transaction) => restore(transaction, transactions.projectScene() ?? EMPTY), signal)
     },

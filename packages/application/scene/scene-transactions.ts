@@ -117,9 +117,10 @@ export function createSceneTransactions({
   if (typeof project?.updateActive !== 'function') throw new TypeError('Нужен ProjectStateCoordinator.')
 
   let state: SceneState = { scene: EMPTY_SCENE, shown: NOTHING_SHOWN, unavailable: {} }
-  /** The project that the state belongs to, and the one that the newest change was made for. */
+  /** The project that the state belongs to, the one that the newest change was made for, and the one restored last. */
   let stateSession: unknown
   let changedSession: unknown
+  let restoredSession: unknown
   /** Names the change that may still commit. */
   let newest = 0
   let running: RunningChange = NOTHING_RUNNING
@@ -150,11 +151,12 @@ export function createSceneTransactions({
   }
 
   /** Whether a project is being opened whose scene nobody has begun to bring back. */
-  const isOpening = () => changedSession !== project.sessionToken()
+  const isOpening = () => ![stateSession, restoredSession].includes(project.sessionToken())
 
-  /** Another project is open: nobody waits for what the last one still prepares. */
-  function endFormer(): void {
-    if (isOpening()) preempt()
+  /** The sources of another project are there: nobody waits for what the last one still prepares. */
+  function beginRestoration(): void {
+    restoredSession = project.sessionToken()
+    if (changedSession !== restoredSession) preempt()
   }
 
   async function run<Result>(task: () => Promise<Result> | Result, isCommand = false): Promise<Result> {
@@ -283,7 +285,8 @@ export function createSceneTransactions({
           changed.unavailable ??
           Object.fromEntries(Object.entries(before.unavailable).filter(([stage]) => !isTouched(stage as DirectionStage))),
       }
-      const event = changed.event(state)
+      // Whoever draws an empty surface anew has to say again what it waits for.
+      const event = { ...changed.event(state), awaited: state.unavailable }
       events.publish(event)
       return structuredClone(event)
     }
@@ -359,7 +362,7 @@ export function createSceneTransactions({
     projectScene: () => project.snapshot()?.workspace.scene ?? null,
     assertSession,
     preempt,
-    endFormer,
+    beginRestoration,
     run: <Result>(task: () => Promise<Result> | Result) => run(task),
     change,
     insist,

@@ -115,6 +115,8 @@ export function createStreamSceneCoordinator({
   let empty: ReadonlySet<StreamSurface> = new Set()
   /** The project that all this belongs to. */
   let stagesSession = project.sessionToken()
+  /** The project whose stages were restored last, whatever came of it. */
+  let restoredSession: unknown
   let shown: Shown = { 'stream-preview': null, 'stream-program': null }
   let mirror: { readonly revision: number; readonly presentation: MaterialPresentation | null } = {
     revision: 0,
@@ -337,6 +339,7 @@ export function createStreamSceneCoordinator({
   }
 
   async function showStored(own: OwnChange, document: Partial<StreamScene>, store: boolean): Promise<StreamSceneState> {
+    restoredSession = stagesSession
     const next = streamStagesOf(document)
     const unavailableSources: UnavailableStreamSource[] = []
     const prepared = await Promise.all(
@@ -378,8 +381,9 @@ export function createStreamSceneCoordinator({
   async function recoverSource(materialId: string): Promise<StreamSceneState> {
     if (isOpening()) return scene()
     return insist(async (own) => {
-      // Stages without a material of their own wait only when a whole project could not be shown.
-      const waiting = [...empty].filter((surface) => [materialId, null].includes(stages[surface].materialId))
+      // Stages without a material of their own wait only when their whole project could not be shown.
+      const awaited = restoredSession === stagesSession ? [materialId, null] : [materialId]
+      const waiting = [...empty].filter((surface) => awaited.includes(stages[surface].materialId))
       if (waiting.length === 0) return scene()
       const prepared = await Promise.all(
         waiting.map(async (stage) => [stage, (await prepare(own, stages[stage], { stage })).presentation] as const),
