@@ -30,7 +30,7 @@ function openWorkspace() {
   let session = 1
   const onError = vi.fn()
   const storeMix = vi.fn(async (_command: object) => {})
-  const commandScene = vi.fn(async () => {})
+  const commandScene = vi.fn(async (_command: object) => {})
   const groups: Readonly<Record<string, object>> = {
     stream: output('stream'),
     record: output('record'),
@@ -61,6 +61,7 @@ function openWorkspace() {
     onError,
     storeMix,
     commandScene,
+    showScene: (scene: object) => listeners['scene']?.({ scene }),
     stream: find<HTMLButtonElement>('#streamWorkspaceStatus'),
     record: find<HTMLButtonElement>('#streamWorkspaceRecordBtn'),
     line: () => find('#streamModeLine').textContent,
@@ -149,6 +150,19 @@ test('trouble stands in words under the state of stream and recording, until it 
   expect([...troubles(), stream.title]).toEqual(Array(2).fill('Соединение с площадкой завершилось.'))
   tell('stream', 'live')
   expect(troubles()).toEqual([])
+})
+
+test('a take right after a choice is heard, also where there was nothing to take before', async () => {
+  const { commandScene, showScene } = openWorkspace()
+  showScene({ revision: 2, previewMode: 'mirror', liveMode: 'mirror' })
+  await settled()
+  const take = document.querySelector<HTMLButtonElement>('[data-stream-command=take]')!
+  expect(take.disabled).toBe(true)
+  document.querySelector<HTMLButtonElement>('[data-stream-command=mix-1]')?.click()
+  take.click()
+  expect(commandScene.mock.lastCall).toEqual([{ type: 'stream.scene.take.v1' }])
+  await settled()
+  expect(take.disabled).toBe(true)
 })
 
 test('what was asked of the project before is no trouble of the next one', async () => {

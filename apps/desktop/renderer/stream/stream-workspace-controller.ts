@@ -134,6 +134,7 @@ export function createStreamWorkspaceController({
   /** Rises whenever the operator chooses what Preview shows. */
   let choices = 0
   let choicesAtImport = -1
+  let choicesUnderWay = 0
   let isChoosingFirst = false
   let opener: Element | null = null
 
@@ -185,7 +186,7 @@ export function createStreamWorkspaceController({
     headButton.title = statusText(outputs)
     paintModeLine(snapshot, outputs)
     panel.take.textContent = isTaking ? 'Подготовка…' : 'Переход →'
-    panel.take.disabled = isTaking || hasNothingToTake(snapshot)
+    panel.take.disabled = isTaking || (hasNothingToTake(snapshot) && choicesUnderWay === 0)
     setControlActive(panel.mirror, scene.liveMode === 'mirror')
     for (const { mixId, button } of panel.mixes)
       setControlActive(button, scene.previewMode === 'mix' && scene.previewMixId === mixId)
@@ -217,6 +218,19 @@ export function createStreamWorkspaceController({
       await work
     } catch (error) {
       if (failureCode(error) !== SCENE_SUPERSEDED && session === getSession()) throw error
+    }
+  }
+
+  /** A take right after a choice means that choice, though it is still on its way. */
+  async function untilOnPreview(choice: Promise<unknown>): Promise<void> {
+    choices += 1
+    choicesUnderWay += 1
+    paint()
+    try {
+      await untilNextPress(choice)
+    } finally {
+      choicesUnderWay -= 1
+      paint()
     }
   }
 
@@ -268,10 +282,8 @@ export function createStreamWorkspaceController({
         return isWanted && session === getSession() ? actions.remove(materialId) : undefined
       },
       choose(materialId) {
-        choices += 1
         errorText = ''
-        paint()
-        return untilNextPress(actions.choose(materialId))
+        return untilOnPreview(actions.choose(materialId))
       },
       async enterControl(materialId) {
         await actions.enterControl(materialId)
@@ -485,11 +497,7 @@ export function createStreamWorkspaceController({
   onPress(panel.take, take)
   onPress(panel.mirror, () => untilNextPress(bridge.streamScene.command({ type: 'stream.scene.mirror.v1' })))
   onPress(panel.close, close)
-  for (const { mixId, button } of panel.mixes)
-    onPress(button, () => {
-      choices += 1
-      return untilNextPress(assignPreview({ mode: 'mix', mixId }))
-    })
+  for (const { mixId, button } of panel.mixes) onPress(button, () => untilOnPreview(assignPreview({ mode: 'mix', mixId })))
   panel.settingsButton.addEventListener('click', () => run(openSettings), { signal })
   panel.sheetClose.addEventListener('click', closeSettings, { signal })
   panel.tabs.capture.addEventListener('click', () => run(() => sourcePicker()?.refresh()), { signal })
