@@ -1,4 +1,4 @@
-import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { deepCopy } from '#contracts/core/deep-copy.ts'
 import {
   createAudioMaterialClockCommand,
@@ -20,7 +20,7 @@ import { createAudioPreparations, type AudioPreparations, type AudioPreparations
 import { createAudioSurfaces } from './audio-surfaces.ts'
 import type { AudioGraphRuntime } from './graph/audio-graph-runtime.ts'
 import { type FileLoopOptions, openFileLoop } from './loops/open-file-loop.ts'
-import { hasEnded } from './sound-element.ts'
+import { brokenOff, hasEnded } from './sound-element.ts'
 
 export interface AudioMaterialLibraryOptions {
   readonly document: Document
@@ -107,8 +107,7 @@ export function createAudioMaterialLibraryController(options: AudioMaterialLibra
     // Whoever opens a file hears by himself that it can't be read.
     if (surfaces.places[surface].player !== player || element.readyState === element.HAVE_NOTHING || element.paused) return
     const { name = '', settings } = entries.get(materialId)?.material ?? {}
-    if (!player.isSafe())
-      report(surface, codedError('AUDIO_MATERIAL_BROKEN_OFF', `Звук «${name}» прервался. Проверьте его файл.`))
+    if (!player.isSafe()) report(surface, brokenOff(name))
     observe(surface, player)
     if (settings?.['loop'] !== true) return
     const isWanted = surfaces.begin(surface)

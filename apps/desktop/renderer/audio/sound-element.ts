@@ -1,3 +1,4 @@
+import { codedError } from '#contracts/core/coded-error.ts'
 import { playableAddress } from './playable-address.ts'
 
 /** A hidden player for files of this machine. It is silent until the mixer or a monitor takes its sound. */
@@ -53,6 +54,9 @@ export async function reviveSoundFile(element: HTMLMediaElement, location: strin
   element.currentTime = currentTime
   await loaded
 }
+
+export const brokenOff = (name: string) =>
+  codedError('AUDIO_MATERIAL_BROKEN_OFF', `Звук «${name}» прервался. Проверьте его файл.`)
 
 /** Also when its file broke off. */
 export const hasEnded = ({ ended, error }: HTMLMediaElement): boolean => ended || Boolean(error)

@@ -75,12 +75,15 @@ test('a film on a further display falls silent also when the sound of the next o
   expect(player.pause).toHaveBeenCalled()
 })
 
-test('a song on a further display whose file broke off is read anew when it is played again', async () => {
-  const { show, player, untilPlaying, prepareMaterialFile } = open()
+test('a song on a further display whose file breaks off is named, and read anew when it is played again', async () => {
+  const { show, player, untilPlaying, report, prepareMaterialFile } = open()
   prepareMaterialFile.mockResolvedValue('/song.wav')
-  const song = { id: 'song', kind: 'audio', settings: {} }
+  const song = { id: 'song', name: 'Walz.mp3', kind: 'audio', settings: {} }
   show(song)
   await untilPlaying()
+  player.dispatchEvent(new Event('error'))
+  const message = 'Звук «Walz.mp3» прервался. Проверьте его файл.'
+  expect(report).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ detail: expect.objectContaining({ message }) }))
   player.play.mockClear()
   const read = vi.fn()
   Object.defineProperties(player, { error: { value: { message: 'gone' } }, src: { set: read } })

@@ -18,6 +18,7 @@ import { type GraphSources, levelOf } from '../graph-sources.ts'
 import { type FileLoop, openFileLoop } from '../loops/open-file-loop.ts'
 import type { LoopRange } from '../loops/physical-file-audio-loop.ts'
 import { LONGEST } from '../loops/seamless-repeat.ts'
+import { brokenOff } from '../sound-element.ts'
 import { createFileSound, type FileRange, type FileSound } from './file-sound.ts'
 
 export interface IndependentMediaAudioOptions {
@@ -232,6 +233,15 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     return path
   }
 
+  /** By itself, a player whose file can't be read any more is only silent. */
+  function tellOfBreak({ element }: FileSound, name: unknown): void {
+    element.addEventListener('error', () => {
+      if (disposed || element.paused) return
+      const { code, message } = brokenOff(isFilledText(name) ? name : '')
+      reportRuntimeError(document, { source: 'audio', code, message })
+    })
+  }
+
   async function prepareFile(key: string, record: Sounding): Promise<FileEntry> {
     const path = await fileOf(key, record)
     const known = entries.get(key)
@@ -245,6 +255,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     entries.set(key, entry)
     try {
       await entry.sound.ready
+      tellOfBreak(entry.sound, fieldOf(record, 'name'))
       await attach(key, record)
       runtime.bindMediaElement(key, entry.sound.element)
       return entry
