@@ -121,6 +121,15 @@ test('a change that cannot be shown is taken back', async () => {
   expect(find('c')).toMatchObject({ name: 'Новая', composition: { windows: [{ id: 'w' }] } })
 })
 
+test('a change is refused for the layer that is away, not for what was never lost', async () => {
+  const { run, refreshMaterial, find } = create([composition('c', {})])
+  refreshMaterial.mockRejectedValue(new Error('Камера отключена.'))
+  await expect(run('save', { materialId: 'c', label: 'Новая', composition: { windows: [] } })).rejects.toThrow(
+    'Камера отключена.',
+  )
+  expect(find('c')?.name).toBe('c')
+})
+
 test.each([
   ['save', { materialId: 'c', label: 'c', composition: { windows: [], backgroundId: 'd' } }, 'COMPOSITION_CYCLE'],
   ['save', { materialId: null, label: '  ', composition: { windows: [] } }, 'COMPOSITION_INVALID'],

@@ -2,7 +2,7 @@ import { COMPOSITION_COPY, COMPOSITION_REMOVE, COMPOSITION_SAVE } from '#contrac
 import { compositionLayers } from '#contracts/composition/composition-layers.ts'
 import { validateCompositionReferences } from '#contracts/composition/composition-references.ts'
 import { compositionInvalid, normalizeComposition, type Composition } from '#contracts/composition/composition.ts'
-import { codedError } from '#contracts/core/coded-error.ts'
+import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import { isOneOf, isRecord, isText, ownField, type PlainRecord } from '#contracts/core/shape.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import type { SceneSourceRequest } from '#contracts/scene/scene-source.ts'
@@ -108,6 +108,8 @@ export function createCompositionService({
         writeComposition(before.id, before)
         await refreshMaterial(before.id)
       } catch (error) {
+        // A layer that is away keeps both from being shown: the stages have never changed.
+        if (errorMessage(error) === errorMessage(failure)) throw failure
         throw new AggregateError([failure, error], 'Не удалось восстановить композицию.', { cause: failure })
       }
       throw failure
