@@ -48,10 +48,12 @@ export function findDevices(
 
   function findDisplay(id: string): string {
     const name = ownEntry(names, id)
-    const alike = displays.filter((display) => (name === undefined ? display.id === id : display.name === name))
+    // Two outputs need two displays, also where both machines number displays of the same name differently.
+    const free = displays.filter((display) => ![...found.values()].includes(display.id))
+    const alike = free.filter((display) => (name === undefined ? display.id === id : display.name === name))
     const own = alike.find((display) => display.id === id)
-    // Two outputs need two displays, and nobody but the operator himself gives away the one on which he works.
-    const other = alike.find((display) => !display.primary && ![...found.values()].includes(display.id))
+    // Nobody but the operator himself gives away the one on which he works.
+    const other = alike.find((display) => !display.primary)
     if (!own && !other && name !== undefined) missing.add(name)
     return (own ?? other)?.id ?? AUTOMATIC
   }
