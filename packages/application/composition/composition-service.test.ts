@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { CompositionLayerRequest } from '#contracts/composition/composition-presentation.ts'
 import { normalizeComposition } from '#contracts/composition/composition.ts'
+import { codedError } from '#contracts/core/coded-error.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import { testMaterial, testProject } from '#contracts/project/test-project.ts'
 import type { SceneSourceRequest } from '#contracts/scene/scene-source.ts'
@@ -27,7 +28,7 @@ function create(materials: Material[]) {
   }
   open()
   const leases = createPlayedLeases()
-  const broken = new Set<string>()
+  const broken = new Map<string, Error>()
   const requests = new Map<string, CompositionLayerRequest | undefined>()
   const refreshMaterial = vi.fn(async () => {})
   let count = 0
@@ -36,7 +37,8 @@ function create(materials: Material[]) {
     materialSources: {
       async resolve(materialId: string, { compositionLayer }: SceneSourceRequest) {
         requests.set(materialId, compositionLayer)
-        if (broken.has(materialId)) throw new Error('Камера отключена.')
+        const failure = broken.get(materialId)
+        if (failure) throw failure
         const lease = leases.give(materialId)
         return { materialId, presentation: { kind: materialId, url: lease.id }, resourceLease: lease }
       },
@@ -84,13 +86,23 @@ test('nested layers are asked with their summed level, their pixels and their wa
 test('one layer that fails releases the others and is named', async () => {
   const layers = composition('c', { windows: [window('1', 'a'), window('2', 'camera'), window('3', 'b')] })
   const { service, broken, leases } = create([testMaterial('a'), testMaterial('b'), testMaterial('camera', 'capture'), layers])
-  broken.add('camera')
+  broken.set('camera', new Error('Камера отключена.'))
   await expect(service.resolveSceneSource('c', {})).rejects.toMatchObject({
     code: 'COMPOSITION_LAYER_UNAVAILABLE',
     message: 'Не удалось подготовить слой «camera». Камера отключена.',
   })
   expect([leases.open.size, leases.twice]).toStrictEqual([0, []])
   expect([service.canRestore('c'), service.canRestore('a')]).toStrictEqual([false, undefined])
+})
+
+test('a layer whose file the opening did not find is not called one that will be ready soon', async () => {
+  const lost = testMaterial('lost', 'image', { source: { uri: 'project-file:lost' } })
+  const { service, broken } = create([lost, composition('c', { windows: [window('1', 'lost')] })])
+  broken.set('lost', codedError('SCENE_SOURCE_NOT_READY', 'Источник материала ещё не готов.'))
+  await expect(service.resolveSceneSource('c', {})).rejects.toMatchObject({
+    code: 'ENOENT',
+    message: 'Не удалось подготовить слой «lost». Файл не найден.',
+  })
 })
 
 test('a copy stands behind its source, with windows of its own and a name that fits', async () => {

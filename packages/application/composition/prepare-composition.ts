@@ -134,13 +134,19 @@ function playLayer(presentation: MaterialPresentation, playing: boolean, loop: b
   return { ...presentation, playing, ...(loop !== undefined && { settings: { ...presentation.settings, loop } }) }
 }
 
+/** The opening of the project did not find its file: whoever waits for it waits in vain. */
+const isLost = (material: Material | undefined): boolean =>
+  /^(?:project|external)-/.test(material?.source.uri ?? '') && !material?.source.lastKnownPath
+
 function describeFailure(
   material: Material | undefined,
   outcome: PromiseSettledResult<unknown> | undefined,
   signal: AbortSignal | undefined,
 ): unknown {
   if (signal?.aborted) return signal.reason
-  const cause: unknown = outcome?.status === 'rejected' ? outcome.reason : undefined
+  const reason: unknown = outcome?.status === 'rejected' ? outcome.reason : undefined
+  const cause =
+    errorCode(reason) === 'SCENE_SOURCE_NOT_READY' && isLost(material) ? codedError('ENOENT', 'Файл не найден.') : reason
   const message = `Не удалось подготовить слой «${material?.name || 'без названия'}». ${errorMessage(cause)}`
   return codedError(errorCode(cause) ?? 'COMPOSITION_LAYER_UNAVAILABLE', message, { cause })
 }

@@ -129,7 +129,9 @@ export function createStreamMaterialActions({
   }
 
   async function choose(materialId: string): Promise<unknown> {
-    if (itemOf(materialId).status !== 'ready') throw codedError('STREAM_MATERIAL_NOT_READY', 'Сначала подготовьте материал.')
+    const { status, error } = itemOf(materialId)
+    if (status === 'failed' && error) throw codedError(error.code ?? 'STREAM_MATERIAL_FAILED', error.message)
+    if (status !== 'ready') throw codedError('STREAM_MATERIAL_NOT_READY', 'Сначала подготовьте материал.')
     return bridge.streamScene.command({ type: 'stream.scene.preview.assign.v1', mode: 'custom', materialId } as {
       readonly type: string
     })
