@@ -17,6 +17,11 @@ constexpr uint32_t kRate = StreamClock::kRate, kFrameBytes = 2 * sizeof(float);
 constexpr pa_sample_spec kFormat{PA_SAMPLE_FLOAT32LE, kRate, 2};
 /** What the server may ask for at once and keep, in frames: about a third of it is on its way to the device and can't be changed. */
 constexpr uint32_t kServerStore = kRate * 50 / 1000, kRequest = kRate * 10 / 1000;
+/**
+ * In bytes. The library cuts longer writes into pieces, and then the end of one does not always take the place of what was there: a
+ * moment of sound that had just been muted was heard.
+ */
+constexpr size_t kMostWritten = 32'768;
 
 // Microseconds.
 constexpr int64_t kBeat = 10'000;
@@ -228,7 +233,11 @@ void SoundRoad::write(int64_t from, int64_t end) {
     for (uint32_t i = 0; i < kFrames * 2; ++i) *sample++ = blockAt(index).samples[i] * (gain + change * float(i / 2));
   }
   const int64_t place = from * kFrames * kFrameBytes;
-  pa_stream_write(stream_, samples.data(), samples.size() * sizeof(float), nullptr, place, PA_SEEK_ABSOLUTE);
+  const size_t bytes = samples.size() * sizeof(float);
+  for (size_t at = 0; at < bytes; at += kMostWritten) {
+    const float* piece = samples.data() + at / sizeof(float);
+    pa_stream_write(stream_, piece, std::min(kMostWritten, bytes - at), nullptr, place + int64_t(at), PA_SEEK_ABSOLUTE);
+  }
 }
 
 }  // namespace lyr

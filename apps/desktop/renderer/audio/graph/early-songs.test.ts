@@ -56,6 +56,13 @@ test('a song goes on from its first moment after a pause, and by the live way wh
   await vi.waitFor(() => expect(newest()).toMatchObject({ gain: 1, after: expect.closeTo(SONG_DELAY - 30, -1) }))
   road.setAudible(false, 0)
   await vi.waitFor(() => expect(newest()).toMatchObject({ gain: 0, after: 0 }))
+  element.paused = true
+  element.dispatchEvent(new Event('pause'))
+  await vi.waitFor(() => expect(newest()).toMatchObject({ gain: 1 }))
+  // Its last moment may still be on its way from a mixer that stood still.
+  expect(newest()?.after).toBeGreaterThan(SONG_DELAY + 500)
+  element.paused = false
+  element.dispatchEvent(new Event('playing'))
 
   ports[0]?.close()
   // It is heard later there: a song that plays stays where it is when it could go back.

@@ -15,8 +15,10 @@ export interface EarlySongsOptions {
 /** Milliseconds until the process that plays songs is looked for again: one that has ended, or one that nobody could start. */
 const AGAIN = 1000
 const MUCH_LATER = 10_000
-/** No timer and no message is later than that, and nobody lets a song go on so soon after its pause. */
+/** No timer and no message is later than that. */
 const MARGIN = 30
+/** A mixer that stands still while a song is paused brings its last moment so much later. A song that goes on waits for nothing. */
+const LAST_MOMENT = 1000
 
 /** Where there is none, a song is heard the live way. */
 const NO_ROAD: EarlyRoad = { follow() {}, set() {}, setAudible() {}, close() {} }
@@ -126,7 +128,7 @@ export function createEarlySongs({ mixer, openSound, openPort }: EarlySongsOptio
             ...road,
             follow: (tell) => followInPauses(road, tell, taken, element, listening.signal),
             // After a pause nothing of what was in store is heard, but the song from its first moment on.
-            setAudible: (on) => road.setAudible(on, on ? SONG_DELAY + (element?.paused ? MARGIN : -MARGIN) : 0),
+            setAudible: (on) => road.setAudible(on, on ? SONG_DELAY + (element?.paused ? LAST_MOMENT : -MARGIN) : 0),
             close() {
               listening.abort()
               taken.delete(road)
