@@ -51,6 +51,22 @@ test('a physical direction keeps a scene of its own and asks for its own surface
   expect(router.diagnostics().map(({ created }) => created)).toStrictEqual([true, true, false])
 })
 
+test('whoever needs a direction while the next project is opened does not turn its display black', async () => {
+  const { router, project, document, sources } = createDirections()
+  const opened = document(['b'])
+  opened.workspace.directionScenes = { 'physical-1': { previewMaterialId: null, programMaterialId: 'b' } }
+  project.activateNew(opened)
+  await router.reset()
+  sources.set('b', { ms: 0, fails: true })
+  const events: SceneEvent[] = []
+  router.subscribeAll((event) => events.push(event))
+  await router.owner('physical-1').ready?.()
+  expect(events).toEqual([])
+  sources.clear()
+  await router.restore(opened)
+  expect(router.presentation('physical-1')).toMatchObject({ materialId: 'b' })
+})
+
 test('only the newest selection takes effect, and its events alone are heard', async () => {
   const gates = new Map<string, () => void>()
   const onSelect = (directionId: DirectionId) => new Promise<void>((resolve) => gates.set(directionId, resolve))

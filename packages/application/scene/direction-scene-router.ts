@@ -94,6 +94,14 @@ export function createDirectionSceneRouter({
   /** Rises with every selection: only the newest takes effect. */
   let selection = 0
   let disposed = false
+  /** The directions of one project have gone, and the sources of the next one are still on their way. */
+  let isOpening = false
+
+  /** Shown before its sources are there, a scene would only turn its display black. */
+  function create(directionId: DirectionId): DirectionScene {
+    const scene = createDirection(directionId)
+    return { ...scene, ready: async () => (isOpening ? undefined : scene.ready?.()) }
+  }
 
   function add(directionId: DirectionId, scene: DirectionScene): Direction {
     const direction: Direction = {
@@ -118,7 +126,7 @@ export function createDirectionSceneRouter({
 
   function direction(directionId: DirectionId): Direction {
     if (disposed) throw new Error('DIRECTION_SCENES_DISPOSED')
-    return directions.get(assertDirection(directionId)) ?? add(directionId, createDirection(directionId))
+    return directions.get(assertDirection(directionId)) ?? add(directionId, create(directionId))
   }
   const owner = (directionId: DirectionId = selected) => direction(directionId).scene
   const shownBy = (directionId: DirectionId) => directions.get(directionId)?.shown ?? NOTHING
@@ -172,6 +180,7 @@ export function createDirectionSceneRouter({
 
   /** Before another project's sources are restored: what belonged to the old one goes. */
   async function reset(): Promise<void> {
+    isOpening = true
     selection += 1
     await onSelect(MAIN_DIRECTION_ID, primary, shownBy(MAIN_DIRECTION_ID), () => !disposed)
     const old = additional()
@@ -183,6 +192,7 @@ export function createDirectionSceneRouter({
   }
 
   async function restore(project: ProjectDocument, options: RestoreSceneOptions = {}): Promise<void> {
+    isOpening = false
     const failures: unknown[] = []
     for (const directionId of ADDITIONAL_DIRECTION_IDS) {
       const scene = storedDirectionScene(project, directionId)
