@@ -16,7 +16,7 @@ export interface ProcessAudioControllerOptions {
   readonly graph: Pick<AudioGraphCoordinator, 'handle'>
   readonly runtime: Pick<
     AudioGraphRuntime,
-    'bindAudioNode' | 'unbindMediaElement' | 'registerProcessAudioNode' | 'activateProcessing'
+    'bindAudioNode' | 'unbindMediaElement' | 'registerProcessAudioNode' | 'activateProcessing' | 'airDelay'
   >
   /** Makes the node in which the sound of a program arrives. */
   readonly openReceiver: () => Promise<SoundReceiver>
@@ -28,6 +28,8 @@ interface Source {
   readonly endTap: () => void
   bound: boolean
   failed: boolean
+  /** Another program is heard here, which plays by itself again as soon as it has left the mixer. */
+  isHeardProgram: boolean
 }
 
 /** Films are called as their files are. */
@@ -66,6 +68,13 @@ export function createProcessAudioController(options: ProcessAudioControllerOpti
     }
   }
 
+  /** What the hall still has in store of a program must not be heard beside the program itself. */
+  async function hearOut(sourceId: string): Promise<void> {
+    if (!sources.get(sourceId)?.isHeardProgram) return
+    await send(TYPES.mute, sourceId, { muted: true })
+    await new Promise((resolve) => setTimeout(resolve, runtime.airDelay()))
+  }
+
   /** It enters silent: level and routes come first. */
   async function attach(state: ProcessAudioState, source: Source): Promise<void> {
     const { sourceId, bus, materialId, name } = state
@@ -99,7 +108,7 @@ export function createProcessAudioController(options: ProcessAudioControllerOpti
       return undefined
     }
     const endTap = runtime.registerProcessAudioNode(sourceId, receiver.node)
-    const source = { receiver, endTap, bound: false, failed: false }
+    const source = { receiver, endTap, bound: false, failed: false, isHeardProgram: false }
     sources.set(sourceId, source)
     return source
   }
@@ -118,6 +127,7 @@ export function createProcessAudioController(options: ProcessAudioControllerOpti
     if (remove) {
       reported.delete(sourceId)
       port?.close()
+      await hearOut(sourceId).catch(onError)
       return release(sourceId)
     }
     reportFailure(state)
@@ -145,6 +155,7 @@ export function createProcessAudioController(options: ProcessAudioControllerOpti
       await send(TYPES.sourceRoutes, sourceId, { routes, ...(routeMix && { routeMix }) })
       await send(TYPES.mute, sourceId, { muted: !enabled })
     }
+    source.isHeardProgram = enabled && (state.externalApplication === true || state.screenCapture === true)
     await runtime.activateProcessing()
   }
 

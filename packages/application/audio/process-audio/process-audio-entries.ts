@@ -138,8 +138,10 @@ export function createProcessAudioEntries(options: ProcessAudioEntriesOptions) {
     const endCapture = async () => {
       if (link.isRunning()) await link.call('stop', { sourceId: entry.id })
     }
-    const outcomes = await Promise.allSettled([sendRemoval(entry), endCapture()])
-    const failures = outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason as unknown] : []))
+    // One after the other: who is heard by himself again must not come out of the mixer as well.
+    const [removal] = await Promise.allSettled([sendRemoval(entry)])
+    const [end] = await Promise.allSettled([endCapture()])
+    const failures = [removal, end].flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason as unknown] : []))
     if (failures.length > 0) throw new AggregateError(failures, 'Не удалось полностью отключить звук приложения.')
   }
 

@@ -102,7 +102,7 @@ const film = { sourceId: 'film', pid: 10, materialId: 'm', settings: { volume: 5
 const manual = { pid: 10, startedAt: 'start-10', enabled: true, routes: { 'custom-3': true } }
 
 test('a film is ready before it is heard, and takes its place in the mixes by its settings', async () => {
-  const { manager, log, state } = openManager()
+  const { manager, log, state, standStill } = openManager()
   await manager.setMediaSource({ ...film, name: 'Ролик.mp4', enabled: false })
   expect(log.toSorted()).toEqual(['connect', 'page is silent anew', 'start'])
   await manager.setMediaSource({ ...film, enabled: true })
@@ -125,8 +125,15 @@ test('a film is ready before it is heard, and takes its place in the mixes by it
   expect(state().routes).toEqual({ air: false, monitor: false, conference: false, record: true, stream: true })
   await manager.setMediaSource({ ...film, enabled: true, settings: { compositionGainDb: -90 } })
   expect(state().enabled).toBe(false)
-  await manager.releaseMediaSource('film')
-  expect(log.slice(-2).toSorted()).toEqual(['page removes', 'stop'])
+  const goOn = standStill()
+  const released = manager.releaseMediaSource('film')
+  await vi.waitFor(() => expect(log.at(-1)).toBe('page removes'))
+  // As long as it may still come out of the mixer it is not heard by itself.
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(log.at(-1)).toBe('page removes')
+  goOn()
+  await released
+  expect(log.slice(-2)).toEqual(['page removes', 'stop'])
   expect(manager.snapshot()).toEqual([])
 })
 

@@ -31,6 +31,9 @@ export interface AudioGraphRuntimeOptions {
   readonly whenDue?: OutputPcmOptions['whenDue']
 }
 
+/** Devices that have just begun, or run dry, tell nonsense. */
+const MOST_DELAY = 300
+
 interface Prepared {
   readonly candidate: AudioGraphState
   readonly previous: AudioGraphState | undefined
@@ -152,6 +155,12 @@ export function createAudioGraphRuntime({
     readProcessAudioNode: sources.readProcessAudioNode,
     getProcessingContext: () => mixer,
     airHeardAt: outputs.airHeardAt,
+    /** Milliseconds until the hall hears what the mixer plays now; 0 while it hears nothing. */
+    airDelay(): number {
+      const begin = outputs.airHeardAt()
+      const delay = begin === undefined ? 0 : begin + mixer.currentTime * 1000 - performance.timeOrigin - performance.now()
+      return Math.min(MOST_DELAY, Math.max(0, delay))
+    },
     activateProcessing,
     activatePlayback,
     getDestinationStream: (id: AudioDestinationId): MediaStream | undefined =>
