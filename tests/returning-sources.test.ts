@@ -120,6 +120,8 @@ test('cameras that were away when the project was opened come back wherever they
   await displayShows(FOYER, RED, RED)
   await streamShows('Live', '255,0,0')
   await streamShows('Preview', '255,0,0')
+  // Program is back, and Preview still waits.
+  await page.locator('#previewMeta', { hasText: 'Материал «DeckLink Mini Recorder» недоступен' }).waitFor({ state: 'attached' })
 
   await card.set({ plugged: true, signal: true })
   await page.locator('#streamWorkspaceBtn').click()

@@ -65,7 +65,7 @@ export interface ProgramCommittedEvent extends SceneEventOf<'scene.program.commi
   readonly outgoingSourceError?: SceneFault
   readonly restored?: true
   readonly unavailableMaterialIds?: readonly string[]
-  /** The same by the surfaces that wait for them. */
+  /** What comes back by itself to surfaces that are empty now. */
   readonly awaited?: Readonly<Partial<Record<DirectionStage, string>>>
   readonly recoveredMaterialId?: string
   readonly refreshedMaterialId?: string
