@@ -68,6 +68,10 @@ const unavailable = (message: string, cause?: unknown) => codedError('CAPTURE_SO
 const UNAVAILABLE_ANSWER = /CAPTURE_SOURCE_(?:UNAVAILABLE|AMBIGUOUS):.*/
 const DISPLAY_REFUSALS: readonly string[] = ['NotFoundError', 'NotReadableError', 'AbortError']
 
+/** Another program has the camera, also where that was found while asking for a mode: it will be free again. */
+const isOccupied = (error: unknown): boolean =>
+  error instanceof Error && (error.name === 'NotReadableError' || isOccupied(error.cause))
+
 export const captureModeOf = ({ settings }: Material): CaptureMode | null =>
   (settings['captureMode'] as CaptureMode | undefined) ?? null
 const audioOf = ({ settings }: Material) => textOf(settings['audioDeviceId'])
@@ -440,7 +444,8 @@ export function createCaptureAcquisition({
     if (known?.key === keyOf(captureSourceOf(material).captureId, material)) {
       if (known.unavailable) {
         known.recovery?.lost()
-        throw codedError('CAPTURE_SOURCE_ENDED', 'Источник временно недоступен, восстановление продолжается.')
+        const reason = known.recoveryError || 'Источник временно недоступен, восстановление продолжается.'
+        throw codedError('CAPTURE_SOURCE_ENDED', reason)
       }
       // Somebody else may have sent its browser to another page.
       const isThere = captureSourceOf(material).captureKind !== 'browser' || (await openPage(material)) === known.captureId
@@ -469,10 +474,11 @@ export function createCaptureAcquisition({
   /** The source is away: it joins as soon as it is there. */
   function expect(material: Material, error: unknown, own: number): void {
     const code = errorCode(error)
-    const isAway = code === 'CAPTURE_SOURCE_UNAVAILABLE' || code === 'CAPTURE_SOURCE_ENDED'
+    const isAway = code === 'CAPTURE_SOURCE_UNAVAILABLE' || code === 'CAPTURE_SOURCE_ENDED' || isOccupied(error)
     if (!isAway || !isEpoch(own) || !materials.has(material.id) || captures.has(material.id)) return
     const { captureId } = captureSourceOf(material)
     const capture = createCapture(material, { captureId, windowIdentity: windowIdentityOfMaterial(material) })
+    capture.recoveryError = errorMessage(error)
     register(material, capture, own)
     followers.setHealth(material.id, false)
     capture.recovery?.lost()
