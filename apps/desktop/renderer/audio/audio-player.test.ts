@@ -5,12 +5,15 @@ import { createAudioPlayer, type AudioPlayerOptions } from './audio-player.ts'
 test('a file that breaks off goes on from there however late it can be read, and one that was cut short from its beginning', async () => {
   const element = document.createElement('audio')
   Object.assign(element, { load() {}, play: async () => {} })
+  const addresses = new Set<string>()
   Object.defineProperties(element, {
     error: { value: { message: 'gone' } },
     currentTime: { value: 0, writable: true },
     // Whatever is read anew begins at its beginning.
     src: {
-      set() {
+      set(address: string) {
+        expect(addresses).not.toContain(address)
+        addresses.add(address)
         element.currentTime = 0
       },
     },

@@ -49,7 +49,9 @@ export async function loadSoundFile(element: HTMLMediaElement, location: string,
 export async function reviveSoundFile(element: HTMLMediaElement, location: string, wait: ElementWait): Promise<void> {
   if (!element.error) return
   const { currentTime } = element
-  const loaded = loadSoundFile(element, location, wait)
+  const loaded = elementEvent(element, 'loadedmetadata', wait)
+  // Of an address that it knows the browser plays what it has kept, whether the file is back or not.
+  element.src = `${playableAddress(location)}?${crypto.randomUUID()}`
   // What is set before anything is read holds until a file begins there, however often it can't be read.
   element.currentTime = currentTime
   await loaded
