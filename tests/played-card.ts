@@ -10,10 +10,13 @@ interface CardState {
   readonly plugged?: boolean
 }
 
-/** Reads one card whose signal the test decides: a plain picture of 640 x 360 and a tone. */
+/**
+ * Reads one card whose signal the test decides: a plain picture and a tone. The picture is small, because the browser hands
+ * each one to whoever drives the page, too: on a busy machine a test would wait minutes for its answers behind large ones.
+ */
 const READER = `
 const { readFileSync } = require('node:fs')
-const [width, height] = [640, 360]
+const [width, height] = [160, 90]
 const begun = performance.now()
 let received = 0
 let heard = 0
@@ -24,7 +27,7 @@ exports.stop = () => {}
 exports.read = (id, wantVideo, wantAudio) => {
   const now = performance.now() - begun
   const { colour, signal } = state()
-  const signalFields = { mode: '360p30', noSignal: !signal, repairEnabled: false, repairedFrames: 0 }
+  const signalFields = { mode: '90p30', noSignal: !signal, repairEnabled: false, repairedFrames: 0 }
   if (!signal) return { received, ...signalFields }
   const due = Math.floor(now / 33)
   const isNew = due !== received
