@@ -150,20 +150,20 @@ test('the last picture of a film stays when its decoder is lost on air, which is
   await watch(20)
   const failures = await studio.page.evaluateHandle(() => {
     const told: unknown[] = []
-    window.lyrStudio2!.videoEvents.subscribe<{ type: string }>(({ type }) => {
-      if (type === 'video.runtime.failed.v1') told.push(type)
+    window.lyrStudio2!.videoEvents.subscribe<{ type: string; surface?: string }>(({ type, surface }) => {
+      if (type === 'video.runtime.failed.v1' && surface === 'program') told.push(type)
     })
     return told
   })
   const lost = decoders()
   expect(lost.length).toBeGreaterThan(0)
   for (const id of lost) process.kill(id, 'SIGKILL')
-  await expect.poll(() => failures.evaluate((told) => told.length), settled).toBe(lost.length)
+  await expect.poll(() => failures.evaluate((told) => told.length), settled).toBe(1)
   await studio.page.locator('.notice:visible', { hasText: 'Видео «film.mp4» остановилось' }).waitFor()
   expect(await seen()).toBeGreaterThan(0)
   await take()
   await watch(20)
-  expect(await failures.evaluate((told) => told.length)).toBe(lost.length)
+  expect(await failures.evaluate((told) => told.length)).toBe(1)
 })
 
 test('a film that plays once goes on without a jump while its end is moved, and stops there', async () => {
