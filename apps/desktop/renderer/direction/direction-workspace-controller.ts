@@ -13,6 +13,7 @@ import { createProjectCommand, type NewProjectCommand } from '#contracts/project
 import { createScenePreviewAssignCommand, createSceneTakeCommand, type SceneCommand } from '#contracts/scene/scene-command.ts'
 import { CUT } from '#contracts/scene/scene-event.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
+import { nativeDestinations } from '../frame/native-scene-controller.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
 import type { ImportSelection } from '../material/material-import-command-router.ts'
 import type { MaterialsUnderWay } from '../material/materials-under-way.ts'
@@ -68,6 +69,7 @@ const DETACHED: ShownOutput = { state: 'detached' }
 const FOLLOWS_MAIN = 'Управление показом — в основном окне Студии.'
 const DRAGGED_MATERIAL = 'application/x-lyr-material'
 const VISIBILITY_CHANGED = 'lyr-direction-workspace-visibility'
+const SLIDE_SHOW_RATE = 30
 const OTHER_PROJECT: readonly string[] = ['project-shell.activated.v1', 'project-shell.created.v1']
 
 function outputText(output: ShownOutput): string {
@@ -101,6 +103,7 @@ export function createDirectionWorkspaceController({
   let directionId: AdditionalDirectionId | undefined
   let isOpen = false
   let isTaking = false
+  let choicesUnderWay = 0
   let errorText = ''
   let displayName = ''
   let output = DETACHED
@@ -154,7 +157,15 @@ export function createDirectionWorkspaceController({
       await sendProject('catalog.material.move.v1', { pageId: page.id, materialId })
       showSection('materials')
     }
-    return sendScene(createScenePreviewAssignCommand({ ...stamp(), materialId }))
+    // A take right after a choice means that choice, though it is still on its way.
+    choicesUnderWay += 1
+    paint()
+    try {
+      return await sendScene(createScenePreviewAssignCommand({ ...stamp(), materialId }))
+    } finally {
+      choicesUnderWay -= 1
+      paint()
+    }
   }
 
   async function take(): Promise<void> {
@@ -314,7 +325,8 @@ export function createDirectionWorkspaceController({
     setControlActive(panel.air, isShowing(output.state))
     panel.air.classList.toggle('output-lost', output.state === 'lost')
     panel.take.textContent = isTaking ? 'Подготовка…' : 'TAKE →'
-    panel.take.disabled = mirrors || isTaking || !(scene.previewMaterialId || scene.liveMaterialId)
+    const isEmpty = !scene.previewMaterialId && !scene.liveMaterialId
+    panel.take.disabled = mirrors || isTaking || (isEmpty && choicesUnderWay === 0)
     panel.materials.hidden = mirrors
     panel.add.disabled = !page
     panel.choosePage.hidden = Boolean(page) || mirrors
@@ -355,11 +367,9 @@ export function createDirectionWorkspaceController({
       transitionAdapter,
       synchronizeClock: true,
     })
-    const native = presentation?.nativeSourceId ?? (presentation?.kind === 'pptx' ? presentation.captureId : undefined)
-    const { visualGeneration = '' } = previewFrame.dataset
-    const fps = Number((presentation as { readonly frameRate?: number } | null)?.frameRate) || 30
-    await directionViews.preview(own, native ? [{ id: 'preview', sourceId: native, materialId, visualGeneration, fps }] : [])
-    if (presentation?.kind === 'capture' && !native && materialId && key === previewKey)
+    const sources = presentation ? nativeDestinations('preview', previewFrame, presentation, materialId, SLIDE_SHOW_RATE) : []
+    await directionViews.preview(own, sources)
+    if (presentation?.kind === 'capture' && materialId && key === previewKey)
       await captures()?.presentVisual(previewFrame, materialId, presentation)
   }
 

@@ -23,6 +23,30 @@ function sourceOf(presentation: MaterialPresentation): string | undefined {
 
 const rateOf = (presentation: MaterialPresentation) => Number(ownField(presentation, 'frameRate')) || USUAL_RATE
 
+/** Where a stage of this page shows films and slide shows, which have to be sent there. */
+export function nativeDestinations(
+  id: DirectionStage,
+  surface: HTMLElement,
+  presentation: MaterialPresentation,
+  materialId: string | null | undefined,
+  slideShowRate?: number,
+): readonly object[] {
+  if (presentation.kind === 'composition')
+    return externalCompositionLayers(presentation).flatMap((layer) => {
+      const element = getCompositionLayer(surface, layer.id)
+      const own = layer.presentation as MaterialPresentation
+      const sourceId = sourceOf(own)
+      if (!element || sourceId === undefined) return []
+      const { visualGeneration } = element.dataset
+      return [{ id, sourceId, materialId: layer.materialId, layerId: layer.id, visualGeneration, fps: rateOf(own) }]
+    })
+  const sourceId = sourceOf(presentation)
+  if (sourceId === undefined) return []
+  const { visualGeneration } = surface.dataset
+  const fps = presentation.kind === 'pptx' ? slideShowRate : rateOf(presentation)
+  return [{ id, sourceId, materialId, visualGeneration, fps }]
+}
+
 /** Tells the main process which films and slide shows this page draws itself, and where. */
 export function createNativeSceneController({ window, surfaceOf, sceneEvents, setScene }: NativeSceneOptions) {
   const shown: Record<DirectionStage, MaterialPresentation | null> = { preview: null, program: null }
@@ -35,21 +59,9 @@ export function createNativeSceneController({ window, surfaceOf, sceneEvents, se
     const presentation = shown[id]
     // The program itself is there already: its films are in it.
     if (!surface || !presentation || sceneFrameHooks(surface).presentFinalComposition) return []
-    if (presentation.kind === 'composition')
-      return externalCompositionLayers(presentation).flatMap((layer) => {
-        const element = getCompositionLayer(surface, layer.id)
-        const own = layer.presentation as MaterialPresentation
-        const sourceId = sourceOf(own)
-        if (!element || sourceId === undefined) return []
-        const { visualGeneration } = element.dataset
-        return [{ id, sourceId, materialId: layer.materialId, layerId: layer.id, visualGeneration, fps: rateOf(own) }]
-      })
-    const sourceId = sourceOf(presentation)
     const { width, height } = surface.getBoundingClientRect()
-    if (sourceId === undefined || width < 1 || height < 1) return []
-    const { visualGeneration } = surface.dataset
-    const fps = presentation.kind === 'pptx' ? undefined : rateOf(presentation)
-    return [{ id, sourceId, materialId: scene?.[`${id}MaterialId`], visualGeneration, fps }]
+    if (presentation.kind !== 'composition' && (width < 1 || height < 1)) return []
+    return nativeDestinations(id, surface, presentation, scene?.[`${id}MaterialId`])
   }
 
   function synchronize(): void {

@@ -6,8 +6,12 @@ import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
 import { tellStoppedFilms } from '../video/tell-stopped-films.ts'
 import { createVideoLibraryController } from '../video/video-library-controller.ts'
 
-const stageOf = ({ document }: PageRoot, id: string) =>
-  document.getElementById(id === 'program' ? 'programFrame' : 'previewFrame')
+const stageOf = ({ document }: PageRoot, id: string, directionId?: string) =>
+  directionId === undefined
+    ? document.getElementById(id === 'program' ? 'programFrame' : 'previewFrame')
+    : document.querySelector<HTMLElement>(
+        `#directionWorkspacePanel:not(.hidden)[data-direction-id="${CSS.escape(directionId)}"] #directionWorkspacePreviewMedia`,
+      )
 
 export const videosSection: PageSection = {
   name: 'videos',
@@ -16,11 +20,7 @@ export const videosSection: PageSection = {
       const consumer = createNativeFrameConsumer({
         window: root.window,
         resolveSurface({ id, directionId, layerId }) {
-          if (directionId !== undefined)
-            return root.document.querySelector<HTMLElement>(
-              `#directionWorkspacePanel:not(.hidden)[data-direction-id="${CSS.escape(directionId)}"] #directionWorkspacePreviewMedia`,
-            )
-          const stage = stageOf(root, id)
+          const stage = stageOf(root, id, directionId)
           return layerId === undefined ? stage : getCompositionLayer(stage, layerId)
         },
       })

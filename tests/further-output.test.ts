@@ -1,0 +1,72 @@
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { coloursOf, RED } from './colours.ts'
+import { playCameras } from './played-cameras.ts'
+import { startScreen, type Screen } from './screen.ts'
+import { startStudio, temporaryFolder, type Studio } from './studio.ts'
+
+const GREEN = '0,255,0'
+const INSIDE = { id: 'inside', x: 60, y: 60, width: 30, height: 30, scale: 100 }
+
+let screen: Screen
+let studio: Studio
+beforeAll(async () => {
+  screen = await startScreen()
+  studio = await startStudio({ folder: await temporaryFolder(), display: screen.display })
+})
+afterAll(async () => {
+  await studio?.dispose()
+  await screen?.dispose()
+})
+
+type Bridge = 'captureCommands' | 'compositionCommands' | 'videoCommands'
+
+/** Adds a material and answers its id. */
+const add = (bridge: Bridge, type: string, payload: object) =>
+  studio.page.evaluate(
+    async ([name, request]) => {
+      const stamp = { version: 1, commandId: crypto.randomUUID(), correlationId: 'test', createdAt: new Date().toISOString() }
+      const commands = window.lyrStudio2![name] as {
+        handle(command: object): Promise<{ readonly materialId?: string; readonly material?: { readonly id: string } }>
+      }
+      const { materialId, material } = await commands.handle({ ...request, ...stamp })
+      return materialId ?? material?.id ?? ''
+    },
+    [bridge, { type, payload }] as const,
+  )
+
+test('the workspace of a further output shows on its Preview whatever is chosen, and takes it at once', async () => {
+  const { page, folder } = studio
+  const location = join(folder, 'green.mp4')
+  const source = ['-f', 'lavfi', '-i', 'color=0x00ff00:s=320x180:r=25:d=60', '-pix_fmt', 'yuv420p']
+  execFileSync('ffmpeg', ['-v', 'error', ...source, location])
+  const film = await add('videoCommands', 'material.video.import.v1', { location, catalogScope: 'studio' })
+  const play = await playCameras(page)
+  await play('plug', { id: 'stage', label: 'Сцена', colour: '#f00' })
+  const camera = await add('captureCommands', 'capture.source.add.v1', { source: { id: 'stage', kind: 'device', name: 'Сцена' } })
+  const window = { materialId: camera, ...INSIDE }
+  const composition = { backgroundId: film, frameId: null, windows: [window] }
+  const both = await add('compositionCommands', 'composition.save.v1', { label: 'Обе', composition })
+
+  await page.locator('#direction-physical-1').click()
+  const card = (id: string) => page.locator(`#directionMaterialGrid [data-stream-material="${id}"]`)
+  const shows = (stage: 'Preview' | 'Program', ...colours: readonly string[]) =>
+    expect
+      .poll(() =>
+        coloursOf(page, `#directionWorkspace${stage}Media`, [
+          [20, 50],
+          [75, 75],
+        ]),
+      )
+      .toEqual(colours)
+  await card(camera).click()
+  await page.locator('#directionTakeBtn').click()
+  await shows('Program', RED, RED)
+  await card(film).click()
+  await shows('Preview', GREEN, GREEN)
+  await card(camera).click()
+  await shows('Preview', RED, RED)
+  await card(both).click()
+  await shows('Preview', GREEN, RED)
+})
