@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { coloursOf, RED } from './colours.ts'
@@ -20,7 +21,7 @@ afterAll(async () => {
   await screen?.dispose()
 })
 
-type Bridge = 'captureCommands' | 'compositionCommands' | 'videoCommands'
+type Bridge = 'captureCommands' | 'compositionCommands' | 'imageFolderCommands' | 'videoCommands'
 
 /** Adds a material and answers its id. */
 const add = (bridge: Bridge, type: string, payload: object) =>
@@ -69,4 +70,33 @@ test('the workspace of a further output shows on its Preview whatever is chosen,
   await shows('Preview', RED, RED)
   await card(both).click()
   await shows('Preview', GREEN, RED)
+})
+
+test('what stands on a further output is steered also when its card has gone, and is found as it was left', async () => {
+  const { page, folder } = studio
+  const pictures = join(folder, 'pictures')
+  await mkdir(pictures)
+  const source = ['-f', 'lavfi', '-i', 'color=red:s=64x36', '-frames:v', '9']
+  execFileSync('ffmpeg', ['-v', 'error', ...source, join(pictures, '%d.png')])
+  await add('imageFolderCommands', 'material.image-folder.import.v1', { location: pictures, catalogScope: 'studio' })
+  const workspace = page.locator('#directionWorkspacePanel')
+  await workspace.locator('[data-stream-material]', { hasText: '9 фото' }).click()
+
+  await page.locator('#directionPageBtn').click()
+  await page.getByPlaceholder('Название новой страницы').fill('Холл')
+  await page.getByText('Создать и привязать страницу').click()
+  await workspace.getByText('Перетащите сюда').waitFor()
+  await page.locator('button:visible', { hasText: /^Закрыть$/ }).click()
+  const bar = workspace.locator('[data-stream-transport=preview]')
+  const press = (action: string) => bar.locator(`[data-stream-command=${action}]`).click()
+  await press('play')
+  await press('next')
+  await bar.getByText('2 / 9').waitFor()
+  await press('pause')
+  await bar.locator('[data-stream-command=pause][aria-pressed=true]').waitFor()
+
+  await page.locator('#directionCloseBtn').click()
+  await page.locator('#direction-physical-1').click()
+  await bar.getByText('2 / 9').waitFor()
+  expect(await bar.locator('[data-stream-command=play]').getAttribute('aria-pressed')).toBe('false')
 })

@@ -24,11 +24,20 @@ export function playbackOn(root: Root, materialId: string, surface: MaterialSurf
   return undefined
 }
 
-/** A scene remembers how its film began. Whoever sees it only now has to know that it was paused meanwhile, and where. */
+/** A scene remembers how its material began. Whoever sees it only now has to know what became of it since, and where it stands. */
 export function asItStands(root: Root, shown: ScenePresentation | null, surface: MaterialSurface): ScenePresentation | null {
-  const playback = shown && playbackOn(root, shown.materialId, surface)
-  if (!playback) return shown
-  const { position, playing, ended = false } = playback
-  const now = { position, playing, ended }
+  if (!shown) return null
+  const { materialId } = shown
+  const playback = playbackOn(root, materialId, surface)
+  if (playback) {
+    const { position, playing, ended = false } = playback
+    const now = { position, playing, ended }
+    return { ...shown, ...now }
+  }
+  const turning = root.contributions('turningPages').flatMap((turns) => turns(materialId, surface) ?? [])
+  const now = {
+    ...(turning.length > 0 && { playing: turning.includes(true) }),
+    ...root.find('presentations')?.liveShowOf(materialId),
+  }
   return { ...shown, ...now }
 }

@@ -30,7 +30,7 @@ import { neighbourPage, turnSettings } from '../material/page-session.ts'
 import { createPageShows, type RefreshSurface } from '../material/page-shows.ts'
 import { createDeckSessions } from './deck-sessions.ts'
 import { deferDeck, isPlayingOn, slidesOf, viewOn, type Deck, type LiveDeck, type StillDeck } from './deck.ts'
-import { createLiveDecks } from './live-decks.ts'
+import { createLiveDecks, type LiveShow } from './live-decks.ts'
 import { createPresentationPdfExport } from './presentation-pdf-export.ts'
 import { createShowSound } from './show-sound.ts'
 
@@ -478,6 +478,11 @@ export function createPresentationMaterialService({
     /** Whether the slides turn by themselves there; nothing for the materials of others. */
     isTurning: (materialId: string, surface: MaterialSurface): boolean | undefined =>
       stillDeck(loaded.get(materialId))?.sessions[surface].playing,
+    /** Where the program that runs the show has it now; nothing for all that no program runs. */
+    liveShowOf(materialId: string): Pick<LiveShow, 'slide' | 'playing'> | undefined {
+      const deck = loaded.get(materialId)
+      return deck?.mode === 'live' ? { slide: deck.show.slide, playing: deck.show.playing } : undefined
+    },
     snapshotPositions: () => Object.fromEntries([...loaded.values()].map((deck) => [deck.id, slidesOf(deck)])),
     async synchronizeProject(project: ProjectDocument, options: { readonly signal?: AbortSignal } = {}): Promise<void> {
       if (options.signal?.aborted) return

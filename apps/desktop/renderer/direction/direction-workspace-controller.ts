@@ -4,6 +4,7 @@ import {
   directionName,
   directionSurface,
   isAdditionalDirection,
+  MAIN_DIRECTION_ID,
   type AdditionalDirectionId,
 } from '#contracts/output/directions.ts'
 import { isShowing, type OutputSnapshot } from '#contracts/output/output-snapshot.ts'
@@ -230,8 +231,12 @@ export function createDirectionWorkspaceController({
     },
     sceneEvents: directionViews,
   })
+  /** An output that follows the main one shows where things stand there. */
   const surfaceForRole = (role: StageRole) =>
-    directionSurface(directionId ?? 'physical-1', role === 'preview' ? 'preview' : 'program')
+    directionSurface(
+      isMirroring() ? MAIN_DIRECTION_ID : (directionId ?? 'physical-1'),
+      role === 'preview' ? 'preview' : 'program',
+    )
   const owned = createStreamMaterialActions({ bridge, catalog: model, idFactory, now, getSession: workspaceKey })
   const cards = createStreamMaterialCards({
     document,

@@ -28,6 +28,8 @@ export interface StreamCatalogSnapshot {
   /** What the studio itself has on Program. */
   readonly studioProgram: Material | null
   readonly items: readonly StreamCatalogItem[]
+  /** What stands on a stage without being listed: its card may have gone, and yet it is steered. */
+  readonly unlisted?: readonly StreamCatalogItem[]
 }
 
 export interface EventSource<Event = never> {
@@ -101,19 +103,23 @@ export function createStreamCatalogReadModel({
 
   function snapshot(): StreamCatalogSnapshot {
     const materials = new Map(project?.workspace.materials.map((material) => [material.id, material]))
+    const itemOf = (id: string): StreamCatalogItem | [] => {
+      const material = materials.get(id)
+      if (!material) return []
+      const { status, error, frame, surfaces } = known.get(id) ?? UNKNOWN
+      // Nothing has to be prepared for what is made of other materials, and nothing tells of it.
+      const isReady = material.kind === 'composition'
+      return { material, status: isReady ? 'ready' : status, error, frame, surfaces }
+    }
+    const listed = new Set(project ? selectMaterialIds(project) : [])
+    const staged = new Set([scene.previewMaterialId, scene.liveMaterialId])
     return {
       projectId: project?.projectId ?? null,
       scene,
       presentations,
       studioProgram: materials.get(project?.workspace.scene.programMaterialId ?? '') ?? null,
-      items: (project ? selectMaterialIds(project) : []).flatMap((id) => {
-        const material = materials.get(id)
-        if (!material) return []
-        const { status, error, frame, surfaces } = known.get(id) ?? UNKNOWN
-        // Nothing has to be prepared for what is made of other materials, and nothing tells of it.
-        const isReady = material.kind === 'composition'
-        return [{ material, status: isReady ? 'ready' : status, error, frame, surfaces }]
-      }),
+      items: [...listed].flatMap(itemOf),
+      unlisted: [...staged].flatMap((id) => (id === null || listed.has(id) ? [] : itemOf(id))),
     }
   }
 

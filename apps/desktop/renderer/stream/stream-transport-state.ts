@@ -43,9 +43,12 @@ function timeOf(item: StreamCatalogItem, state: PlainRecord): TimeTransport {
   }
 }
 
-export function materialOn({ scene, items }: StreamCatalogSnapshot, role: StageRole): StreamCatalogItem | undefined {
+export function materialOn(
+  { scene, items, unlisted = [] }: StreamCatalogSnapshot,
+  role: StageRole,
+): StreamCatalogItem | undefined {
   if (scene[`${role}Mode`] !== 'custom') return undefined
-  return items.find(({ material }) => material.id === scene[`${role}MaterialId`])
+  return [...unlisted, ...items].find(({ material }) => material.id === scene[`${role}MaterialId`])
 }
 
 /** What can be steered on a stage: only a ready material of its own. */
