@@ -51,6 +51,8 @@ export function createCaptureMaterialCards({
   const clicks = new AbortController()
   /** Windows on air whose program can't be found. */
   const silentWindows = new Set<string>()
+  /** What was said of each source last. */
+  const problems = new Map<string, string>()
   let hasScreenSound = true
 
   function paintPreview(card: HTMLElement, material: Material): void {
@@ -65,6 +67,7 @@ export function createCaptureMaterialCards({
     card.title = problem
     card.toggleAttribute('data-problem', problem !== '')
     const detail: CaptureProblem = { materialId: card.dataset['materialId'] ?? '', problem }
+    problems.set(detail.materialId, problem)
     document.dispatchEvent(new CustomEvent(CAPTURE_PROBLEM, { detail }))
   }
 
@@ -130,7 +133,9 @@ export function createCaptureMaterialCards({
     drawText(card, material)
     const capture = findCapture(material.id)
     const isAway = capture !== undefined && !isLive(capture)
-    drawHealth(card, !isAway, capture?.noVideoSignal ? NO_SIGNAL : isAway ? AWAY : silenceOf(material.id))
+    // Whatever is known of its loss says more, and must not come and go beside the stages.
+    const loss = (card.classList.contains('unavailable') && problems.get(material.id)) || AWAY
+    drawHealth(card, !isAway, capture?.noVideoSignal ? NO_SIGNAL : isAway ? loss : silenceOf(material.id))
     paintPreview(card, material)
   }
 
@@ -151,6 +156,7 @@ export function createCaptureMaterialCards({
         cards.delete(id)
         silentWindows.delete(id)
         tell(card, '')
+        problems.delete(id)
         card.remove()
       }
       for (const material of materials.values()) draw(material)
