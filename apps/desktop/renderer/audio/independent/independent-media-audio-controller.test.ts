@@ -13,11 +13,12 @@ function open() {
   const prepareMaterialFile = vi.fn((_materialId: string): Promise<unknown> => new Promise(() => undefined))
   const physicalFileLoop = vi.fn(() => new Promise(() => undefined))
   const done = async () => undefined
+  const mix = vi.fn(done)
   const player = Object.assign(new EventTarget(), { play: vi.fn(done), pause: vi.fn(), load() {}, removeAttribute() {} })
   const controller = createIndependentMediaAudioController({
     document: { createElement: () => player, dispatchEvent: report },
     window: {},
-    graph: { handle: done },
+    graph: { handle: mix },
     sources: { attach: done, setRole: done, detach: done },
     runtime: {
       getProcessingContext: () => undefined,
@@ -51,7 +52,7 @@ function open() {
       player.dispatchEvent(new Event('loadedmetadata'))
       expect(player.play).toHaveBeenCalled()
     })
-  return { controller, show, player, untilPlaying, report, prepareMaterialFile, physicalFileLoop }
+  return { controller, show, mix, player, untilPlaying, report, prepareMaterialFile, physicalFileLoop }
 }
 
 test('a song on a further display does not wait for the sound of the film before it', async () => {
@@ -61,6 +62,19 @@ test('a song on a further display does not wait for the sound of the film before
   show({ id: 'song', kind: 'audio', settings: { loop: true } })
   await vi.waitFor(() => expect(physicalFileLoop).toHaveBeenCalledWith(expect.objectContaining({ materialId: 'song' })))
   expect(report).not.toHaveBeenCalled()
+})
+
+test('a film on a further display is heard on, and follows its fader, while it is read to be repeated', async () => {
+  const { show, mix, player, untilPlaying, prepareMaterialFile, physicalFileLoop } = open()
+  prepareMaterialFile.mockResolvedValue('/film.wav')
+  show(FILM)
+  await untilPlaying()
+  show({ ...FILM, settings: { loop: true } })
+  await vi.waitFor(() => expect(physicalFileLoop).toHaveBeenCalled())
+  mix.mockClear()
+  show({ ...FILM, settings: { loop: true, volume: 50 } })
+  await vi.waitFor(() => expect(mix).toHaveBeenCalledWith(expect.objectContaining({ level: 0.5 })))
+  expect(player.pause).not.toHaveBeenCalled()
 })
 
 test('a film on a further display falls silent also when the sound of the next one cannot be had', async () => {

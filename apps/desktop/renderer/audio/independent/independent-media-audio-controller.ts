@@ -72,6 +72,15 @@ interface LoopEntry extends Pictured {
 
 type Entry = FileEntry | LoopEntry
 
+type Playing = Pick<PhysicalAudioNotice, 'playing' | 'position' | 'startedAt'>
+
+/** Sound that can't be had at once. */
+interface Opening {
+  readonly materialId: string
+  readonly isRepeated: boolean
+  readonly ending: AbortController
+}
+
 const OVERLAY = 'overlay:'
 const PHYSICAL = 'physical-audio:'
 const INDEPENDENT = 'independent:'
@@ -87,6 +96,8 @@ const HURRY = 0.005
 /** So many seconds behind, sound jumps to its picture; that takes a moment. */
 const MOST_LAG = 0.08
 const JUMPING = 0.04
+/** Seconds. No operator jumps as little. */
+const NEAR = 0.25
 /** Milliseconds between two jumps: each can be heard. */
 const JUMP_PAUSE = 8_000
 /** Milliseconds. Most files are ready by then, and follow what was heard before with the shortest pause. */
@@ -104,10 +115,14 @@ const isMuted = (record: Sounding) => fieldOf(record, 'pingPong') === true || fi
 const repeatedPart = ({ settings }: Material, { length }: FileLoop) => ({
   start: secondsOf(settings, 'trimStart'),
   end: Math.min(length, secondsOf(settings, 'trimEnd') || length),
+  isLast: settings['loop'] !== true,
 })
 /** One of both may have turned back already. */
-const withinRound = (seconds: number, { start, end }: Omit<LoopRange, 'position'>) =>
+const withinRound = (seconds: number, { start, end }: Pick<LoopRange, 'start' | 'end'>) =>
   seconds - (end - start) * Math.round(seconds / (end - start))
+const isHeard = ({ sound, loop }: Entry): boolean => (sound ? !sound.element.paused : loop.isPlaying())
+/** Seconds of the file. */
+const placeOf = ({ sound, loop }: Entry): number => (sound ? sound.element.currentTime : loop.position())
 /** Overlays lie over the studio's program, and are heard wherever that is. */
 const surfaceOf = (key: string) => (key.startsWith(OVERLAY) ? 'program' : key.startsWith(PHYSICAL) ? key : 'shared')
 const materialIdOf = (key: string) => key.slice(INDEPENDENT.length)
@@ -123,7 +138,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
   const queues = new Map<string, SerialQueue>()
   /** The newest order for each key. */
   const orders = new Map<string, number>()
-  const openings = new Map<string, { readonly materialId: string; readonly ending: AbortController }>()
+  const openings = new Map<string, Opening>()
   const captures = new Set<string>()
   let materials: ReadonlyMap<string, Material> = new Map()
   let overlayRevision = -1
@@ -212,7 +227,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
   /** The sound of a film may take minutes to prepare: what was heard before ends meanwhile, and what follows doesn't wait. */
   async function preparedFile(key: string, materialId: string): Promise<string> {
     const ending = new AbortController()
-    const opening = { materialId, ending }
+    const opening = { materialId, isRepeated: false, ending }
     openings.set(key, opening)
     const silence = setTimeout(() => hush(key), HEARD_ON)
     try {
@@ -324,7 +339,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
 
   async function openLoop(key: string, material: Material, isCurrent: () => boolean): Promise<LoopEntry | undefined> {
     const ending = new AbortController()
-    const opening = { materialId: material.id, ending }
+    const opening = { materialId: material.id, isRepeated: true, ending }
     openings.set(key, opening)
     let loop: FileLoop
     try {
@@ -342,10 +357,8 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     } finally {
       if (openings.get(key) === opening) openings.delete(key)
     }
-    if (!isCurrent()) {
-      ending.abort()
-      return undefined
-    }
+    // As a file it was heard until now.
+    await remove(key)
     const entry: LoopEntry = { loop, ending, materialId: material.id }
     entries.set(key, entry)
     try {
@@ -360,23 +373,32 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
   }
 
   /** It is at this place now, and heard as soon as it is read. Where that takes longer than what was read, it begins late. */
-  async function playLoop(loop: FileLoop, { start, end, position }: LoopRange): Promise<void> {
-    const range = { start, end, position: start + ((position - start) % (end - start)) }
+  async function playLoop(loop: FileLoop, part: LoopRange): Promise<void> {
+    const { start, end, position, isLast } = part
+    const range = { ...part, position: isLast ? position : start + ((position - start) % (end - start)) }
     await loop.play(range, { joins: true }).catch(() => loop.play(range))
   }
 
-  async function updateLoop(
-    key: string,
-    material: Material,
-    { playing, position, startedAt }: Pick<PhysicalAudioNotice, 'playing' | 'position' | 'startedAt'>,
-    isCurrent: () => boolean,
-  ): Promise<void> {
-    const before = entries.get(key)
-    if (before && before.loop === undefined) await remove(key)
-    else if (before?.loop && before.materialId !== material.id) await remove(key)
+  /** Until its samples are there, a file that is heard already goes on, and does at once what the operator wants. */
+  async function leadOn(key: string, { sound }: FileEntry, material: Material, { position, startedAt }: Playing): Promise<void> {
+    const record = { ...material }
+    const range = rangeOf(record)
+    const elapsed = (Date.now() - startedAt) / 1000
+    if (Math.abs(sound.element.currentTime - position - elapsed) > NEAR) await sound.align(range, position, elapsed)
+    sound.setRange(range, () => undefined)
+    await route(key, record)
+    await mute(key, isMuted(record))
+  }
+
+  async function updateLoop(key: string, material: Material, state: Playing, isCurrent: () => boolean): Promise<void> {
+    const { playing, position, startedAt } = state
+    if (entries.get(key)?.materialId !== material.id) await remove(key)
     const known = entries.get(key)
+    if (playing && known?.sound) await leadOn(key, known, material, state)
+    const told = () => position + (Date.now() - startedAt) / 1000
+    const apart = known && isHeard(known) ? placeOf(known) - told() : Infinity
     const entry = known?.loop ? known : playing ? await openLoop(key, material, isCurrent) : undefined
-    if (!entry) return
+    if (!entry || !isCurrent()) return
     await route(key, { ...material })
     if (!isCurrent()) return
     const { loop } = entry
@@ -392,7 +414,8 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     await runtime.activateProcessing()
     if (!isCurrent()) return
     entry.lag = undefined
-    await playLoop(loop, { ...part, position: Math.max(part.start, position + (Date.now() - startedAt) / 1000) })
+    // What is told of a place is somewhat older: what is heard near it goes on where it is.
+    await playLoop(loop, { ...part, position: Math.max(part.start, told() + (Math.abs(apart) < NEAR ? apart : 0)) })
     entry.startedAt = startedAt
   }
 
@@ -419,17 +442,22 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     }
   }
 
-  function cancelOpening(key: string, { material, playing }: PhysicalAudioNotice): void {
+  function followOpening(key: string, notice: PhysicalAudioNotice, isRepeated: boolean): void {
+    const { material, playing } = notice
     const opening = openings.get(key)
-    if (!opening || (playing && material?.id === opening.materialId)) return
-    opening.ending.abort()
+    const known = entries.get(key)
+    if (!opening) return
+    if (!playing || material?.id !== opening.materialId || isRepeated !== opening.isRepeated) opening.ending.abort()
+    // The samples get the same settings, and tell if they can't be had.
+    else if (isRepeated && known?.sound) leadOn(key, known, material, notice).catch(() => undefined)
   }
 
   function followPhysical(notice: PhysicalAudioNotice): void {
     const { id, material, presentation, playing, position, startedAt } = notice
     const key = `${PHYSICAL}${id}`
     const isCurrent = order(key)
-    cancelOpening(key, notice)
+    const isRepeated = material?.settings['loop'] === true && !(Number(ownField(presentation, 'duration')) > LONGEST)
+    followOpening(key, notice, isRepeated)
     const isSilent =
       !material ||
       !SOUNDING.includes(material.kind) ||
@@ -440,9 +468,13 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
       return
     }
     if (!playing) hush(key)
-    const isRepeated = material.settings['loop'] === true && !(Number(ownField(presentation, 'duration')) > LONGEST)
-    if (isRepeated) orderly(key, isCurrent, () => updateLoop(key, material, { playing, position, startedAt }, isCurrent))
-    else orderly(key, isCurrent, () => updateFile(key, { ...material, position, startedAt }, playing, isCurrent))
+    orderly(key, isCurrent, () => {
+      const known = entries.get(key)
+      // What is heard as samples stays so to its end.
+      const goesOn = playing && known?.loop?.isPlaying() && known.materialId === material.id
+      if (isRepeated || goesOn) return updateLoop(key, material, notice, isCurrent)
+      return updateFile(key, { ...material, position, startedAt }, playing, isCurrent)
+    })
   }
 
   async function toggleFile(key: string, material: Material): Promise<void> {
@@ -477,9 +509,9 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     const entry = entries.get(`${PHYSICAL}${surface}:1`)
     if (!entry || entry.materialId !== material.id || !state.playing) return
     const { sound, loop, lag = 0, rate = 1, jumpedAt = -Infinity } = entry
-    if (loop ? !loop.isPlaying() : sound.element.paused) return
+    if (!isHeard(entry)) return
     const place = state.position + NEWS_AGE
-    const behind = place - (loop ? loop.position() : sound.element.currentTime)
+    const behind = place - placeOf(entry)
     const now = loop ? withinRound(behind, repeatedPart(material, loop)) : behind
     // When the operator jumps, the picture is there first.
     entry.lag = lag + (Math.min(2 * MOST_LAG, Math.max(-2 * MOST_LAG, now)) - lag) / NEWS
@@ -534,8 +566,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
         })
     },
     isEnabled: (materialId: string): boolean => captures.has(materialId) || isIndependent(`${INDEPENDENT}${materialId}`),
-    snapshot: () =>
-      [...entries].map(([id, { sound, loop }]) => ({ id, playing: sound ? !sound.element.paused : loop?.isPlaying() === true })),
+    snapshot: () => [...entries].map(([id, entry]) => ({ id, playing: isHeard(entry) })),
     async dispose(): Promise<void> {
       disposed = true
       for (const end of unsubscribe) end()

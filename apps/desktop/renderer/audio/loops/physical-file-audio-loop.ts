@@ -13,6 +13,8 @@ export interface LoopRange {
   readonly start: number
   readonly end: number
   readonly position: number
+  /** Silence follows its end. */
+  readonly isLast?: boolean
 }
 
 /** Seconds. */
@@ -30,6 +32,7 @@ const SHORTER = 0.01
 interface Cursor {
   readonly first: number
   readonly end: number
+  readonly isLast: boolean
   at: number
   /** Of a range that is shorter than a block. */
   whole?: Float32Array
@@ -61,6 +64,7 @@ interface Run {
 export function createPhysicalFileAudioLoop({ context, window, descriptor, read, onError }: PhysicalFileAudioLoopOptions) {
   const { id, frames, sampleRate } = descriptor
   const block = Math.min(sampleRate, LOOP_PCM_MOST_FRAMES)
+  const fade = ATTACK * sampleRate
   const output = context.createGain()
   let current: Run | undefined
   let rate = 1
@@ -68,12 +72,19 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
 
   const frameAt = (seconds: number) => Math.min(frames, Math.max(0, Math.round(seconds * sampleRate)))
 
-  function cursorOf({ start, end, position }: LoopRange, joins: boolean): Cursor {
+  /** Frames from its beginning; what lies before that stays there. */
+  function withinRange({ first, end, isLast }: Omit<Cursor, 'at'>, ahead: number): number {
+    if (ahead < 0) return ahead
+    return isLast ? Math.min(ahead, end - first) : ahead % (end - first)
+  }
+
+  function cursorOf({ start, end, position, isLast = false }: LoopRange, joins: boolean): Cursor {
     if (closed) throw new Error('PCM_LOOP_CLOSED')
     const [first, last] = [frameAt(start), frameAt(end)]
     if (!(last > first)) throw new Error('PCM_LOOP_RANGE_INVALID')
     const ahead = frameAt(position) - first
-    return { first, end: last, at: first + (ahead < 0 && joins ? ahead : Math.max(0, ahead) % (last - first)) }
+    const cursor = { first, end: last, isLast }
+    return { ...cursor, at: first + withinRange(cursor, joins ? ahead : Math.max(0, ahead)) }
   }
 
   async function readFrames(start: number, count: number): Promise<Float32Array> {
@@ -87,21 +98,22 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
   }
 
   async function nextBlock(cursor: Cursor): Promise<AudioBuffer> {
-    const { first, end } = cursor
+    const { first, end, isLast } = cursor
     const length = end - first
     if (length < block) cursor.whole ??= await readFrames(first, length)
     const { whole } = cursor
     const buffer = context.createBuffer(LOOP_PCM_CHANNELS, block, sampleRate)
     const [left, right] = [buffer.getChannelData(0), buffer.getChannelData(1)]
-    for (let filled = 0; filled < block;) {
+    for (let filled = 0; filled < block && cursor.at < end;) {
       const count = Math.min(block - filled, end - cursor.at)
       const samples = whole && cursor.at >= first ? whole.subarray((cursor.at - first) * 2) : await readFrames(cursor.at, count)
       for (let frame = 0; frame < count; ++frame) {
-        left[filled + frame] = samples[frame * 2] ?? 0
-        right[filled + frame] = samples[frame * 2 + 1] ?? 0
+        const level = isLast ? Math.min(1, (end - cursor.at - frame) / fade) : 1
+        left[filled + frame] = level * (samples[frame * 2] ?? 0)
+        right[filled + frame] = level * (samples[frame * 2 + 1] ?? 0)
       }
       filled += count
-      cursor.at = cursor.at + count === end ? first : cursor.at + count
+      cursor.at = cursor.at + count === end && !isLast ? first : cursor.at + count
     }
     return buffer
   }
@@ -149,8 +161,8 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
   }
 
   /** After a hold-up it is heard again from where it would be by now. */
-  function goOn({ cursor: { first, end } }: Run): void {
-    play({ start: first / sampleRate, end: end / sampleRate, position: position() }).catch(onError)
+  function goOn({ cursor: { first, end, isLast } }: Run): void {
+    play({ start: first / sampleRate, end: end / sampleRate, position: position(), isLast }).catch(onError)
   }
 
   async function refill(run: Run): Promise<void> {
@@ -176,8 +188,7 @@ export function createPhysicalFileAudioLoop({ context, window, descriptor, read,
     if (!current) return 0
     const { cursor, from, gained, epoch = Infinity } = current
     const played = Math.max(0, context.currentTime - epoch) * sampleRate + gained
-    const ahead = from - cursor.first + played
-    return (cursor.first + (ahead < 0 ? ahead : ahead % (cursor.end - cursor.first))) / sampleRate
+    return (cursor.first + withinRange(cursor, from - cursor.first + played)) / sampleRate
   }
 
   /**
