@@ -40,7 +40,18 @@ const add = (bridge: Bridge, type: string, payload: object) =>
 test('the workspace of a further output shows on its Preview whatever is chosen, and takes it at once', async () => {
   const { page, folder } = studio
   const location = join(folder, 'green.mp4')
-  const source = ['-f', 'lavfi', '-i', 'color=0x00ff00:s=320x180:r=25:d=60', '-pix_fmt', 'yuv420p']
+  const source = [
+    '-f',
+    'lavfi',
+    '-i',
+    'color=0x00ff00:s=320x180:r=25:d=60',
+    '-f',
+    'lavfi',
+    '-i',
+    'sine=d=60',
+    '-pix_fmt',
+    'yuv420p',
+  ]
   execFileSync('ffmpeg', ['-v', 'error', ...source, location])
   const film = await add('videoCommands', 'material.video.import.v1', { location, catalogScope: 'studio' })
   const play = await playCameras(page)
@@ -72,6 +83,19 @@ test('the workspace of a further output shows on its Preview whatever is chosen,
   await shows('Preview', GREEN, RED)
 })
 
+test('the hand that sets a level drags the level, not its card', async () => {
+  const { page } = studio
+  const card = page.locator('#directionMaterialGrid [data-stream-material]', { hasText: 'green.mp4' })
+  await card.locator('[data-stream-card-action=volume]').click()
+  const level = card.locator('[data-stream-card-level]')
+  const { x = 0, y = 0, width = 0, height = 0 } = (await level.boundingBox()) ?? {}
+  await page.mouse.move(x + width - 10, y + height / 2)
+  await page.mouse.down()
+  await page.mouse.move(x, y + height / 2, { steps: 10 })
+  await page.mouse.up()
+  expect(await level.inputValue()).toBe('0')
+})
+
 test('what stands on a further output is steered also when its card has gone, and is found as it was left', async () => {
   const { page, folder } = studio
   const pictures = join(folder, 'pictures')
@@ -80,7 +104,8 @@ test('what stands on a further output is steered also when its card has gone, an
   execFileSync('ffmpeg', ['-v', 'error', ...source, join(pictures, '%d.png')])
   await add('imageFolderCommands', 'material.image-folder.import.v1', { location: pictures, catalogScope: 'studio' })
   const workspace = page.locator('#directionWorkspacePanel')
-  await workspace.locator('[data-stream-material]', { hasText: '9 фото' }).click()
+  const card = (name: string) => workspace.locator('[data-stream-material]', { hasText: name })
+  await card('9 фото').click()
 
   await page.locator('#directionPageBtn').click()
   await page.getByPlaceholder('Название новой страницы').fill('Холл')
@@ -99,4 +124,12 @@ test('what stands on a further output is steered also when its card has gone, an
   await page.locator('#direction-physical-1').click()
   await bar.getByText('2 / 9').waitFor()
   expect(await bar.locator('[data-stream-command=play]').getAttribute('aria-pressed')).toBe('false')
+
+  // Among all materials, where the one below is of no page of this output.
+  await workspace.getByText('Из общего каталога').click()
+  await card('green.mp4').dragTo(card('Сцена'))
+  await workspace.getByRole('button', { name: 'Материалы' }).click()
+  await expect
+    .poll(() => workspace.locator('[data-stream-material]').allInnerTexts())
+    .toEqual([expect.stringContaining('green.mp4')])
 })

@@ -528,10 +528,19 @@ export function createDirectionWorkspaceController({
     if (!materialId) return
     event.preventDefault()
     const target = event.target instanceof Element ? event.target.closest<HTMLElement>('[data-stream-material]') : null
-    const targetId = target?.dataset['streamMaterial'] ?? null
-    if (targetId !== materialId) run(() => sendProject('catalog.material.move.v1', { pageId: pageId(), materialId, targetId }))
+    const droppedOn = target?.dataset['streamMaterial']
+    if (droppedOn === materialId) return
+    run(() => {
+      // Among all materials the card below may be of another page.
+      const targetId = model.page()?.materialIds.find((id) => id === droppedOn) ?? null
+      return sendProject('catalog.material.move.v1', { pageId: pageId(), materialId, targetId })
+    })
   }
+  let pressed: EventTarget | null = null
+  panel.grid.addEventListener('pointerdown', ({ target }) => (pressed = target), { capture: true })
   panel.grid.addEventListener('dragstart', (event) => {
+    // The hand is on the level, and the card would follow it.
+    if (pressed instanceof HTMLInputElement) return event.preventDefault()
     const card = event.target instanceof Element ? event.target.closest<HTMLElement>('[data-stream-material]') : null
     if (card?.dataset['streamMaterial']) event.dataTransfer?.setData(DRAGGED_MATERIAL, card.dataset['streamMaterial'])
   })
