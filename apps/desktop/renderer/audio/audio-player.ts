@@ -39,7 +39,6 @@ export function createAudioPlayer(options: AudioPlayerOptions) {
   const element = createSoundElement(document)
   element.dataset['materialId'] = materialId
   const repeat = createSeamlessRepeat({ element, runtime, openLoop })
-  const loads = createOperationBoundary(METADATA_LIMIT)
   const released = new AbortController()
   let isHeard = false
   /** Where the file broke off last. */
@@ -47,7 +46,7 @@ export function createAudioPlayer(options: AudioPlayerOptions) {
   const { signal } = released
 
   const event = (name: string, failure: string, limit: typeof METADATA_LIMIT) =>
-    loads.run(
+    createOperationBoundary(limit).run(
       () =>
         new Promise<void>((resolve, reject) => {
           element.addEventListener(name, () => resolve(), { once: true, signal })
@@ -127,7 +126,6 @@ export function createAudioPlayer(options: AudioPlayerOptions) {
       document.dispatchEvent(new CustomEvent('lyr-audio-material-release', { detail }))
       repeat.dispose()
       closeSoundElement(element)
-      loads.dispose()
     },
   }
 }
