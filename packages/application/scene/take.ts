@@ -2,7 +2,13 @@ import { errorCode } from '#contracts/core/coded-error.ts'
 import { isFilledText, ownField } from '#contracts/core/shape.ts'
 import { toNumber } from '#contracts/core/to-number.ts'
 import type { ExpectedPreview, QueueVideoLoop } from '#contracts/scene/scene-command.ts'
-import { CUT, SCENE_SUPERSEDED, type ProgramCommittedEvent, type SceneTransition } from '#contracts/scene/scene-event.ts'
+import {
+  CUT,
+  SCENE_SUPERSEDED,
+  TAKE_INTERRUPTED,
+  type ProgramCommittedEvent,
+  type SceneTransition,
+} from '#contracts/scene/scene-event.ts'
 import { sceneError } from './scene-failure.ts'
 import { superseded, type SceneTransaction, type SceneTransactions } from './scene-transactions.ts'
 
@@ -41,10 +47,8 @@ export function createTake(transactions: SceneTransactions, chosenJustNow: () =>
       )
     } catch (error) {
       // A newer take shows by itself what became of this one. After anything else the operator still waits for his picture.
-      if (errorCode(error) === SCENE_SUPERSEDED && isNewest()) {
-        const message = 'TAKE прерван другой командой. Основной экран не изменился.'
-        transactions.publish({ type: 'scene.take.failed.v1', error: { code: 'SCENE_TAKE_INTERRUPTED', message } })
-      }
+      if (errorCode(error) === SCENE_SUPERSEDED && isNewest())
+        transactions.publish({ type: 'scene.take.failed.v1', error: TAKE_INTERRUPTED })
       throw error
     }
   }

@@ -25,6 +25,12 @@ export interface SceneFault {
 /** The code of a change that ended because the operator chose something else meanwhile. */
 export const SCENE_SUPERSEDED = 'SCENE_OPERATION_SUPERSEDED'
 
+/** What becomes of a take when anything but another take comes between. */
+export const TAKE_INTERRUPTED = Object.freeze({
+  code: 'SCENE_TAKE_INTERRUPTED',
+  message: 'TAKE прерван другой командой. Основной экран не изменился.',
+})
+
 /** A failed change, with the failure behind it when there is one. */
 export interface SceneFailure extends SceneFault {
   readonly cause?: SceneFault

@@ -12,7 +12,7 @@ import type { OutputSummary } from '#contracts/output/output-event.ts'
 import { createPresentationCommand } from '#contracts/presentation/presentation-command.ts'
 import { createProjectCommand, type NewProjectCommand } from '#contracts/project/project-command.ts'
 import { createScenePreviewAssignCommand, createSceneTakeCommand, type SceneCommand } from '#contracts/scene/scene-command.ts'
-import { CUT } from '#contracts/scene/scene-event.ts'
+import { CUT, SCENE_SUPERSEDED, TAKE_INTERRUPTED } from '#contracts/scene/scene-event.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
 import { nativeDestinations } from '../frame/native-scene-controller.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
@@ -39,7 +39,7 @@ import { closeOnEscape, coverDesk, passKeysOnClick } from '../stream/cover-desk.
 import type { WorkspaceCaptures } from '../stream/workspace-captures.ts'
 import { setControlActive } from '../toolkit/element.ts'
 import { showStudioDialog } from '../toolkit/studio-dialog.ts'
-import { userFacingError } from '../toolkit/user-facing-error.ts'
+import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
 import {
   createDirectionWorkspaceModel,
   type DirectionConnection,
@@ -104,6 +104,7 @@ export function createDirectionWorkspaceController({
   let directionId: AdditionalDirectionId | undefined
   let isOpen = false
   let isTaking = false
+  let choices = 0
   let choicesUnderWay = 0
   let errorText = ''
   let displayName = ''
@@ -177,9 +178,23 @@ export function createDirectionWorkspaceController({
     try {
       await sendScene(createSceneTakeCommand({ ...stamp(), transition: CUT as { type: 'cut'; durationMs: 0 } }))
       transports.offerKeys()
+    } catch (error) {
+      throw failureCode(error) === SCENE_SUPERSEDED ? codedError(TAKE_INTERRUPTED.code, TAKE_INTERRUPTED.message) : error
     } finally {
       isTaking = false
       paint()
+    }
+  }
+
+  /** What gave way to the operator's next press is no trouble. */
+  async function choose(materialId: string): Promise<unknown> {
+    const own = (choices += 1)
+    errorText = ''
+    try {
+      return await assign(materialId)
+    } catch (error) {
+      if (own === choices && failureCode(error) !== SCENE_SUPERSEDED) throw error
+      return undefined
     }
   }
 
@@ -242,7 +257,7 @@ export function createDirectionWorkspaceController({
     document,
     grid: panel.grid,
     catalog: model,
-    actions: { ...owned, choose: assign, enterControl, remove },
+    actions: { ...owned, choose, enterControl, remove },
     getSession: workspaceKey,
     onError: report,
     surfaceForRole,

@@ -53,6 +53,8 @@ export const volumeOf = ({ settings }: Material): number => Number(settings['vol
 
 function actionsOf({ material, status }: StreamCatalogItem): readonly CardAction[] {
   if (isLiveSlideShow(material)) return status === 'ready' ? ['prepare', 'control'] : ['prepare']
+  // A composition has an editor instead, which only the main desk has.
+  if (material.kind === 'composition') return []
   return [
     'settings',
     ...(isAudible(material) ? (['mute', 'volume'] as const) : []),

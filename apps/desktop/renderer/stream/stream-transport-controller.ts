@@ -10,6 +10,7 @@ import { bindStepKeys } from '../scene/step-keys.ts'
 import { createTransportBarView } from '../scene/stage-transport-bar.ts'
 import { isTimed } from '../scene/stage-transport-state.ts'
 import { pageElement } from '../toolkit/page-element.ts'
+import { failureCode } from '../toolkit/user-facing-error.ts'
 import { STAGE_ROLES, type StageRole, type StreamCatalogReadModel } from './stream-catalog-read-model.ts'
 import {
   projectStreamTransport,
@@ -129,6 +130,11 @@ export function createStreamTransportController({
   const stages = { preview: createStage('preview'), live: createStage('live') }
   const unsubscribe = catalog.subscribe(draw)
 
+  /** A page that gave way to the operator's next press is no trouble. */
+  function report(error: unknown): void {
+    if (!failureCode(error)?.endsWith('_SUPERSEDED')) onError(error)
+  }
+
   const transportOf = (role: StageRole) => projectStreamTransport(catalog.snapshot(), role, surfaceForRole)
 
   function createStage(role: StageRole) {
@@ -142,7 +148,7 @@ export function createStreamTransportController({
         'click',
         () => {
           hold.letGo()
-          control(role, action).catch(onError)
+          control(role, action).catch(report)
         },
         { signal },
       )
@@ -175,7 +181,7 @@ export function createStreamTransportController({
         } catch (error) {
           waiting = undefined
           aim = undefined
-          if (!signal.aborted) onError(error)
+          if (!signal.aborted) report(error)
         }
       }
       sending = undefined
