@@ -81,10 +81,15 @@ std::vector<uint8_t> encode(const std::vector<uint8_t>& pixels, uint32_t width, 
 
 std::vector<uint8_t> readThumbnail(const std::string& display, const CapturedPlace& place, uint32_t width) {
   std::lock_guard guard(sessionLock);
-  if (!session || session->display != display || xcb_connection_has_error(session->screen.connection()))
-    session = std::make_unique<Session>(display);
-  watch(*session, place.window);
-  const ScreenImage image = session->screen.read(place);
+  const auto read = [&] {
+    if (!session || session->display != display || xcb_connection_has_error(session->screen.connection()))
+      session = std::make_unique<Session>(display);
+    watch(*session, place.window);
+    return session->screen.read(place);
+  };
+  ScreenImage image = read();
+  // The screen has ended, which only asking it shows. Another one may have its number by now.
+  if (!image && xcb_connection_has_error(session->screen.connection())) image = read();
   if (!image) return {};
   const uint32_t shown = std::min(width, image.width);
   const uint32_t height = std::max(1u, uint32_t(uint64_t{image.height} * shown / image.width));
