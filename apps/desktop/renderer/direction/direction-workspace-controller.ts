@@ -14,6 +14,7 @@ import { createProjectCommand, type NewProjectCommand } from '#contracts/project
 import { createScenePreviewAssignCommand, createSceneTakeCommand, type SceneCommand } from '#contracts/scene/scene-command.ts'
 import { CUT, SCENE_SUPERSEDED, TAKE_INTERRUPTED } from '#contracts/scene/scene-event.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
+import { CAPTURE_PROBLEM, type CaptureProblem } from '../capture/capture-material-cards.ts'
 import { nativeDestinations } from '../frame/native-scene-controller.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
 import type { ImportSelection } from '../material/material-import-command-router.ts'
@@ -101,6 +102,8 @@ export function createDirectionWorkspaceController({
   const bindings = new AbortController()
   const { signal } = bindings
 
+  /** What is said of live sources, by their materials. */
+  const problems = new Map<string, string>()
   let directionId: AdditionalDirectionId | undefined
   let isOpen = false
   let isTaking = false
@@ -327,8 +330,16 @@ export function createDirectionWorkspaceController({
 
   /* ------------------------------------------------------------ showing */
 
+  /** Why the stages may not show what they should: the last picture of a lost source looks like any other. */
+  function troubleText(): string {
+    const { liveMaterialId, previewMaterialId } = model.snapshot().scene
+    if (errorText || isMirroring()) return errorText
+    return problems.get(liveMaterialId ?? '') || problems.get(previewMaterialId ?? '') || ''
+  }
+
   function statusText(): string {
-    if (errorText) return errorText
+    const trouble = troubleText()
+    if (trouble) return trouble
     if (isMirroring()) return FOLLOWS_MAIN
     return model.page() ? outputText(output) : 'Страница не выбрана — доступен общий каталог.'
   }
@@ -340,7 +351,7 @@ export function createDirectionWorkspaceController({
     const page = model.page()
     panel.title.textContent = displayName
     panel.status.textContent = statusText()
-    panel.status.classList.toggle('is-error', errorText !== '')
+    panel.status.classList.toggle('is-error', troubleText() !== '')
     panel.air.textContent = isShowing(output.state) ? 'ЭФИР: ВКЛЮЧЕН' : 'ЭФИР'
     setControlActive(panel.air, isShowing(output.state))
     panel.air.classList.toggle('output-lost', output.state === 'lost')
@@ -572,6 +583,17 @@ export function createDirectionWorkspaceController({
       const { directionId: id, name } = (event as CustomEvent<{ readonly directionId: string; readonly name: string }>).detail
       if (!directionId || id !== directionId) return
       displayName = name || directionName(directionId)
+      paint()
+    },
+    { signal },
+  )
+  document.addEventListener(
+    CAPTURE_PROBLEM,
+    (event) => {
+      const { materialId, problem } = (event as CustomEvent<CaptureProblem>).detail
+      if (problem === (problems.get(materialId) ?? '')) return
+      if (problem === '') problems.delete(materialId)
+      else problems.set(materialId, problem)
       paint()
     },
     { signal },
