@@ -78,8 +78,8 @@ test('the workspace of a further output shows on its Preview whatever is chosen,
   await play('unplug', 'stage')
   const status = page.locator('#directionStatus')
   await status.getByText('временно недоступен').waitFor()
-  await play('plug', { id: 'stage', label: 'Сцена', colour: '#f00' })
-  await expect.poll(() => status.innerText()).not.toContain('недоступен')
+  await play('plug', { id: 'stage', label: 'Сцена', colour: '#f00', shared: true })
+  await status.getByText('Страница не выбрана').waitFor()
   await card(film).click()
   await shows('Preview', GREEN, GREEN)
   await card(camera).click()
@@ -137,4 +137,12 @@ test('what stands on a further output is steered also when its card has gone, an
   await expect
     .poll(() => workspace.locator('[data-stream-material]').allInnerTexts())
     .toEqual([expect.stringContaining('green.mp4')])
+
+  // Chosen there, a material first joins the page, and the take comes in the same moment.
+  await workspace.getByText('Из общего каталога').click()
+  await card('Сцена').evaluate((one: HTMLElement) => {
+    one.click()
+    document.getElementById('directionTakeBtn')?.click()
+  })
+  await workspace.locator('.program-active', { hasText: 'Сцена' }).waitFor()
 })

@@ -158,15 +158,17 @@ export function createDirectionWorkspaceController({
   async function assign(materialId: string): Promise<unknown> {
     refuseWhileMirroring()
     const page = model.page()
-    if (model.isLibrary() && page) {
-      await sendProject('catalog.material.move.v1', { pageId: page.id, materialId })
-      showSection('materials')
-    }
-    // A take right after a choice means that choice, though it is still on its way.
+    const joining =
+      model.isLibrary() && page ? sendProject('catalog.material.move.v1', { pageId: page.id, materialId }) : undefined
+    // A take right after a choice means that choice, though it is still on its way: nothing may hold it up here.
     choicesUnderWay += 1
     paint()
     try {
-      return await sendScene(createScenePreviewAssignCommand({ ...stamp(), materialId }))
+      const [scene] = await Promise.all([
+        sendScene(createScenePreviewAssignCommand({ ...stamp(), materialId })),
+        joining?.then(() => showSection('materials')),
+      ])
+      return scene
     } finally {
       choicesUnderWay -= 1
       paint()
