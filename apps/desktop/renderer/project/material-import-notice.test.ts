@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest'
 import { createMaterialImportNotice } from './material-import-notice.ts'
 
-test('files that failed for another reason are not counted with the one that is named', () => {
+test('files are named with the reason for which they failed, and those that failed for another are counted apart', () => {
   const notice = createMaterialImportNotice(document)
   const fail = (location: string, code: string) => notice.show({ ok: false, location, error: { code, message: code } })
   fail('/a.png', 'ENOENT')
@@ -11,7 +11,7 @@ test('files that failed for another reason are not counted with the one that is 
   const lines = [...document.querySelectorAll('[data-material-import-notice] p')].map(({ textContent }) => textContent)
   expect(lines).toEqual([
     'Файл не найден. Подключите диск или выберите файл заново.',
-    '«c.png» и ещё 1',
+    '«a.png», «c.png»',
     'По другим причинам не добавлено: 1',
   ])
   notice.dispose()

@@ -7,10 +7,12 @@ import { element } from '../toolkit/element.ts'
 import { noticePlace } from '../toolkit/trouble-notice.ts'
 
 const SHOWN_FOR = 12_000
+/** As many as anybody would read; the others are counted. */
+const MOST_NAMES = 12
 
 /**
- * Says that a material could not be added and why. A newer failure takes the place of the one before, which is still counted:
- * with the file named when it failed for the same reason, apart from it when not.
+ * Says that a material could not be added and why. A newer failure takes the place of the one before, which is still told:
+ * by name when it failed for the same reason, else by number.
  */
 export function createMaterialImportNotice(document: Document) {
   const heading = element(document, 'strong')
@@ -35,8 +37,8 @@ export function createMaterialImportNotice(document: Document) {
     others,
     close,
   )
-  /** How many failed for each reason since the notice appeared: a drop may hold many bad files. */
-  const failures = new Map<string, number>()
+  /** The files that failed for each reason since the notice appeared: a drop may hold many bad ones. */
+  const failures = new Map<string, readonly string[]>()
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function hide(): void {
@@ -52,12 +54,13 @@ export function createMaterialImportNotice(document: Document) {
       if (!notice.isConnected) noticePlace(document).append(notice)
       heading.textContent = words.heading
       reason.textContent = words.reason
-      const alike = failures.get(words.reason) ?? 0
-      const apart = [...failures.values()].reduce((sum, count) => sum + count, 0) - alike
+      const alike = [...(failures.get(words.reason) ?? []), failedFileName(failure)]
+      failures.set(words.reason, alike)
+      const apart = [...failures.values()].flat().length - alike.length
+      const unnamed = alike.length - MOST_NAMES
       // Two texts: together they would have no translation.
-      files.replaceChildren(failedFileName(failure), alike > 0 ? ` и ещё ${alike}` : '')
+      files.replaceChildren(alike.slice(-MOST_NAMES).join(', '), unnamed > 0 ? ` и ещё ${unnamed}` : '')
       others.textContent = apart > 0 ? `По другим причинам не добавлено: ${apart}` : ''
-      failures.set(words.reason, alike + 1)
       notice.hidden = false
       clearTimeout(timer)
       timer = setTimeout(hide, SHOWN_FOR)
