@@ -306,10 +306,20 @@ export function createCaptureAcquisition({
     }
   }
 
+  /** The small picture on a card may have taken the camera first. */
+  async function reopenDevice(material: Material, capture: AcquiredCapture, signal: AbortSignal): Promise<OpenedDevice> {
+    const release = occupy([capture.captureId, captureSourceOf(material).captureId])
+    try {
+      return await openDevice(material, capture.captureMode, { signal, retained: capture })
+    } finally {
+      release()
+    }
+  }
+
   async function reconnect(material: Material, capture: AcquiredCapture, own: number, signal: AbortSignal) {
     const opened: OpenedDevice & { readonly windowIdentity: WindowIdentity | null } =
       captureSourceOf(material).captureKind === 'device'
-        ? { windowIdentity: null, ...(await openDevice(material, capture.captureMode, { signal, retained: capture })) }
+        ? { windowIdentity: null, ...(await reopenDevice(material, capture, signal)) }
         : await openPicture(material, own, capture)
     const scratch = createLiveVideo(document, opened.stream)
     try {
