@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { loadScreenCapture } from './index.ts'
 
 test('a screen is read that has the number of one that ended', async () => {
@@ -11,6 +11,7 @@ test('a screen is read that has the number of one that ended', async () => {
     const server = spawn('Xvfb', [display, '-displayfd', '3', '-noreset', '-nolisten', 'tcp'], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
     })
+    onTestFinished(() => void server.kill())
     await once(server.stdio[3] as NodeJS.ReadableStream, 'data')
     expect(await readThumbnail(display, { width: 640, height: 480 }, 64)).not.toBeNull()
     server.kill('SIGKILL')
