@@ -21,6 +21,14 @@ const button = (name: string) => studio.page.getByRole('button', { name, exact: 
 const tells = (text: string) => studio.page.locator('.bundle-dialog [role=status]', { hasText: text }).waitFor()
 const openBundles = () => button('Сохранить или открыть наборы').click()
 
+const programOfFoyer = () =>
+  studio.page.evaluate(async () => {
+    const { directionViews } = window.lyrStudio2
+    const { scene } = (await directionViews.connect('physical-1')) as { scene: { programMaterialId: string | null } }
+    await directionViews.disconnect()
+    return scene.programMaterialId
+  })
+
 async function openBundle(path: string): Promise<void> {
   await button('Открыть…').click()
   await chooseFile(studio, path)
@@ -43,6 +51,15 @@ test('a packed show plays for another user, when the files it was made of are go
       }),
     join(media, 'logo.png'),
   )
+  const still = await cards().filter({ hasText: 'still.png' }).getAttribute('data-material-id')
+  await studio.page.evaluate(async (materialId) => {
+    const { sceneCommands } = window.lyrStudio2
+    const about = { version: 1, correlationId: 'foyer', createdAt: 'now', directionId: 'physical-1' }
+    const transition = { type: 'cut', durationMs: 0 }
+    await sceneCommands.handle({ ...about, commandId: 'assign', type: 'scene.preview.assign.v1', payload: { materialId } })
+    await sceneCommands.handle({ ...about, commandId: 'take', type: 'scene.take.v1', payload: { transition } })
+  }, still)
+  expect(await programOfFoyer()).not.toBe(null)
   await openBundles()
   await studio.page.getByText('Скопировать используемые файлы').click()
   await button('Сохранить…').click()
@@ -67,6 +84,8 @@ test('a packed show plays for another user, when the files it was made of are go
   await button('Закрыть').last().click()
 
   await until(async () => (await cards().count()) === 2, { what: 'The opening' })
+  // What the sender had on air must not appear on the displays of whoever opens his show.
+  expect(await programOfFoyer()).toBe(null)
   await cards().filter({ hasText: 'Прогулка' }).locator('.media-preview').click()
   await page.locator('#previewFrame > [data-pdf-surface-layer=front]').waitFor()
   await page.locator('#sceneTake').click()

@@ -70,12 +70,14 @@ export function registerStudioBundleBridge({
   /** The name of the bundle that was read last. */
   let opened = ''
 
-  /** The project's materials and pages: nothing of it is on air. */
+  /** The project's materials and pages: nothing of it is on air, on no output of whoever opens them. */
   function readMaterials(): ProjectDocument | null {
     const project = projectCoordinator.snapshot()
     if (!project) return null
     const scene = { previewMaterialId: null, programMaterialId: null }
-    return { ...project, workspace: { ...project.workspace, overlays: [], scene } }
+    const stages = { previewMode: 'mirror', liveMode: 'mirror', previewMaterialId: null, liveMaterialId: null } as const
+    const streamScene = { ...project.workspace.streamScene, ...stages }
+    return { ...project, workspace: { ...project.workspace, overlays: [], scene, directionScenes: {}, streamScene } }
   }
 
   async function readKeptSettings(): Promise<Pick<StudioSettings, 'broadcast' | 'recording'>> {
