@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest'
 import { testMaterial } from '#contracts/project/test-project.ts'
-import { CAPTURE_PROBLEM, createCaptureMaterialCards, type CaptureProblem } from './capture-material-cards.ts'
+import { createCaptureMaterialCards } from './capture-material-cards.ts'
+import { CAPTURE_PROBLEM, type CaptureProblem } from './capture-problems.ts'
 
 test('what is known of a lost source stays, also while the operator points at its card and other sources are added', () => {
   document.body.innerHTML = '<div id="captureMaterials"></div>'

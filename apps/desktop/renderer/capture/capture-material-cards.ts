@@ -8,6 +8,7 @@ import { drawFooterControl } from '../project/material-footer.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
 import { isLive, lacksSound, type AcquiredCapture } from './acquired-capture.ts'
+import { CAPTURE_PROBLEM, type CaptureProblem } from './capture-problems.ts'
 
 export interface CaptureMaterialCardsOptions {
   readonly document: Document
@@ -19,13 +20,6 @@ export interface CaptureMaterialCardsOptions {
   /** Whether a captured screen brings the sound of this machine. */
   readonly hearsScreens: () => Promise<boolean>
   readonly remove: (materialId: string) => unknown
-}
-
-/** On the document, when a live source is lost, comes back, or something else becomes known of it. */
-export const CAPTURE_PROBLEM = 'lyr-capture-problem'
-export interface CaptureProblem {
-  readonly materialId: string
-  readonly problem: string
 }
 
 const AWAY = 'Источник отключён. Выберите доступное окно в источниках.'

@@ -14,7 +14,7 @@ import { createProjectCommand, type NewProjectCommand } from '#contracts/project
 import { createScenePreviewAssignCommand, createSceneTakeCommand, type SceneCommand } from '#contracts/scene/scene-command.ts'
 import { CUT, SCENE_SUPERSEDED, TAKE_INTERRUPTED } from '#contracts/scene/scene-event.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
-import { CAPTURE_PROBLEM, type CaptureProblem } from '../capture/capture-material-cards.ts'
+import { followCaptureProblems } from '../capture/capture-problems.ts'
 import { nativeDestinations } from '../frame/native-scene-controller.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
 import type { ImportSelection } from '../material/material-import-command-router.ts'
@@ -102,8 +102,7 @@ export function createDirectionWorkspaceController({
   const bindings = new AbortController()
   const { signal } = bindings
 
-  /** What is said of live sources, by their materials. */
-  const problems = new Map<string, string>()
+  const problems = followCaptureProblems(document, signal, () => paint())
   let directionId: AdditionalDirectionId | undefined
   let isOpen = false
   let isTaking = false
@@ -585,17 +584,6 @@ export function createDirectionWorkspaceController({
       const { directionId: id, name } = (event as CustomEvent<{ readonly directionId: string; readonly name: string }>).detail
       if (!directionId || id !== directionId) return
       displayName = name || directionName(directionId)
-      paint()
-    },
-    { signal },
-  )
-  document.addEventListener(
-    CAPTURE_PROBLEM,
-    (event) => {
-      const { materialId, problem } = (event as CustomEvent<CaptureProblem>).detail
-      if (problem === (problems.get(materialId) ?? '')) return
-      if (problem === '') problems.delete(materialId)
-      else problems.set(materialId, problem)
       paint()
     },
     { signal },

@@ -10,7 +10,7 @@ import type {
 import { isTakeTransition, type TakeTransition } from '#contracts/scene/take-transition.ts'
 import { interfaceSourceText } from '../../localization/page-source-texts.ts'
 import { isStudioMadeName } from '../../localization/studio-made-name.ts'
-import { CAPTURE_PROBLEM, type CaptureProblem } from '../capture/capture-material-cards.ts'
+import { followCaptureProblems } from '../capture/capture-problems.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 import { applyMaterialPresentation, fitOf } from './material-presentation-style.ts'
@@ -96,7 +96,6 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     preview: { text: WORDS.preview.emptyMeta },
     program: { text: WORDS.program.emptyMeta },
   }
-  const problems = new Map<string, string>()
   /** A show that turns its pages must not take the words away that the operator reads. */
   const readUntil: Record<DirectionStage, number> = { preview: 0, program: 0 }
   const { showScene: showTransports, offerKeys, ...transports } = createStageTransports(document, signal)
@@ -159,19 +158,11 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     else say(surface, problem, { isFailure: true })
   }
 
-  document.addEventListener(
-    CAPTURE_PROBLEM,
-    (event) => {
-      const { materialId, problem } = (event as CustomEvent<CaptureProblem>).detail
-      if (problem === (problems.get(materialId) ?? '')) return
-      if (problem === '') problems.delete(materialId)
-      else problems.set(materialId, problem)
-      // What could not be taken from Preview has been told beside Program.
-      const isTaken = problem === '' && materialOf('preview') === materialId
-      for (const surface of DIRECTION_STAGES) if (isTaken || materialOf(surface) === materialId) sayShown(surface)
-    },
-    { signal },
-  )
+  const problems = followCaptureProblems(document, signal, ({ materialId, problem }) => {
+    // What could not be taken from Preview has been told beside Program.
+    const isTaken = problem === '' && materialOf('preview') === materialId
+    for (const surface of DIRECTION_STAGES) if (isTaken || materialOf(surface) === materialId) sayShown(surface)
+  })
 
   /** The old picture stays, so the desk has to say that it is not the one that the scene means. */
   async function reportMissingPicture(surface: DirectionStage, materialId: string): Promise<void> {
