@@ -48,9 +48,13 @@ test.each([
     const { shown, shownAt } = window.figures()
     expect(shown).toBeGreaterThanOrEqual(4)
     expect(Number(process.hrtime.bigint() / 1000n) - shownAt).toBeLessThan(60_000_000)
-    // Nothing moves, so nothing is drawn.
-    await new Promise((resolve) => setTimeout(resolve, 200))
-    expect(window.figures().shown).toBe(shown)
+    // Nothing moves, so nothing is drawn once the move of the window has been answered.
+    const drawnNow = async () => {
+      const before = window.figures().shown
+      await new Promise((resolve) => setTimeout(resolve, 200))
+      return window.figures().shown - before
+    }
+    await expect.poll(drawnNow).toBe(0)
     show(null)
     await expect.poll(() => at(600, 300)).toBe('000000')
     for (const still of [red, green, blue]) still.release()
