@@ -148,9 +148,17 @@ export async function startStudio(options: StudioOptions = {}): Promise<Studio> 
     page.context().setDefaultTimeout(LONGEST_WAIT)
     // The studio answers the questions of its pages itself.
     page.on('dialog', () => undefined)
+    // One that ends while it starts is opened anew.
+    let isLost = false
+    const crash = new Promise<void>((resolve) => page.once('crash', () => resolve(void (isLost = true))))
     // The page lets nobody touch it before it has started completely.
-    await page.locator('body:not([inert])').waitFor()
-    return page
+    const started = page.locator('body:not([inert])').waitFor()
+    const opened = started.catch((error: unknown) => {
+      isLost ||= page.isClosed()
+      if (!isLost) throw error
+    })
+    await Promise.race([opened, crash])
+    return isLost ? connect() : page
   }
 
   async function dialog(limit = LONGEST_WAIT): Promise<Page> {

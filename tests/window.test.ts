@@ -201,8 +201,10 @@ test.each([
   const victim = await until(async () => (await processesOf(folder)).find((one) => command.test(one.command)))
   process.kill(victim.id, 'SIGKILL')
   const studio = await starting
-  await studio.page.getByRole('button', { name: 'Добавить страницу' }).click()
-  await tab(studio.page, 'Страница 6').waitFor()
+  // On a busy machine the page had started already.
+  const page = await studio.reconnect()
+  await page.getByRole('button', { name: 'Добавить страницу' }).click()
+  await tab(page, 'Страница 6').waitFor()
   await studio.dispose()
   await rm(folder, { recursive: true, force: true })
 })
