@@ -120,7 +120,9 @@ test('an overlay comes and goes little by little, and never twice', async () => 
     await shows([[100, 540, end]])
   }
   const reds = (await watch.end()).map((look) => look[0]?.[0] ?? 0)
-  const [coming, going] = [reds.slice(0, reds.indexOf(255)), reds.slice(reds.indexOf(255))]
+  // It was hidden as soon as it looked red, maybe a hair before its fade had ended.
+  const top = reds.indexOf(Math.max(...reds))
+  const [coming, going] = [reds.slice(0, top), reds.slice(top)]
   expect(coming.some((red) => red > 20 && red < 235)).toBe(true)
   expect(coming).toEqual(coming.toSorted((one, other) => one - other))
   // A machine that is too busy for a fade takes it off at once.
