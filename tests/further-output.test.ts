@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { coloursOf, RED } from './colours.ts'
 import { playCameras } from './played-cameras.ts'
 import { startScreen, type Screen } from './screen.ts'
-import { startStudio, temporaryFolder, type Studio } from './studio.ts'
+import { startStudio, type Studio } from './studio.ts'
 
 const GREEN = '0,255,0'
 const INSIDE = { id: 'inside', x: 60, y: 60, width: 30, height: 30, scale: 100 }
@@ -14,7 +14,7 @@ let screen: Screen
 let studio: Studio
 beforeAll(async () => {
   screen = await startScreen()
-  studio = await startStudio({ folder: await temporaryFolder(), display: screen.display })
+  studio = await startStudio({ display: screen.display })
 })
 afterAll(async () => {
   await studio?.dispose()
@@ -40,19 +40,9 @@ const add = (bridge: Bridge, type: string, payload: object) =>
 test('the workspace of a further output shows on its Preview whatever is chosen, and takes it at once', async () => {
   const { page, folder } = studio
   const location = join(folder, 'green.mp4')
-  const source = [
-    '-f',
-    'lavfi',
-    '-i',
-    'color=0x00ff00:s=320x180:r=25:d=60',
-    '-f',
-    'lavfi',
-    '-i',
-    'sine=d=60',
-    '-pix_fmt',
-    'yuv420p',
-  ]
-  execFileSync('ffmpeg', ['-v', 'error', ...source, location])
+  const picture = ['-f', 'lavfi', '-i', 'color=0x00ff00:s=320x180:r=25:d=60', '-pix_fmt', 'yuv420p']
+  const tone = ['-f', 'lavfi', '-i', 'sine=d=60']
+  execFileSync('ffmpeg', ['-v', 'error', ...tone, ...picture, location])
   const film = await add('videoCommands', 'material.video.import.v1', { location, catalogScope: 'studio' })
   const play = await playCameras(page)
   await play('plug', { id: 'stage', label: 'Сцена', colour: '#f00' })

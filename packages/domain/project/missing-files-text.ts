@@ -1,4 +1,5 @@
-const MOST_NAMES = 12
+/** As many as anybody would read in one message; the others are counted. */
+export const MOST_NAMES = 12
 
 /** Names the files that are missing, as far as anybody would read them. */
 export function missingFilesText(names: readonly string[]): string {

@@ -1,3 +1,4 @@
+import { MOST_NAMES } from '#domain/project/missing-files-text.ts'
 import {
   describeMaterialImportFailure,
   failedFileName,
@@ -7,8 +8,6 @@ import { element } from '../toolkit/element.ts'
 import { noticePlace } from '../toolkit/trouble-notice.ts'
 
 const SHOWN_FOR = 12_000
-/** As many as anybody would read; the others are counted. */
-const MOST_NAMES = 12
 
 /**
  * Says that a material could not be added and why. A newer failure takes the place of the one before, which is still told:
