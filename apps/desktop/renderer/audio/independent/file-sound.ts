@@ -62,10 +62,11 @@ export function createFileSound(
       isWanted = true
       await element.play()
     },
-    async pause(): Promise<void> {
+    /** With `isHeardOut` devices play what they have in store of it. */
+    async pause({ isHeardOut = false } = {}): Promise<void> {
       isWanted = false
       clearTimeout(timer)
-      await runtime.pauseMediaElement(element, { stillWanted: () => !isWanted })
+      await runtime.pauseMediaElement(element, { stillWanted: () => !isWanted, isHeardOut })
     },
     setRange(next: FileRange, ended: () => void): void {
       range = { ...next, end: Math.min(next.end, element.duration || Infinity) }

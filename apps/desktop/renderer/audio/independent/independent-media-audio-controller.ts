@@ -357,7 +357,8 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     } finally {
       if (openings.get(key) === opening) openings.delete(key)
     }
-    // As a file it was heard until now.
+    // As a file it was heard until now. What devices have in store of that bridges the change.
+    await entries.get(key)?.sound?.pause({ isHeardOut: true })
     await remove(key)
     const entry: LoopEntry = { loop, ending, materialId: material.id }
     entries.set(key, entry)
