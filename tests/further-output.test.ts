@@ -12,9 +12,11 @@ const INSIDE = { id: 'inside', x: 60, y: 60, width: 30, height: 30, scale: 100 }
 
 let screen: Screen
 let studio: Studio
+let play: Awaited<ReturnType<typeof playCameras>>
 beforeAll(async () => {
   screen = await startScreen()
   studio = await startStudio({ display: screen.display })
+  play = await playCameras(studio.page)
 })
 afterAll(async () => {
   await studio?.dispose()
@@ -44,7 +46,6 @@ test('the workspace of a further output shows on its Preview whatever is chosen,
   const tone = ['-f', 'lavfi', '-i', 'sine=d=60']
   execFileSync('ffmpeg', ['-v', 'error', ...tone, ...picture, location])
   const film = await add('videoCommands', 'material.video.import.v1', { location, catalogScope: 'studio' })
-  const play = await playCameras(page)
   await play('plug', { id: 'stage', label: 'Сцена', colour: '#f00' })
   const camera = await add('captureCommands', 'capture.source.add.v1', { source: { id: 'stage', kind: 'device', name: 'Сцена' } })
   const window = { materialId: camera, ...INSIDE }
@@ -135,4 +136,20 @@ test('what stands on a further output is steered also when its card has gone, an
     document.getElementById('directionTakeBtn')?.click()
   })
   await workspace.locator('.program-active', { hasText: 'Сцена' }).waitFor()
+})
+
+test('what is picked among the sources is taken at once, and nobody waits for one that does not answer', async () => {
+  const { page } = studio
+  const workspace = page.locator('#directionWorkspacePanel')
+  const source = (name: string) => workspace.locator('.capture-source-card', { hasText: name })
+  await play('plug', { id: 'dead', label: 'Молчит', colour: '#00f' })
+  await play('refuse', 'dead', 'never')
+  await play('plug', { id: 'door', label: 'Вход', colour: '#0f0' })
+  await workspace.getByRole('button', { name: 'Источники', exact: true }).click()
+  await source('Молчит').click()
+  await source('Вход').evaluate((one: HTMLElement) => {
+    one.click()
+    document.getElementById('directionTakeBtn')?.click()
+  })
+  await workspace.locator('.program-active', { hasText: 'Вход' }).waitFor()
 })

@@ -177,9 +177,13 @@ export function createDirectionWorkspaceController({
   async function take(): Promise<void> {
     refuseWhileMirroring()
     if (isTaking || !isOpen) return
+    const key = workspaceKey()
     isTaking = true
     paint()
     try {
+      const picked = sources?.picked()
+      if (picked) await picked
+      if (key !== workspaceKey()) return
       await sendScene(createSceneTakeCommand({ ...stamp(), transition: CUT as { type: 'cut'; durationMs: 0 } }))
       transports.offerKeys()
     } catch (error) {
@@ -322,7 +326,7 @@ export function createDirectionWorkspaceController({
       catalogScope: opened,
       listSources: owner.listWorkspaceSources,
       readSourceThumbnail: owner.readSourceThumbnail,
-      assignPreview: assign,
+      assignPreview: choose,
       onSelected: () => showSection('materials'),
       onError: report,
     })

@@ -20,6 +20,7 @@ export interface StreamSourcePickerOptions {
   readonly catalogScope: () => MaterialImportScope
   readonly listSources: () => Promise<readonly CaptureSourceEntry[]>
   readonly readSourceThumbnail: (source: CaptureSourceEntry, isCurrent: () => boolean) => Promise<string | null | undefined>
+  /** Answers nothing when the operator chose something else meanwhile. */
   readonly assignPreview: (materialId: string) => Promise<unknown>
   readonly onSelected?: (materialId: string) => void
   readonly onError: (error: unknown) => void
@@ -46,7 +47,7 @@ export function createStreamSourcePicker({
   const bindings = new AbortController()
   const { signal } = bindings
   let listing = 0
-  let isChoosing = false
+  let adding: Promise<unknown> | undefined
   let stopWatching: readonly (() => void)[] = []
 
   const say = (text: string) => list.replaceChildren(element(document, 'p', { class: 'empty-place' }, text))
@@ -123,23 +124,25 @@ export function createStreamSourcePicker({
   }
 
   async function select(source: CaptureSourceEntry, button: HTMLButtonElement): Promise<void> {
-    if (isChoosing || signal.aborted) return
+    if (button.disabled || signal.aborted) return
     const session = getSession()
     const isCurrent = () => !signal.aborted && session === getSession()
-    isChoosing = true
     button.disabled = true
+    let own: Promise<unknown> | undefined
     try {
       const stamp = { commandId: idFactory(), createdAt: now() }
-      const answer = await captureCommands.handle(createCaptureAddCommand({ ...stamp, source, catalogScope: catalogScope() }))
+      own = captureCommands.handle(createCaptureAddCommand({ ...stamp, source, catalogScope: catalogScope() }))
+      adding = own
+      const answer = await own
       if (!isCurrent()) return
       const materialId = ownField(answer, 'materialId') ?? ownField(ownField(answer, 'material'), 'id')
       if (typeof materialId !== 'string') throw codedError('CAPTURE_MATERIAL_ID_MISSING', 'CAPTURE_MATERIAL_ID_MISSING')
-      await assignPreview(materialId)
-      if (isCurrent()) onSelected(materialId)
+      const shown = await assignPreview(materialId)
+      if (shown !== undefined && isCurrent()) onSelected(materialId)
     } catch (error) {
       if (isCurrent()) onError(error)
     } finally {
-      isChoosing = false
+      if (adding === own) adding = undefined
       button.disabled = false
     }
   }
@@ -148,6 +151,8 @@ export function createStreamSourcePicker({
 
   return Object.freeze({
     refresh,
+    /** What becomes a material now. A take right after a pick means that source, and waits until it is sent to Preview. */
+    picked: (): Promise<unknown> | undefined => adding,
     dispose(): void {
       bindings.abort()
       endWatching()

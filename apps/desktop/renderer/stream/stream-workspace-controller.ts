@@ -212,22 +212,23 @@ export function createStreamWorkspaceController({
   const run = (act: () => unknown) => void (async () => act())().catch(report)
 
   /** What gave way to the operator's next press, or to another project, is no trouble. */
-  async function untilNextPress(work: Promise<unknown>): Promise<void> {
+  async function untilNextPress(work: Promise<unknown>): Promise<unknown> {
     const session = getSession()
     try {
-      await work
+      return await work
     } catch (error) {
       if (failureCode(error) !== SCENE_SUPERSEDED && session === getSession()) throw error
+      return undefined
     }
   }
 
   /** A take right after a choice means that choice, though it is still on its way. */
-  async function untilOnPreview(choice: Promise<unknown>): Promise<void> {
+  async function untilOnPreview(choice: Promise<unknown>): Promise<unknown> {
     choices += 1
     choicesUnderWay += 1
     paint()
     try {
-      await untilNextPress(choice)
+      return await untilNextPress(choice)
     } finally {
       choicesUnderWay -= 1
       paint()
@@ -322,11 +323,8 @@ export function createStreamWorkspaceController({
       catalogScope: () => 'stream',
       listSources: owner.listWorkspaceSources,
       readSourceThumbnail: owner.readSourceThumbnail,
-      assignPreview: (materialId) => assignPreview({ mode: 'custom', materialId }),
-      onSelected() {
-        choices += 1
-        layout.showMaterials()
-      },
+      assignPreview: (materialId) => untilOnPreview(assignPreview({ mode: 'custom', materialId })),
+      onSelected: layout.showMaterials,
       onError: report,
     })
     return sources
@@ -384,9 +382,13 @@ export function createStreamWorkspaceController({
 
   async function take(): Promise<void> {
     if (isTaking || signal.aborted) return
+    const session = getSession()
     isTaking = true
     paint()
     try {
+      const picked = sources?.picked()
+      if (picked) await picked
+      if (session !== getSession()) return
       await bridge.streamScene.command({ type: 'stream.scene.take.v1' })
       transports.offerKeys()
     } finally {
