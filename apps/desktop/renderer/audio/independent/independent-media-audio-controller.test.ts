@@ -8,6 +8,7 @@ const FILM = { id: 'film', kind: 'video', metadata: { hasAudio: true }, settings
 /** A further display, and what is asked for to hear it. */
 function open() {
   let tell = (_notice: PhysicalAudioNotice): void => undefined
+  let changeSong = (_event: object): void => undefined
   const subscribe = () => () => undefined
   const report = vi.fn()
   const prepareMaterialFile = vi.fn((_materialId: string): Promise<unknown> => new Promise(() => undefined))
@@ -33,6 +34,12 @@ function open() {
     bridge: {
       overlayEvents: { subscribe },
       videoEvents: { subscribe },
+      audioMaterialEvents: {
+        subscribe(listener: typeof changeSong) {
+          changeSong = listener
+          return () => undefined
+        },
+      },
       projectEvents: { subscribe },
       output: {
         subscribeAudio(listener: typeof tell) {
@@ -52,7 +59,8 @@ function open() {
       player.dispatchEvent(new Event('loadedmetadata'))
       expect(player.play).toHaveBeenCalled()
     })
-  return { controller, show, mix, player, untilPlaying, report, prepareMaterialFile, physicalFileLoop }
+  const setSong = (material: object) => changeSong({ type: 'audio-material.settings.changed.v1', material })
+  return { controller, show, setSong, mix, player, untilPlaying, report, prepareMaterialFile, physicalFileLoop }
 }
 
 test('a song on a further display does not wait for the sound of the film before it', async () => {
@@ -117,4 +125,16 @@ test('the independent sound of a material can be switched off also when its file
   await controller.toggleMaterial(material)
   expect(player.pause).toHaveBeenCalled()
   expect(controller.isEnabled('film')).toBe(false)
+})
+
+test('the card of a song mutes it also where it sounds by itself', async () => {
+  const { controller, setSong, mix, untilPlaying, prepareMaterialFile } = open()
+  prepareMaterialFile.mockResolvedValue('/song.wav')
+  const song = { id: 'song', kind: 'audio', settings: {} }
+  const toggled = controller.toggleMaterial(song as unknown as Material)
+  await untilPlaying()
+  await toggled
+  expect(mix).toHaveBeenLastCalledWith(expect.objectContaining({ muted: false }))
+  setSong({ ...song, settings: { muted: true } })
+  await vi.waitFor(() => expect(mix).toHaveBeenLastCalledWith(expect.objectContaining({ muted: true })))
 })

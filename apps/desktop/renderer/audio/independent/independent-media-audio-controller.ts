@@ -2,6 +2,7 @@ import { AUDIO_COMMAND_TYPES as TYPES } from '#contracts/audio/audio-command.ts'
 import { materialAudioRoutes } from '#contracts/audio/material-audio-routes.ts'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import { isFilledText, ownField } from '#contracts/core/shape.ts'
+import type { AudioMaterialEvent } from '#contracts/material/audio-material-event.ts'
 import type { OverlayEvent } from '#contracts/overlay/overlay-event.ts'
 import { overlayFilePath } from '#contracts/overlay/overlay-file-path.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
@@ -39,7 +40,10 @@ export interface IndependentMediaAudioOptions {
     | 'pauseMediaElement'
     | 'seekMediaElement'
   >
-  readonly bridge: Pick<StudioBridge, 'overlayEvents' | 'output' | 'videoEvents' | 'projectEvents' | 'processAudio'>
+  readonly bridge: Pick<
+    StudioBridge,
+    'overlayEvents' | 'output' | 'videoEvents' | 'audioMaterialEvents' | 'projectEvents' | 'processAudio'
+  >
 }
 
 /** An overlay, or a material with how it stands: both are read alike. */
@@ -527,14 +531,22 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     entry.jumpedAt = performance.now()
   }
 
-  function followVideo(event: VideoEvent): void {
-    if (event.type === 'video.position.changed.v1') keepInStep(event)
-    if (event.type !== 'video.settings.changed.v1') return
-    const key = `${INDEPENDENT}${event.material.id}`
+  /** Its card mutes a material also where that sounds by itself. */
+  function followMute(material: Material): void {
+    const key = `${INDEPENDENT}${material.id}`
     if (!isIndependent(key)) return
     inTurn(key, async () => {
-      if (isIndependent(key)) await mute(key, isMuted({ ...event.material }))
+      if (isIndependent(key)) await mute(key, isMuted({ ...material }))
     }).catch(() => undefined)
+  }
+
+  function followVideo(event: VideoEvent): void {
+    if (event.type === 'video.position.changed.v1') keepInStep(event)
+    if (event.type === 'video.settings.changed.v1') followMute(event.material)
+  }
+
+  function followSong(event: AudioMaterialEvent): void {
+    if (event.type === 'audio-material.settings.changed.v1') followMute(event.material)
   }
 
   function followProject({ type, project }: { readonly type: string; readonly project?: ProjectDocument }): void {
@@ -549,6 +561,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     bridge.overlayEvents.subscribe(followOverlays),
     bridge.output.subscribeAudio(followPhysical),
     bridge.videoEvents.subscribe(followVideo),
+    bridge.audioMaterialEvents.subscribe(followSong),
     bridge.projectEvents.subscribe(followProject),
   ]
 
