@@ -23,6 +23,22 @@ const scopedCommands = ({ handle }: { readonly handle: Handle }) => ({
 
 /** The bridge as the main desk uses it: the workspaces of further outputs name their direction themselves. */
 export function createDirectionUiScope({ bridge }: { readonly bridge: StudioBridge }) {
+  const scene = scopedCommands(bridge.sceneCommands)
+  /** All that was sent to the scene until now. */
+  let answered = Promise.resolve()
+
+  function handleScene<Answer = unknown>(command: object): Promise<Answer> {
+    const answer = scene.handle<Answer>(command)
+    answered = Promise.allSettled([answered, answer]).then(() => {})
+    return answer
+  }
+
+  async function whenAnswered(): Promise<void> {
+    const last = answered
+    await last
+    if (last !== answered) await whenAnswered()
+  }
+
   return Object.freeze({
     bridge: Object.freeze({
       ...bridge,
@@ -36,8 +52,10 @@ export function createDirectionUiScope({ bridge }: { readonly bridge: StudioBrid
       imageFolderCommands: scopedCommands(bridge.imageFolderCommands),
       presentationCommands: scopedCommands(bridge.presentationCommands),
       captureCommands: scopedCommands(bridge.captureCommands),
-      sceneCommands: scopedCommands(bridge.sceneCommands),
+      sceneCommands: { handle: handleScene },
     }),
+    /** Settles once every card and TAKE that the operator has pressed is there, or never will be. */
+    whenAnswered,
     selected: () => MAIN_DIRECTION_ID,
   })
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import type { ShowQueueStep } from '#contracts/queue/show-queue.ts'
-import { SCENE_SUPERSEDED, type SceneEvent } from '#contracts/scene/scene-event.ts'
+import { SCENE_SUPERSEDED } from '#contracts/scene/scene-event.ts'
 import { createShowQueueStepPlayer } from './play-show-queue-step.ts'
 
 const SONG = 'song'
@@ -11,7 +11,6 @@ const step = { id: '1', materialId: SONG, overlaySlots: [], transition: { type: 
 
 /** A scene in which the operator comes between the step and Program once. */
 function setUp(operator: { readonly puts: 'preview' | 'program'; readonly failure: string }) {
-  const listeners = new Set<(event: SceneEvent) => void>()
   let program: string | null = 'before'
   let isDisturbed = false
   const takes: string[] = []
@@ -25,24 +24,16 @@ function setUp(operator: { readonly puts: 'preview' | 'program'; readonly failur
         if (isDisturbed)
           return { ok: true, event: { scene: { programMaterialId: SONG }, programPresentation: { playing: true } } }
         isDisturbed = true
-        setTimeout(() => {
-          if (operator.puts === 'program') program = 'his own'
-          const type = operator.puts === 'program' ? 'scene.program.committed.v1' : 'scene.preview.changed.v1'
-          for (const listener of listeners) listener({ type } as SceneEvent)
-        })
         throw codedError(operator.failure, 'Оператор выбрал другую команду.')
-      },
-    },
-    sceneEvents: {
-      subscribe(listener) {
-        listeners.add(listener)
-        return () => listeners.delete(listener)
       },
     },
     videoCommands: quiet,
     audioMaterialCommands: quiet,
     presentationCommands: quiet,
     overlays: undefined,
+    async operatorIsAnswered() {
+      if (operator.puts === 'program') program = 'his own'
+    },
     findMaterial: () => song,
     generation: () => 1,
     lastProgram: () => program,
@@ -62,8 +53,11 @@ test.each([SCENE_SUPERSEDED, 'SCENE_PREVIEW_CHANGED'])(
   },
 )
 
-test('what the operator takes himself while a step is on its way stays on Program', async () => {
-  const { takes, play } = setUp({ puts: 'program', failure: SCENE_SUPERSEDED })
-  await expect(play()).rejects.toThrow('Оператор выбрал другую команду.')
-  expect(takes).toHaveLength(1)
-})
+test.each([SCENE_SUPERSEDED, 'SCENE_CANDIDATE_STALE'])(
+  'what the operator takes himself while a step is on its way stays on Program: %s',
+  async (failure) => {
+    const { takes, play } = setUp({ puts: 'program', failure })
+    await expect(play()).rejects.toThrow('Оператор выбрал другую команду.')
+    expect(takes).toHaveLength(1)
+  },
+)

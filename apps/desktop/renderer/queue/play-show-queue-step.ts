@@ -11,7 +11,7 @@ import {
   createSceneQueueVideoLoopReleaseCommand,
   createSceneTakeCommand,
 } from '#contracts/scene/scene-command.ts'
-import { SCENE_SUPERSEDED, type SceneEvent } from '#contracts/scene/scene-event.ts'
+import { SCENE_SUPERSEDED } from '#contracts/scene/scene-event.ts'
 import { createVideoPlaybackCommand, createVideoSeekCommand } from '#contracts/video/create-video-command.ts'
 import { overlayGroupLayers } from '#domain/overlay/overlay-group.ts'
 import { canAdvanceOnEnd, canLoopShowQueueMaterial, hasShowQueueAction } from '#domain/queue/show-queue-step.ts'
@@ -29,11 +29,12 @@ export interface QueueOverlays {
 
 export interface StepPlayerOptions {
   readonly sceneCommands: CommandPort
-  readonly sceneEvents: { subscribe(listener: (event: SceneEvent) => void): () => void }
   readonly videoCommands: CommandPort
   readonly audioMaterialCommands: CommandPort
   readonly presentationCommands: CommandPort
   readonly overlays: QueueOverlays | undefined
+  /** Settles once the cards and takes that the operator has pressed are there, or never will be. */
+  readonly operatorIsAnswered: () => Promise<unknown>
   readonly findMaterial: (materialId: string) => Material | undefined
   readonly generation: () => number | undefined
   /** What is on Program when a step brings nothing. */
@@ -45,7 +46,7 @@ export interface StepPlayerOptions {
 /** The operator has put another card on Preview while a step was on its way over it. */
 const CAME_BETWEEN = [SCENE_SUPERSEDED, 'SCENE_CANDIDATE_STALE', 'SCENE_PREVIEW_CHANGED']
 const MOST_TRIES = 10
-/** Milliseconds in which a command of the operator has changed the scene, or never will. */
+/** Milliseconds for which a command of the operator can hold a step up. */
 const PATIENCE = 5000
 
 const isOk = (answer: unknown) => ownField(answer, 'ok') === true
@@ -68,11 +69,11 @@ function assertOverlays(group: readonly number[], overlays: QueueOverlays | unde
 export function createShowQueueStepPlayer(options: StepPlayerOptions) {
   const {
     sceneCommands,
-    sceneEvents,
     videoCommands,
     audioMaterialCommands,
     presentationCommands,
     overlays,
+    operatorIsAnswered,
     findMaterial,
     generation,
     lastProgram,
@@ -136,21 +137,6 @@ export function createShowQueueStepPlayer(options: StepPlayerOptions) {
     return event
   }
 
-  function untilSceneChanges(): Promise<void> {
-    return new Promise((resolve) => {
-      function end(): void {
-        clearTimeout(timer)
-        unsubscribe()
-        resolve()
-      }
-      const timer = setTimeout(end, PATIENCE)
-      const unsubscribe = sceneEvents.subscribe(({ type, directionId = 'main' }) => {
-        const isChange = type === 'scene.preview.changed.v1' || type === 'scene.program.committed.v1'
-        if (isChange && directionId === 'main') end()
-      })
-    })
-  }
-
   /** Another card on Preview only holds a step up. Whoever takes something himself ends it. */
   async function insist(attemptTake: () => Promise<unknown>, isWanted: () => boolean): Promise<unknown> {
     const before = lastProgram()
@@ -158,10 +144,9 @@ export function createShowQueueStepPlayer(options: StepPlayerOptions) {
       try {
         return await attemptTake()
       } catch (error) {
-        const code = failureCode(error) ?? ''
-        if (!CAME_BETWEEN.includes(code) || attempt === MOST_TRIES) throw error
-        // The command that came between has only begun.
-        if (code === SCENE_SUPERSEDED) await untilSceneChanges()
+        if (!CAME_BETWEEN.includes(failureCode(error) ?? '') || attempt === MOST_TRIES) throw error
+        // The command that came between has only begun, and his TAKE may wait for his card.
+        await Promise.race([operatorIsAnswered(), new Promise((resolve) => setTimeout(resolve, PATIENCE))])
         if (!isWanted()) return undefined
         if (lastProgram() !== before) throw error
       }

@@ -22,7 +22,7 @@ import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
 import { openColorMenu } from '../toolkit/workspace-color-palette.ts'
 import { bindListReorder } from './bind-list-reorder.ts'
-import { createShowQueueStepPlayer, type QueueOverlays } from './play-show-queue-step.ts'
+import { createShowQueueStepPlayer, type QueueOverlays, type StepPlayerOptions } from './play-show-queue-step.ts'
 import { createQueueBookmark } from './queue-bookmark.ts'
 import { freeQueueNumber, queueName, stepName } from './show-queue-names.ts'
 import { createShowQueueRunner, type ShowQueueRunnerSnapshot } from './show-queue-runner.ts'
@@ -45,6 +45,7 @@ export interface ShowQueueWorkspaceOptions {
   readonly navigation: StudioWorkspaceNavigation
   readonly storage: Storage
   readonly overlays?: (QueueOverlays & { subscribe(listener: () => void): () => void }) | undefined
+  readonly operatorIsAnswered: StepPlayerOptions['operatorIsAnswered']
   readonly idFactory: () => string
   readonly now: () => string
   readonly onError: (error: unknown) => void
@@ -99,6 +100,7 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
     execute: createShowQueueStepPlayer({
       ...bridge,
       overlays,
+      operatorIsAnswered: options.operatorIsAnswered,
       findMaterial: (materialId) => materials.get(materialId),
       generation: () => generation,
       lastProgram: () => program,

@@ -74,7 +74,8 @@ function buildMenu(root: PageRoot): void {
 }
 
 function registerActions(root: PageRoot): void {
-  const { document, bridge, idFactory, now } = root
+  const { document, idFactory, now } = root
+  const { bridge } = root.need('directionScope')
   const end = registerStudioMediaActions(root.need('actionRouter'), {
     player: root.need('player'),
     sampler: root.need('sampler'),

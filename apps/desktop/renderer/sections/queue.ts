@@ -24,6 +24,7 @@ export const queueSection: PageSection = {
           showSlots: overlays.showSlots,
           subscribe: bridge.overlayEvents.subscribe,
         },
+        operatorIsAnswered: root.need('directionScope').whenAnswered,
         idFactory,
         now,
         onError: (error) =>
