@@ -7,6 +7,7 @@ import { testMaterial, testProject } from '#contracts/project/test-project.ts'
 import type { SceneSourceRequest } from '#contracts/scene/scene-source.ts'
 import { createProjectStateCoordinator } from '../project/project-state-coordinator.ts'
 import { createPlayedLeases } from '../scene/played-studio.ts'
+import { sceneError } from '../scene/scene-failure.ts'
 import { createCompositionService } from './composition-service.ts'
 
 const window = (id: string, materialId: string | null, fields: object = {}) => ({
@@ -135,9 +136,11 @@ test('a change that cannot be shown is taken back', async () => {
 
 test('a change is refused for the layer that is away, not for what was never lost', async () => {
   const { run, refreshMaterial, find } = create([composition('c', {})])
-  refreshMaterial.mockRejectedValue(new Error('Камера отключена.'))
+  // Both cameras are away, and one of them has just been taken out.
+  for (const camera of ['Б', 'А'])
+    refreshMaterial.mockRejectedValueOnce(sceneError('CAPTURE_SOURCE_ENDED', `Камера ${camera} отключена.`, { materialId: 'c' }))
   await expect(run('save', { materialId: 'c', label: 'Новая', composition: { windows: [] } })).rejects.toThrow(
-    'Камера отключена.',
+    'Камера Б отключена.',
   )
   expect(find('c')?.name).toBe('c')
 })

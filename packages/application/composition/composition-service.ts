@@ -2,7 +2,7 @@ import { COMPOSITION_COPY, COMPOSITION_REMOVE, COMPOSITION_SAVE } from '#contrac
 import { compositionLayers } from '#contracts/composition/composition-layers.ts'
 import { validateCompositionReferences } from '#contracts/composition/composition-references.ts'
 import { compositionInvalid, normalizeComposition, type Composition } from '#contracts/composition/composition.ts'
-import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
+import { codedError } from '#contracts/core/coded-error.ts'
 import { isOneOf, isRecord, isText, ownField, type PlainRecord } from '#contracts/core/shape.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import type { SceneSourceRequest } from '#contracts/scene/scene-source.ts'
@@ -37,6 +37,9 @@ function readLabel(label: unknown): string {
   if (name === '' || name.length > MAX_NAME_LENGTH) throw compositionInvalid('Введите название композиции до 180 символов.')
   return name
 }
+
+/** Scenes name what they could not make ready for a stage. */
+const unreadyMaterialOf = (error: unknown) => ownField(ownField(error, 'details'), 'materialId')
 
 const nameOfCopy = (name: string) => name.slice(0, MAX_NAME_LENGTH - COPY_ENDING.length).trimEnd() + COPY_ENDING
 
@@ -108,8 +111,9 @@ export function createCompositionService({
         writeComposition(before.id, before)
         await refreshMaterial(before.id)
       } catch (error) {
-        // A layer that is away keeps both from being shown: the stages have never changed.
-        if (errorMessage(error) === errorMessage(failure)) throw failure
+        // Layers that are away keep both from being shown: the stages have never changed.
+        const unready = unreadyMaterialOf(failure)
+        if (unready !== undefined && unready === unreadyMaterialOf(error)) throw failure
         throw new AggregateError([failure, error], 'Не удалось восстановить композицию.', { cause: failure })
       }
       throw failure
