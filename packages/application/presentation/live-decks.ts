@@ -24,6 +24,8 @@ export interface LiveShow {
   /** Which change of the scenes still had it on some stage; 0 for none. */
   lastShown: number
   playing: boolean
+  /** It has yet to answer where it stands. */
+  isAsked: boolean
   /** Rises with every slide that is chosen by its number: the latest wins. */
   selection: number
 }
@@ -37,7 +39,7 @@ export interface LiveDecksOptions {
   /** A show stands on another slide, or did something on the same one. */
   readonly onMoved: (deck: LiveDeck, isAnotherSlide: boolean) => void
   /** Told once for each deck whose show is gone. */
-  readonly onClosed: (deck: LiveDeck, error: Error) => void
+  readonly onClosed: (deck: LiveDeck) => void
   /** Nobody needs the pictures of the show any more. */
   readonly releaseLiveSource: (captureId: string) => unknown
 }
@@ -62,12 +64,11 @@ export function createLiveDecks({ controller, isOnAir, isShown, onMoved, onClose
   const isReported = (deck: LiveDeck): boolean => (absences.get(deck) ?? 0) >= LOOKS_UNTIL_CLOSED
 
   function report(deck: LiveDeck): Error {
-    const error = deckFaults.showClosed()
     if (!isReported(deck)) {
       absences.set(deck, LOOKS_UNTIL_CLOSED)
-      onClosed(deck, error)
+      onClosed(deck)
     }
-    return error
+    return deckFaults.showClosed()
   }
 
   function assertOpen(deck: LiveDeck): void {
@@ -95,6 +96,7 @@ export function createLiveDecks({ controller, isOnAir, isShown, onMoved, onClose
       wasOnAir: false,
       lastShown: 0,
       playing: false,
+      isAsked: false,
       selection: 0,
     }
     shows.set(captureId, show)
@@ -191,10 +193,10 @@ export function createLiveDecks({ controller, isOnAir, isShown, onMoved, onClose
   function scheduleWatch(): void {
     if (watch !== undefined || shows.size === 0) return
     watch = setTimeout(() => {
-      void Promise.all([...shows.values()].map(lookAt)).finally(() => {
-        watch = undefined
-        scheduleWatch()
-      })
+      watch = undefined
+      // One that hangs must not keep what is to be told of the others.
+      for (const show of shows.values()) void lookAt(show)
+      scheduleWatch()
     }, WATCH_MS).unref()
   }
 
@@ -206,7 +208,8 @@ export function createLiveDecks({ controller, isOnAir, isShown, onMoved, onClose
       else report(deck)
     }
     const [deck] = [...show.decks].filter((each) => !isClosed(each))
-    if (!deck || !controller.readSlide) return
+    if (!deck || !controller.readSlide || show.isAsked) return
+    show.isAsked = true
     // Among the controls, so that it never takes back what the operator has just chosen.
     await show.controls
       .run(async () => {
@@ -215,6 +218,7 @@ export function createLiveDecks({ controller, isOnAir, isShown, onMoved, onClose
           for (const each of show.decks) onMoved(each, true)
       })
       .catch(() => {})
+    show.isAsked = false
   }
 
   return Object.freeze({

@@ -168,9 +168,14 @@ test('two decks of one file are one show: it moves for both, and goes on for the
 })
 
 test('a show that ends from outside is told once; prepared again it begins where it stood, on every surface', async () => {
-  const { service, decks, refreshed, add, told, stage } = desk()
+  const { service, decks, refreshed, add, told, stage, projectCoordinator } = desk()
   const materialId = await add('/live.pptx')
+  const composition = { backgroundId: materialId, backgroundGainDb: 0, loopBackground: false, frameId: null, windows: [] }
+  projectCoordinator.updateActive(
+    ({ workspace }) => void workspace.materials.push(testMaterial('both', 'composition', { composition })),
+  )
   await service.openPresentation({ materialId })
+  stage('both', 'previewMaterialId')
   stage(materialId, 'programMaterialId')
   await decks.controller.changeSlide([...decks.sessions.keys()][0]!, 7)
   await vi.advanceTimersByTimeAsync(WATCH_MS + 50)
@@ -181,11 +186,26 @@ test('a show that ends from outside is told once; prepared again it begins where
   await expect(service.controlPlayback({ materialId, action: 'next', surface: 'program' })).rejects.toMatchObject({
     code: 'PPTX_SHOW_CLOSED',
   })
-  expect(told('pptx.failed.v1')).toMatchObject([{ materialId, error: { code: 'PPTX_SHOW_CLOSED' } }])
+  const closed = { type: 'pptx.failed.v1', materialId, error: { code: 'PPTX_SHOW_CLOSED' } }
+  expect(told('pptx.failed.v1')).toMatchObject([closed])
+  expect(service.currentEvents().at(-1)).toMatchObject(closed)
 
   await service.openPresentation({ materialId })
   expect(told('pptx.opened.v1').at(-1)).toMatchObject({ frame: { slide: 7 } })
-  expect(refreshed).toEqual([[materialId, 'program', 'cut']])
+  expect(refreshed).toEqual([
+    [materialId, 'program', 'cut'],
+    ['both', 'preview', 'cut'],
+  ])
+})
+
+test('a show that hangs keeps nobody from hearing that another has ended', async () => {
+  const { service, decks, add, told } = desk()
+  for (const name of ['a', 'b']) await service.openPresentation({ materialId: await add(`/live ${name}.pptx`) })
+  vi.spyOn(decks.controller, 'readSlide').mockReturnValue(new Promise(() => {}))
+  await vi.advanceTimersByTimeAsync(WATCH_MS)
+  decks.shows.delete('/live b.pptx')
+  await vi.advanceTimersByTimeAsync(2 * WATCH_MS)
+  expect(told('pptx.failed.v1')).toHaveLength(1)
 })
 
 test('only the live deck on air is heard, and a take that fails gives the sound back', async () => {

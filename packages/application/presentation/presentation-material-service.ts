@@ -151,7 +151,7 @@ export function createPresentationMaterialService({
       for (const surface of new Set<MaterialSurface>(['preview', ...surfacesOf(id)]))
         publishSurface(isAnotherSlide ? 'pptx.slide.changed.v1' : 'pptx.playback.changed.v1', id, surface)
     },
-    onClosed: ({ id }, error) => publish({ type: 'pptx.failed.v1', materialId: id, error: failureOf(error, 'PPTX_SHOW_CLOSED') }),
+    onClosed: ({ id }) => publish(closedEvent(id)),
   })
   const sessions = createDeckSessions({ controller, lives, idFactory })
   const stopFollowing = projectCoordinator.subscribe(lives.followScenes)
@@ -327,8 +327,12 @@ export function createPresentationMaterialService({
     const hadClosed = before?.mode === 'live' && lives.isClosed(before)
     if (before && before.mode !== 'deferred' && !hadClosed) await controller.open(before.session)
     else await prepare(material, before, ahead)
-    // What still shows the last picture of the former show takes the new one.
-    if (hadClosed) for (const surface of surfacesOf(materialId)) await onMaterialChanged(materialId, surface, { transition: CUT })
+    if (hadClosed) {
+      // What still shows the last picture of the former show takes the new one, compositions too.
+      const compositions = projectCoordinator.read((project) => compositionsUsing(project, [materialId]))
+      for (const id of [materialId, ...compositions])
+        for (const surface of surfacesOf(id)) await onMaterialChanged(id, surface, { transition: CUT })
+    }
     const frame = viewOn(needShowable(materialId), 'preview')
     const event = { type: 'pptx.opened.v1', material: need(materialId), frame } as const
     publish(event)
@@ -449,9 +453,11 @@ export function createPresentationMaterialService({
     const decks = library.currentEvents().flatMap((event): PresentationEvent[] => {
       if (event.type !== 'pptx.ready.v1' || event.deferred) return [event]
       const { id } = event.material
+      const deck = loaded.get(id)
       return [
         event,
         ...(['program', 'preview'] as const).flatMap((each) => surfaceEvent('pptx.playback.changed.v1', id, each) ?? []),
+        ...(deck?.mode === 'live' && lives.isClosed(deck) ? [closedEvent(id)] : []),
       ]
     })
     return [...decks, ...[...questions.values()].map(({ material }) => questionOf(material))]
@@ -513,6 +519,12 @@ export function createPresentationMaterialService({
 export type PresentationMaterialService = ReturnType<typeof createPresentationMaterialService>
 
 const isLiveRoute = (metadata: unknown): boolean => ownField(metadata, 'route') === PRESENTATION_ROUTES.live
+
+const closedEvent = (materialId: string): PresentationEvent => ({
+  type: 'pptx.failed.v1',
+  materialId,
+  error: failureOf(deckFaults.showClosed(), ''),
+})
 
 const questionOf = (material: Material): PptxMaterialEvent => ({
   type: 'pptx.readonly.required.v1',
