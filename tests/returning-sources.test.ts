@@ -112,6 +112,9 @@ test('cameras that were away when the project was opened come back wherever they
   await displayShows(HALL, BLACK, BLACK)
   await displayShows(FOYER, BLACK, BLACK)
   await page.locator('#programMeta', { hasText: 'Материал «Сцена» недоступен' }).waitFor()
+  await page.locator('#direction-physical-1').click()
+  await page.locator('#directionStatus', { hasText: 'Материал «Обе» недоступен' }).waitFor()
+  await page.locator('#directionCloseBtn').click()
   await order('overlayCommands', 'overlay.slot.show.v1', {}, { slot: 1 })
   await page.locator('#streamWorkspaceBtn').click()
 

@@ -89,6 +89,7 @@ export function createDirectionViewBindings({
       sourceDirectionId,
       sourceMode: sourceDirectionId === directionId ? 'independent' : 'main',
       scene,
+      awaited: direction.currentEvents()[0]?.awaited ?? {},
       previewPresentation: scenes.presentation(sourceDirectionId, 'preview'),
       programPresentation: scenes.presentation(sourceDirectionId, 'program'),
       program: {

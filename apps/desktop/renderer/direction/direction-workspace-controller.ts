@@ -28,6 +28,7 @@ import {
 } from '../program-view/native-program-presentation-client.ts'
 import { bindFileDrops } from '../project/file-drops.ts'
 import { createMaterialImportProgress } from '../project/material-import-progress.ts'
+import { awaitedText } from '../scene/awaited-text.ts'
 import { createPdfPageTransitionAdapter } from '../scene/pdf-page-transition-adapter.ts'
 import { renderPresentation } from '../scene/render-presentation.ts'
 import { replaceSceneContent, sceneFrameHooks } from '../scene/scene-frame.ts'
@@ -339,7 +340,9 @@ export function createDirectionWorkspaceController({
   function troubleText(): string {
     const { liveMaterialId, previewMaterialId } = model.snapshot().scene
     if (errorText || isMirroring()) return errorText
-    return problems.get(liveMaterialId ?? '') || problems.get(previewMaterialId ?? '') || ''
+    const awaited = model.awaitedName()
+    const ofEmpty = awaited === undefined ? '' : awaitedText(awaited)
+    return problems.get(liveMaterialId ?? '') || problems.get(previewMaterialId ?? '') || ofEmpty
   }
 
   function statusText(): string {

@@ -11,7 +11,7 @@ import {
 } from '#contracts/output/directions.ts'
 import { outputPage } from '#contracts/project/normalize-catalog.ts'
 import type { CatalogPage, ProjectDocument } from '#contracts/project/project-document.ts'
-import type { SceneSnapshot } from '#contracts/scene/scene-event.ts'
+import type { ProgramCommittedEvent, SceneSnapshot } from '#contracts/scene/scene-event.ts'
 import type { MaterialPresentation } from '#contracts/scene/scene-source.ts'
 import {
   createStreamCatalogReadModel,
@@ -25,6 +25,7 @@ export interface DirectionConnection {
   readonly directionId: DirectionId
   readonly sourceDirectionId: DirectionId
   readonly scene: SceneSnapshot
+  readonly awaited: NonNullable<ProgramCommittedEvent['awaited']>
   readonly previewPresentation: MaterialPresentation | null
   readonly programPresentation: MaterialPresentation | null
   readonly program: { readonly revision: number; readonly materialId: string | null }
@@ -62,6 +63,7 @@ export function createDirectionWorkspaceModel({ projectEvents, materialEvents, s
   let showsLibrary = false
   let isVisible = false
   let programRevision = 0
+  let awaited: DirectionConnection['awaited'] = {}
 
   const sourceOf = () => source ?? direction ?? FIRST
   const page = (): CatalogPage | null => (project && direction ? outputPage(project, direction) : null)
@@ -103,6 +105,7 @@ export function createDirectionWorkspaceModel({ projectEvents, materialEvents, s
     const { directionId, scene, sourceDirectionId, program, surface, presentation = null } = event
     if (!direction || directionId !== direction || !scene) return
     source = sourceDirectionId ?? sourceOf()
+    awaited = event.awaited ?? {}
     const touched = stagesOf(event)
     if (touched.length === 0) return
     if (touched.includes('program')) programRevision = program?.revision ?? scene.revision
@@ -140,6 +143,9 @@ export function createDirectionWorkspaceModel({ projectEvents, materialEvents, s
     snapshot,
     subscribe: (reader: (current: ReturnType<typeof snapshot>) => unknown) => catalog.subscribe(() => reader(snapshot())),
     page,
+    /** The name of what comes back by itself to an empty stage, Program first. */
+    awaitedName: (): string | undefined =>
+      project?.workspace.materials.find(({ id }) => id === (awaited.program ?? awaited.preview))?.name,
     direction: () => direction,
     isLibrary: () => showsLibrary || page() === null,
     setVisible(visible: boolean): void {

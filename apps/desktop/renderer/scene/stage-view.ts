@@ -13,6 +13,7 @@ import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import { followCaptureProblems } from '../capture/capture-problems.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
+import { awaitedText } from './awaited-text.ts'
 import { applyMaterialPresentation, fitOf } from './material-presentation-style.ts'
 import { createPdfPageTransitionAdapter } from './pdf-page-transition-adapter.ts'
 import { renderPresentation } from './render-presentation.ts'
@@ -135,7 +136,7 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
   function wordsOf(surface: DirectionStage, { awaited = {} }: ProgramCommittedEvent): Words {
     const materialId = awaited[surface]
     if (materialId === undefined) return WORDS[surface]
-    return { ...WORDS[surface], emptyMeta: `Материал «${cardName(materialId)}» недоступен и вернётся сюда сам.` }
+    return { ...WORDS[surface], emptyMeta: awaitedText(cardName(materialId)) }
   }
 
   /** What stands beside a stage's name; a failure also where everything else there has no room. */
