@@ -348,14 +348,18 @@ void SoundServer::sendAway(uint32_t playback, uint32_t output) {
 }
 
 void SoundServer::bringHome(uint32_t playback) {
-  std::string home = homeOf(playback);
+  const auto find = [this](const std::string& name) {
+    return std::ranges::find_if(outputs_, [&](const auto& one) { return one.second.name == name; });
+  };
+  const std::string home = homeOf(playback);
   homes_.erase(playback);
-  auto output = std::ranges::find_if(outputs_, [&](const auto& one) { return one.second.name == home; });
-  if (output == outputs_.end())
-    output = std::ranges::find_if(outputs_, [&](const auto& one) { return one.second.name == usualOutput_; });
+  const auto own = find(home);
+  const auto output = own == outputs_.end() ? find(usualOutput_) : own;
   if (output == outputs_.end()) return;
   playbacks_[playback].output = output->first;
-  move(playback, output->first);
+  // Which one is usual may have changed a moment ago: only the server knows.
+  const char* name = own == outputs_.end() ? "@DEFAULT_SINK@" : home.c_str();
+  begin(pa_context_move_sink_input_by_name(context_, playback, name, nullptr, nullptr));
 }
 
 void SoundServer::mute(uint32_t playback, bool muted) {
