@@ -8,6 +8,7 @@ import { createOnce } from '#application/core/once.ts'
 import { freeBytes } from '../files/free-bytes.ts'
 import { lookAt } from '../files/media-files.ts'
 import { createBoundedVideoProcessRunner } from '../media/bounded-video-process-runner.ts'
+import { BOTH_SIDES } from './both-sides.ts'
 
 export interface PhysicalLoopPcmCacheOptions {
   readonly directory: string
@@ -32,8 +33,6 @@ const RUN = 'loop-'
 const FRAME_BYTES = LOOP_PCM_CHANNELS * 4
 const SPARE_BYTES = 64 * 1024 * 1024
 const DECODE_MS = 30 * 60 * 1000
-/** One channel goes to both sides as loud as it is: by itself, the decoder would make it quieter. */
-const BOTH_SIDES = 'aformat=channel_layouts=mono|stereo,pan=stereo|FL=FL+FC|FR=FR+FC'
 
 /** Decodes the sound of loops into samples that can be played without a seam, as long as somebody plays them. */
 export function createPhysicalLoopPcmCache({ directory, resolveBinary }: PhysicalLoopPcmCacheOptions) {

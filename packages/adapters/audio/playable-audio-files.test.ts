@@ -32,6 +32,15 @@ test('a file that players know is given as it is, any other once as a copy', asy
   expect(await cache()).toHaveLength(2)
 })
 
+test('the sound of a film with one channel stays as loud as it is', async () => {
+  const peakOf = (path: string) => {
+    const samples = execFileSync('ffmpeg', ['-loglevel', 'error', '-i', path, '-f', 'f32le', '-c:a', 'pcm_f32le', '-'])
+    return Math.max(...new Float32Array(samples.buffer.slice(samples.byteOffset, samples.byteOffset + samples.length)))
+  }
+  const film = join(folder, 'film.mov')
+  expect(peakOf(await files.prepare(film)) / peakOf(film)).toBeCloseTo(1, 1)
+})
+
 test('a film does not wait for the sound of a long one, nor a song for that of any film', async () => {
   const slow = join(folder, 'slow-with-long-films')
   await writeFile(slow, '#!/bin/sh\ncase "$*" in */long*.mov*) exec sleep 60;; *) exec ffmpeg "$@";; esac', { mode: 0o700 })

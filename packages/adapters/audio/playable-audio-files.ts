@@ -7,6 +7,7 @@ import { fileExtension } from '#contracts/material/file-extensions.ts'
 import { freeBytes } from '../files/free-bytes.ts'
 import { lookAt } from '../files/media-files.ts'
 import { createBoundedVideoProcessRunner } from '../media/bounded-video-process-runner.ts'
+import { BOTH_SIDES } from './both-sides.ts'
 import { playableCopyKind } from './playable-copy-kind.ts'
 
 export interface PlayableAudioFilesOptions {
@@ -27,7 +28,7 @@ const ENCODINGS = {
   wav: ['-c:a', 'pcm_f32le', '-rf64', 'auto'],
   flac: ['-c:a', 'flac'],
   mp3: ['-c:a', 'copy'],
-  m4a: ['-c:a', 'aac', '-b:a', '256k', '-ac', '2', '-movflags', '+faststart'],
+  m4a: ['-c:a', 'aac', '-b:a', '256k', '-af', BOTH_SIDES, '-ac', '2', '-movflags', '+faststart'],
 } as const
 
 /** Gives the page's players a file that they can play: the given one, or a copy made once and kept. */
