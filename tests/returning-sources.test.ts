@@ -132,4 +132,9 @@ test('cameras that were away when the project was opened come back wherever they
   // It stays, also when the studio looks whether it is still there.
   const lost = page.locator(`#captureMaterials .unavailable[data-material-id="${deckLink}"]`)
   await expect(lost.waitFor({ state: 'attached', timeout: 6000 })).rejects.toThrow('Timeout')
+
+  // Its last picture stays in the stream, and only words can tell.
+  await page.locator('#streamWorkspaceBtn').click()
+  await play('unplug', 'stage')
+  await page.locator('#streamModeLine', { hasText: 'Источник захвата временно недоступен' }).waitFor()
 }, 240_000)

@@ -7,6 +7,7 @@ import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { isRecording } from '#contracts/record/record-output-snapshot.ts'
 import { SCENE_SUPERSEDED } from '#contracts/scene/scene-event.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
+import { followCaptureProblems } from '../capture/capture-problems.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
 import type { ImportSelection } from '../material/material-import-command-router.ts'
 import type { MaterialsUnderWay } from '../material/materials-under-way.ts'
@@ -126,6 +127,7 @@ export function createStreamWorkspaceController({
   const { root, modeLine } = panel
   const bindings = new AbortController()
   const { signal } = bindings
+  const problems = followCaptureProblems(document, signal, () => paint())
   let isOpen = false
   let openings = 0
   let isTaking = false
@@ -154,10 +156,18 @@ export function createStreamWorkspaceController({
 
   /* ------------------------------------------------------------ showing */
 
+  /** The last picture of a lost source looks like any other. */
+  function problemOn(role: StageRole, snapshot: StreamCatalogSnapshot): string {
+    const isMirror = snapshot.scene[`${role}Mode`] === 'mirror'
+    const material = isMirror ? snapshot.studioProgram : materialOn(snapshot, role)?.material
+    return problems.get(material?.id ?? '') ?? ''
+  }
+
   function paintModeLine(snapshot: StreamCatalogSnapshot, outputs: OutputStatuses): void {
     const { scene } = snapshot
     const { lastError } = outputs.stream
-    const troubles = new Set([errorText, lastError ? userFacingError(lastError) : ''].filter(Boolean))
+    const lost = STAGE_ROLES.map((role) => problemOn(role, snapshot))
+    const troubles = new Set([errorText, lastError ? userFacingError(lastError) : '', ...lost].filter(Boolean))
     const own = materialOn(snapshot, 'live')
     const shown =
       scene.liveMode === 'mix'
