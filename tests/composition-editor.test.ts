@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { addAllOf } from './choose-file.ts'
 import { BLACK, coloursOf, type Place, RED } from './colours.ts'
+import { playCameras } from './played-cameras.ts'
 import { startStudio, type Studio, until } from './studio.ts'
 
 let studio: Studio
@@ -98,4 +99,43 @@ test('a copy by keyboard can hold its source, which then can no longer hold the 
   await save('Композиция сохранена.')
   await library().getByRole('button', { name: 'Композиция 1', exact: true }).click()
   expect(await offered()).toEqual(['Выберите материал', 'red.png'])
+})
+
+test('a composition that opened without its camera is on air again as soon as it does without it', async () => {
+  const { page, folder } = studio
+  const order = (bridge: 'captureCommands' | 'compositionCommands' | 'projectCommands', command: object) =>
+    page.evaluate(
+      ([name, given]) => {
+        const { handle } = window.lyrStudio2![name] as { handle(command: object): Promise<{ readonly materialId: string }> }
+        const commandId = crypto.randomUUID()
+        return handle({ ...given, commandId, correlationId: commandId, createdAt: new Date().toISOString() })
+      },
+      [bridge, command] as const,
+    )
+  const play = await playCameras(page)
+  await play('plug', { id: 'stage', label: 'Сцена', colour: '#0f0' })
+  const source = { id: 'stage', kind: 'device', name: 'Сцена' }
+  const { materialId: camera } = await order('captureCommands', { type: 'capture.source.add.v1', payload: { source } })
+  const red = await page.locator('#imageMaterials .media-item').getAttribute('data-material-id')
+  const place = { y: 10, width: 40, height: 80 }
+  const windows = [
+    { ...place, id: 'left', materialId: red, x: 5 },
+    { ...place, id: 'right', materialId: camera, x: 55 },
+  ]
+  const payload = { label: 'Вдвоём', composition: { windows } }
+  await order('compositionCommands', { type: 'composition.save.v1', payload })
+  await page.locator('.media-item:visible', { hasText: 'Вдвоём' }).click()
+  await page.locator('#sceneTake').click()
+  await page.locator('#programMeta', { hasText: 'Вдвоём' }).waitFor()
+  const location = join(folder, 'Вечер')
+  await order('projectCommands', { type: 'project.save-as.v1', payload: { location } })
+  await play('unplug', 'stage')
+  await order('projectCommands', { type: 'project.open.v1', payload: { location } })
+  await page.locator('#programMeta', { hasText: 'Материал «Вдвоём» недоступен' }).waitFor()
+
+  await library().getByRole('button', { name: 'Вдвоём' }).click()
+  await pane().getByRole('listitem').getByRole('button', { name: 'Сцена' }).click()
+  await pane().getByRole('button', { name: 'Удалить слой' }).locator('visible=true').click()
+  await save('Изменения применены в Program.')
+  await programShowsWindow(5, 10, 40, 80)
 })

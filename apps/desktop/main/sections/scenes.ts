@@ -123,7 +123,7 @@ function buildMaterialWays(root: Root): void {
       getProject: project.snapshot,
       mainScene: () => root.need('mainScene'),
       directions: () => root.find('directionScenes'),
-      refreshOneMaterial: refresh.refreshOneMaterial,
+      refreshOneMaterial: (materialId) => refresh.refreshOneMaterial(materialId).then(() => late.bringBack(materialId)),
       followers: () => root.contributions('removedMaterialFollowers'),
     }),
     streamScene: {
@@ -183,11 +183,14 @@ function buildMediaSceneCommit(root: Root): void {
 }
 
 function buildCompositions(root: Root): void {
+  const { refreshMaterial } = root.need('materialRefresh')
+  const { bringBack } = root.need('lateMaterials')
   const compositions = createCompositionService({
     projectCoordinator: root.need('projectCoordinator'),
     materialSources: root.need('materialSources'),
     removeMaterial: root.need('materialRemoval').removeMaterial,
-    refreshMaterial: root.need('materialRefresh').refreshMaterial,
+    // One that was left out for a lost camera may do without it now.
+    refreshMaterial: (materialId) => refreshMaterial(materialId).then(() => bringBack(materialId)),
     idFactory: root.idFactory,
   })
   root.provide('compositions', compositions)
