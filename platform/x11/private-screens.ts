@@ -23,6 +23,9 @@ const LOCAL = 252
 
 const COMMAND_NOT_FOUND = 127
 
+/** On a busy machine the server may sleep through the signal that ends it. Its show would then count as running for ever. */
+const END_LIMIT_MS = 2_000
+
 /** Other people on this machine must neither see nor touch what is prepared for an audience. */
 function admitOnlyThisUser(x: XConnection): void {
   const host = (family: number, name: string) => {
@@ -70,7 +73,9 @@ async function startServer(width: number, height: number) {
     display: `:${String(number).trim()}`,
     async end(): Promise<void> {
       server.kill()
+      const limit = setTimeout(() => server.kill('SIGKILL'), END_LIMIT_MS)
       await ended
+      clearTimeout(limit)
     },
   }
 }
