@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { CAPTURE_PROBLEM } from '../capture/capture-problems.ts'
 import { createStageView } from './stage-view.ts'
 
 const LISTS = ['image', 'imageFolder', 'pdf', 'presentation', 'video', 'audio', 'composition', 'capture']
@@ -92,4 +93,29 @@ test.each([
   take(1)
   const meta = document.querySelector<HTMLElement>('#programMeta')
   expect([meta?.textContent, meta?.translate]).toEqual([`IMAGE · 160 × 90 · ${name}`, isTranslated])
+})
+
+test('a camera that is lost within a composition is named beside the stage until it is back', () => {
+  const { view } = showDesk()
+  const layer = { id: 'window:1', materialId: 'camera', presentation: { kind: 'capture' } }
+  view.renderTake({
+    type: 'scene.program.committed.v1',
+    scene: { revision: 1, previewMaterialId: null, programMaterialId: 'both' },
+    previewPresentation: null,
+    programPresentation: { kind: 'composition', width: 1920, height: 1080, settings: {}, layers: [layer] } as never,
+  })
+  const card = Object.assign(document.createElement('div'), { className: 'media-item' })
+  card.dataset['materialId'] = 'camera'
+  card.innerHTML = '<span class="media-title-name">Сцена</span>'
+  document.querySelector('#captureMaterials')?.append(card)
+  const saysOf = (problem: string, isLost: boolean) => {
+    card.classList.toggle('unavailable', isLost)
+    document.dispatchEvent(new CustomEvent(CAPTURE_PROBLEM, { detail: { materialId: 'camera', problem } }))
+    return document.querySelector('#programMeta')?.textContent
+  }
+  const shown = 'COMPOSITION · 1920 × 1080'
+  expect(saysOf('Источник отключён.', true)).toBe('Источник «Сцена» временно недоступен. Восстанавливаем изображение.')
+  // Few compositions let their cameras be heard.
+  expect(saysOf('Микрофон отключён.', false)).toBe(shown)
+  expect(saysOf('', false)).toBe(shown)
 })

@@ -8,6 +8,7 @@ import type {
   SurfaceRefreshedEvent,
 } from '#contracts/scene/scene-event.ts'
 import { isTakeTransition, type TakeTransition } from '#contracts/scene/take-transition.ts'
+import { compositionPresentationLeaves } from '#domain/composition/composition-presentation-leaves.ts'
 import { interfaceSourceText } from '../../localization/page-source-texts.ts'
 import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import { followCaptureProblems } from '../capture/capture-problems.ts'
@@ -97,6 +98,8 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     preview: { text: WORDS.preview.emptyMeta },
     program: { text: WORDS.program.emptyMeta },
   }
+  /** The live sources in the composition on each. */
+  const liveLayers: Record<DirectionStage, readonly string[]> = { preview: [], program: [] }
   /** A show that turns its pages must not take the words away that the operator reads. */
   const readUntil: Record<DirectionStage, number> = { preview: 0, program: 0 }
   const { showScene: showTransports, offerKeys, ...transports } = createStageTransports(document, signal)
@@ -152,9 +155,17 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
 
   const materialOf = (surface: DirectionStage) => stages[surface].frame.dataset['materialId'] ?? ''
 
+  /** Its card says more; what of its sound is missing may not even be wanted in a composition. */
+  function lostLayerText(surface: DirectionStage): string | undefined {
+    const lost = liveLayers[surface].find((id) =>
+      document.querySelector(`.media-item.unavailable[data-material-id="${CSS.escape(id)}"]`),
+    )
+    return lost && `Источник «${cardName(lost)}» временно недоступен. Восстанавливаем изображение.`
+  }
+
   /** A source that is lost leaves its last picture: only words can tell. */
   function sayShown(surface: DirectionStage): void {
-    const problem = problems.get(materialOf(surface))
+    const problem = problems.get(materialOf(surface)) ?? lostLayerText(surface)
     if (problem === undefined) say(surface, shown[surface].text, shown[surface])
     else say(surface, problem, { isFailure: true })
   }
@@ -162,7 +173,8 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
   const problems = followCaptureProblems(document, signal, ({ materialId, problem }) => {
     // What could not be taken from Preview has been told beside Program.
     const isTaken = problem === '' && materialOf('preview') === materialId
-    for (const surface of DIRECTION_STAGES) if (isTaken || materialOf(surface) === materialId) sayShown(surface)
+    for (const surface of DIRECTION_STAGES)
+      if (isTaken || materialOf(surface) === materialId || liveLayers[surface].includes(materialId)) sayShown(surface)
   })
 
   /** The old picture stays, so the desk has to say that it is not the one that the scene means. */
@@ -184,6 +196,9 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     const options = { materialId, alt, emptyText, transitionAdapter, addressOf: stageAddress, synchronizeClock }
     const isFilled = renderPresentation(document, frame, presentation, options)
     shown[surface] = isFilled && presentation ? describeShown(presentation, materialId) : { text: emptyMeta }
+    liveLayers[surface] = compositionPresentationLeaves(presentation).flatMap(({ materialId: id, presentation: { kind } }) =>
+      kind === 'capture' ? id : [],
+    )
     if (!isRead) sayShown(surface)
     if (isFilled && materialId !== null) void reportMissingPicture(surface, materialId)
   }
