@@ -87,7 +87,7 @@ test('a deck that runs live begins its film for the audience, is heard only whil
   const [office] = childrenOf(studioId, 'office.py').flatMap((script) => childrenOf(script, 'soffice'))
   // It hangs, and its picture looks as before.
   process.kill(office!, 'SIGSTOP')
-  await page.getByText('Окно показа LibreOffice Impress закрыто').waitFor({ timeout: 60_000 })
+  await page.locator('#programMeta', { hasText: 'Окно показа LibreOffice Impress закрыто' }).waitFor({ timeout: 60_000 })
   await programShows(BLUE)
   expect(await server.listen('hall', TONE)).toEqual([SILENT])
   await prepare()

@@ -4,10 +4,12 @@ import { validatePresentationCommand } from '#contracts/presentation/presentatio
 import type { PptxMaterialEvent } from '#contracts/presentation/presentation-event.ts'
 import { isLiveSlideShow } from '#contracts/project/normalize-catalog.ts'
 import { createScenePreviewAssignCommand, createSceneTakeCommand } from '#contracts/scene/scene-command.ts'
+import { CAPTURE_PROBLEM, type CaptureProblem } from '../capture/capture-problems.ts'
 import { publishMaterialThumbnail } from '../material/material-thumbnails.ts'
 import {
   createPagedLibraryController,
   type PagedActions,
+  type PagedEvent,
   type PagedLibraryPorts,
   type PagedPlace,
 } from '../material/paged-library-controller.ts'
@@ -144,8 +146,17 @@ export function createPresentationLibraryController({
       .catch(() => undefined)
   }
 
+  /** A running show is a live source, too: when it has ended its last picture stays wherever it stands. */
+  function followShow({ type, material, materialId = material?.id ?? '', error }: PagedEvent): void {
+    const hasEnded = error?.code === 'PPTX_SHOW_CLOSED'
+    if (!hasEnded && type !== 'pptx.ready.v1') return
+    const detail: CaptureProblem = { materialId, problem: hasEnded ? error.message : '' }
+    document.dispatchEvent(new CustomEvent(CAPTURE_PROBLEM, { detail }))
+  }
+
   const unsubscribe = events.subscribe((event) => {
     if (event.type === 'pptx.readonly.required.v1') void askForReading(event as PptxMaterialEvent)
+    followShow(event)
   })
   view.bindPresentationActions({ ...pages.actions, prepare, enter, exportPdf: save })
   pages.draw()

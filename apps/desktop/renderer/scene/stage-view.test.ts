@@ -95,22 +95,25 @@ test.each([
   expect([meta?.textContent, meta?.translate]).toEqual([`IMAGE · 160 × 90 · ${name}`, isTranslated])
 })
 
-test('a camera that is lost within a composition is named beside the stage until it is back', () => {
+test('what is lost within a composition is told beside the stage until it is back', () => {
   const { view } = showDesk()
-  const layer = { id: 'window:1', materialId: 'camera', presentation: { kind: 'capture' } }
+  const layers = [
+    { id: 'window:1', materialId: 'camera', presentation: { kind: 'capture' } },
+    { id: 'window:2', materialId: 'slides', presentation: { kind: 'pptx' } },
+  ]
   view.renderTake({
     type: 'scene.program.committed.v1',
     scene: { revision: 1, previewMaterialId: null, programMaterialId: 'both' },
     previewPresentation: null,
-    programPresentation: { kind: 'composition', width: 1920, height: 1080, settings: {}, layers: [layer] } as never,
+    programPresentation: { kind: 'composition', width: 1920, height: 1080, settings: {}, layers } as never,
   })
   const card = Object.assign(document.createElement('div'), { className: 'media-item' })
   card.dataset['materialId'] = 'camera'
   card.innerHTML = '<span class="media-title-name">Сцена</span>'
   document.querySelector('#captureMaterials')?.append(card)
-  const saysOf = (problem: string, isLost: boolean) => {
+  const saysOf = (problem: string, isLost: boolean, materialId = 'camera') => {
     card.classList.toggle('unavailable', isLost)
-    document.dispatchEvent(new CustomEvent(CAPTURE_PROBLEM, { detail: { materialId: 'camera', problem } }))
+    document.dispatchEvent(new CustomEvent(CAPTURE_PROBLEM, { detail: { materialId, problem } }))
     return document.querySelector('#programMeta')?.textContent
   }
   const shown = 'COMPOSITION · 1920 × 1080'
@@ -118,4 +121,6 @@ test('a camera that is lost within a composition is named beside the stage until
   // Few compositions let their cameras be heard.
   expect(saysOf('Микрофон отключён.', false)).toBe(shown)
   expect(saysOf('', false)).toBe(shown)
+  expect(saysOf('Показ закрыт.', false, 'slides')).toBe('Показ закрыт.')
+  expect(saysOf('', false, 'slides')).toBe(shown)
 })

@@ -99,7 +99,10 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     program: { text: WORDS.program.emptyMeta },
   }
   /** The live sources in the composition on each. */
-  const liveLayers: Record<DirectionStage, readonly string[]> = { preview: [], program: [] }
+  const liveLayers: Record<DirectionStage, readonly { readonly id: string; readonly isShow: boolean }[]> = {
+    preview: [],
+    program: [],
+  }
   /** A show that turns its pages must not take the words away that the operator reads. */
   const readUntil: Record<DirectionStage, number> = { preview: 0, program: 0 }
   const { showScene: showTransports, offerKeys, ...transports } = createStageTransports(document, signal)
@@ -155,12 +158,13 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
 
   const materialOf = (surface: DirectionStage) => stages[surface].frame.dataset['materialId'] ?? ''
 
-  /** Its card says more; what of its sound is missing may not even be wanted in a composition. */
+  /** The card of a camera says more; what of its sound is missing may not even be wanted in a composition. */
   function lostLayerText(surface: DirectionStage): string | undefined {
-    const lost = liveLayers[surface].find((id) =>
-      document.querySelector(`.media-item.unavailable[data-material-id="${CSS.escape(id)}"]`),
+    const lost = liveLayers[surface].find(({ id, isShow }) =>
+      isShow ? problems.has(id) : document.querySelector(`.media-item.unavailable[data-material-id="${CSS.escape(id)}"]`),
     )
-    return lost && `Источник «${cardName(lost)}» временно недоступен. Восстанавливаем изображение.`
+    if (lost?.isShow) return problems.get(lost.id)
+    return lost && `Источник «${cardName(lost.id)}» временно недоступен. Восстанавливаем изображение.`
   }
 
   /** A source that is lost leaves its last picture: only words can tell. */
@@ -174,7 +178,8 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     // What could not be taken from Preview has been told beside Program.
     const isTaken = problem === '' && materialOf('preview') === materialId
     for (const surface of DIRECTION_STAGES)
-      if (isTaken || materialOf(surface) === materialId || liveLayers[surface].includes(materialId)) sayShown(surface)
+      if (isTaken || materialOf(surface) === materialId || liveLayers[surface].some(({ id }) => id === materialId))
+        sayShown(surface)
   })
 
   /** The old picture stays, so the desk has to say that it is not the one that the scene means. */
@@ -197,7 +202,7 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     const isFilled = renderPresentation(document, frame, presentation, options)
     shown[surface] = isFilled && presentation ? describeShown(presentation, materialId) : { text: emptyMeta }
     liveLayers[surface] = compositionPresentationLeaves(presentation).flatMap(({ materialId: id, presentation: { kind } }) =>
-      kind === 'capture' ? id : [],
+      kind === 'capture' || kind === 'pptx' ? { id, isShow: kind === 'pptx' } : [],
     )
     if (!isRead) sayShown(surface)
     if (isFilled && materialId !== null) void reportMissingPicture(surface, materialId)
