@@ -10,7 +10,7 @@ import { startStudio, temporaryFolder, type Studio, until } from './studio.ts'
 
 const [, HALL, FOYER] = [0, 1, 2]
 const SCREEN = { width: 640, height: 360 }
-const [RED, GREEN, BLACK] = ['ff0000', '00ff00', '000000']
+const [RED, GREEN, BLUE, BLACK] = ['ff0000', '00ff00', '0000ff', '000000']
 const CAMERAS = [
   { id: 'stage', label: 'Сцена', colour: '#f00' },
   { id: 'desk', label: 'Стол', colour: '#0f0' },
@@ -138,3 +138,17 @@ test('cameras that were away when the project was opened come back wherever they
   await play('unplug', 'stage')
   await page.locator('#streamModeLine', { hasText: 'Источник захвата временно недоступен' }).waitFor()
 }, 240_000)
+
+test('a camera that was away when the lost page came back is live again on every display', async () => {
+  const session = await studio.page.context().newCDPSession(studio.page)
+  session.send('Page.crash').catch(() => undefined)
+  studio = { ...studio, page: await studio.reconnect() }
+  const status = studio.page.locator('#programMeta', { hasText: 'Источник захвата временно недоступен' })
+  await status.waitFor()
+  await displayShows(HALL, RED, GREEN)
+
+  const play = await playCameras(studio.page)
+  for (const camera of CAMERAS) await play('plug', { ...camera, colour: '#00f', shared: true })
+  await displayShows(HALL, BLUE, BLUE)
+  await displayShows(FOYER, BLUE, BLUE)
+})

@@ -20,16 +20,30 @@ export function createMaterialRefresh({ getProject, scenes }: MaterialRefreshOpt
     for (const id of compositionsUsing(getProject(), [materialId])) await refreshOneMaterial(id)
   }
 
+  /** What has not come anew yet: of these the stages still show the last picture that the page gave before it went. */
+  const awaited = new Set<string>()
+
+  function revive(materialId: string): void {
+    awaited.add(materialId)
+    refreshMaterial(materialId).then(
+      () => awaited.delete(materialId),
+      (error: unknown) => console.error('[LYR2 MATERIAL RESTORE]', materialId, error),
+    )
+  }
+
   return Object.freeze({
     refreshOneMaterial,
     refreshMaterial,
     /** What the operator's page itself plays or captures went with it: once it is back, that comes anew. */
-    reviveShown(kind: Material['kind']): readonly string[] {
+    reviveShown(kind: Material['kind']): void {
       const project = getProject()
       const shown = project ? shownMaterials(project) : new Set()
       const own = project?.workspace.materials.filter((material) => material.kind === kind && shown.has(material.id)) ?? []
-      for (const { id } of own) refreshMaterial(id).catch((error: unknown) => console.error('[LYR2 MATERIAL RESTORE]', id, error))
-      return own.map(({ id }) => id)
+      for (const { id } of own) revive(id)
+    },
+    /** A source is there now, and may have been away when its page came back. */
+    reviveLate(materialId: string): void {
+      if (awaited.has(materialId)) revive(materialId)
     },
   })
 }

@@ -120,9 +120,20 @@ export function createLiveOverlaySourceOwner({
     inBackground(materialId, open(materialId, source))
   }
 
+  /** The source is back, perhaps from another page and under another name: until it comes the last picture stays. */
+  function renew(materialId: string, former: OpenSource): void {
+    const source: OpenSource = { ...former, failed: false, abort: new AbortController(), leases: [] }
+    sources.set(materialId, source)
+    inBackground(
+      materialId,
+      open(materialId, source).finally(() => release(former)),
+    )
+  }
+
   const unsubscribe = lateMaterials?.subscribe(({ materialId }) => {
     const known = sources.get(materialId)
-    if (known?.failed) show(materialId, known.intent)
+    // One that is just being opened comes anyway.
+    if (known && (known.failed || known.sourceId !== undefined)) renew(materialId, known)
   })
 
   return Object.freeze({

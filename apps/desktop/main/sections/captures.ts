@@ -64,8 +64,10 @@ function reviveCaptures(root: Root, captures: CaptureSourceService): void {
   root.contribute('missedEvents', 7, { channel: CHANNEL.captureEvent, list: captures.currentEvents })
   root.contribute('pageReturns', 7, () => {
     root.need('capturePreparation').forgetPage()
-    // The new page has to look for those that are away, too.
-    for (const id of root.need('materialRefresh').reviveShown('capture')) root.need('lateMaterials').bringBack(id)
+    root.need('materialRefresh').reviveShown('capture')
+    // The new page has to look for those that are away, too, and for those in overlays.
+    for (const event of captures.currentEvents())
+      if (event.type === 'capture.ready.v1') root.need('lateMaterials').bringBack(event.material.id)
   })
 }
 
@@ -232,6 +234,7 @@ function refreshScenes(root: Root): void {
       const isCapture = project?.workspace.materials.some(({ id, kind }) => id === materialId && kind === 'capture')
       if (!isFilledText(materialId) || !isCapture) throw new Error('CAPTURE_NOT_FOUND')
       root.need('lateMaterials').bringBack(materialId)
+      root.need('materialRefresh').reviveLate(materialId)
     })
   root.atShutdown('subscriptions', 6, end)
 }
