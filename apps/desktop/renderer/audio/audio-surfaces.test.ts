@@ -9,6 +9,7 @@ test('a sound is heard also when its button is pressed while it comes on air, an
       materialId,
       element: { play: async () => {}, pause() {} } as HTMLAudioElement,
       metadata: Promise.resolve(),
+      isReleased: () => false,
       setLoop() {},
       moveTo() {},
       duration: () => 60,
@@ -46,7 +47,7 @@ test('a sound that ends on Program while something else is put on Preview is tol
     createPlayer(_surface, materialId) {
       const element = { play: async () => {}, pause() {}, ended: false }
       const player = { materialId, element, metadata: Promise.resolve(), setLoop() {}, moveTo() {}, bind: async () => {} }
-      return player as unknown as AudioPlayer
+      return { ...player, isReleased: () => false } as unknown as AudioPlayer
     },
     preparations: () => ({ owns: () => false }) as never,
     loudnessOf: () => ({}),
@@ -64,4 +65,30 @@ test('a sound that ends on Program while something else is put on Preview is tol
   expect(told).toEqual([])
   await take('preview', () => void Object.assign(surfaces.places.program.player?.element ?? {}, { ended: true }))
   expect(told).toEqual(['program'])
+})
+
+test('a take that fails while another project is opened ends all the same', async () => {
+  const surfaces = createAudioSurfaces({
+    createPlayer(_surface, materialId) {
+      let isReleased = false
+      // As browsers do: what has no file any more neither plays nor refuses to.
+      const play = () => (isReleased ? new Promise(() => undefined) : Promise.resolve())
+      const player = { materialId, element: { play, pause() {} }, metadata: Promise.resolve(), setLoop() {}, moveTo() {} }
+      const release = () => void (isReleased = true)
+      return { ...player, bind: async () => {}, isReleased: () => isReleased, release } as unknown as AudioPlayer
+    },
+    preparations: () => ({ find: () => undefined, owns: () => false }) as never,
+    loudnessOf: () => ({}),
+    changed() {},
+    observe() {},
+  })
+  const song = { kind: 'audio', materialId: 'song', position: 0, duration: 60, playing: true, settings: {} }
+  const first = surfaces.prepareSceneActivation({ program: song } as never)
+  await first.activate()
+  first.commit(() => {})
+  const next = surfaces.prepareSceneActivation({ program: { ...song, audioSourceToken: 'gone' } } as never)
+  surfaces.release('program')
+  await expect(next.activate()).rejects.toThrow('AUDIO_PREPARED_SOURCE_MISSING')
+  await next.rollback()
+  expect(surfaces.places.program).toEqual({})
 })

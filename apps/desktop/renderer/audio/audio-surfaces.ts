@@ -67,6 +67,12 @@ export function createAudioSurfaces({ createPlayer, preparations, loudnessOf, ch
     ...loudnessOf(player.materialId),
   })
 
+  /** One that was let go would never answer, and hold up every scene change after this one. */
+  async function play(player: AudioPlayer): Promise<void> {
+    if (player.isReleased()) throw new Error(MISSING)
+    await player.element.play()
+  }
+
   async function clear(surface: MaterialSurface): Promise<void> {
     const before = places[surface]
     generations[surface]++
@@ -99,7 +105,7 @@ export function createAudioSurfaces({ createPlayer, preparations, loudnessOf, ch
     if (isNew) player.moveTo(position)
     // Whoever pressed a button meanwhile has the last word, but the sound still takes its place.
     if (generations[surface] === own) {
-      if (playing) await element.play()
+      if (playing) await play(player)
       else element.pause()
     }
     if (!isNew) return
@@ -111,8 +117,10 @@ export function createAudioSurfaces({ createPlayer, preparations, loudnessOf, ch
   const bind = (surface: MaterialSurface, shown: ScenePresentation | null | undefined): Promise<void> =>
     shown?.kind === 'audio' ? show(surface, shown.materialId, shown as unknown as AudioPresentation) : clear(surface)
 
-  async function putBack(surface: MaterialSurface, before: Place, wasPlaying: boolean): Promise<void> {
+  async function putBack(surface: MaterialSurface, place: Place, wasPlaying: boolean): Promise<void> {
     const { player: newer, ...now } = places[surface]
+    // What went with its project, while the next one was opened, does not come back.
+    const before: Place = place.player?.isReleased() ? {} : place
     if (newer && newer !== before.player) await newer.silence(soundOf(newer, now.presentation))
     generations[surface]++
     places[surface] = before
@@ -121,7 +129,7 @@ export function createAudioSurfaces({ createPlayer, preparations, loudnessOf, ch
       const settings = soundOf(player, before.presentation)
       player.setLoop(settings['loop'] === true)
       await player.bind(settings)
-      if (wasPlaying) await player.element.play()
+      if (wasPlaying) await play(player)
       else player.element.pause()
     }
     // A prepared one is let go by whoever had it prepared.
@@ -153,7 +161,7 @@ export function createAudioSurfaces({ createPlayer, preparations, loudnessOf, ch
       player.setLoop(presentation.settings['loop'] === true)
       if (!playedBefore) player.moveTo(presentation.position)
       await player.bind(soundOf(player, presentation))
-      if (playedBefore ? playedBefore.has(token) : presentation.playing) await player.element.play()
+      if (playedBefore ? playedBefore.has(token) : presentation.playing) await play(player)
       else player.element.pause()
     }
   }
