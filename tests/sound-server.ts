@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from 'node:child_process'
+import { execFileSync, spawn, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -100,13 +100,17 @@ export async function openSoundServer({
     return program
   }
 
-  /** The output on which a program plays by itself. */
-  function outputOf({ pid }: { readonly pid?: number | undefined }): string {
+  function deviceOf(pid: number | undefined, streams: string, device: 'Sink' | 'Source'): string {
     const about = (what: string) => control('list', what).split('\n\n')
-    const playing = about('sink-inputs').find((one) => one.includes(`application.process.id = "${pid}"`))
-    const number = /Sink: (\d+)/.exec(playing ?? '')?.[1]
-    return /Name: (.+)/.exec(about('sinks').find((one) => one.startsWith(`Sink #${number}\n`)) ?? '')?.[1] ?? ''
+    const stream = about(streams).find((one) => one.includes(`application.process.id = "${pid}"`))
+    const number = new RegExp(`${device}: (\\d+)`).exec(stream ?? '')?.[1]
+    const found = about(`${device.toLowerCase()}s`).find((one) => one.startsWith(`${device} #${number}\n`))
+    return /Name: (.+)/.exec(found ?? '')?.[1] ?? ''
   }
+  /** The output on which a program plays by itself. */
+  const outputOf = ({ pid }: Pick<ChildProcess, 'pid'>) => deviceOf(pid, 'sink-inputs', 'Sink')
+  /** The microphone that a program records. */
+  const microphoneOf = ({ pid }: Pick<ChildProcess, 'pid'>) => deviceOf(pid, 'source-outputs', 'Source')
 
   /** What an output plays from now on, or an input hears: its left channel, and when that began, in milliseconds of the wall clock. */
   async function recordInTime(output: string, seconds: number) {
@@ -156,6 +160,7 @@ export async function openSoundServer({
     control,
     play,
     outputOf,
+    microphoneOf,
     record,
     recordInTime,
     listen,

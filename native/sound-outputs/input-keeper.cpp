@@ -67,16 +67,26 @@ void InputKeeper::compare() {
   std::erase_if(recordings_, [&](const auto& recording) { return !told_.contains(recording.first); });
   std::erase_if(byName_, [&](uint32_t recording) { return !told_.contains(recording); });
   usual_.learn(toldUsual_);
+  // One that has begun meanwhile is told next time.
+  if (firstByName_ && !lookAgain_) {
+    for (auto one = told_.lower_bound(*firstByName_); one != told_.end(); ++one) markByName(one->first);
+    firstByName_.reset();
+  }
   for (const auto& [recording, what] : told_) {
     // The monitor of an output may be all that is left to record.
     if (devices_.contains(what.device) || recordings_.contains(recording)) keep(recording, what);
   }
-  // One that has begun meanwhile is told next time.
-  if (firstByName_ && !lookAgain_) {
-    for (auto one = told_.lower_bound(*firstByName_); one != told_.end(); ++one) byName_.insert(one->first);
-    firstByName_.reset();
-  }
   if (changed) listener_(News::Changed);
+}
+
+void InputKeeper::markByName(uint32_t recording) {
+  const auto found = recordings_.find(recording);
+  if (!byName_.insert(recording).second || found == recordings_.end()) return;
+  Recording& known = found->second;
+  if (known.home == known.began) return;
+  // The system has chosen another device while it was opened. Where its own has gone, it has yet to fall silent.
+  known.home = known.began;
+  known.away = std::ranges::any_of(devices_, [&](const auto& one) { return one.second == known.home; });
 }
 
 void InputKeeper::stay(uint32_t first) {

@@ -41,12 +41,15 @@ class InputKeeper {
   };
   struct Recording {
     std::string home;
+    /** It belongs there if that turns out to have been by name. */
+    std::string began = home;
     bool away = false;
   };
 
   static pa_context* context() { return SoundServer::shared().context(); }
   void look();
   void compare();
+  void markByName(uint32_t recording);
   void keep(uint32_t recording, const Told& what);
 
   const Listener listener_;

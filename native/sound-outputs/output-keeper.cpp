@@ -53,26 +53,29 @@ void OutputKeeper::stay(uint32_t first) {
     // What the studio plays without the browser can't be moved if it was sent somewhere by name.
     if (playback >= first && what.name != SoundServer::kProgram) byName_.insert(playback);
   }
+  // The system may have chosen another output while they were opened, and taken them along.
+  look();
 }
 
 void OutputKeeper::keep(uint32_t playback, const Playback& what, const std::string& output) {
   SoundServer& server = SoundServer::shared();
   if (players_.insert(what.process).second) listener_(News::Plays, what.process);
-  const auto [entry, isNew] = streams_.try_emplace(playback, Stream{output, output == server.usualOutput()});
+  const bool isByName = byName_.contains(playback);
+  const auto [entry, isNew] = streams_.try_emplace(playback, Stream{output, !isByName && output == server.usualOutput()});
   Stream& stream = entry->second;
   if (isNew) {
     // The server begins it as silent as it remembers one that was away.
     if (what.muted) server.mute(playback, false);
     return;
   }
+  if (stream.follows && !isByName) return;
   const auto home = std::ranges::find_if(server.outputs(), [&](const auto& one) { return one.second.name == stream.home; });
   if (output == stream.home) {
+    stream.follows = false;
     if (std::exchange(stream.away, false)) server.mute(playback, false);
-  } else if (stream.follows && !byName_.contains(playback)) {
-    stream.home = output;
   } else if (home == server.outputs().end()) {
     if (!std::exchange(stream.away, true)) server.mute(playback, true);
-  } else if (stream.away || usualOutput_.tookAlong(stream.home, output)) {
+  } else if (stream.away || stream.follows || usualOutput_.tookAlong(stream.home, output)) {
     server.move(playback, home->first);
   } else {
     // Somebody wants to hear it there.

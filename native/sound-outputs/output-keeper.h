@@ -40,6 +40,7 @@ class OutputKeeper {
 
  private:
   struct Stream {
+    /** Of what follows: where it began. It belongs there if that turns out to have been by name. */
     std::string home;
     /** What plays on the usual output goes with it wherever that is, unless it was sent there by name. */
     bool follows = false;

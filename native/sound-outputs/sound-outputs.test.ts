@@ -1,30 +1,55 @@
 import { spawn } from 'node:child_process'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { expect, onTestFinished, test, vi } from 'vitest'
-import { openSoundServer } from '../../tests/sound-server.ts'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { openSoundServer, type SoundServer } from '../../tests/sound-server.ts'
 import { loadSoundOutputs } from './index.ts'
 
 const settled = { timeout: 20_000 }
+/** A number that nothing ever gets at the sound server. */
+const NOTHING = 0xffff_ffff
 
-test('what a page opens by name stays when the system chooses another output; films and songs that begin meanwhile go along', async () => {
-  const server = await openSoundServer({ outputs: ['hall', 'phones'] })
-  onTestFinished(server.close)
-  const outputs = loadSoundOutputs()
+const outputs = loadSoundOutputs()
+let server: SoundServer
+beforeAll(async () => {
+  server = await openSoundServer({ outputs: ['hall', 'phones'], microphones: ['mic', 'laptop'] })
   outputs.follow(() => undefined)
-  await vi.waitFor(() => expect(outputs.list()).toHaveLength(2), settled)
-
-  const [playback, recording] = await outputs.beginByName()
-  const [page, song] = ['Chromium', 'ЛИР Студия'].map((name) => {
-    const program = spawn('pacat', ['/dev/zero', `--client-name=${name}`], { env: server.environment, stdio: 'ignore' })
-    onTestFinished(() => void program.kill('SIGKILL'))
-    return program
-  })
-  const places = () => [page, song].map((program) => server.outputOf({ pid: program?.pid }))
-  await vi.waitFor(() => expect(places()).toEqual(['hall', 'hall']), settled)
-  await outputs.endByName(playback, recording)
-
-  server.control('set-default-sink', 'phones')
-  await vi.waitFor(() => expect(places()).toEqual(['hall', 'phones']), settled)
-  await sleep(300)
-  expect(places()).toEqual(['hall', 'phones'])
+  await vi.waitFor(() => expect(outputs.list()).toHaveLength(4), settled)
 })
+afterAll(() => server?.close())
+
+function choose(output: string, microphone: string): void {
+  server.control('set-default-sink', output)
+  server.control('set-default-source', microphone)
+}
+
+function start(program: string, name: string, file: string) {
+  const started = spawn(program, [file, `--client-name=${name}`], { env: server.environment, stdio: 'ignore' })
+  onTestFinished(() => void started.kill('SIGKILL'))
+  return started
+}
+
+test.each(['has opened', 'opens'])(
+  'what a page %s by name stays when the system chooses other devices; films and songs that begin meanwhile go along',
+  async (state) => {
+    choose('hall', 'mic')
+    const numbers = await outputs.beginByName()
+    // Under another name each time: the server remembers where it was.
+    const page = start('pacat', `page that ${state}`, '/dev/zero')
+    const song = start('pacat', 'ЛИР Студия', '/dev/zero')
+    const microphone = start('parec', `page that ${state}`, '/dev/null')
+    const places = () => [server.outputOf(page), server.outputOf(song), server.microphoneOf(microphone)]
+    await vi.waitFor(() => expect(places()).toEqual(['hall', 'hall', 'mic']), settled)
+    if (state === 'opens') {
+      // By then it knows where they began.
+      await outputs.endByName(NOTHING, NOTHING)
+      choose('phones', 'laptop')
+      await vi.waitFor(() => expect(places()).toEqual(['phones', 'phones', 'laptop']), settled)
+    }
+    await outputs.endByName(...numbers)
+
+    choose('phones', 'laptop')
+    await vi.waitFor(() => expect(places()).toEqual(['hall', 'phones', 'mic']), settled)
+    await sleep(300)
+    expect(places()).toEqual(['hall', 'phones', 'mic'])
+  },
+)

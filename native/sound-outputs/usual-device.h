@@ -2,8 +2,8 @@
 
 #include <pulse/pulseaudio.h>
 
+#include <map>
 #include <string>
-#include <utility>
 
 namespace lyr {
 
@@ -13,21 +13,27 @@ class UsualDevice {
   /** Answers whether it is another one than before. */
   bool learn(const std::string& name) {
     if (name == name_) return false;
-    former_ = std::exchange(name_, name);
-    changedAt_ = pa_rtclock_now();
+    until_[name_] = pa_rtclock_now();
+    name_ = name;
     return true;
   }
-  const std::string& name() const { return name_; }
-  /** Whether the server moved something there because it was on the former one. Some do so only a while after the change. */
-  bool tookAlong(const std::string& from, const std::string& to) const {
-    return from == former_ && to == name_ && pa_rtclock_now() - changedAt_ < kTakingAlong;
-  }
+  /**
+   * Whether the server moved something there because it was on a former one. Some do so only a while after the change, and by then
+   * there may have been another one.
+   */
+  bool tookAlong(const std::string& from, const std::string& to) const { return isFormer(from) && (to == name_ || isFormer(to)); }
 
  private:
   static constexpr pa_usec_t kTakingAlong = 1'000'000;
 
-  std::string name_, former_;
-  pa_usec_t changedAt_ = 0;
+  bool isFormer(const std::string& device) const {
+    const auto found = until_.find(device);
+    return found != until_.end() && pa_rtclock_now() - found->second < kTakingAlong;
+  }
+
+  std::string name_;
+  /** When others ceased to be it. */
+  std::map<std::string, pa_usec_t> until_;
 };
 
 }  // namespace lyr
