@@ -26,10 +26,12 @@ export function createDirectionUiScope({ bridge }: { readonly bridge: StudioBrid
   const scene = scopedCommands(bridge.sceneCommands)
   /** All that was sent to the scene until now. */
   let answered = Promise.resolve()
+  let taken = answered
 
   function handleScene<Answer = unknown>(command: object): Promise<Answer> {
     const answer = scene.handle<Answer>(command)
     answered = Promise.allSettled([answered, answer]).then(() => {})
+    if (ownField(command, 'type') === 'scene.take.v1') taken = answered
     return answer
   }
 
@@ -56,6 +58,8 @@ export function createDirectionUiScope({ bridge }: { readonly bridge: StudioBrid
     }),
     /** Settles once every card and TAKE that the operator has pressed is there, or never will be. */
     whenAnswered,
+    /** The same for the last TAKE, and what was pressed before it. */
+    whenTaken: () => taken,
     selected: () => MAIN_DIRECTION_ID,
   })
 }

@@ -19,7 +19,9 @@ function setUp(...queues: readonly object[]) {
   const log: string[] = []
   let before = async () => {}
   let during: (step: ShowQueueStep, run: StepRun) => unknown = () => {}
+  let take = async () => {}
   const runner = createShowQueueRunner({
+    operatorHasTaken: () => take(),
     async execute(own, run) {
       log.push(own.id)
       run.retainStepResource(() => log.push(`${own.id} ends`))
@@ -36,6 +38,7 @@ function setUp(...queues: readonly object[]) {
     log,
     beforeStep: (act: typeof before) => (before = act),
     duringStep: (act: typeof during) => (during = act),
+    taking: (act: typeof take) => (take = act),
   }
 }
 const queue = (id: string, steps: readonly object[], nextQueueId: string | null = null) => ({ id, title: '', steps, nextQueueId })
@@ -111,4 +114,12 @@ test('a step that fails says why and is tried again, unless its material is on a
   expect(log.filter((word) => !word.endsWith('ends'))).toEqual(['1', '2', '2', '3'])
   await runner.next()
   expect(runner.snapshot()).toMatchObject({ state: 'complete', canGoOn: false })
+})
+
+test('what the operator is just taking stops a queue that would go on by itself', async () => {
+  const { runner, log, taking } = setUp(queue('a', [step('1', { advance: 'timed' }), step('2')]))
+  await runner.start('a')
+  taking(() => runner.observeProgram('his own'))
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([log, runner.snapshot().state]).toEqual([['1', '1 ends'], 'idle'])
 })

@@ -29,6 +29,8 @@ export interface StepRun {
 export interface ShowQueueRunnerOptions {
   /** Carries one step out and answers what is on Program then; null when it was no longer wanted. */
   readonly execute: (step: ShowQueueStep, run: StepRun) => Promise<string | null>
+  /** Settles when the operator isn't just taking something else: a queue that goes on by itself must not come between. */
+  readonly operatorHasTaken?: () => Promise<unknown>
   readonly onChange?: (snapshot: ShowQueueRunnerSnapshot) => void
   readonly onError?: (error: unknown) => void
   readonly now?: () => number
@@ -43,6 +45,7 @@ const hasAction = (queue: ShowQueue | undefined): queue is ShowQueue => queue?.s
 /** Plays queues step by step: it knows when which step runs, and nothing of scenes. */
 export function createShowQueueRunner({
   execute,
+  operatorHasTaken = async () => {},
   onChange = () => {},
   onError = () => {},
   now = () => performance.now(),
@@ -127,10 +130,10 @@ export function createShowQueueRunner({
       await letGo(release)
     }
     if (!isCurrent() || status.state !== 'running') return
-    if (endedEarly) await next()
+    if (endedEarly) await goOn()
     else if (step.advance === 'timed') {
       const rest = Math.ceil(step.durationMs - (now() - (committedAt ?? now())))
-      timer = setTimeout(() => void (isCurrent() && next()), Math.max(0, rest))
+      timer = setTimeout(() => void (isCurrent() && goOn()), Math.max(0, rest))
     }
   }
 
@@ -180,6 +183,12 @@ export function createShowQueueRunner({
     return hasAction(following) ? enter(following) : finish('complete', EMPTY_FOLLOW_UP)
   }
 
+  async function goOn(): Promise<void> {
+    const own = generation
+    await operatorHasTaken()
+    if (own === generation) await next()
+  }
+
   async function stop(message = ''): Promise<void> {
     generation++
     clearTimeout(timer)
@@ -226,7 +235,7 @@ export function createShowQueueRunner({
       const isAwaited = step?.advance === 'ended' && step.materialId === materialId && expected?.materialId === materialId
       if (!isAwaited) return
       if (status.state === 'preparing') endedEarly = true
-      else await next()
+      else await goOn()
     },
     async observeProgram(materialId: string | null): Promise<void> {
       const isOnAir = status.state === 'running' || (status.state === 'preparing' && expected !== undefined)

@@ -46,6 +46,7 @@ export interface ShowQueueWorkspaceOptions {
   readonly storage: Storage
   readonly overlays?: (QueueOverlays & { subscribe(listener: () => void): () => void }) | undefined
   readonly operatorIsAnswered: StepPlayerOptions['operatorIsAnswered']
+  readonly operatorHasTaken: () => Promise<unknown>
   readonly idFactory: () => string
   readonly now: () => string
   readonly onError: (error: unknown) => void
@@ -107,6 +108,7 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
       stamp,
       idFactory,
     }),
+    operatorHasTaken: options.operatorHasTaken,
     onChange(run) {
       mark(run)
       draw()

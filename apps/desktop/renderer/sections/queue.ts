@@ -25,6 +25,7 @@ export const queueSection: PageSection = {
           subscribe: bridge.overlayEvents.subscribe,
         },
         operatorIsAnswered: root.need('directionScope').whenAnswered,
+        operatorHasTaken: root.need('directionScope').whenTaken,
         idFactory,
         now,
         onError: (error) =>
