@@ -103,7 +103,12 @@ export function createDirectionWorkspaceController({
   const bindings = new AbortController()
   const { signal } = bindings
 
-  const problems = followCaptureProblems(document, signal, () => paint())
+  const problems = followCaptureProblems(document, signal, ({ materialId }) => {
+    paint()
+    if (materialId !== awayFromPreview) return
+    previewKey = ''
+    run(showPreview)
+  })
   let directionId: AdditionalDirectionId | undefined
   let isOpen = false
   let isTaking = false
@@ -117,6 +122,8 @@ export function createDirectionWorkspaceController({
   let programView: NativeProgramPresentationClient | undefined
   let programKey = ''
   let previewKey = ''
+  /** A live source that Preview could not show yet. */
+  let awayFromPreview = ''
   let opener: Element | null = null
 
   const isMirroring = () => output.sourceMode === 'main'
@@ -398,6 +405,7 @@ export function createDirectionWorkspaceController({
     const key = JSON.stringify([own, materialId, presentation])
     if (!isOpen || !own || key === previewKey) return
     previewKey = key
+    awayFromPreview = ''
     captures()?.releaseVisual(previewFrame)
     renderPresentation(document, previewFrame, presentation, {
       materialId,
@@ -408,8 +416,13 @@ export function createDirectionWorkspaceController({
     })
     const sources = presentation ? nativeDestinations('preview', previewFrame, presentation, materialId, SLIDE_SHOW_RATE) : []
     await directionViews.preview(own, sources)
-    if (presentation?.kind === 'capture' && materialId && key === previewKey)
+    if (presentation?.kind !== 'capture' || !materialId || key !== previewKey) return
+    try {
       await captures()?.presentVisual(previewFrame, materialId, presentation)
+    } catch (error) {
+      if (!problems.has(materialId)) throw error
+      if (key === previewKey) awayFromPreview = materialId
+    }
   }
 
   function follow(): void {
