@@ -13,6 +13,7 @@ import { createPresentationCommand } from '#contracts/presentation/presentation-
 import { createProjectCommand, type NewProjectCommand } from '#contracts/project/project-command.ts'
 import { createScenePreviewAssignCommand, createSceneTakeCommand, type SceneCommand } from '#contracts/scene/scene-command.ts'
 import { CUT, SCENE_SUPERSEDED, TAKE_INTERRUPTED } from '#contracts/scene/scene-event.ts'
+import { compositionPresentationLeaves } from '#domain/composition/composition-presentation-leaves.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
 import { followCaptureProblems } from '../capture/capture-problems.ts'
 import { nativeDestinations } from '../frame/native-scene-controller.ts'
@@ -405,7 +406,8 @@ export function createDirectionWorkspaceController({
     const key = JSON.stringify([own, materialId, presentation])
     if (!isOpen || !own || key === previewKey) return
     previewKey = key
-    awayFromPreview = ''
+    const layers = compositionPresentationLeaves(presentation)
+    awayFromPreview = layers.find((layer) => problems.has(layer.materialId))?.materialId ?? ''
     captures()?.releaseVisual(previewFrame)
     renderPresentation(document, previewFrame, presentation, {
       materialId,
