@@ -85,6 +85,12 @@ test('the workspace of a further output shows on its Preview whatever is chosen,
   await status.getByText('Страница не выбрана').waitFor()
   await card(both).click()
   await shows('Preview', GREEN, RED)
+  await page.locator('#directionTakeBtn').click()
+  await shows('Program', GREEN, RED)
+  await play('unplug', 'stage')
+  await status.getByText('Источник «Сцена» временно недоступен').waitFor()
+  await play('plug', { id: 'stage', label: 'Сцена', colour: '#f00', shared: true })
+  await status.getByText('Страница не выбрана').waitFor()
 })
 
 test('the hand that sets a level drags the level, not its card', async () => {

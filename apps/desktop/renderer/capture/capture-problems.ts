@@ -1,3 +1,7 @@
+import type { MaterialPresentation } from '#contracts/scene/scene-source.ts'
+import { compositionPresentationLeaves } from '#domain/composition/composition-presentation-leaves.ts'
+import { interfaceSourceText } from '../../localization/page-source-texts.ts'
+
 /** On the document, when a live source is lost, comes back, or something else becomes known of it. */
 export const CAPTURE_PROBLEM = 'lyr-capture-problem'
 
@@ -26,4 +30,23 @@ export function followCaptureProblems(
     { signal },
   )
   return problems
+}
+
+/** What is wrong with what a stage shows: with a source itself, or with one in a composition. Empty when nothing is. */
+export function problemOnStage(
+  document: Document,
+  problems: ReadonlyMap<string, string>,
+  shown: { readonly materialId: string; readonly presentation: MaterialPresentation | null },
+): string {
+  const own = problems.get(shown.materialId)
+  if (own !== undefined) return own
+  for (const { materialId, presentation } of compositionPresentationLeaves(shown.presentation)) {
+    const problem = problems.get(materialId)
+    if (problem === undefined) continue
+    if (presentation.kind !== 'capture') return problem
+    // What of a camera's sound is missing may not even be wanted in a composition.
+    const lost = document.querySelector(`.media-item.unavailable[data-material-id="${CSS.escape(materialId)}"] .media-title-name`)
+    if (lost) return `Источник «${interfaceSourceText(lost)}» временно недоступен. Восстанавливаем изображение.`
+  }
+  return ''
 }

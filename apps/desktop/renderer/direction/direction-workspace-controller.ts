@@ -15,7 +15,7 @@ import { createScenePreviewAssignCommand, createSceneTakeCommand, type SceneComm
 import { CUT, SCENE_SUPERSEDED, TAKE_INTERRUPTED } from '#contracts/scene/scene-event.ts'
 import { compositionPresentationLeaves } from '#domain/composition/composition-presentation-leaves.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
-import { followCaptureProblems } from '../capture/capture-problems.ts'
+import { followCaptureProblems, problemOnStage } from '../capture/capture-problems.ts'
 import { nativeDestinations } from '../frame/native-scene-controller.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
 import type { ImportSelection } from '../material/material-import-command-router.ts'
@@ -346,11 +346,13 @@ export function createDirectionWorkspaceController({
 
   /** Why the stages may not show what they should: the last picture of a lost source looks like any other. */
   function troubleText(): string {
-    const { liveMaterialId, previewMaterialId } = model.snapshot().scene
     if (errorText || isMirroring()) return errorText
+    const { scene, presentations } = model.snapshot()
+    const problemOn = (role: StageRole) =>
+      problemOnStage(document, problems, { materialId: scene[`${role}MaterialId`] ?? '', presentation: presentations[role] })
     const awaited = model.awaitedName()
     const ofEmpty = awaited === undefined ? '' : awaitedText(awaited)
-    return problems.get(liveMaterialId ?? '') || problems.get(previewMaterialId ?? '') || ofEmpty
+    return problemOn('live') || problemOn('preview') || ofEmpty
   }
 
   function statusText(): string {

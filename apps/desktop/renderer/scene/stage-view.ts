@@ -11,7 +11,7 @@ import { isTakeTransition, type TakeTransition } from '#contracts/scene/take-tra
 import { compositionPresentationLeaves } from '#domain/composition/composition-presentation-leaves.ts'
 import { interfaceSourceText } from '../../localization/page-source-texts.ts'
 import { isStudioMadeName } from '../../localization/studio-made-name.ts'
-import { followCaptureProblems } from '../capture/capture-problems.ts'
+import { followCaptureProblems, problemOnStage } from '../capture/capture-problems.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 import { awaitedText } from './awaited-text.ts'
@@ -98,11 +98,7 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     preview: { text: WORDS.preview.emptyMeta },
     program: { text: WORDS.program.emptyMeta },
   }
-  /** The live sources in the composition on each. */
-  const liveLayers: Record<DirectionStage, readonly { readonly id: string; readonly isShow: boolean }[]> = {
-    preview: [],
-    program: [],
-  }
+  const presentations: Record<DirectionStage, StagePresentation | null> = { preview: null, program: null }
   /** A show that turns its pages must not take the words away that the operator reads. */
   const readUntil: Record<DirectionStage, number> = { preview: 0, program: 0 }
   const { showScene: showTransports, offerKeys, ...transports } = createStageTransports(document, signal)
@@ -158,28 +154,23 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
 
   const materialOf = (surface: DirectionStage) => stages[surface].frame.dataset['materialId'] ?? ''
 
-  /** The card of a camera says more; what of its sound is missing may not even be wanted in a composition. */
-  function lostLayerText(surface: DirectionStage): string | undefined {
-    const lost = liveLayers[surface].find(({ id, isShow }) =>
-      isShow ? problems.has(id) : document.querySelector(`.media-item.unavailable[data-material-id="${CSS.escape(id)}"]`),
-    )
-    if (lost?.isShow) return problems.get(lost.id)
-    return lost && `Источник «${cardName(lost.id)}» временно недоступен. Восстанавливаем изображение.`
-  }
-
   /** A source that is lost leaves its last picture: only words can tell. */
   function sayShown(surface: DirectionStage): void {
-    const problem = problems.get(materialOf(surface)) ?? lostLayerText(surface)
-    if (problem === undefined) say(surface, shown[surface].text, shown[surface])
+    const problem = problemOnStage(document, problems, {
+      materialId: materialOf(surface),
+      presentation: presentations[surface],
+    })
+    if (problem === '') say(surface, shown[surface].text, shown[surface])
     else say(surface, problem, { isFailure: true })
   }
 
   const problems = followCaptureProblems(document, signal, ({ materialId, problem }) => {
     // What could not be taken from Preview has been told beside Program.
     const isTaken = problem === '' && materialOf('preview') === materialId
-    for (const surface of DIRECTION_STAGES)
-      if (isTaken || materialOf(surface) === materialId || liveLayers[surface].some(({ id }) => id === materialId))
-        sayShown(surface)
+    for (const surface of DIRECTION_STAGES) {
+      const layers = compositionPresentationLeaves(presentations[surface]).map((layer) => layer.materialId)
+      if (isTaken || [materialOf(surface), ...layers].includes(materialId)) sayShown(surface)
+    }
   })
 
   /** The old picture stays, so the desk has to say that it is not the one that the scene means. */
@@ -201,9 +192,7 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     const options = { materialId, alt, emptyText, transitionAdapter, addressOf: stageAddress, synchronizeClock }
     const isFilled = renderPresentation(document, frame, presentation, options)
     shown[surface] = isFilled && presentation ? describeShown(presentation, materialId) : { text: emptyMeta }
-    liveLayers[surface] = compositionPresentationLeaves(presentation).flatMap(({ materialId: id, presentation: { kind } }) =>
-      kind === 'capture' || kind === 'pptx' ? { id, isShow: kind === 'pptx' } : [],
-    )
+    presentations[surface] = presentation ?? null
     if (!isRead) sayShown(surface)
     if (isFilled && materialId !== null) void reportMissingPicture(surface, materialId)
   }

@@ -7,7 +7,7 @@ import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { isRecording } from '#contracts/record/record-output-snapshot.ts'
 import { SCENE_SUPERSEDED } from '#contracts/scene/scene-event.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
-import { followCaptureProblems } from '../capture/capture-problems.ts'
+import { followCaptureProblems, problemOnStage } from '../capture/capture-problems.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
 import type { ImportSelection } from '../material/material-import-command-router.ts'
 import type { MaterialsUnderWay } from '../material/materials-under-way.ts'
@@ -160,7 +160,7 @@ export function createStreamWorkspaceController({
   function problemOn(role: StageRole, snapshot: StreamCatalogSnapshot): string {
     const isMirror = snapshot.scene[`${role}Mode`] === 'mirror'
     const material = isMirror ? snapshot.studioProgram : materialOn(snapshot, role)?.material
-    return problems.get(material?.id ?? '') ?? ''
+    return problemOnStage(document, problems, { materialId: material?.id ?? '', presentation: snapshot.presentations[role] })
   }
 
   function paintModeLine(snapshot: StreamCatalogSnapshot, outputs: OutputStatuses): void {
