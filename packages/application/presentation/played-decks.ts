@@ -41,7 +41,7 @@ export function createPlayedDecks() {
     },
     async prepare(location, { materialId: session }) {
       await played.pause
-      const running = new Set([...sessions.values()].filter((path) => path.includes('live') && path !== location))
+      const running = new Set([...sessions.values()].filter((path) => shows.has(path) && path !== location))
       if (location.includes('live') && running.size >= 3) throw codedError('PPTX_SESSION_LIMIT', 'Three')
       sessions.set(session, location)
       const hiddenSlides = location.includes('hidden') ? [1, 3, 4, 10] : []

@@ -23,7 +23,10 @@ function desk(materials: Material[] = []) {
     controller: decks.controller,
     projectCoordinator,
     idFactory: () => `id-${++ids}`,
-    onMaterialChanged: (id, surface, { transition }) => void refreshed.push([id, surface, transition.type]),
+    async onMaterialChanged(id, surface, { transition }) {
+      refreshed.push([id, surface, transition.type])
+      if (id === 'broken') throw new Error('A camera of it is away')
+    },
     removeMaterial: async (removed) =>
       projectCoordinator.updateActive((project) => removeMaterialsFromProject(project, new Set([removed]))),
     clearScenes: async () => {},
@@ -195,6 +198,28 @@ test('a show that ends from outside is told once; prepared again it begins where
   expect(refreshed).toEqual([
     [materialId, 'program', 'cut'],
     ['both', 'preview', 'cut'],
+  ])
+})
+
+test('a show that ended comes back to all stages that can show it, also when it found no place at first', async () => {
+  const { service, decks, refreshed, add, told, stage, projectCoordinator } = desk()
+  const open = async (name: string) => service.openPresentation({ materialId: await add(`/live ${name}.pptx`) })
+  const { id: materialId } = (await open('a')).material
+  const composition = { backgroundId: materialId, backgroundGainDb: 0, loopBackground: false, frameId: null, windows: [] }
+  const compositions = ['broken', 'whole'].map((id) => testMaterial(id, 'composition', { composition }))
+  projectCoordinator.updateActive(({ workspace }) => void workspace.materials.push(...compositions))
+  stage('broken', 'previewMaterialId')
+  stage('whole', 'programMaterialId')
+  decks.shows.clear()
+  for (const name of ['b', 'c', 'd']) await open(name)
+  await expect(service.openPresentation({ materialId, ahead: true })).rejects.toThrow('Three')
+  expect(told('pptx.failed.v1')).toMatchObject([{ materialId, error: { code: 'PPTX_SHOW_CLOSED' } }])
+
+  vi.spyOn(console, 'error').mockReturnValueOnce()
+  await service.openPresentation({ materialId })
+  expect(refreshed).toEqual([
+    ['broken', 'preview', 'cut'],
+    ['whole', 'program', 'cut'],
   ])
 })
 

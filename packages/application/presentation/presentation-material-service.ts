@@ -277,7 +277,9 @@ export function createPresentationMaterialService({
         library.adopt(need(id), deck)
       } catch (error) {
         const waitsForPlace = preparation.isAhead && errorCode(error) === 'PPTX_SESSION_LIMIT'
-        if (wanted() && waitsForPlace) library.adopt(need(id), deferDeck(stored))
+        // One that had ended stays so: its last picture may still stand somewhere.
+        if (wanted() && waitsForPlace && instead?.mode === 'live') publish(closedEvent(id))
+        else if (wanted() && waitsForPlace) library.adopt(need(id), deferDeck(stored))
         else if (wanted()) publish({ type: 'pptx.failed.v1', materialId: id, error: failureOf(error, 'PPTX_PREPARE_FAILED') })
         throw error
       }
@@ -321,6 +323,15 @@ export function createPresentationMaterialService({
     return accepted ? accept() : event
   }
 
+  /** A composition may lack something else, too: that keeps nothing back from the other stages. */
+  async function showAgain(materialId: string, surface: MaterialSurface): Promise<void> {
+    try {
+      await onMaterialChanged(materialId, surface, { transition: CUT })
+    } catch (error) {
+      console.error('[LYR2 PPTX RETURN FAILED]', error)
+    }
+  }
+
   async function openPresentation({ materialId, ahead = false }: Payload<'pptx.open.v1'>): Promise<PptxOpenedEvent> {
     const material = need(materialId)
     const before = loaded.get(materialId)
@@ -330,8 +341,7 @@ export function createPresentationMaterialService({
     if (hadClosed) {
       // What still shows the last picture of the former show takes the new one, compositions too.
       const compositions = projectCoordinator.read((project) => compositionsUsing(project, [materialId]))
-      for (const id of [materialId, ...compositions])
-        for (const surface of surfacesOf(id)) await onMaterialChanged(id, surface, { transition: CUT })
+      for (const id of [materialId, ...compositions]) for (const surface of surfacesOf(id)) await showAgain(id, surface)
     }
     const frame = viewOn(needShowable(materialId), 'preview')
     const event = { type: 'pptx.opened.v1', material: need(materialId), frame } as const
