@@ -106,13 +106,16 @@ export function createDirectionWorkspaceController({
 
   const problems = followCaptureProblems(document, signal, ({ materialId }) => {
     paint()
-    if (materialId !== awayFromPreview) return
+    if (!awayFromPreview.includes(materialId)) return
     previewKey = ''
     run(showPreview)
   })
   let directionId: AdditionalDirectionId | undefined
   let isOpen = false
-  let isTaking = false
+  /** The workspaces, by their key, whose take is on its way: no other output waits for it. */
+  const taking = new Set<string>()
+  /** The outputs that are just going on or off their displays. */
+  const switching = new Set<AdditionalDirectionId>()
   let choices = 0
   let choicesUnderWay = 0
   let errorText = ''
@@ -123,8 +126,8 @@ export function createDirectionWorkspaceController({
   let programView: NativeProgramPresentationClient | undefined
   let programKey = ''
   let previewKey = ''
-  /** A live source that Preview could not show yet. */
-  let awayFromPreview = ''
+  /** Live sources that Preview could not show yet. */
+  let awayFromPreview: readonly string[] = []
   let opener: Element | null = null
 
   const isMirroring = () => output.sourceMode === 'main'
@@ -143,6 +146,18 @@ export function createDirectionWorkspaceController({
   const run = (act: () => unknown) => {
     void (async () => act())().catch(report)
   }
+  /** Lets a failure be told only where the operator asked: beside another output, or in another project, it would be untrue. */
+  const toldHere =
+    <Given extends readonly unknown[]>(act: (...given: Given) => Promise<unknown>) =>
+    async (...given: Given): Promise<unknown> => {
+      const key = workspaceKey()
+      try {
+        return await act(...given)
+      } catch (error) {
+        if (key === workspaceKey()) throw error
+        return onError(error)
+      }
+    }
 
   /* ------------------------------------------------------------ commands */
 
@@ -185,20 +200,20 @@ export function createDirectionWorkspaceController({
 
   async function take(): Promise<void> {
     refuseWhileMirroring()
-    if (isTaking || !isOpen) return
     const key = workspaceKey()
-    isTaking = true
+    if (taking.has(key) || !isOpen) return
+    taking.add(key)
     paint()
     try {
       const picked = sources?.picked()
       if (picked) await picked
       if (key !== workspaceKey()) return
       await sendScene(createSceneTakeCommand({ ...stamp(), transition: CUT as { type: 'cut'; durationMs: 0 } }))
-      transports.offerKeys()
+      if (key === workspaceKey()) transports.offerKeys()
     } catch (error) {
       throw failureCode(error) === SCENE_SUPERSEDED ? codedError(TAKE_INTERRUPTED.code, TAKE_INTERRUPTED.message) : error
     } finally {
-      isTaking = false
+      taking.delete(key)
       paint()
     }
   }
@@ -274,7 +289,7 @@ export function createDirectionWorkspaceController({
     document,
     grid: panel.grid,
     catalog: model,
-    actions: { ...owned, choose, enterControl, remove },
+    actions: { ...owned, choose: toldHere(choose), enterControl: toldHere(enterControl), remove },
     getSession: workspaceKey,
     onError: report,
     surfaceForRole,
@@ -373,6 +388,9 @@ export function createDirectionWorkspaceController({
     panel.air.textContent = isShowing(output.state) ? 'ЭФИР: ВКЛЮЧЕН' : 'ЭФИР'
     setControlActive(panel.air, isShowing(output.state))
     panel.air.classList.toggle('output-lost', output.state === 'lost')
+    panel.air.disabled = switching.has(directionId)
+    panel.air.setAttribute('aria-busy', String(panel.air.disabled))
+    const isTaking = taking.has(workspaceKey())
     panel.take.textContent = isTaking ? 'Подготовка…' : 'TAKE →'
     const isEmpty = !scene.previewMaterialId && !scene.liveMaterialId
     panel.take.disabled = mirrors || isTaking || (isEmpty && choicesUnderWay === 0)
@@ -408,8 +426,8 @@ export function createDirectionWorkspaceController({
     const key = JSON.stringify([own, materialId, presentation])
     if (!isOpen || !own || key === previewKey) return
     previewKey = key
-    const layers = compositionPresentationLeaves(presentation)
-    awayFromPreview = layers.find((layer) => problems.has(layer.materialId))?.materialId ?? ''
+    const layers = compositionPresentationLeaves(presentation).map((layer) => layer.materialId)
+    awayFromPreview = layers.filter((id) => problems.has(id))
     captures()?.releaseVisual(previewFrame)
     renderPresentation(document, previewFrame, presentation, {
       materialId,
@@ -425,7 +443,7 @@ export function createDirectionWorkspaceController({
       await captures()?.presentVisual(previewFrame, materialId, presentation)
     } catch (error) {
       if (!problems.has(materialId)) throw error
-      if (key === previewKey) awayFromPreview = materialId
+      if (key === previewKey) awayFromPreview = [materialId]
     }
   }
 
@@ -531,14 +549,13 @@ export function createDirectionWorkspaceController({
     const request = isShowing(output.state)
       ? { type: 'detach', outputId }
       : { type: 'attach', outputId, displayId: outputSettings.getDirectionSettings(outputId).outputDisplayId }
-    panel.air.disabled = true
-    panel.air.setAttribute('aria-busy', 'true')
+    switching.add(outputId)
+    paint()
     try {
       const state = await bridge.output.command<OutputSnapshot>(request)
       if (outputId === directionId) output = state
     } finally {
-      panel.air.disabled = false
-      panel.air.removeAttribute('aria-busy')
+      switching.delete(outputId)
       paint()
     }
   }
@@ -569,7 +586,7 @@ export function createDirectionWorkspaceController({
   onPress(panel.close, close)
   onPress(panel.air, toggleAir)
   passKeysOnClick(panel.take, panel.root)
-  onPress(panel.take, take)
+  onPress(panel.take, toldHere(take))
   for (const [name, tab] of Object.entries(panel.tabs)) onPress(tab, () => showSection(name as Section))
   closeOnEscape(panel.root, () => run(close))
 

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { defaultStreamAudioMix, type StreamAudioMix } from '#contracts/audio/stream-audio-mix.ts'
+import { CAPTURE_PROBLEM } from '../capture/capture-problems.ts'
 import { createMaterialsUnderWay } from '../material/materials-under-way.ts'
 import { createStreamWorkspaceController } from './stream-workspace-controller.ts'
 
@@ -37,6 +38,8 @@ function openWorkspace() {
     projectEvents: { subscribe: subscribe('project') },
     projectCommands: { handle: storeMix },
     streamScene: { command: commandScene, subscribe: subscribe('scene') },
+    sceneEvents: { subscribe: subscribe('studio') },
+    directionViews: { subscribe: subscribe('outputs') },
   }
   const quiet = { subscribe: () => () => {}, handle: async () => ({ ok: true, state: { revision: 0, slots: [] } }) }
   const workspace = createStreamWorkspaceController({
@@ -62,6 +65,14 @@ function openWorkspace() {
     storeMix,
     commandScene,
     showScene: (scene: object) => listeners['scene']?.({ scene }),
+    /** A further output names itself; the studio's own doesn't. */
+    showProgram: (programPresentation: object | null, sourceDirectionId?: string) =>
+      listeners[sourceDirectionId === undefined ? 'studio' : 'outputs']?.({
+        type: 'scene.program.committed.v1',
+        scene: { revision: 1, programMaterialId: null },
+        programPresentation,
+        ...(sourceDirectionId !== undefined && { sourceDirectionId }),
+      }),
     stream: find<HTMLButtonElement>('#streamWorkspaceStatus'),
     record: find<HTMLButtonElement>('#streamWorkspaceRecordBtn'),
     line: () => find('#streamModeLine').textContent,
@@ -165,16 +176,31 @@ test('a take right after a choice is heard, also where there was nothing to take
   expect(take.disabled).toBe(true)
 })
 
-test('what was asked of the project before is no trouble of the next one', async () => {
+test.each(['mix-1', 'take'])('what was asked of the project before by %s is no trouble of the next one', async (button) => {
   const { commandScene, openProject, troubles } = openWorkspace()
   let refuse = (_error: Error) => {}
   commandScene.mockReturnValueOnce(new Promise((_, reject) => (refuse = reject)))
-  document.querySelector<HTMLButtonElement>('[data-stream-command=mix-1]')?.click()
+  document.querySelector<HTMLButtonElement>(`[data-stream-command=${button}]`)?.click()
   await settled()
   openProject({})
   refuse(new Error('STREAM_SCENE_PROJECT_REPLACED'))
   await settled()
   expect(commandScene).toHaveBeenCalledOnce()
+  expect(troubles()).toEqual([])
+})
+
+test.each([
+  ['mirror', undefined],
+  ['mix', 'physical-1'],
+])('what is lost on a program that a stage shows by %s is said as long as it stands there', (liveMode, output) => {
+  const { showScene, showProgram, troubles } = openWorkspace()
+  const layers = [{ id: 'window:1', materialId: 'deck', presentation: { kind: 'pptx' } }]
+  showScene({ revision: 2, previewMode: 'custom', previewMaterialId: null, liveMode, liveMixId: output })
+  document.dispatchEvent(new CustomEvent(CAPTURE_PROBLEM, { detail: { materialId: 'deck', problem: 'Показ завершён.' } }))
+  expect(troubles()).toEqual([])
+  showProgram({ kind: 'composition', layers }, output)
+  expect(troubles()).toEqual(['Показ завершён.'])
+  showProgram(null, output)
   expect(troubles()).toEqual([])
 })
 

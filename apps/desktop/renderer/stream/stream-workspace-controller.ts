@@ -1,11 +1,12 @@
 import { normalizeStreamAudioMix, type StreamAudioMix } from '#contracts/audio/stream-audio-mix.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
-import type { AdditionalDirectionId } from '#contracts/output/directions.ts'
+import { MAIN_DIRECTION_ID, type AdditionalDirectionId } from '#contracts/output/directions.ts'
 import { createProjectCommand } from '#contracts/project/project-command.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { isRecording } from '#contracts/record/record-output-snapshot.ts'
-import { SCENE_SUPERSEDED } from '#contracts/scene/scene-event.ts'
+import { SCENE_SUPERSEDED, type SceneEvent } from '#contracts/scene/scene-event.ts'
+import { shownProgram } from '#domain/scene/shown-program.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
 import { followCaptureProblems, problemOnStage } from '../capture/capture-problems.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
@@ -128,6 +129,8 @@ export function createStreamWorkspaceController({
   const bindings = new AbortController()
   const { signal } = bindings
   const problems = followCaptureProblems(document, signal, () => paint())
+  /** What the outputs have on Program, by their direction: a stage may show that instead of a material of its own. */
+  const programs = new Map<string, Parameters<typeof problemOnStage>[2]>()
   let isOpen = false
   let openings = 0
   let isTaking = false
@@ -156,11 +159,24 @@ export function createStreamWorkspaceController({
 
   /* ------------------------------------------------------------ showing */
 
+  function followProgram(event: SceneEvent & { readonly sourceDirectionId?: string }): void {
+    if (event.type !== 'scene.program.committed.v1' && event.type !== 'scene.surface.refreshed.v1') return
+    const { sourceDirectionId = MAIN_DIRECTION_ID, scene } = event
+    const program = shownProgram(event)
+    if (!program) return
+    programs.set(sourceDirectionId, { materialId: scene.programMaterialId ?? '', presentation: program.presentation })
+    paint()
+  }
+
   /** The last picture of a lost source looks like any other. */
   function problemOn(role: StageRole, snapshot: StreamCatalogSnapshot): string {
-    const isMirror = snapshot.scene[`${role}Mode`] === 'mirror'
-    const material = isMirror ? snapshot.studioProgram : materialOn(snapshot, role)?.material
-    return problemOnStage(document, problems, { materialId: material?.id ?? '', presentation: snapshot.presentations[role] })
+    const { scene, presentations } = snapshot
+    const mode = scene[`${role}Mode`]
+    const shown =
+      mode === 'custom'
+        ? { materialId: scene[`${role}MaterialId`] ?? '', presentation: presentations[role] }
+        : programs.get(mode === 'mirror' ? MAIN_DIRECTION_ID : (scene[`${role}MixId`] ?? ''))
+    return shown ? problemOnStage(document, problems, shown) : ''
   }
 
   function paintModeLine(snapshot: StreamCatalogSnapshot, outputs: OutputStatuses): void {
@@ -401,6 +417,9 @@ export function createStreamWorkspaceController({
       if (session !== getSession()) return
       await bridge.streamScene.command({ type: 'stream.scene.take.v1' })
       transports.offerKeys()
+    } catch (error) {
+      // What was taken in the project before is no trouble of this one.
+      if (session === getSession()) throw error
     } finally {
       isTaking = false
       paint()
@@ -518,7 +537,12 @@ export function createStreamWorkspaceController({
     run(close)
   })
 
-  const ends = [catalog.subscribe(paint), bridge.projectEvents.subscribe(adoptMix)]
+  const ends = [
+    catalog.subscribe(paint),
+    bridge.projectEvents.subscribe(adoptMix),
+    bridge.sceneEvents.subscribe(followProgram),
+    bridge.directionViews.subscribe(followProgram),
+  ]
 
   return Object.freeze({
     open,

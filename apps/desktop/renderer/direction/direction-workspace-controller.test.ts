@@ -1,0 +1,80 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from 'vitest'
+import { CAPTURE_PROBLEM } from '../capture/capture-problems.ts'
+import { createMaterialsUnderWay } from '../material/materials-under-way.ts'
+import { createDirectionWorkspaceController } from './direction-workspace-controller.ts'
+
+let workspace: ReturnType<typeof createDirectionWorkspaceController>
+afterEach(() => workspace.dispose())
+
+/** Two outputs with the same on Preview. Whatever is asked of them waits until the test refuses it. */
+function openDesk(previewPresentation: object) {
+  const asked: { readonly of: string; readonly refuse: (error: Error) => void }[] = []
+  const ask = (of: string) => new Promise<never>((_, refuse) => void asked.push({ of, refuse }))
+  const quiet = { subscribe: () => () => {} }
+  const onError = vi.fn()
+  const groups: Readonly<Record<string, object>> = {
+    sceneCommands: { handle: ({ directionId }: { readonly directionId: string }) => ask(directionId) },
+    output: {
+      command: async ({ type, outputId }: { readonly type: string; readonly outputId: string }) =>
+        type === 'attach' ? ask(outputId) : { state: 'detached' },
+    },
+    directionViews: {
+      connect: async () => ({ scene: { revision: 1, previewMaterialId: 'a', programMaterialId: null }, previewPresentation }),
+      disconnect: async () => {},
+      preview: async () => {},
+      layout() {},
+      subscribe: quiet.subscribe,
+      subscribeReady: quiet.subscribe,
+      subscribeOutput: quiet.subscribe,
+    },
+  }
+  workspace = createDirectionWorkspaceController({
+    document,
+    bridge: new Proxy({}, { get: (_, name) => groups[String(name)] ?? quiet }) as never,
+    captures: () => undefined,
+    outputSettings: { getDirectionSettings: () => ({}) } as never,
+    materialMenu: () => undefined,
+    importSelection: async () => undefined,
+    underWay: createMaterialsUnderWay(),
+    getSession: () => 'project',
+    idFactory: () => crypto.randomUUID(),
+    now: () => new Date().toISOString(),
+    onError,
+  })
+  const find = <Type extends HTMLElement>(id: string) => document.querySelector<Type>(`#${id}`)!
+  return { asked, find, onError }
+}
+
+test('what one output still waits for holds up no button of another, and is no trouble there', async () => {
+  const { asked, find, onError } = openDesk({ kind: 'image', url: 'lyr-image://frame/a' })
+  const buttons = ['directionTakeBtn', 'directionAirBtn'].map((id) => find<HTMLButtonElement>(id))
+  const areDisabled = () => buttons.map(({ disabled }) => disabled)
+  for (const output of ['physical-1', 'physical-2']) {
+    await workspace.open(output)
+    await expect.poll(areDisabled).toEqual([false, false])
+    for (const button of buttons) button.click()
+    expect(areDisabled()).toEqual([true, true])
+  }
+  expect(asked.map(({ of }) => of)).toEqual(['physical-1', 'physical-1', 'physical-2', 'physical-2'])
+  asked[0]?.refuse(new Error('Источник не ответил.'))
+  await expect.poll(() => onError.mock.calls.length).toBe(1)
+  expect(find('directionStatus').textContent).not.toContain('Источник')
+  expect(areDisabled()).toEqual([true, true])
+})
+
+test('of several sources that are away from a composition on Preview, each comes back by itself', async () => {
+  const tell = (materialId: string, problem: string) =>
+    document.dispatchEvent(new CustomEvent(CAPTURE_PROBLEM, { detail: { materialId, problem } }))
+  const layers = ['left', 'right'].map((id) => ({ id, materialId: id, presentation: { kind: 'capture' } }))
+  const { find } = openDesk({ kind: 'composition', layers })
+  const picture = () => find('directionWorkspacePreviewMedia').querySelector('[data-composition-visual]')
+  for (const { id } of layers) tell(id, 'Источник отключён.')
+  await workspace.open('physical-1')
+  await expect.poll(picture).toBeTruthy()
+  for (const id of ['right', 'left']) {
+    const before = picture()
+    tell(id, '')
+    expect(picture()).not.toBe(before)
+  }
+})
