@@ -41,6 +41,19 @@ export const closeGraph = (context: AudioContext | undefined): void =>
 /** The window hears of it when a graph stands still because its way to the device broke. Once resumed it goes on. */
 export const GRAPH_BROKEN = 'lyr-audio-graph-broken'
 
+/** The least that is not silence: no device can play it. */
+const UNHEARD = 1e-10
+
+/**
+ * After half a minute of silence the browser lets go of a device. It would open it anew for the next sound, and nobody would know
+ * that this was given its device by name.
+ */
+function holdDevice(context: AudioContext): void {
+  const sound = new ConstantSourceNode(context, { offset: UNHEARD })
+  sound.connect(context.destination)
+  sound.start()
+}
+
 /**
  * A graph that really plays on a device: made on one that is missing, it would run and be heard by nobody. The system's
  * choice is always there, if need be as silence.
@@ -55,6 +68,7 @@ export async function openDeviceGraph(
   context.addEventListener('error', () => window.dispatchEvent(new Event(GRAPH_BROKEN)))
   try {
     if (device !== '') await context.setSinkId(device)
+    holdDevice(context)
     return context
   } catch (error) {
     closeGraph(context)

@@ -1,5 +1,6 @@
-import { expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { AudioDestination } from '#contracts/audio/audio-graph-state.ts'
+import { openDeviceGraph } from './device-context.ts'
 import { createDeviceOutput, type DeviceOutputOptions } from './device-output.ts'
 import type { EarlyDevice } from './early-roads.ts'
 
@@ -19,10 +20,31 @@ class Node {
   connect = () => this
   disconnect() {}
 }
+/** What devices get while nothing sounds. */
+let rest = 0
+class Constant extends Node {
+  #offset
+  constructor(_: unknown, { offset }: { readonly offset: number }) {
+    super()
+    this.#offset = offset
+  }
+  start(): void {
+    rest = this.#offset
+  }
+}
+beforeAll(() => {
+  for (const [name, node] of Object.entries({ AudioWorkletNode: Node, GainNode: Node, ConstantSourceNode: Constant }))
+    vi.stubGlobal(name, node)
+})
+afterAll(() => void vi.unstubAllGlobals())
+
+test('a device is never quite silent, for then the browser would let go of it, and nobody hears that', async () => {
+  await openDeviceGraph({ AudioContext: Graph } as never, 'desk')
+  expect(rest).toBeGreaterThan(0)
+  expect(20 * Math.log10(rest)).toBeLessThan(-190)
+})
 
 test('songs find the device of an output also when others of its name have come or gone', async () => {
-  vi.stubGlobal('AudioWorkletNode', Node)
-  vi.stubGlobal('GainNode', Node)
   let name = { title: 'Desk', twin: 1 }
   let device: EarlyDevice | undefined
   const output = createDeviceOutput({
@@ -40,5 +62,4 @@ test('songs find the device of an output also when others of its name have come 
   output.nameAgain()
   await vi.waitFor(() => expect(device?.output).toEqual({ title: 'Desk', twin: 0 }))
   output.close()
-  vi.unstubAllGlobals()
 })
