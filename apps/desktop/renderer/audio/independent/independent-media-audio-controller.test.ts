@@ -127,14 +127,18 @@ test('the independent sound of a material can be switched off also when its file
   expect(controller.isEnabled('film')).toBe(false)
 })
 
-test('the card of a song mutes it also where it sounds by itself', async () => {
+test.each(['sounds', 'is about to sound'])('the card of a song mutes it also when it %s by itself', async (state) => {
   const { controller, setSong, mix, untilPlaying, prepareMaterialFile } = open()
   prepareMaterialFile.mockResolvedValue('/song.wav')
   const song = { id: 'song', kind: 'audio', settings: {} }
+  const mute = () => setSong({ ...song, settings: { muted: true } })
   const toggled = controller.toggleMaterial(song as unknown as Material)
+  if (state !== 'sounds') mute()
   await untilPlaying()
   await toggled
-  expect(mix).toHaveBeenLastCalledWith(expect.objectContaining({ muted: false }))
-  setSong({ ...song, settings: { muted: true } })
+  if (state === 'sounds') {
+    expect(mix).toHaveBeenLastCalledWith(expect.objectContaining({ muted: false }))
+    mute()
+  }
   await vi.waitFor(() => expect(mix).toHaveBeenLastCalledWith(expect.objectContaining({ muted: true })))
 })

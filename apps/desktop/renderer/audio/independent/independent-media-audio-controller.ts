@@ -534,7 +534,8 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
   /** Its card mutes a material also where that sounds by itself. */
   function followMute(material: Material): void {
     const key = `${INDEPENDENT}${material.id}`
-    if (!isIndependent(key)) return
+    // One whose file is still being prepared is muted when it begins.
+    if (!queues.has(key)) return
     inTurn(key, async () => {
       if (isIndependent(key)) await mute(key, isMuted({ ...material }))
     }).catch(() => undefined)
