@@ -13,6 +13,7 @@ function openDesk(previewPresentation: object) {
   const ask = (of: string) => new Promise<never>((_, refuse) => void asked.push({ of, refuse }))
   const quiet = { subscribe: () => () => {} }
   const onError = vi.fn()
+  let hearOutput = (_event: object) => {}
   const groups: Readonly<Record<string, object>> = {
     sceneCommands: { handle: ({ directionId }: { readonly directionId: string }) => ask(directionId) },
     output: {
@@ -26,7 +27,10 @@ function openDesk(previewPresentation: object) {
       layout() {},
       subscribe: quiet.subscribe,
       subscribeReady: quiet.subscribe,
-      subscribeOutput: quiet.subscribe,
+      subscribeOutput(listener: typeof hearOutput) {
+        hearOutput = listener
+        return () => {}
+      },
     },
   }
   workspace = createDirectionWorkspaceController({
@@ -43,7 +47,7 @@ function openDesk(previewPresentation: object) {
     onError,
   })
   const find = <Type extends HTMLElement>(id: string) => document.querySelector<Type>(`#${id}`)!
-  return { asked, find, onError }
+  return { asked, find, onError, tellOutput: (event: object) => hearOutput(event) }
 }
 
 test('what one output still waits for holds up no button of another, and is no trouble there', async () => {
@@ -77,4 +81,16 @@ test('of several sources that are away from a composition on Preview, each comes
     tell(id, '')
     expect(picture()).not.toBe(before)
   }
+})
+
+test('an output that is told in its settings to follow the main one leaves the keys there', async () => {
+  const { find, tellOutput } = openDesk({ kind: 'image', url: 'lyr-image://frame/a' })
+  await workspace.open('physical-1')
+  expect(document.activeElement).toBe(find('directionWorkspacePanel'))
+  const setting = document.body.appendChild(document.createElement('select'))
+  setting.focus()
+  tellOutput({ outputId: 'physical-1', snapshot: { state: 'detached', sourceMode: 'main' } })
+  await expect.poll(() => find('directionTakeBtn').matches(':disabled')).toBe(true)
+  await expect.poll(() => find('directionWorkspacePanel').matches('.hidden')).toBe(false)
+  expect(document.activeElement).toBe(setting)
 })

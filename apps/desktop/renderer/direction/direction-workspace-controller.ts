@@ -502,6 +502,8 @@ export function createDirectionWorkspaceController({
     if (signal.aborted) throw codedError('DIRECTION_WORKSPACE_DISPOSED', 'DIRECTION_WORKSPACE_DISPOSED')
     const own = (openings += 1)
     const isCurrent = () => own === openings && !signal.aborted
+    // One that is opened anew for what its settings say leaves the operator's hand in them.
+    const takesKeys = !isOpen || panel.root.contains(document.activeElement)
     if (isOpen) await leave()
     else opener = document.activeElement
     if (!isCurrent()) return
@@ -516,7 +518,7 @@ export function createDirectionWorkspaceController({
     model.select(wanted)
     model.setVisible(true)
     announceVisibility()
-    panel.root.focus({ preventScroll: true })
+    if (takesKeys) panel.root.focus({ preventScroll: true })
     showSection('materials')
     showProgram(wanted)
     try {
