@@ -24,21 +24,23 @@ const scopedCommands = ({ handle }: { readonly handle: Handle }) => ({
 /** The bridge as the main desk uses it: the workspaces of further outputs name their direction themselves. */
 export function createDirectionUiScope({ bridge }: { readonly bridge: StudioBridge }) {
   const scene = scopedCommands(bridge.sceneCommands)
-  /** All that was sent to the scene until now. */
+  /** All that was sent to the scene until now, and the takes alone: a card that can't be loaded must not hold them up. */
   let answered = Promise.resolve()
-  let taken = answered
+  let taken = Promise.resolve()
 
   function handleScene<Answer = unknown>(command: object): Promise<Answer> {
     const answer = scene.handle<Answer>(command)
-    answered = Promise.allSettled([answered, answer]).then(() => {})
-    if (ownField(command, 'type') === 'scene.take.v1') taken = answered
+    const after = (last: Promise<void>) => Promise.allSettled([last, answer]).then(() => {})
+    answered = after(answered)
+    if (ownField(command, 'type') === 'scene.take.v1') taken = after(taken)
     return answer
   }
 
-  async function whenAnswered(): Promise<void> {
-    const last = answered
+  /** What is pressed meanwhile is waited for, too. */
+  async function settle(newest: () => Promise<void>): Promise<void> {
+    const last = newest()
     await last
-    if (last !== answered) await whenAnswered()
+    if (last !== newest()) await settle(newest)
   }
 
   return Object.freeze({
@@ -57,9 +59,9 @@ export function createDirectionUiScope({ bridge }: { readonly bridge: StudioBrid
       sceneCommands: { handle: handleScene },
     }),
     /** Settles once every card and TAKE that the operator has pressed is there, or never will be. */
-    whenAnswered,
-    /** The same for the last TAKE, and what was pressed before it. */
-    whenTaken: () => taken,
+    whenAnswered: () => settle(() => answered),
+    /** The same for TAKE alone. */
+    whenTaken: () => settle(() => taken),
     selected: () => MAIN_DIRECTION_ID,
   })
 }

@@ -35,6 +35,8 @@ export interface StepPlayerOptions {
   readonly overlays: QueueOverlays | undefined
   /** Settles once the cards and takes that the operator has pressed are there, or never will be. */
   readonly operatorIsAnswered: () => Promise<unknown>
+  /** The same for his takes alone. */
+  readonly operatorHasTaken: () => Promise<unknown>
   readonly findMaterial: (materialId: string) => Material | undefined
   readonly generation: () => number | undefined
   /** What is on Program when a step brings nothing. */
@@ -46,7 +48,7 @@ export interface StepPlayerOptions {
 /** The operator has put another card on Preview while a step was on its way over it. */
 const CAME_BETWEEN = [SCENE_SUPERSEDED, 'SCENE_CANDIDATE_STALE', 'SCENE_PREVIEW_CHANGED']
 const MOST_TRIES = 10
-/** Milliseconds for which a command of the operator can hold a step up. */
+/** Milliseconds for which a card that the operator has pressed can hold a step up. */
 const PATIENCE = 5000
 
 const isOk = (answer: unknown) => ownField(answer, 'ok') === true
@@ -74,6 +76,7 @@ export function createShowQueueStepPlayer(options: StepPlayerOptions) {
     presentationCommands,
     overlays,
     operatorIsAnswered,
+    operatorHasTaken,
     findMaterial,
     generation,
     lastProgram,
@@ -106,17 +109,18 @@ export function createShowQueueStepPlayer(options: StepPlayerOptions) {
     sessionGeneration: number,
     { continueQueue, retainStepResource }: StepRun,
     isWanted: () => boolean,
+    mayGoOn: () => Promise<boolean>,
   ): Promise<unknown> {
     const materialId = material.id
     if (isLiveSlideShow(material)) {
       await presentationCommands.handle(createPresentationOpenCommand({ ...stamp(), materialId }))
-      if (!isWanted()) return undefined
+      if (!(await mayGoOn())) return undefined
     }
     const assigned = await send(sceneCommands, createScenePreviewAssignCommand({ ...stamp(), materialId }))
     if (!isWanted()) return undefined
     if (!isOk(assigned)) throw new Error('Не удалось подготовить материал в предпросмотре.')
     await cue(material)
-    if (!isWanted()) return undefined
+    if (!(await mayGoOn())) return undefined
 
     const { transition } = step
     const isLooped = continueQueue && canLoopShowQueueMaterial(step, material)
@@ -137,18 +141,16 @@ export function createShowQueueStepPlayer(options: StepPlayerOptions) {
     return event
   }
 
-  /** Another card on Preview only holds a step up. Whoever takes something himself ends it. */
-  async function insist(attemptTake: () => Promise<unknown>, isWanted: () => boolean): Promise<unknown> {
-    const before = lastProgram()
+  /** Another card on Preview only holds a step up. */
+  async function insist(attemptTake: () => Promise<unknown>, mayGoOn: () => Promise<boolean>): Promise<unknown> {
     for (let attempt = 1; ; ++attempt) {
       try {
         return await attemptTake()
       } catch (error) {
         if (!CAME_BETWEEN.includes(failureCode(error) ?? '') || attempt === MOST_TRIES) throw error
-        // The command that came between has only begun, and his TAKE may wait for his card.
+        // The command that came between has only begun.
         await Promise.race([operatorIsAnswered(), new Promise((resolve) => setTimeout(resolve, PATIENCE))])
-        if (!isWanted()) return undefined
-        if (lastProgram() !== before) throw error
+        if (!(await mayGoOn())) return undefined
       }
     }
   }
@@ -166,10 +168,17 @@ export function createShowQueueStepPlayer(options: StepPlayerOptions) {
     const material = step.materialId === null ? undefined : findMaterial(step.materialId)
     assertPlayable(step, material, run.continueQueue)
     assertOverlays(step.overlaySlots, overlays)
+    const before = lastProgram()
+    /** Whoever takes something himself while a step is on its way ends it. */
+    async function mayGoOn(): Promise<boolean> {
+      await operatorHasTaken()
+      if (isWanted() && lastProgram() !== before) throw new Error('Оператор выбрал другую команду.')
+      return isWanted()
+    }
     let isOnAir = false
     try {
       if (material) {
-        const event = await insist(() => take(step, material, session ?? 0, run, isWanted), isWanted)
+        const event = await insist(() => take(step, material, session ?? 0, run, isWanted, mayGoOn), mayGoOn)
         if (event === undefined) return null
         isOnAir = true
         run.programCommitted(material.id)
@@ -178,8 +187,10 @@ export function createShowQueueStepPlayer(options: StepPlayerOptions) {
       if (isWanted() && step.overlaySlots.length > 0) await showOverlays(step.overlaySlots)
       return material?.id ?? lastProgram()
     } catch (error) {
-      if (!isOnAir && !material) throw error
-      if (!isOnAir) throw new Error(`Материал «${material?.name}» не показан. ${userFacingError(error)}`, { cause: error })
+      if (!material) throw error
+      const isTakenByHim = !isOnAir && lastProgram() !== before && lastProgram() === material.id
+      if (isTakenByHim) run.programCommitted(material.id)
+      else if (!isOnAir) throw new Error(`Материал «${material.name}» не показан. ${userFacingError(error)}`, { cause: error })
       throw new Error(`Материал уже на основном экране. ${userFacingError(error)}`, { cause: error })
     }
   }

@@ -46,7 +46,7 @@ export interface ShowQueueWorkspaceOptions {
   readonly storage: Storage
   readonly overlays?: (QueueOverlays & { subscribe(listener: () => void): () => void }) | undefined
   readonly operatorIsAnswered: StepPlayerOptions['operatorIsAnswered']
-  readonly operatorHasTaken: () => Promise<unknown>
+  readonly operatorHasTaken: StepPlayerOptions['operatorHasTaken']
   readonly idFactory: () => string
   readonly now: () => string
   readonly onError: (error: unknown) => void
@@ -102,6 +102,7 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
       ...bridge,
       overlays,
       operatorIsAnswered: options.operatorIsAnswered,
+      operatorHasTaken: options.operatorHasTaken,
       findMaterial: (materialId) => materials.get(materialId),
       generation: () => generation,
       lastProgram: () => program,
