@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest'
 import { testMaterial } from '#contracts/project/test-project.ts'
 import { createCaptureMaterialCards } from './capture-material-cards.ts'
-import { CAPTURE_PROBLEM, type CaptureProblem } from './capture-problems.ts'
+import { CAPTURE_PROBLEM, followCaptureProblems, problemOnStage, type CaptureProblem } from './capture-problems.ts'
 
 test('what is known of a lost source stays, also while the operator points at its card and other sources are added', () => {
   document.body.innerHTML = '<div id="captureMaterials"></div>'
@@ -27,4 +27,29 @@ test('what is known of a lost source stays, also while the operator points at it
   document.querySelector('[data-material-id=stage]')?.removeAttribute('title')
   cards.render()
   expect(said.at(-1)).toBe(known)
+})
+
+test('a card without a signal is named beside a composition that shows it', () => {
+  document.body.innerHTML = '<div id="captureMaterials"></div>'
+  const problems = followCaptureProblems(document, new AbortController().signal, () => {})
+  const source = { uri: '', captureKind: 'device', captureId: 'hdmi' }
+  const stream = { getVideoTracks: () => [{ readyState: 'live' }], getAudioTracks: () => [] }
+  const capture = { unavailable: false, noVideoSignal: true, stream }
+  const cards = createCaptureMaterialCards({
+    document,
+    materials: new Map([['hdmi', testMaterial('hdmi', 'capture', { source })]]),
+    findCapture: () => capture as never,
+    findEntry: () => undefined,
+    isPreparing: () => false,
+    hearsScreens: async () => true,
+    remove() {},
+  })
+  cards.render()
+  const layers = [{ id: 'background', materialId: 'hdmi', presentation: { kind: 'capture' } }]
+  const presentation = { kind: 'composition', layers } as never
+  const told = () => problemOnStage(document, problems, { materialId: 'both', presentation })
+  expect(told()).toContain('Источник «hdmi» временно недоступен')
+  capture.noVideoSignal = false
+  cards.setHealth('hdmi', true)
+  expect(told()).toBe('')
 })

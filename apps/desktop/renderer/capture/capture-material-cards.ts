@@ -75,6 +75,8 @@ export function createCaptureMaterialCards({
   function drawHealth(card: HTMLElement, ok: boolean, title: string): void {
     card.classList.toggle('unavailable', !ok)
     card.classList.toggle('ready', ok)
+    // The device is there, and yet its last picture stands still.
+    card.toggleAttribute('data-no-signal', findCapture(card.dataset['materialId'] ?? '')?.noVideoSignal === true)
     card.style.opacity = ok ? '' : DIMMED
     tell(card, title)
   }

@@ -45,8 +45,9 @@ export function problemOnStage(
     if (problem === undefined) continue
     if (presentation.kind !== 'capture') return problem
     // What of a camera's sound is missing may not even be wanted in a composition.
-    const lost = document.querySelector(`.media-item.unavailable[data-material-id="${CSS.escape(materialId)}"] .media-title-name`)
-    if (lost) return `Источник «${interfaceSourceText(lost)}» временно недоступен. Восстанавливаем изображение.`
+    const card = document.querySelector(`.media-item[data-material-id="${CSS.escape(materialId)}"]`)
+    const name = card?.matches('.unavailable, [data-no-signal]') ? card.querySelector('.media-title-name') : null
+    if (name) return `Источник «${interfaceSourceText(name)}» временно недоступен. Восстанавливаем изображение.`
   }
   return ''
 }
