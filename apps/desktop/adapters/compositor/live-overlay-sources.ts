@@ -105,13 +105,15 @@ export function createLiveOverlaySourceOwner({
     }
   }
 
+  /** What is still being opened gives itself back. */
+  function letGo(source: OpenSource): Promise<void> {
+    source.abort.abort()
+    return synchronize().finally(() => release(source))
+  }
+
   function retire(materialId: string, source: OpenSource): void {
     sources.delete(materialId)
-    source.abort.abort()
-    inBackground(
-      materialId,
-      synchronize().finally(() => release(source)),
-    )
+    inBackground(materialId, letGo(source))
   }
 
   function show(materialId: string, intent: string): void {
@@ -126,14 +128,14 @@ export function createLiveOverlaySourceOwner({
     sources.set(materialId, source)
     inBackground(
       materialId,
-      open(materialId, source).finally(() => release(former)),
+      open(materialId, source).finally(() => letGo(former)),
     )
   }
 
   const unsubscribe = lateMaterials?.subscribe(({ materialId }) => {
     const known = sources.get(materialId)
-    // One that is just being opened comes anyway.
-    if (known && (known.failed || known.sourceId !== undefined)) renew(materialId, known)
+    // Also one that is just being opened: the page that was asked for it may be gone.
+    if (known) renew(materialId, known)
   })
 
   return Object.freeze({

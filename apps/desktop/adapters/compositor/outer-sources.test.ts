@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
 import type { MaterialPresentation } from '#contracts/scene/scene-source.ts'
+import { createPublisher } from '#application/core/publisher.ts'
 import type { Page } from '#platform/shell.ts'
 import { createCompositionSourceRouter } from './composition-source-router.ts'
 import { createLiveOverlaySourceOwner } from './live-overlay-sources.ts'
@@ -82,4 +83,60 @@ test('overlays open each capture once, keep it while one of them shows it, and l
   await sources.dispose()
   await show([1, 'camera'])
   expect(held).toEqual([])
+})
+
+test('an overlay source that comes back again and again, also while it is being opened, leaves nothing held', async () => {
+  const { held, hold, setConsumerScene, retainNativeSource } = setUp()
+  const late = createPublisher<{ readonly type: 'late'; readonly materialId: string }>()
+  const asked: { come(nativeSourceId: string): void; fail(): void }[] = []
+  const sources = createLiveOverlaySourceOwner({
+    prepareSource: (materialId, { signal }) =>
+      new Promise((resolve, reject) => {
+        const fail = () => reject(new Error('away'))
+        signal.addEventListener('abort', fail)
+        const come = (nativeSourceId: string) => {
+          if (signal.aborted) return
+          const resourceLease = { release: hold(`lease of ${nativeSourceId}`) }
+          resolve({ materialId, kind: 'capture', presentation: { kind: 'capture', nativeSourceId }, resourceLease })
+        }
+        asked.push({ come, fail })
+      }),
+    lateMaterials: late,
+    nativeFrames: { setConsumerScene },
+    retainNativeSource,
+  })
+  const settle = () => new Promise((resolve) => setTimeout(resolve))
+  const comeBack = () => late.publish({ type: 'late', materialId: 'camera' })
+  const layer = { kind: 'capture', slot: 1, source: { materialId: 'camera' }, startedAt: 0 } as unknown as OverlayLayer
+  const shown = () => setConsumerScene.mock.lastCall?.[2]
+
+  // The page that was asked first is gone, and the new one says at once what it has.
+  sources.setLayers([layer], {} as Page)
+  asked[0]?.fail()
+  comeBack()
+  asked[1]?.come('first')
+  await settle()
+  expect(held).toEqual(['lease of first', 'first'])
+
+  comeBack()
+  comeBack()
+  asked[3]?.come('third')
+  await settle()
+  asked[2]?.come('second')
+  await settle()
+  expect(held).toEqual(['lease of third', 'third'])
+  expect(shown()).toMatchObject([{ sourceId: 'third' }])
+
+  comeBack()
+  asked[4]?.fail()
+  await settle()
+  expect([held, shown()]).toEqual([[], []])
+
+  comeBack()
+  comeBack()
+  sources.setLayers([], {} as Page)
+  for (const { come } of asked.slice(5)) come('hidden')
+  await settle()
+  expect(held).toEqual([])
+  await sources.dispose()
 })
