@@ -256,7 +256,7 @@ export function createDirectionSceneRouter({
       await Promise.all(additional().map(({ scene }) => scene.refreshMaterial(materialId)))
     },
     async recoverSource(materialId: string): Promise<void> {
-      await Promise.allSettled([...directions.values()].map(({ scene }) => scene.recoverSource(materialId)))
+      await Promise.all([...directions.values()].map(({ scene }) => scene.recoverSource(materialId)))
     },
     /** Null for a surface of no direction. */
     async refreshSurface(materialId: string, surface: string, options?: SurfaceRefreshOptions): Promise<SceneSnapshot | null> {

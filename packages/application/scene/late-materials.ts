@@ -2,6 +2,7 @@ import type { DomainEvent } from '#contracts/core/envelopes.ts'
 import { compositionsUsing } from '#domain/composition/compositions-using.ts'
 import { createPublisher } from '../core/publisher.ts'
 import type { ProjectStateCoordinator } from '../project/project-state-coordinator.ts'
+import { whileLate } from './while-late.ts'
 
 export interface LateMaterialsOptions {
   readonly project: Pick<ProjectStateCoordinator, 'read'>
@@ -24,7 +25,7 @@ export function createLateMaterials({ project, scenes }: LateMaterialsOptions) {
       for (const id of waiting)
         for (const scene of scenes()) {
           // What still can't be shown goes on waiting.
-          scene.recoverSource(id).catch(() => undefined)
+          whileLate(() => scene.recoverSource(id)).catch(() => undefined)
         }
       events.publish({ type: 'material.late.v1', materialId })
     },

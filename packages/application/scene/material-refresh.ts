@@ -1,6 +1,7 @@
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import { compositionsUsing } from '#domain/composition/compositions-using.ts'
 import { shownMaterials } from '#domain/scene/shown-materials.ts'
+import { whileLate } from './while-late.ts'
 
 export interface MaterialRefreshOptions {
   readonly getProject: () => ProjectDocument | null
@@ -25,7 +26,7 @@ export function createMaterialRefresh({ getProject, scenes }: MaterialRefreshOpt
 
   function revive(materialId: string): void {
     awaited.add(materialId)
-    refreshMaterial(materialId).then(
+    whileLate(() => refreshMaterial(materialId)).then(
       () => awaited.delete(materialId),
       (error: unknown) => console.error('[LYR2 MATERIAL RESTORE]', materialId, error),
     )

@@ -13,18 +13,18 @@ function showDesk() {
   for (const name of LISTS) document.body.append(Object.assign(document.createElement('div'), { id: `${name}Materials` }))
   const view = createStageView(document, { showScene() {} })
   const picture = { kind: 'image', url: 'studio://red.png', width: 160, height: 90, settings: {} } as never
-  const take = (revision: number) =>
+  const take = (revision: number, how: object = { transition: { type: 'cut', durationMs: 0 } }) =>
     view.renderTake({
       type: 'scene.program.committed.v1',
       scene: { revision, previewMaterialId: 'red', programMaterialId: 'red' },
       previewPresentation: picture,
       programPresentation: picture,
-      transition: { type: 'cut', durationMs: 0 },
+      ...how,
     })
   return { view, take }
 }
 
-test('the next take or choice ends what was said of the take before it, also when Program shows the same material', () => {
+test('the next take or choice ends what was said of the take before it, and a source that is back what was said of it', () => {
   const { view, take } = showDesk()
   // As the frames of the compositor mark it.
   document.querySelector('#programFrame')?.setAttribute('data-material-id', 'red')
@@ -35,6 +35,9 @@ test('the next take or choice ends what was said of the take before it, also whe
   view.renderFailure('program', 'TAKE прерван.')
   expect(program()).toBe('TAKE прерван.')
   take(2)
+  expect(program()).toBe('IMAGE · 160 × 90')
+  view.renderFailure('program', 'Источник недоступен.')
+  take(3, { refreshedMaterialId: 'red' })
   expect(program()).toBe('IMAGE · 160 × 90')
 
   // It may take long until a pressed one is finished.

@@ -231,6 +231,8 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
       const synchronizeClock = refreshedMaterialId === undefined
       // A finished TAKE answers whatever was said of the one before it.
       if (transition) readUntil.preview = readUntil.program = 0
+      // What could not be shown on Program is there now.
+      if (refreshedMaterialId !== undefined) readUntil.program = 0
       rememberScene(scene)
       drawStage('preview', {
         ...wordsOf('preview', event),
