@@ -7,21 +7,27 @@ import { createDirectionWorkspaceController } from './direction-workspace-contro
 let workspace: ReturnType<typeof createDirectionWorkspaceController>
 afterEach(() => workspace.dispose())
 
-/** Two outputs with the same on Preview. Whatever is asked of them waits until the test refuses it. */
-function openDesk(previewPresentation: object) {
-  const asked: { readonly of: string; readonly refuse: (error: Error) => void }[] = []
-  const ask = (of: string) => new Promise<never>((_, refuse) => void asked.push({ of, refuse }))
+/** Two outputs with the same on Preview, and one camera. Whatever is asked of them waits until the test refuses it. */
+function openDesk(previewPresentation: object | null) {
+  const asked: { readonly of: string; readonly type: string; readonly refuse: (error: Error) => void }[] = []
+  const ask = (of: string, type: string) => new Promise<never>((_, refuse) => void asked.push({ of, type, refuse }))
   const quiet = { subscribe: () => () => {} }
   const onError = vi.fn()
   let hearOutput = (_event: object) => {}
   const groups: Readonly<Record<string, object>> = {
-    sceneCommands: { handle: ({ directionId }: { readonly directionId: string }) => ask(directionId) },
+    captureCommands: { handle: async () => ({ materialId: 'camera' }) },
+    sceneCommands: {
+      handle: ({ directionId, type }: { readonly directionId: string; readonly type: string }) => ask(directionId, type),
+    },
     output: {
       command: async ({ type, outputId }: { readonly type: string; readonly outputId: string }) =>
-        type === 'attach' ? ask(outputId) : { state: 'detached' },
+        type === 'attach' ? ask(outputId, type) : { state: 'detached' },
     },
     directionViews: {
-      connect: async () => ({ scene: { revision: 1, previewMaterialId: 'a', programMaterialId: null }, previewPresentation }),
+      connect: async () => ({
+        scene: { revision: 1, previewMaterialId: previewPresentation && 'a', programMaterialId: null },
+        previewPresentation,
+      }),
       disconnect: async () => {},
       preview: async () => {},
       layout() {},
@@ -36,7 +42,12 @@ function openDesk(previewPresentation: object) {
   workspace = createDirectionWorkspaceController({
     document,
     bridge: new Proxy({}, { get: (_, name) => groups[String(name)] ?? quiet }) as never,
-    captures: () => undefined,
+    captures: () => ({
+      listWorkspaceSources: async () => [{ id: 'camera', kind: 'device', name: 'Камера' }] as never,
+      readSourceThumbnail: async () => '',
+      presentVisual: async () => false,
+      releaseVisual() {},
+    }),
     outputSettings: { getDirectionSettings: () => ({}) } as never,
     materialMenu: () => undefined,
     importSelection: async () => undefined,
@@ -65,6 +76,17 @@ test('what one output still waits for holds up no button of another, and is no t
   await expect.poll(() => onError.mock.calls.length).toBe(1)
   expect(find('directionStatus').textContent).not.toContain('Источник')
   expect(areDisabled()).toEqual([true, true])
+})
+
+test('a source is taken right after it was picked, also where there was nothing to take before', async () => {
+  const { asked, find } = openDesk(null)
+  await workspace.open('physical-1')
+  find('directionMaterials').querySelector<HTMLElement>('[data-stream-workspace-tab=capture]')?.click()
+  const card = () => find('directionCaptureList').querySelector<HTMLElement>('.capture-source-card')
+  await expect.poll(card).toBeTruthy()
+  card()?.click()
+  find('directionTakeBtn').click()
+  await expect.poll(() => asked.map(({ type }) => type)).toEqual(['scene.preview.assign.v1', 'scene.take.v1'])
 })
 
 test('of several sources that are away from a composition on Preview, each comes back by itself', async () => {

@@ -178,24 +178,30 @@ export function createDirectionWorkspaceController({
     throw codedError('OUTPUT_PAGE_REQUIRED', 'Выберите или создайте страницу материалов в настройках выхода.')
   }
 
+  /** A take right after a choice means that choice, though it is still on its way: nothing may hold it up here. */
+  async function onItsWay<Answer>(choice: Promise<Answer>): Promise<Answer> {
+    choicesUnderWay += 1
+    paint()
+    try {
+      return await choice
+    } finally {
+      choicesUnderWay -= 1
+      paint()
+    }
+  }
+
   async function assign(materialId: string): Promise<unknown> {
     refuseWhileMirroring()
     const page = model.page()
     const joining =
       model.isLibrary() && page ? sendProject('catalog.material.move.v1', { pageId: page.id, materialId }) : undefined
-    // A take right after a choice means that choice, though it is still on its way: nothing may hold it up here.
-    choicesUnderWay += 1
-    paint()
-    try {
-      const [scene] = await Promise.all([
+    const [scene] = await onItsWay(
+      Promise.all([
         sendScene(createScenePreviewAssignCommand({ ...stamp(), materialId })),
         joining?.then(() => showSection('materials')),
-      ])
-      return scene
-    } finally {
-      choicesUnderWay -= 1
-      paint()
-    }
+      ]),
+    )
+    return scene
   }
 
   async function take(): Promise<void> {
@@ -343,7 +349,7 @@ export function createDirectionWorkspaceController({
       document,
       list: panel.sourceList,
       refreshButton: panel.refreshSources,
-      captureCommands: bridge.captureCommands,
+      captureCommands: { handle: (command) => onItsWay(bridge.captureCommands.handle(command)) },
       idFactory,
       now,
       getSession: workspaceKey,

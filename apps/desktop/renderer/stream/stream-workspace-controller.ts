@@ -342,7 +342,7 @@ export function createStreamWorkspaceController({
       document,
       list: panel.sourceList,
       refreshButton: panel.refreshSources,
-      captureCommands: bridge.captureCommands,
+      captureCommands: { handle: (command) => untilOnPreview(bridge.captureCommands.handle(command)) },
       idFactory,
       now,
       getSession,
