@@ -69,12 +69,13 @@ export function createDirectionViewBindings({
     showSources(target, [])
 
     const sourceDirectionId = resolveDirection(directionId)
-    const direction = scenes.owner(sourceDirectionId)
-    await direction.ready?.()
+    const assertCurrent = () => {
+      if (disposed || own !== generation || resolveDirection(directionId) !== sourceDirectionId)
+        throw codedError('DIRECTION_VIEWS_CANCELLED', 'DIRECTION_VIEWS_CANCELLED')
+    }
     const program = getProgram(sourceDirectionId)
     await program.start()
-    if (disposed || own !== generation || resolveDirection(directionId) !== sourceDirectionId)
-      throw codedError('DIRECTION_VIEWS_CANCELLED', 'DIRECTION_VIEWS_CANCELLED')
+    assertCurrent()
 
     const view = (presenter ??= createPresenter(program.frameProvider))
     view.setFrameProvider(program.frameProvider)
@@ -83,6 +84,15 @@ export function createDirectionViewBindings({
     connecting = undefined
     applyLayout()
 
+    // The audience sees the program already, whatever source of the scene still has to come back: so does the operator.
+    const direction = scenes.owner(sourceDirectionId)
+    try {
+      await direction.ready?.()
+      assertCurrent()
+    } catch (error) {
+      if (own === generation) detach()
+      throw error
+    }
     const scene = direction.snapshot()
     return {
       directionId,
