@@ -19,7 +19,7 @@ export function createCapturePictures(
 ): NativeSourceOwner {
   const gone = () => codedError('NATIVE_FRAME_SOURCE_UNAVAILABLE', 'Источник захвата уже закрыт.')
 
-  async function ensure(sourceId: string): Promise<void> {
+  async function prepare(sourceId: string): Promise<void> {
     for (const deadline = performance.now() + FIRST_PICTURE_MS; performance.now() < deadline; await pause(LOOK_EVERY_MS)) {
       const provider = videos.providerOf(sourceId)
       if (provider === undefined) throw gone()
@@ -31,7 +31,11 @@ export function createCapturePictures(
   return {
     owns: (sourceId) => sourceId.startsWith('renderer-capture:'),
     available: () => true,
-    ensure,
+    prepare,
+    /** Pages show its pictures as they come, however late the first one is. */
+    async ensure(sourceId) {
+      if (videos.providerOf(sourceId) === undefined) throw gone()
+    },
     // The page ends its sources itself.
     async stop() {},
     getFrameProviderHandle: (sourceId) => videos.providerOf(sourceId) ?? null,
