@@ -7,6 +7,9 @@ import { createDirectionWorkspaceController } from './direction-workspace-contro
 let workspace: ReturnType<typeof createDirectionWorkspaceController>
 afterEach(() => workspace.dispose())
 
+const tell = (materialId: string, problem: string) =>
+  document.dispatchEvent(new CustomEvent(CAPTURE_PROBLEM, { detail: { materialId, problem } }))
+
 /** Two outputs with the same on Preview, and one camera. Whatever is asked of them waits until the test refuses it. */
 function openDesk(previewPresentation: object | null) {
   const asked: { readonly of: string; readonly type: string; readonly refuse: (error: Error) => void }[] = []
@@ -89,9 +92,20 @@ test('a source is taken right after it was picked, also where there was nothing 
   await expect.poll(() => asked.map(({ type }) => type)).toEqual(['scene.preview.assign.v1', 'scene.take.v1'])
 })
 
+test('that a source is away is said of a press only until it is back', async () => {
+  const { asked, find } = openDesk({ kind: 'image', url: 'lyr-image://frame/a' })
+  await workspace.open('physical-1')
+  await expect.poll(() => find('directionTakeBtn').matches(':disabled')).toBe(false)
+  find('directionTakeBtn').click()
+  tell('camera', 'Источник отключён.')
+  asked[0]?.refuse(new Error('CAPTURE_SOURCE_UNAVAILABLE'))
+  const status = () => find('directionStatus').textContent
+  await expect.poll(status).toContain('временно недоступен')
+  tell('camera', '')
+  expect(status()).not.toContain('временно недоступен')
+})
+
 test('of several sources that are away from a composition on Preview, each comes back by itself', async () => {
-  const tell = (materialId: string, problem: string) =>
-    document.dispatchEvent(new CustomEvent(CAPTURE_PROBLEM, { detail: { materialId, problem } }))
   const layers = ['left', 'right'].map((id) => ({ id, materialId: id, presentation: { kind: 'capture' } }))
   const { find } = openDesk({ kind: 'composition', layers })
   const picture = () => find('directionWorkspacePreviewMedia').querySelector('[data-composition-visual]')

@@ -39,7 +39,7 @@ import { createStreamSourcePicker, type StreamSourcePicker } from '../stream/str
 import { createStreamTransportController } from '../stream/stream-transport-controller.ts'
 import type { StageRole } from '../stream/stream-catalog-read-model.ts'
 import { closeOnEscape, coverDesk, passKeysOnClick } from '../stream/cover-desk.ts'
-import type { WorkspaceCaptures } from '../stream/workspace-captures.ts'
+import { SOURCE_AWAY, type WorkspaceCaptures } from '../stream/workspace-captures.ts'
 import { setControlActive } from '../toolkit/element.ts'
 import { showStudioDialog } from '../toolkit/studio-dialog.ts'
 import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
@@ -104,7 +104,8 @@ export function createDirectionWorkspaceController({
   const bindings = new AbortController()
   const { signal } = bindings
 
-  const problems = followCaptureProblems(document, signal, ({ materialId }) => {
+  const problems = followCaptureProblems(document, signal, ({ materialId, problem }) => {
+    if (problem === '' && errorText.endsWith(SOURCE_AWAY)) errorText = ''
     paint()
     if (!awayFromPreview.includes(materialId)) return
     previewKey = ''

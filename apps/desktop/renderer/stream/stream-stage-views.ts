@@ -2,7 +2,7 @@ import { codedError } from '#contracts/core/coded-error.ts'
 import type { StreamSceneState } from '#contracts/stream/stream-scene-state.ts'
 import { streamFrameMaterialId } from '#contracts/stream/stream-frame-material-id.ts'
 import { createFinalFrameConsumer, type FinalFrameConsumer } from '../frame/final-frame-consumer.ts'
-import type { FinalComposition } from '../scene/scene-frame.ts'
+import { replaceSceneContent, type FinalComposition } from '../scene/scene-frame.ts'
 import {
   STAGE_ROLES,
   STREAM_SURFACES,
@@ -59,7 +59,11 @@ export function createStreamStageViews({ window, frames, bridge, onError }: Stre
   function clear(): void {
     unsubscribe()
     unsubscribe = () => {}
-    for (const role of STAGE_ROLES) views?.[role].dispose()
+    for (const role of STAGE_ROLES) {
+      views?.[role].dispose()
+      // Whoever looks again must not find a picture from before.
+      replaceSceneContent(frames[role])
+    }
     views = undefined
     opening = undefined
     latest = { preview: -1, live: -1 }

@@ -204,6 +204,25 @@ test.each([
   expect(troubles()).toEqual([])
 })
 
+test('that a source is away is said of a press only until one is back', async () => {
+  const { commandScene, troubles } = openWorkspace()
+  const tell = (problem: string) =>
+    document.dispatchEvent(new CustomEvent(CAPTURE_PROBLEM, { detail: { materialId: 'camera', problem } }))
+  tell('Источник отключён.')
+  for (const [code, left] of [
+    ['CAPTURE_SOURCE_UNAVAILABLE', 0],
+    ['STREAM_PROGRAM_REQUIRED', 1],
+  ] as const) {
+    commandScene.mockRejectedValueOnce(new Error(code))
+    document.querySelector<HTMLButtonElement>('[data-stream-command=mix-1]')?.click()
+    await settled()
+    expect(troubles()).toHaveLength(1)
+    tell('')
+    expect(troubles()).toHaveLength(left)
+    tell('Источник отключён.')
+  }
+})
+
 test('a recording that lacks frames or ended by itself has words of its own, as long as that is so', () => {
   const { tell } = openWorkspace()
   tell('stream', 'live', 'Соединение с площадкой завершилось.')

@@ -37,7 +37,7 @@ import { createStreamTransportController } from './stream-transport-controller.t
 import { materialOn } from './stream-transport-state.ts'
 import { createStreamWorkspaceLayout } from './stream-workspace-layout.ts'
 import { createStreamWorkspacePanel } from './stream-workspace-panel.ts'
-import type { WorkspaceCaptures } from './workspace-captures.ts'
+import { SOURCE_AWAY, type WorkspaceCaptures } from './workspace-captures.ts'
 
 interface ProjectEvent {
   readonly type: string
@@ -128,7 +128,10 @@ export function createStreamWorkspaceController({
   const { root, modeLine } = panel
   const bindings = new AbortController()
   const { signal } = bindings
-  const problems = followCaptureProblems(document, signal, () => paint())
+  const problems = followCaptureProblems(document, signal, ({ problem }) => {
+    if (problem === '' && errorText.endsWith(SOURCE_AWAY)) errorText = ''
+    paint()
+  })
   /** What the outputs have on Program, by their direction: a stage may show that instead of a material of its own. */
   const programs = new Map<string, Parameters<typeof problemOnStage>[2]>()
   let isOpen = false
