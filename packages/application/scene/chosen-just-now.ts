@@ -8,8 +8,10 @@ export function createChosenJustNow() {
   let arrival: Promise<unknown> | undefined
   let giveWay: (error: unknown) => void = () => {}
 
-  function choose<Result>(assignment: Promise<Result>): Promise<Result> {
+  function choose<Result>(assignment: Promise<Result>, isAutomatic = false): Promise<Result> {
     giveWay(superseded())
+    arrival = undefined
+    if (isAutomatic) return assignment
     const replaced = new Promise<never>((_resolve, reject) => (giveWay = reject))
     const own = Promise.race([assignment, replaced])
     const forget = () => {

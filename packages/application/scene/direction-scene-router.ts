@@ -243,7 +243,8 @@ export function createDirectionSceneRouter({
     presentation: (directionId: DirectionId, stage: DirectionStage = 'program') => structuredClone(shownBy(directionId)[stage]),
     presentationRevision: (directionId: DirectionId, stage: DirectionStage = 'program') =>
       shownBy(directionId)[`${stage}Revision`],
-    assignPreview: async (materialId: string, directionId?: DirectionId) => owner(directionId).assignPreview(materialId),
+    assignPreview: async (materialId: string, directionId?: DirectionId, isAutomatic?: boolean) =>
+      owner(directionId).assignPreview(materialId, isAutomatic),
     take: async (
       transition?: unknown,
       directionId?: DirectionId,

@@ -82,10 +82,10 @@ export function createPreviewAssignment(
     for (const arrival of arriving) if (arrival.materialId === materialId) arrival.hasChanged = true
   }
 
-  async function assign(materialId: string): Promise<PreviewChangedEvent> {
+  async function assign(materialId: string, isAutomatic = false): Promise<PreviewChangedEvent> {
     const arrival = { materialId, hasChanged: false }
     arriving.add(arrival)
-    const assignment = justNow.choose(run(arrival))
+    const assignment = justNow.choose(run(arrival), isAutomatic)
     running.add(assignment)
     try {
       return await assignment

@@ -9,7 +9,7 @@ import { createCommandExecutor } from '../core/command-executor.ts'
 
 /** Where commands of the operator go; which direction is meant when none is named is its business. */
 export interface SceneCommandTarget {
-  assignPreview(materialId: string, directionId?: DirectionId): Promise<unknown>
+  assignPreview(materialId: string, directionId?: DirectionId, isAutomatic?: boolean): Promise<unknown>
   take(
     transition: unknown,
     directionId?: DirectionId,
@@ -31,7 +31,7 @@ export function createSceneCommandHandler({ coordinator, maxRemembered = 256 }: 
   function execute({ type, payload, directionId }: SceneCommand): Promise<unknown> {
     switch (type) {
       case 'scene.preview.assign.v1':
-        return coordinator.assignPreview(payload.materialId, directionId)
+        return coordinator.assignPreview(payload.materialId, directionId, payload.isAutomatic)
       case 'scene.take.v1':
         return coordinator.take(payload.transition, directionId, payload.expectedPreview, payload.queueVideoLoop)
       case 'scene.queue-video-loop.release.v1':

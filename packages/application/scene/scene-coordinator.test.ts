@@ -119,13 +119,14 @@ test.each([
 })
 
 test.each([
-  ['right after a press on a card means that card, though it comes late', 100, 'b'],
-  ['long after a press on a card that does not come means what Preview shows', 2500, 'a'],
-])('a take %s', async (_rule, after, taken) => {
+  ['right after a press on a card means that card, though it comes late', 100, 'b', false],
+  ['long after a press on a card that does not come means what Preview shows', 2500, 'a', false],
+  ['means what Preview shows while a card is on its way that nobody has pressed', 100, 'a', true],
+])('a take %s', async (_rule, after, taken, isAutomatic) => {
   const { scene, sources } = createPlayedStudio()
   await scene.assignPreview('a')
   sources.set('b', { ms: 3000 })
-  const chosen = scene.assignPreview('b')
+  const chosen = scene.assignPreview('b', isAutomatic)
   await vi.advanceTimersByTimeAsync(after)
   const pressed = scene.take()
   await vi.advanceTimersByTimeAsync(6000)

@@ -34,6 +34,8 @@ const readQueuedTake: typeof readTake = (payload) => {
 const PAYLOADS = {
   'scene.preview.assign.v1': shape({
     materialId: accept(isFilledText, refuse('SCENE_MATERIAL_REQUIRED', 'Для Preview требуется materialId.')),
+    /** Nobody has pressed its card: until it is there, TAKE means what the operator sees. */
+    isAutomatic: optional((value) => value === true),
   }),
   'scene.take.v1': readQueuedTake,
   'scene.queue-video-loop.release.v1': shape({
@@ -58,7 +60,8 @@ export const validateSceneCommand: Read<SceneCommand> = payloadCommandValidator(
 const create = commandMaker(validateSceneCommand)
 
 export function createScenePreviewAssignCommand(command: CommandStamp & PayloadOf<'scene.preview.assign.v1'>): SceneCommand {
-  return create('scene.preview.assign.v1', command, { materialId: command.materialId })
+  const { materialId, isAutomatic } = command
+  return create('scene.preview.assign.v1', command, { materialId, ...(isAutomatic && { isAutomatic }) })
 }
 
 export function createSceneTakeCommand({

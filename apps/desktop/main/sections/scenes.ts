@@ -259,7 +259,8 @@ function buildSceneCommands(root: Root): void {
   const scenes = () => root.need('directionScenes')
   const handler = createSceneCommandHandler({
     coordinator: {
-      assignPreview: async (materialId, directionId) => scenes().assignPreview(materialId, independent(directionId)),
+      assignPreview: async (materialId, directionId, isAutomatic) =>
+        scenes().assignPreview(materialId, independent(directionId), isAutomatic),
       take: async (transition, directionId, expectedPreview, queueVideoLoop) =>
         scenes().take(transition, independent(directionId), expectedPreview, queueVideoLoop),
       releaseQueueVideoLoop: async (token, directionId) => scenes().releaseQueueVideoLoop(token, independent(directionId)),

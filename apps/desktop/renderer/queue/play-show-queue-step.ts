@@ -116,7 +116,7 @@ export function createShowQueueStepPlayer(options: StepPlayerOptions) {
       await presentationCommands.handle(createPresentationOpenCommand({ ...stamp(), materialId }))
       if (!(await mayGoOn())) return undefined
     }
-    const assigned = await send(sceneCommands, createScenePreviewAssignCommand({ ...stamp(), materialId }))
+    const assigned = await send(sceneCommands, createScenePreviewAssignCommand({ ...stamp(), materialId, isAutomatic: true }))
     if (!isWanted()) return undefined
     if (!isOk(assigned)) throw new Error('Не удалось подготовить материал в предпросмотре.')
     await cue(material)
