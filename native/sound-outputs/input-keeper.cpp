@@ -108,12 +108,14 @@ void InputKeeper::keep(uint32_t recording, const Told& what) {
   }
   const auto home = std::ranges::find_if(devices_, [&](const auto& one) { return one.second == known.home; });
   if (device == known.home) {
-    if (std::exchange(known.away, false)) mute(false);
+    if (!std::exchange(known.away, false)) return;
+    mute(false);
+    known.back = pa_rtclock_now();
   } else if (home == devices_.end()) {
     if (std::exchange(known.away, true)) return;
     mute(true);
     listener_(News::Silenced);
-  } else if (known.away || (byName_.contains(recording) && usual_.tookAlong(known.home, device))) {
+  } else if (known.away || (byName_.contains(recording) && (isRecent(known.back) || usual_.tookAlong(known.home, device)))) {
     begin(pa_context_move_source_output_by_index(context(), recording, home->first, nullptr, nullptr));
   } else {
     // Somebody wants it to record that one.

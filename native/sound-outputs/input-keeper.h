@@ -44,6 +44,8 @@ class InputKeeper {
     /** It belongs there if that turns out to have been by name. */
     std::string began = home;
     bool away = false;
+    /** When it came home last. */
+    pa_usec_t back = 0;
   };
 
   static pa_context* context() { return SoundServer::shared().context(); }

@@ -72,10 +72,12 @@ void OutputKeeper::keep(uint32_t playback, const Playback& what, const std::stri
   const auto home = std::ranges::find_if(server.outputs(), [&](const auto& one) { return one.second.name == stream.home; });
   if (output == stream.home) {
     stream.follows = false;
-    if (std::exchange(stream.away, false)) server.mute(playback, false);
+    if (!std::exchange(stream.away, false)) return;
+    server.mute(playback, false);
+    stream.back = pa_rtclock_now();
   } else if (home == server.outputs().end()) {
     if (!std::exchange(stream.away, true)) server.mute(playback, true);
-  } else if (stream.away || stream.follows || usualOutput_.tookAlong(stream.home, output)) {
+  } else if (stream.away || stream.follows || isRecent(stream.back) || usualOutput_.tookAlong(stream.home, output)) {
     server.move(playback, home->first);
   } else {
     // Somebody wants to hear it there.

@@ -45,6 +45,8 @@ class OutputKeeper {
     /** What plays on the usual output goes with it wherever that is, unless it was sent there by name. */
     bool follows = false;
     bool away = false;
+    /** When it came home last. */
+    pa_usec_t back = 0;
   };
 
   void look();

@@ -22,11 +22,43 @@ function choose(output: string, microphone: string): void {
   server.control('set-default-source', microphone)
 }
 
-function start(program: string, name: string, file: string) {
-  const started = spawn(program, [file, `--client-name=${name}`], { env: server.environment, stdio: 'ignore' })
+function start(program: string, name: string, file: string, ...wishes: readonly string[]) {
+  const started = spawn(program, [file, `--client-name=${name}`, ...wishes], {
+    env: server.environment,
+    stdio: 'ignore',
+  })
   onTestFinished(() => void started.kill('SIGKILL'))
   return started
 }
+
+test('what comes home to a device that is back stays there, also when the system moves it once more', async () => {
+  choose('hall', 'mic')
+  const numbers = await outputs.beginByName()
+  const page = start('pacat', 'page that comes home', '/dev/zero', '--device=phones')
+  const microphone = start('parec', 'page that comes home', '/dev/null', '--device=laptop')
+  const places = () => [server.outputOf(page), server.microphoneOf(microphone)]
+  await vi.waitFor(() => expect(places()).toEqual(['phones', 'laptop']), settled)
+  await outputs.endByName(...numbers)
+
+  for (const [device, streams, { pid }, move, usual] of [
+    ['phones', 'sink-inputs', page, 'move-sink-input', 'hall'],
+    ['laptop', 'source-outputs', microphone, 'move-source-output', 'mic'],
+  ] as const) {
+    const look = () =>
+      server
+        .control('list', streams)
+        .split('\n\n')
+        .find((one) => one.includes(`process.id = "${pid}"`)) ?? ''
+    server.unplug(device)
+    await vi.waitFor(() => expect(look()).toContain('Mute: yes'), settled)
+    const number = /#(\d+)/.exec(look())?.[1] ?? ''
+    server.plug(device)
+    server.control(move, number, usual)
+    await vi.waitFor(() => expect(look()).toContain('Mute: no'), settled)
+  }
+  await sleep(300)
+  expect(places()).toEqual(['phones', 'laptop'])
+})
 
 test.each(['has opened', 'opens'])(
   'what a page %s by name stays when the system chooses other devices; films and songs that begin meanwhile go along',

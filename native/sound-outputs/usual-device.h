@@ -7,6 +7,12 @@
 
 namespace lyr {
 
+/**
+ * Whether that was within the last second. When devices come and go or the system chooses another one, it moves what sounds, some
+ * systems only a while later and to and fro: nobody wished it there.
+ */
+inline bool isRecent(pa_usec_t moment) { return pa_rtclock_now() - moment < 1'000'000; }
+
 /** The device that programs get by themselves. */
 class UsualDevice {
  public:
@@ -17,18 +23,13 @@ class UsualDevice {
     name_ = name;
     return true;
   }
-  /**
-   * Whether the server moved something there because it was on a former one. Some do so only a while after the change, and by then
-   * there may have been another one.
-   */
+  /** Whether the server moved something there because it was on a former one. By then there may have been another one. */
   bool tookAlong(const std::string& from, const std::string& to) const { return isFormer(from) && (to == name_ || isFormer(to)); }
 
  private:
-  static constexpr pa_usec_t kTakingAlong = 1'000'000;
-
   bool isFormer(const std::string& device) const {
     const auto found = until_.find(device);
-    return found != until_.end() && pa_rtclock_now() - found->second < kTakingAlong;
+    return found != until_.end() && isRecent(found->second);
   }
 
   std::string name_;
