@@ -82,6 +82,22 @@ test('a project saved elsewhere takes its media along, one that was moved still 
   expect(await readdir(join(folder, 'moved', 'copy.assets'))).toHaveLength(1)
 })
 
+test('a project whose stick was pulled out takes its media from where they were before', async () => {
+  const picture = await media('photos/a.png')
+  const source = { uri: 'external-folder:1', lastKnownPath: dirname(picture), itemPaths: [picture] }
+  const document = project([film('film', await media('a.mp4')), testMaterial('photos', 'image-folder', { source })])
+  let open = document
+  for (const stick of ['one', 'two']) {
+    open = bound(open, await writeAtomic(join(folder, stick, 'show'), open))
+    await media('photos/unwanted.png')
+  }
+  for (const stick of ['one', 'two']) await rm(join(folder, stick), { recursive: true })
+  expect((await writeAtomic(file, open)).missingFiles).toEqual([])
+  const [batch = ''] = await readdir(assets)
+  const copies = await readdir(join(assets, batch), { recursive: true })
+  expect(copies.filter((name) => name.includes('.')).toSorted()).toEqual(['1/a.mp4', '2/1/a.png'])
+})
+
 test('of an image folder the chosen pictures are copied, in their order', async () => {
   const paths = [await media('photos/c.png'), await media('photos/a.png'), await media('photos/con.png')]
   await media('photos/unwanted.png')

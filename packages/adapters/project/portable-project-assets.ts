@@ -47,8 +47,12 @@ export async function preparePortableProjectAssets(
     const lost = await batch.copy(signal)
     for (const reference of references) {
       const asset = assets.get(reference)
-      if (asset && !lost.has(asset)) fileBindings.push(bind(reference, asset, projectFolder))
-      else missingFiles.push(describe(reference))
+      const media = found.get(reference)
+      if (!asset || lost.has(asset)) missingFiles.push(describe(reference))
+      else {
+        if (media?.isInPlace === false) origins.set(asset.location, media)
+        fileBindings.push(bind(reference, asset, projectFolder))
+      }
     }
   } catch (error) {
     await batch.remove().catch(() => {})
@@ -57,9 +61,13 @@ export async function preparePortableProjectAssets(
   return { fileBindings, missingFiles, cleanup: batch.remove }
 }
 
-type FoundMedia = (Media & { readonly isInPlace: false }) | { readonly isInPlace: true; readonly asset: Asset }
+type OutsideMedia = Media & { readonly isInPlace: false }
+type FoundMedia = OutsideMedia | { readonly isInPlace: true; readonly asset: Asset }
 
-/** Looks where the media were last seen, then where the project file says. */
+/** What the studio has copied since its start, by the place of each copy: the stick that holds a project may be pulled out. */
+const origins = new Map<string, OutsideMedia>()
+
+/** Looks where the media were last seen, then where the project file says, and at last where they were copied from. */
 async function findMedia(
   { scope, entry }: ProjectFileReference,
   projectFolder: string,
@@ -81,6 +89,8 @@ async function findMedia(
     const digest = !isFolder && typeof assetId === 'string' && /^[0-9a-f]{64}$/.test(assetId) ? assetId : null
     return { isInPlace: false, path, isFolder, itemPaths: pictures ?? null, digest }
   }
+  for (let origin = origins.get(lastKnownPath ?? ''); origin; origin = origins.get(origin.path))
+    if ((await isThere(origin.path, isFolder)) && (await isReadable(origin.path))) return origin
   return null
 }
 
