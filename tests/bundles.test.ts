@@ -35,6 +35,8 @@ async function openBundle(path: string): Promise<void> {
 }
 
 test('a packed show plays for another user, when the files it was made of are gone', async () => {
+  // Longer than a project can be called.
+  const pack = join(shared, `${'Показ'.repeat(24)}.lyrpack`)
   studio = await startStudio()
   const media = join(studio.folder, 'media')
   await mkdir(join(media, 'Прогулка'), { recursive: true })
@@ -63,7 +65,7 @@ test('a packed show plays for another user, when the files it was made of are go
   await openBundles()
   await studio.page.getByText('Скопировать используемые файлы').click()
   await button('Сохранить…').click()
-  await chooseFile(studio, join(shared, 'Показ.lyrpack'))
+  await chooseFile(studio, pack)
   await tells('Набор сохранён.')
   await studio.dispose()
 
@@ -71,7 +73,7 @@ test('a packed show plays for another user, when the files it was made of are go
   const { page } = studio
   await page.getByTitle('Добавить страницу материалов').click()
   await openBundles()
-  await openBundle(join(shared, 'Показ.lyrpack'))
+  await openBundle(pack)
   await tells('Выберите части, которые нужно открыть.')
   await button('Применить выбранное').click()
   await page.getByText('Сохранить открытый проект?').waitFor()

@@ -33,6 +33,13 @@ export function normalizeProjectLocation(location: string): string {
   return fileExtension(path) === PROJECT_EXTENSION ? path : `${path}.${PROJECT_EXTENSION}`
 }
 
+/** As much of a name as a project can have. */
+export function projectNameFrom(name: string): string {
+  const room = MAX_NAME_BYTES - `.${PROJECT_EXTENSION}`.length
+  // "stream" leaves out a letter of which only a part is there.
+  return new TextDecoder().decode(Buffer.from(name).subarray(0, room), { stream: true })
+}
+
 /**
  * Reads and replaces project files. A file is always a whole project, and the ".previous" copy beside it a valid one, at
  * whatever moment the machine stops. Nothing is read or written through a symbolic link.

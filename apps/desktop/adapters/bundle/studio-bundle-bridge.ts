@@ -3,6 +3,7 @@ import { join, parse } from 'node:path'
 import type { BundleFiles } from '#adapters/bundle/bundle-files.ts'
 import { writeNewFile } from '#adapters/files/private-files.ts'
 import type { PreferenceStore } from '#adapters/preferences/preference-store.ts'
+import { projectNameFrom } from '#adapters/project/project-repository.ts'
 import { isStudioPartName, STUDIO_BUNDLE_FORMAT, type StudioPartName } from '#contracts/bundle/studio-bundle.ts'
 import { validateStudioParts, type StudioParts, type StudioSettings } from '#contracts/bundle/studio-parts.ts'
 import { isListOf, isRecord, ownField } from '#contracts/core/shape.ts'
@@ -125,7 +126,7 @@ export function registerStudioBundleBridge({
     const file = await dialogs().openBundle()
     if (file === null) return null
     const { document } = await files.read(file)
-    opened = parse(file).name
+    opened = projectNameFrom(parse(file).name)
     return document
   }
 
