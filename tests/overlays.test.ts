@@ -158,6 +158,26 @@ test('the program shows through a clip, which leaves when it has ended', async (
   expect(await quick(2).getAttribute('aria-pressed')).toBe('false')
 })
 
+test('a clip begins with the first picture of its range each time it is shown', async () => {
+  const parts = ['red:d=1', 'lime:d=2', 'yellow:d=1'].map((part, index) => `color=${part}:s=640x360:r=25[${index}]`)
+  await film(file('parts.mp4'), `${parts.join(';')};[0][1][2]concat=n=3`, '-pix_fmt', 'yuv420p')
+  await put(2, { kind: 'video', source: file('parts.mp4'), trimStart: 1, transitionDuration: 0 })
+  const watch = watchDisplay(monitors.display, monitors.places[1]!)
+  await watch.begun
+  const isShown = () => quick(2).getAttribute('aria-pressed')
+  for (const _ of ['first', 'second']) {
+    await quick(2).click()
+    await expect.poll(isShown).toBe('true')
+    await expect.poll(isShown).toBe('false')
+    await shows([[960, 540, BLUE]])
+  }
+  const looks = (await watch.end()).map((look) =>
+    ['red', 'green', 'blue'].filter((_, channel) => look[8]![channel]! > 128).join(),
+  )
+  const once = ['green', 'red,green', 'blue']
+  expect(looks.filter((look, index) => look !== looks[index - 1])).toEqual(['blue', ...once, ...once])
+})
+
 test('files that can not be shown say so, and hold up neither other overlays nor a take', async () => {
   const { page } = studio
   await page.locator('#overlayAddImageBtn').click()

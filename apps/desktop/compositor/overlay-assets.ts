@@ -1,6 +1,7 @@
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
 import { createOperationBoundary } from '#application/core/operation-boundary.ts'
+import { rewindOverlayVideo } from '../renderer/overlay/overlay-video.ts'
 
 export interface OverlayAssetsOptions {
   readonly document: Document
@@ -25,12 +26,13 @@ async function loadImage(image: HTMLImageElement): Promise<void> {
   if (!isUsable(image)) throw new Error('Изображение оверлея недоступно.')
 }
 
-async function loadVideo(video: HTMLVideoElement): Promise<void> {
+async function loadVideo(video: HTMLVideoElement, layer: OverlayLayer): Promise<void> {
   await new Promise<void>((resolve, reject) => {
     video.onloadeddata = () => resolve()
     video.onerror = () => reject(new Error('Файл видеооверлея недоступен или формат не поддерживается.'))
   })
   if (!isUsable(video)) throw new Error('Видеооверлей не содержит изображения.')
+  await rewindOverlayVideo(video, layer)
 }
 
 /** The pictures and films of the overlays, one a slot, loaded before anybody sees them. */
@@ -45,11 +47,12 @@ export function createOverlayAssets({ document, resolveUrl }: OverlayAssetsOptio
     return known?.url === url && isUsable(known.asset) ? known.asset : undefined
   }
 
-  async function load({ slot, kind }: OverlayLayer, url: string): Promise<void> {
+  async function load(layer: OverlayLayer, url: string): Promise<void> {
+    const { slot, kind } = layer
     const asset = document.createElement(kind === 'video' ? 'video' : 'img')
     if (asset instanceof HTMLVideoElement) {
       Object.assign(asset, { muted: true, playsInline: true, preload: 'auto', src: url })
-      await videos.run(() => loadVideo(asset), VIDEO_LIMIT)
+      await videos.run(() => loadVideo(asset, layer), VIDEO_LIMIT)
     } else {
       asset.src = url
       await images.run(() => loadImage(asset), IMAGE_LIMIT)
@@ -74,6 +77,8 @@ export function createOverlayAssets({ document, resolveUrl }: OverlayAssetsOptio
     prepare(layer: OverlayLayer): Promise<void> {
       const url = resolveUrl(layer)
       const key = `${layer.slot}:${url}`
+      const known = find(layer, url)
+      if (known instanceof HTMLVideoElement) return videos.run(() => rewindOverlayVideo(known, layer), VIDEO_LIMIT)
       if (isReady(layer)) return Promise.resolve()
       if (!loads.has(key) && loads.size >= MOST_LOADS)
         return Promise.reject(

@@ -6,7 +6,7 @@ import { playOverlayEffect } from './overlay-effect.ts'
 import { paintOverlayGeometry } from './overlay-geometry.ts'
 import { overlayFontSize, styleOverlayBox } from './overlay-look.ts'
 import { overlayPictureAddress } from './overlay-picture.ts'
-import { followOverlayVideo, releaseOverlayVideo } from './overlay-video.ts'
+import { followOverlayVideo, releaseOverlayVideo, rewindOverlayVideo } from './overlay-video.ts'
 
 export interface OverlaySurfaceRendererOptions {
   readonly document: Document
@@ -123,6 +123,8 @@ export function createOverlaySurfaceRenderer({
     box.requestedRevision++
     pause(box)
     box.element.remove()
+    const video = videoOf(box)
+    if (video) void rewindOverlayVideo(video, box.layer)
   }
 
   function appear(box: OverlayBox, seconds: number): void {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { overlayVideoPosition } from './overlay-video.ts'
+import { followOverlayVideo, overlayVideoPosition } from './overlay-video.ts'
 
 const clip = { trimStart: 1, trimEnd: null, duration: 0, loop: false, startedAt: 1000, effectRevision: 0 }
 
@@ -11,4 +11,23 @@ test.each([
   ['begins when the clocks disagree', { startedAt: 9000 }, 1],
 ])('a clip that is joined four seconds late %s', (_, fields, position) => {
   expect(overlayVideoPosition({ ...clip, ...fields }, 5000)).toBeCloseTo(position, 5)
+})
+
+test.each([25, 60])('a range ends with its last picture, at %i a second', (rate) => {
+  let tell = (_now: number, _picture: { readonly mediaTime: number }) => {}
+  let isPaused = false
+  const video = {
+    addEventListener() {},
+    async play() {},
+    pause: () => (isPaused = true),
+    requestVideoFrameCallback: (callback: typeof tell) => (tell = callback),
+    currentTime: 0,
+  }
+  followOverlayVideo(video as unknown as HTMLVideoElement, { ...clip, trimEnd: 2 })
+  let picture = rate
+  for (; !isPaused; picture++) {
+    video.currentTime = picture / rate
+    tell(0, { mediaTime: video.currentTime })
+  }
+  expect(picture).toBe(2 * rate)
 })

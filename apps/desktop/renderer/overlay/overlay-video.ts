@@ -5,10 +5,14 @@ type Clip = Pick<OverlayLayer, 'trimStart' | 'trimEnd' | 'duration' | 'loop' | '
 /** What the range of a clip ends before, so that no picture after it is ever seen. */
 const END_MARGIN = 0.015
 const LAST_PICTURE = 0.02
+/** Whatever takes longer is a jump. */
+const LONGEST_PICTURE = 0.1
 
 interface Following {
   clip: Clip
   startKey: string
+  /** Seconds for which each picture stays; 0 until two were seen. */
+  pictureLength: number
 }
 
 const followed = new WeakMap<HTMLVideoElement, Following>()
@@ -26,19 +30,25 @@ export function overlayVideoPosition(clip: Clip, now: number): number {
 
 const play = (video: HTMLVideoElement) => void video.play().catch(() => undefined)
 
-function holdRange(video: HTMLVideoElement, { clip }: Following): void {
-  if (video.currentTime < clipEnd(clip) - END_MARGIN) return
+function holdRange(video: HTMLVideoElement, { clip }: Following, position = video.currentTime): void {
+  if (position < clipEnd(clip) - END_MARGIN) return
   if (!clip.loop) return video.pause()
   video.currentTime = clip.trimStart
   play(video)
 }
 
-/** The element's own notices come four times a second: too late to hide what lies behind the range. */
-function watchPictures(video: HTMLVideoElement, following: Following): void {
-  video.requestVideoFrameCallback(() => {
+/**
+ * The element's own notices come four times a second: too late to hide what lies behind the range. A picture is seen before it
+ * is told of, so the range ends with its last one, not with the first behind it.
+ */
+function watchPictures(video: HTMLVideoElement, following: Following, former = 0): void {
+  video.requestVideoFrameCallback((_, { mediaTime }) => {
     if (followed.get(video) !== following) return
-    holdRange(video, following)
-    watchPictures(video, following)
+    const length = mediaTime - former
+    if (length > 0 && length < (following.pictureLength || LONGEST_PICTURE)) following.pictureLength = length
+    // One that repeats by itself does so without a gap.
+    if (!video.loop) holdRange(video, following, mediaTime + following.pictureLength)
+    watchPictures(video, following, mediaTime)
   })
 }
 
@@ -50,7 +60,7 @@ export function followOverlayVideo(video: HTMLVideoElement, clip: Clip): void {
   if (known) known.clip = clip
   if (known?.startKey === startKey) return
 
-  const following = known ?? { clip, startKey }
+  const following = known ?? { clip, startKey, pictureLength: 0 }
   following.startKey = startKey
   if (!known) {
     followed.set(video, following)
@@ -71,4 +81,12 @@ export function releaseOverlayVideo(video: HTMLVideoElement): void {
   const following = followed.get(video)
   if (following) following.startKey = ''
   video.pause()
+}
+
+/** Puts a clip that nobody sees where it begins: the next time it is shown, nothing else of it may flash up. */
+export async function rewindOverlayVideo(video: HTMLVideoElement, { trimStart }: Pick<Clip, 'trimStart'>): Promise<void> {
+  if (video.isConnected || (video.currentTime === trimStart && !video.seeking)) return
+  const arrived = new Promise((resolve) => video.addEventListener('seeked', resolve, { once: true }))
+  video.currentTime = trimStart
+  await arrived
 }
