@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { defaultStreamAudioMix, type StreamAudioMix } from '#contracts/audio/stream-audio-mix.ts'
+import { SCENE_SUPERSEDED } from '#contracts/scene/scene-event.ts'
 import { CAPTURE_PROBLEM } from '../capture/capture-problems.ts'
 import { createMaterialsUnderWay } from '../material/materials-under-way.ts'
 import { createStreamWorkspaceController } from './stream-workspace-controller.ts'
@@ -8,6 +9,7 @@ import { createStreamWorkspaceController } from './stream-workspace-controller.t
 beforeEach(() => void (document.body.innerHTML = '<button id="streamWorkspaceBtn"></button>'))
 
 const settled = () => new Promise((resolve) => setTimeout(resolve))
+const press = (name: string) => document.querySelector<HTMLButtonElement>(`[data-stream-command=${name}]`)?.click()
 
 /** An answer that the test gives when it likes. */
 function heldAnswers() {
@@ -169,7 +171,7 @@ test('a take right after a choice is heard, also where there was nothing to take
   await settled()
   const take = document.querySelector<HTMLButtonElement>('[data-stream-command=take]')!
   expect(take.disabled).toBe(true)
-  document.querySelector<HTMLButtonElement>('[data-stream-command=mix-1]')?.click()
+  press('mix-1')
   take.click()
   expect(commandScene.mock.lastCall).toEqual([{ type: 'stream.scene.take.v1' }])
   await settled()
@@ -180,7 +182,7 @@ test.each(['mix-1', 'take'])('what was asked of the project before by %s is no t
   const { commandScene, openProject, troubles } = openWorkspace()
   let refuse = (_error: Error) => {}
   commandScene.mockReturnValueOnce(new Promise((_, reject) => (refuse = reject)))
-  document.querySelector<HTMLButtonElement>(`[data-stream-command=${button}]`)?.click()
+  press(button)
   await settled()
   openProject({})
   refuse(new Error('STREAM_SCENE_PROJECT_REPLACED'))
@@ -204,6 +206,23 @@ test.each([
   expect(troubles()).toEqual([])
 })
 
+test.each([
+  ['mirror', 0],
+  ['mix-1', 1],
+])('a take that gives way to %s leaves %i words of trouble', async (button, words) => {
+  const { commandScene, troubles } = openWorkspace()
+  let giveWay = () => {}
+  commandScene.mockReturnValueOnce(
+    new Promise((_, refuse) => (giveWay = () => refuse(new Error(`[${SCENE_SUPERSEDED}] Оператор выбрал другую команду.`)))),
+  )
+  press('take')
+  await settled()
+  press(button)
+  giveWay()
+  await settled()
+  expect(troubles()).toHaveLength(words)
+})
+
 test('that a source is away is said of a press only until one is back', async () => {
   const { commandScene, troubles } = openWorkspace()
   const tell = (problem: string) =>
@@ -214,7 +233,7 @@ test('that a source is away is said of a press only until one is back', async ()
     ['STREAM_PROGRAM_REQUIRED', 1],
   ] as const) {
     commandScene.mockRejectedValueOnce(new Error(code))
-    document.querySelector<HTMLButtonElement>('[data-stream-command=mix-1]')?.click()
+    press('mix-1')
     await settled()
     expect(troubles()).toHaveLength(1)
     tell('')

@@ -143,6 +143,8 @@ export function createStreamWorkspaceController({
   let choices = 0
   let choicesAtImport = -1
   let choicesUnderWay = 0
+  /** Rises whenever he gives Live back to the studio. */
+  let returns = 0
   let isChoosingFirst = false
   let opener: Element | null = null
 
@@ -412,6 +414,7 @@ export function createStreamWorkspaceController({
   async function take(): Promise<void> {
     if (isTaking || signal.aborted) return
     const session = getSession()
+    const before = returns
     isTaking = true
     paint()
     try {
@@ -421,8 +424,9 @@ export function createStreamWorkspaceController({
       await bridge.streamScene.command({ type: 'stream.scene.take.v1' })
       transports.offerKeys()
     } catch (error) {
+      const isGivenUp = returns !== before && failureCode(error) === SCENE_SUPERSEDED
       // What was taken in the project before is no trouble of this one.
-      if (session === getSession()) throw error
+      if (session === getSession() && !isGivenUp) throw error
     } finally {
       isTaking = false
       paint()
@@ -529,7 +533,10 @@ export function createStreamWorkspaceController({
   }
   passKeysOnClick(panel.take, root)
   onPress(panel.take, take)
-  onPress(panel.mirror, () => untilNextPress(bridge.streamScene.command({ type: 'stream.scene.mirror.v1' })))
+  onPress(panel.mirror, () => {
+    returns += 1
+    return untilNextPress(bridge.streamScene.command({ type: 'stream.scene.mirror.v1' }))
+  })
   onPress(panel.close, close)
   for (const { mixId, button } of panel.mixes) onPress(button, () => untilOnPreview(assignPreview({ mode: 'mix', mixId })))
   panel.settingsButton.addEventListener('click', () => run(openSettings), { signal })
