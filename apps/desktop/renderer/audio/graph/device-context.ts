@@ -67,8 +67,10 @@ export async function openDeviceGraph(
   const context = new window.AudioContext({ ...options, ...(device !== '' && { sinkId: { type: 'none' } }) })
   context.addEventListener('error', () => window.dispatchEvent(new Event(GRAPH_BROKEN)))
   try {
-    if (device !== '') await context.setSinkId(device)
-    holdDevice(context)
+    if (device !== '') {
+      await context.setSinkId(device)
+      holdDevice(context)
+    }
     return context
   } catch (error) {
     closeGraph(context)

@@ -38,7 +38,7 @@ beforeAll(() => {
 })
 afterAll(() => void vi.unstubAllGlobals())
 
-test('a device is never quite silent, for then the browser would let go of it, and nobody hears that', async () => {
+test('a device that was given by name is never quite silent, for then the browser would let go of it, and nobody hears that', async () => {
   await openDeviceGraph({ AudioContext: Graph } as never, 'desk')
   expect(rest).toBeGreaterThan(0)
   expect(20 * Math.log10(rest)).toBeLessThan(-190)
