@@ -115,9 +115,10 @@ export function createStreamOutputControls({ root, bridge, onState, onError }: S
       onState?.(snapshot())
     }
 
-    async function press(): Promise<void> {
+    async function press({ detail }: MouseEvent): Promise<void> {
       const isStop = isActive()
-      if (inFlight > 0 && !isStop) return
+      // The second press of a double click must not take back what the first one began.
+      if (isStop ? detail > 1 : inFlight > 0) return
       const before = received
       inFlight += 1
       try {
@@ -131,7 +132,7 @@ export function createStreamOutputControls({ root, bridge, onState, onError }: S
       }
     }
 
-    button.addEventListener('click', () => void press(), { signal })
+    button.addEventListener('click', (event) => void press(event), { signal })
     const unsubscribe = bridge[name].subscribe((event) => {
       const next = statusOf(event)
       if (!next) return

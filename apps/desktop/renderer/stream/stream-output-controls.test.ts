@@ -1,0 +1,34 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest'
+import { createStreamOutputControls } from './stream-output-controls.ts'
+
+test.each(['stream', 'record'] as const)('a double click begins the %s, and the next press ends it', (output) => {
+  document.body.innerHTML =
+    '<button id="streamWorkspaceStatus"><b></b></button><button id="streamWorkspaceRecordBtn"><b></b></button>'
+  const sent: string[] = []
+  const bridgeOf = (name: string, running: string) => {
+    let tell = (_event: unknown) => {}
+    return {
+      async command<Answer>({ type }: { readonly type: string }) {
+        sent.push(type)
+        tell({ state: { state: type === `${name}.start.v1` ? running : 'idle' } })
+        return undefined as Answer
+      },
+      subscribe(listener: typeof tell) {
+        tell = listener
+        return () => {}
+      },
+    }
+  }
+  createStreamOutputControls({
+    root: document,
+    bridge: { stream: bridgeOf('stream', 'live'), record: bridgeOf('record', 'recording') },
+  })
+  const button = document.querySelector(output === 'stream' ? '#streamWorkspaceStatus' : '#streamWorkspaceRecordBtn')
+  const click = (detail: number) => button?.dispatchEvent(new MouseEvent('click', { detail }))
+  click(1)
+  click(2)
+  expect(sent).toEqual([`${output}.start.v1`])
+  click(1)
+  expect(sent).toEqual([`${output}.start.v1`, `${output}.stop.v1`])
+})
