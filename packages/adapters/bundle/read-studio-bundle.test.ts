@@ -35,6 +35,13 @@ test('a pack is unpacked into a folder of its own each time, and its media are f
   expect(await readFile(picturePath, 'utf8')).toBe('picture')
 })
 
+test('recordings keep their own folder when that of the set is on another machine', async () => {
+  const directoryAfter = async (directory: string) =>
+    (await open(setOf({ settings: { recording: { directory } } }))).document.parts.settings?.recording?.directory
+  expect(await directoryAfter(folder)).toBe(folder)
+  expect(await directoryAfter(join(folder, 'theirs'))).toBe('')
+})
+
 const many = (count: number) => Array.from({ length: count }, (_, index) => ({ name: `assets/${index}.png` }))
 const PATHS = 'Архив содержит недопустимые пути.'
 const DAMAGED = 'Архив набора повреждён.'

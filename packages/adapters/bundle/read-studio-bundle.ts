@@ -3,6 +3,7 @@ import { access, mkdir, open, readFile, rm, stat, statfs } from 'node:fs/promise
 import { join } from 'node:path'
 import { createOperationBoundary } from '#application/core/operation-boundary.ts'
 import { unsupportedBundle, validateStudioBundle, type StudioBundle } from '#contracts/bundle/studio-bundle.ts'
+import { lookAt } from '../files/media-files.ts'
 import { isAssetEntry, MANIFEST_ENTRY } from './archive-names.ts'
 import { listEntries, openArchive, readEntry, unpackEntries, type ArchiveEntry } from './bundle-archive.ts'
 import { MAX_MANIFEST_BYTES, noSpace, packingLimit, tooLarge } from './bundle-limits.ts'
@@ -27,12 +28,28 @@ export interface ReadOptions {
  * Whatever fails, nothing stays behind.
  */
 export async function readStudioBundle(file: string, { assetDirectory, signal }: ReadOptions): Promise<OpenedBundle> {
-  if (await isArchive(file)) return readPack(file, assetDirectory, packingLimit(signal))
+  const opened = (await isArchive(file)) ? await readPack(file, assetDirectory, packingLimit(signal)) : await readSet(file)
+  await keepOwnFolder(opened.document)
+  return opened
+}
+
+async function readSet(file: string): Promise<OpenedBundle> {
   if ((await stat(file)).size > MAX_MANIFEST_BYTES) throw tooLarge()
   const document = parseManifest(await readFile(file))
   if (pathFields(document).some(({ path }) => path.startsWith(ASSET_PREFIX)))
     throw new Error('В наборе отсутствуют вложенные материалы.')
   return { document, directory: null }
+}
+
+/** Recordings go on where they went before when this machine does not have the folder of the one that made the set. */
+async function keepOwnFolder({ parts: { settings } }: StudioBundle): Promise<void> {
+  const recording = settings?.recording
+  if (!recording) return
+  const isThere = await lookAt(recording.directory).then(
+    (found) => found.isDirectory(),
+    () => false,
+  )
+  if (!isThere) Reflect.set(recording, 'directory', '')
 }
 
 async function isArchive(path: string): Promise<boolean> {
