@@ -17,10 +17,11 @@ const DAMAGED =
   /PROJECT_READ_FAILED|PROJECT_(SCHEMA|SOURCE)_|ProjectContractError|TypeError|COMPOSITION_|SHOW_QUEUE_|STREAM_AUDIO_|CAPTURE_MODE_/
 
 const SAVING: readonly Advice[] = [
-  { error: /FILE_PLACE_SILENT/, text: 'Сохраните проект на другой диск.' },
+  { error: /FILE_PLACE_SILENT|EFBIG/, text: 'Сохраните проект на другой диск.' },
   { error: /ENOSPC|EDQUOT/, text: 'На диске нет места. Освободите его или сохраните проект на другой диск.' },
   { error: /EACCES|EPERM|EROFS/, text: 'В эту папку нельзя записывать. Выберите другую папку.' },
-  { error: /PROJECT_SYMLINK_FORBIDDEN/, text: 'Выберите другое имя.' },
+  // Some disks refuse names with a colon or a question mark.
+  { error: /PROJECT_SYMLINK_FORBIDDEN|EINVAL.*, open /, text: 'Выберите другое имя.' },
   { error: /PROJECT_NAME_TOO_LONG/, text: 'Сохраните проект под именем короче.' },
   { error: /PROJECT_TOO_LARGE/, text: 'Удалите ненужные материалы и страницы.' },
   { error: /PROJECT_ATOMIC_WRITE_FAILED|\bE[A-Z]{3,}\b/, text: 'Проверьте диск или сохраните проект в другую папку.' },

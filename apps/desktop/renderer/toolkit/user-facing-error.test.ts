@@ -25,6 +25,11 @@ test.each([
     "Error: [ENOENT] Не удалось подготовить слой «Гимн.mp4». ENOENT: no such file, stat '/Volumes/Показ/Гимн.mp4'",
     `Не удалось подготовить слой «Гимн.mp4». ${NO_FILE}`,
   ],
+  [
+    "Error invoking remote method 'lyr2:bundle:save': Error: EFBIG: file too large, write",
+    'Этот диск не принимает такие большие файлы. Выберите другой диск.',
+  ],
+  [new Error("EINVAL: invalid argument, open '/media/anna/STICK/.Вечер 19:30.lyrset.7.tmp'"), 'Выберите другое имя.'],
   ["Error invoking remote method 'lyr2:pdf:command': Error: Страница 7 не найдена.", 'Страница 7 не найдена.'],
   [
     "Error invoking remote method 'a': Error: [ONE] Error invoking remote method 'b': Error: [TWO] Повторите выбор источника.",

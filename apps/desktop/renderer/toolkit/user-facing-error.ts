@@ -29,6 +29,9 @@ const KNOWN: readonly (readonly [RegExp, string])[] = [
   [/NATIVE_PROGRAM_\w+_TIMEOUT/, 'Компьютер перегружен: картинка не успела подготовиться. Повторите действие.'],
   [/OUTPUT_QUEUE_LIMIT|Очередь выходного потока/, 'Сеть или диск не успевают принимать картинку и звук.'],
   [/RECORD_DISK_SPACE_LOW|ENOSPC|EDQUOT|no space left/i, 'На диске закончилось место. Освободите его или выберите другую папку.'],
+  // Sticks take no films of more than 4 GB, and no names with a colon.
+  [/EFBIG/, 'Этот диск не принимает такие большие файлы. Выберите другой диск.'],
+  [/EINVAL.*, open /, 'Выберите другое имя.'],
   [/\bEIO\b|EROFS|ENODEV|ENXIO/, 'Диск не принимает данные: он отключён, неисправен или защищён от записи.'],
   [
     /STREAM_SECURE_STORAGE_UNAVAILABLE/,
