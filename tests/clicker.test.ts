@@ -86,7 +86,8 @@ test('the clicker turns what is on Program and nothing else, while somebody work
 test('the clicker turns the slides of a deck that runs live', async () => {
   const { page } = studio
   const extra = '<p:transition><p:fade/></p:transition>'
-  await writeTestDeck(join(folder, 'live.pptx'), { slides: [{ colour: 'FF0000' }, { colour: '0000FF', extra }] })
+  const slides = ['FFFFFF', 'FF0000', '0000FF', '00FF00'].map((colour, index) => ({ colour, extra, isHidden: index === 0 }))
+  await writeTestDeck(join(folder, 'live.pptx'), { slides })
   await dropFiles(page, [join(folder, 'live.pptx')])
   const card = page.locator('.media-item:visible', { hasText: 'live' })
   await card.locator('[data-material-control=prepare]').click()
@@ -95,8 +96,16 @@ test('the clicker turns the slides of a deck that runs live', async () => {
   await shows('preview', RED)
   await take()
   await shows('program', RED)
+  // The second press comes while the slide of the first is still on its way.
+  for (const button of [PAGE_DOWN, PAGE_DOWN]) await clicker.press(button)
+  await shows('program', GREEN)
+  await page.locator('.lyr-program-panel').getByText('4 / 4').waitFor()
+  // Nothing comes behind the last slide, not even black.
   await clicker.press(PAGE_DOWN)
-  await shows('program', BLUE)
+  await new Promise((resolve) => setTimeout(resolve, 1500))
+  await shows('program', GREEN)
+  await page.locator('[data-transport-surface="program"] [data-transport-action="restart"]').click()
+  await shows('program', RED)
 })
 
 test('the clicker pages through a web page on Program', async () => {

@@ -46,6 +46,7 @@ EMOJI = re.compile(f'[\uFE0F\U0001F000-\U0001FAFF{WIDE_SIGNS}]')
 SLIDES = '{http://schemas.openxmlformats.org/presentationml/2006/main}'
 RELATION = '{http://schemas.openxmlformats.org/officeDocument/2006/relationships}id'
 MANY_BYTES = 64 * 1024 ** 2
+LONGEST_ARRIVAL = 3
 RESTART = 81  # What a new profile answers at its first start.
 
 program, folder, *switches = sys.argv[1:]
@@ -266,7 +267,11 @@ class Audience(unohelper.Base, XSlideShowListener):
         self.has_seen_all = False  # Of this slide: the next click leaves it.
         self.has_clicked = False  # Since this slide began.
 
+    def slideEnded(self, _):
+        self.has_picture.clear()
+
     def slideTransitionStarted(self):
+        self.has_picture.clear()
         self.has_seen_all = self.has_clicked = False
 
     def slideAnimationsEnded(self):
@@ -279,7 +284,7 @@ class Audience(unohelper.Base, XSlideShowListener):
     def ignore(self, *news):
         pass
 
-    endEvent = repeat = paused = resumed = slideTransitionEnded = slideEnded = hyperLinkClicked = disposing = ignore
+    endEvent = repeat = paused = resumed = slideTransitionEnded = hyperLinkClicked = disposing = ignore
 
 
 class ShowWatch(unohelper.Base, XDocumentEventListener):
@@ -293,6 +298,7 @@ class ShowWatch(unohelper.Base, XDocumentEventListener):
 
 audience = Audience()
 document = controller = None
+numbers = []  # Of the slides, as the show counts them.
 
 
 def pages():
@@ -329,22 +335,35 @@ def open_deck(path):
     return {'slides': document.DrawPages.Count}
 
 
+def begin():
+    """Whoever listens only afterwards may miss the first picture, and then waits for it in vain."""
+    document.Presentation.start()
+    if begun := document.Presentation.getController():
+        begun.addSlideShowListener(audience)
+    return begun
+
+
 def start():
-    global controller
+    global controller, numbers
+    # A show that can't begin with the first slide leaves out all hidden ones.
+    has_all = pages()[0].Visible
+    numbers = [number for number, page in enumerate(pages(), 1) if has_all or page.Visible]
     first = next((page for page in pages() if page.Visible), document.DrawPages.getByIndex(0))
     transition = first.TransitionType
     first.TransitionType = 0  # Nobody looks yet, and it may take seconds.
-    among_windows(document.Presentation.start)
+    begun = among_windows(begin)
     while not ((controller := document.Presentation.getController()) and controller.isRunning()):
         time.sleep(0.005)
-    controller.addSlideShowListener(audience)
+    if not begun:
+        controller.addSlideShowListener(audience)
     audience.has_picture.wait(5)
     first.TransitionType = transition
     return state()
 
 
 def state():
-    return {'slide': controller.getCurrentSlideIndex() + 1}
+    index = controller.getCurrentSlideIndex()
+    return {'slide': numbers[index] if index >= 0 else 0}
 
 
 def settle(slide, limit):
@@ -356,16 +375,22 @@ def settle(slide, limit):
 
 
 def go(slide):
-    among_windows(controller.gotoSlideIndex, slide - 1)
+    # What the show leaves out can't come: the next one does.
+    index = next((index for index, number in enumerate(numbers) if number >= slide), len(numbers) - 1)
+    among_windows(controller.gotoSlideIndex, index)
     return state()
 
 
 def click():
+    audience.has_picture.wait(LONGEST_ARRIVAL)  # The office forgets a click that comes while a slide is still on its way.
+
     def step():
         # The office tells from the same thread what has been seen, so nothing can come in between.
         leaves = audience.has_seen_all
         slide = controller.getCurrentSlideIndex()
-        if not leaves or controller.getNextSlideIndex() >= 0 or document.Presentation.IsEndless:
+        # A show without hidden slides names the number of its slides as the one behind the last.
+        has_next = 0 <= controller.getNextSlideIndex() < len(numbers)
+        if not leaves or has_next or document.Presentation.IsEndless:
             audience.has_clicked = True
             controller.gotoNextEffect()  # Otherwise a black page would follow.
             return slide, 1 if leaves else 0
@@ -387,7 +412,7 @@ def replay():
 
     def begin_anew():
         index = controller.getCurrentSlideIndex()
-        page = document.DrawPages.getByIndex(index)
+        page = document.DrawPages.getByIndex(numbers[index] - 1)
         if audience.has_clicked or not any(page.getByIndex(number).ShapeType.endswith('.MediaShape') for number in range(page.Count)):
             return
         transition = page.TransitionType

@@ -27,6 +27,7 @@ interface LiveShow {
   readonly session: LivePresentationSession
   readonly running: RunningShow
   readonly hasFilms: boolean
+  readonly hiddenSlides: readonly number[]
   isOver: boolean
   /** Settles when nothing of it is left in the mixer either. */
   readonly gone: Promise<void>
@@ -86,7 +87,7 @@ export function createLiveShows({ startShow, resolvePath, sound, onError }: Live
       show.isOver = true
       if (hasAudio) await sound.release(processId).catch(onError)
     })
-    const show: LiveShow = { session, running: started, hasFilms, isOver: false, gone }
+    const show: LiveShow = { session, running: started, hasFilms, hiddenSlides: analysis.hiddenSlides ?? [], isOver: false, gone }
     // Its way into the mixer stands before anybody is to hear it.
     if (hasAudio)
       await sound.set(processId, false, {}, 'program').catch(async (cause: unknown) => {
@@ -179,7 +180,8 @@ export function createLiveShows({ startShow, resolvePath, sound, onError }: Live
       steer(materialId, async (show) => {
         const target = Math.max(1, Math.trunc(wanted) || 1)
         const slide = (await show.readSlide()) === target ? target : await show.go(target)
-        if (slide === target) return { slide, mode: 'live' }
+        // Some shows leave hidden slides out: the next one comes in their place.
+        if (slide === target || open(materialId).hiddenSlides.includes(target)) return { slide, mode: 'live' }
         throw codedError('PPTX_SLIDE_NOT_COMMITTED', 'LibreOffice Impress не подтвердил переход на запрошенный слайд.')
       }),
     controlPlayback: (materialId, action) =>
