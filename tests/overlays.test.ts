@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { addAllOf, chooseFile } from './choose-file.ts'
 import { startMonitors } from './monitors.ts'
 import { goOnAir } from './on-air.ts'
-import { startStudio, temporaryFolder, until, type Studio } from './studio.ts'
+import { processesOf, startStudio, temporaryFolder, until, type Studio } from './studio.ts'
 import { watchDisplay } from './watch-display.ts'
 
 const run = promisify(execFile)
@@ -176,6 +176,21 @@ test('a clip begins with the first picture of its range each time it is shown', 
   )
   const once = ['green', 'red,green', 'blue']
   expect(looks.filter((look, index) => look !== looks[index - 1])).toEqual(['blue', ...once, ...once])
+})
+
+test('an overlay stays on air when the page that draws it ends', async () => {
+  const plate = { kind: 'text', text: ' ', backgroundOpacity: 100, transitionDuration: 1 }
+  await put(4, { ...plate, background: '#ff0000' })
+  await send('show', 4)
+  await shows([[960, 540, RED]])
+  const watch = watchDisplay(monitors.display, monitors.places[1]!)
+  await watch.begun
+  for (const { id, command } of await processesOf(studio.folder))
+    if (command.includes('--type=renderer') && command.includes('pages/hidden')) process.kill(id, 'SIGKILL')
+  await put(4, { ...plate, background: '#00ff00' })
+  await shows([[960, 540, LIME]])
+  expect((await watch.end()).filter((look) => look[8]![2]! > 50)).toEqual([])
+  await send('remove', 4)
 })
 
 test('files that can not be shown say so, and hold up neither other overlays nor a take', async () => {

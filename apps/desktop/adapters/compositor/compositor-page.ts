@@ -111,7 +111,7 @@ export function createCompositorPage(options: CompositorPageOptions) {
     fields: CompositorCommandFields<Type>,
   ): Promise<CompositorCommandResult<Type>> {
     const page = livePage()
-    if (!page) throw new Error('Композитор недоступен.')
+    if (!page) throw codedError('COMPOSITION_RENDERER_GONE', 'Композитор недоступен.')
     const id = ++lastCommand
     try {
       const answer = new Promise<unknown>((resolve, reject) => answers.set(id, { resolve, reject }))

@@ -26,8 +26,11 @@ function openDesk(...failures: readonly Error[]) {
   return { follower, painted, state }
 }
 
-test('a title that a busy machine did not paint in time comes without another press', async () => {
-  const { follower, painted } = openDesk(codedError('NATIVE_PROGRAM_OVERLAY_START_TIMEOUT', 'late'))
+test.each([
+  ['a busy machine did not paint in time', 'NATIVE_PROGRAM_OVERLAY_START_TIMEOUT'],
+  ['was lost with its page', 'COMPOSITION_RENDERER_GONE'],
+])('a title that %s comes without another press', async (_, code) => {
+  const { follower, painted } = openDesk(codedError(code, 'late'))
   await follower.follow()
   expect(painted).toEqual([])
   await vi.advanceTimersByTimeAsync(1000)

@@ -1,4 +1,4 @@
-import { isTimeout } from '#contracts/core/coded-error.ts'
+import { errorCode, isTimeout } from '#contracts/core/coded-error.ts'
 import type { OverlayLayer, OverlayState } from '#contracts/overlay/overlay-state.ts'
 import { visibleOverlays } from '#domain/overlay/overlay-layers.ts'
 
@@ -10,23 +10,25 @@ export interface OverlayFollowerOptions {
 
 const AGAIN_AFTER_MS = 1000
 
+const willPass = (error: unknown) => isTimeout(error) || errorCode(error) === 'COMPOSITION_RENDERER_GONE'
+
 /**
  * Keeps the newest overlays on the program. What changes while they are being painted comes in one step, and what a busy
- * machine did not paint in time comes later: the operator sees it as shown.
+ * machine did not paint in time, or a page that just ended, comes later: the operator sees it as shown.
  */
 export function createOverlayFollower({ snapshot, paint, report }: OverlayFollowerOptions) {
   let isPainting = false
   let disposed = false
   let again: ReturnType<typeof setTimeout> | undefined
 
-  /** Answers whether the machine was only too busy. */
+  /** Answers whether it is worth another attempt. */
   async function attempt(state: OverlayState): Promise<boolean> {
     try {
       await paint(visibleOverlays(state), state.revision)
       return false
     } catch (error) {
       report(error)
-      return isTimeout(error)
+      return willPass(error)
     }
   }
 

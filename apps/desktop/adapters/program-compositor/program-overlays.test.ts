@@ -14,14 +14,16 @@ async function showOverlay({ hangs = false } = {}) {
   let consume: ConsumeFrame<FinalFrameMetadata> = () => {}
   let ordered = 0
   let pictures = 0
+  let end = () => {}
   const show = (overlayRevision = ordered) =>
     consume({
       textureInfo: { handle: { provider: 'page', content: ++pictures } },
       metadata: { overlayRevision },
     } as unknown as Parameters<typeof consume>[0])
   const page: Partial<PageCompositor> = {
-    lost: new Promise<void>(() => {}),
     start: async () => true,
+    dispose: async () => {},
+    prewarmOverlays: async () => true,
     prepare: async () => ({ token: '1', materialId: null }),
     commit: (async () => ({ token: '1' })) as unknown as PageCompositor['commit'],
     attachNative(_, given) {
@@ -35,7 +37,7 @@ async function showOverlay({ hangs = false } = {}) {
     },
   }
   const overlays = createProgramOverlays({
-    createPage: () => page as PageCompositor,
+    createPage: () => ({ ...page, lost: new Promise<void>((resolve) => (end = resolve)) }) as PageCompositor,
     createRelay: () => ({ handle: 'overlay', copy: async () => {}, dispose() {} }) as unknown as FrameRelay,
     limited: (_, step) => step(),
     whenCalm: async () => {},
@@ -48,7 +50,7 @@ async function showOverlay({ hangs = false } = {}) {
   await show()
   await painted
   expect(overlays.handle()).toBe('overlay')
-  return { overlays, show }
+  return { overlays, show, end }
 }
 
 test('the last overlay that is hidden stays until its page shows how it fades', async () => {
@@ -71,4 +73,12 @@ test.each([
   expect(overlays.handle()).toBeNull()
   await show()
   expect(overlays.handle()).toBeNull()
+})
+
+test('an overlay whose page ends before it is seen holds nothing up', async () => {
+  const { overlays, end } = await showOverlay()
+  const painted = overlays.paint([{ slot: 2 } as OverlayLayer], 2)
+  await vi.advanceTimersByTimeAsync(0)
+  end()
+  expect(await painted).toBe(true)
 })

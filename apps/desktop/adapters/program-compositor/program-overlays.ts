@@ -88,7 +88,7 @@ export function createProgramOverlays(options: ProgramOverlaysOptions) {
       awaited?.give()
     })
     const host: Host = { page, pictures, detach }
-    void page.lost.then(() => forget(host))
+    page.lost.then(() => forget(host)).catch((error: unknown) => report(error, { operation: 'overlay-renewal' }))
     try {
       await limited('NATIVE_PROGRAM_OVERLAY_START_TIMEOUT', async () => {
         await page.start()
@@ -116,28 +116,38 @@ export function createProgramOverlays(options: ProgramOverlaysOptions) {
   }
 
   /** The page ended. What it painted last stays on air until a new page has painted it again. */
-  function forget(lost: Host): void {
+  async function forget(lost: Host): Promise<void> {
     if (closed) return
     opening = undefined
-    work
-      .run(async () => {
-        try {
-          if (shown().length === 0) takeOff()
-          else if (!closed) await paint()
-        } finally {
-          await close(lost)
-        }
+    // Its next picture never comes.
+    lost.awaited?.give()
+    // Whatever can't be loaded is told of when it is painted.
+    if (shown().length > 0) await prewarm(shown()).catch(() => undefined)
+    try {
+      await work.run(async () => {
+        if (shown().length === 0) takeOff()
+        else if (!closed) await paint()
       })
-      .catch((error: unknown) => report(error, { operation: 'overlay-renewal' }))
+    } finally {
+      await close(lost)
+    }
   }
 
   const shown = () => [...layers, ...(cover ? [cover] : [])]
+  const prewarm = async (next: readonly OverlayLayer[]): Promise<boolean> => (await host()).page.prewarmOverlays(next)
 
   async function paint(): Promise<void> {
     const list = shown()
     if (list.length === 0) return clear()
     const current = await host()
+    // The audience has seen them come: on a new page they stand there at once, and fade only when they leave.
+    const atOnce = list.map((layer) => ({ ...layer, transitionDuration: 0 }))
+    if (painted && painted !== current) await paintOn(current, atOnce)
     painted = current
+    await paintOn(current, list)
+  }
+
+  async function paintOn(current: Host, list: readonly OverlayLayer[]): Promise<void> {
     raster++
     const awaited = createSignal()
     current.awaited = awaited
@@ -230,7 +240,7 @@ export function createProgramOverlays(options: ProgramOverlaysOptions) {
       })
     },
     setCover,
-    prewarm: async (next: readonly OverlayLayer[]): Promise<boolean> => (await host()).page.prewarmOverlays(next),
+    prewarm,
     /** Opens the page ahead of its first use. A studio that starts on a busy machine may need a few attempts. */
     async warmUp(): Promise<void> {
       for (let attempt = 0; attempt < WARM_UP_ATTEMPTS && !closed; attempt++) {
