@@ -32,3 +32,21 @@ test('a microphone that is opened by name leaves outputs to the system, and an o
     [5, 0xffff_ffff],
   ])
 })
+
+test("a microphone of the system's choice does not open together with one that is opened by name", async () => {
+  const answers: (() => void)[] = []
+  const getUserMedia = vi.fn((_wish: unknown) => new Promise<void>((resolve) => answers.push(resolve)))
+  vi.stubGlobal('navigator', { mediaDevices: { getUserMedia } })
+  followPageOutputs({ invoke: async () => null, on: () => () => undefined, send() {} } as unknown as PageLink)
+  const { mediaDevices } = navigator
+  const wish = { audio: { deviceId: { exact: 'desk' } } }
+  const named = mediaDevices.getUserMedia(wish)
+  const usual = mediaDevices.getUserMedia({ audio: { echoCancellation: false } })
+  await vi.waitFor(() => expect(getUserMedia).toHaveBeenCalled())
+  expect(getUserMedia).toHaveBeenCalledExactlyOnceWith(wish)
+  answers[0]!()
+  await named
+  await vi.waitFor(() => expect(getUserMedia).toHaveBeenCalledTimes(2))
+  answers[1]!()
+  await usual
+})

@@ -1,5 +1,6 @@
 import type { OutputName } from '#contracts/audio/sound-road.ts'
 import type { PageLink } from '../page/page-link.ts'
+import { createDeviceOpenings } from './device-openings.ts'
 import {
   BEGIN_BY_NAME,
   CLOSE_CHANNELS,
@@ -81,8 +82,11 @@ async function byName<Opened>(link: PageLink, kind: 'output' | 'input', open: ()
 function keepInputs(link: PageLink): void {
   const { mediaDevices } = navigator
   const open = mediaDevices.getUserMedia.bind(mediaDevices)
-  mediaDevices.getUserMedia = (wish) =>
-    typeof wish?.audio === 'object' && wish.audio.deviceId ? byName(link, 'input', () => open(wish)) : open(wish)
+  const openOn = createDeviceOpenings({ byName: (begin) => byName(link, 'input', begin) })
+  mediaDevices.getUserMedia = (wish) => {
+    const { audio } = wish ?? {}
+    return audio ? openOn(audio === true ? undefined : audio.deviceId, () => open(wish)) : open(wish)
+  }
 }
 
 async function nameOutput(deviceId: string): Promise<OutputName | undefined> {

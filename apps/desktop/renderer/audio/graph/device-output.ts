@@ -1,6 +1,6 @@
 import type { AudioDestination } from '#contracts/audio/audio-graph-state.ts'
+import type { OpenOnDevice } from '#platform/sound/device-openings.ts'
 import { canChooseDevice, canChooseGraphDevice, closeGraph, isOnDevice, openDeviceGraph, runOn } from './device-context.ts'
-import type { OpenOnDevice } from './device-openings.ts'
 import type { EarlyDevice } from './early-roads.ts'
 import { leadToChannels } from './lead-to-channels.ts'
 import type { Mix } from './mixes.ts'

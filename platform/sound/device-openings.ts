@@ -1,18 +1,16 @@
-import type { OutputServer } from './output-server.ts'
-
 /** Milliseconds. Nobody waits longer for a device that doesn't answer. */
 const PATIENCE = 1000
 
 /**
- * Opens devices side by side. Only what plays wherever the system wants it keeps apart from what is opened by name: the sound server
+ * Opens devices side by side. Only what is wherever the system wants it keeps apart from what is opened by name: the sound server
  * can't tell them from each other.
  */
-export function createDeviceOpenings({ byName }: Pick<OutputServer, 'byName'>) {
+export function createDeviceOpenings({ byName }: { byName<Opened>(open: () => Promise<Opened>): Promise<Opened> }) {
   const usual = new Set<Promise<unknown>>()
   const named = new Set<Promise<unknown>>()
 
-  return function openOn<Opened>(deviceId: string, open: () => Promise<Opened>): Promise<Opened> {
-    const isUsual = ['', 'default'].includes(deviceId)
+  return function openOn<Opened>(device: ConstrainDOMString | undefined, open: () => Promise<Opened>): Promise<Opened> {
+    const isUsual = device === undefined || device === '' || device === 'default'
     const [own, others] = isUsual ? [usual, named] : [named, usual]
 
     async function openInTurn(before: readonly Promise<unknown>[]): Promise<Opened> {
