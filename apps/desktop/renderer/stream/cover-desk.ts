@@ -21,7 +21,7 @@ export function closeOnEscape(panel: HTMLElement, close: () => void): void {
   })
 }
 
-/** Whoever takes by mouse wants to turn pages next: no key may take once more. */
+/** Whoever takes or goes on air by mouse wants to turn pages next: no key may press the button once more. */
 export function passKeysOnClick(button: HTMLElement, panel: HTMLElement): void {
   button.addEventListener('click', ({ detail }) => {
     if (detail > 0) panel.focus({ preventScroll: true })

@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest'
 import { createStreamOutputControls } from './stream-output-controls.ts'
 
-test.each(['stream', 'record'] as const)('a double click begins the %s, and the next press ends it', (output) => {
+test.each(['stream', 'record'] as const)('a double click begins the %s, and no key ends it', (output) => {
   document.body.innerHTML =
     '<button id="streamWorkspaceStatus"><b></b></button><button id="streamWorkspaceRecordBtn"><b></b></button>'
   const sent: string[] = []
@@ -21,14 +21,15 @@ test.each(['stream', 'record'] as const)('a double click begins the %s, and the 
     }
   }
   createStreamOutputControls({
-    root: document,
+    root: document.body,
     bridge: { stream: bridgeOf('stream', 'live'), record: bridgeOf('record', 'recording') },
   })
-  const button = document.querySelector(output === 'stream' ? '#streamWorkspaceStatus' : '#streamWorkspaceRecordBtn')
+  const button = document.querySelector<HTMLElement>(`#streamWorkspace${output === 'stream' ? 'Status' : 'RecordBtn'}`)
+  button?.focus()
   const click = (detail: number) => button?.dispatchEvent(new MouseEvent('click', { detail }))
   click(1)
   click(2)
-  expect(sent).toEqual([`${output}.start.v1`])
+  expect([sent, document.activeElement]).toEqual([[`${output}.start.v1`], document.body])
   click(1)
   expect(sent).toEqual([`${output}.start.v1`, `${output}.stop.v1`])
 })

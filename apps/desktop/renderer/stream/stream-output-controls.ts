@@ -4,6 +4,7 @@ import type { BrokenOffRecording } from '#contracts/record/record-output-snapsho
 import { setControlActive } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
+import { passKeysOnClick } from './cover-desk.ts'
 
 export interface OutputStatus {
   readonly state: string
@@ -19,7 +20,8 @@ interface OutputBridge {
 }
 
 export interface StreamOutputControlsOptions {
-  readonly root: ParentNode
+  /** Gets the keys after a press by mouse. */
+  readonly root: HTMLElement
   readonly bridge: Readonly<Record<OutputName, OutputBridge>>
   readonly onState?: (outputs: OutputStatuses) => void
   readonly onError?: (error: unknown) => void
@@ -132,6 +134,7 @@ export function createStreamOutputControls({ root, bridge, onState, onError }: S
       }
     }
 
+    passKeysOnClick(button, root)
     button.addEventListener('click', (event) => void press(event), { signal })
     const unsubscribe = bridge[name].subscribe((event) => {
       const next = statusOf(event)
