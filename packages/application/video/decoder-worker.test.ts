@@ -99,6 +99,15 @@ test('a whole file repeats as one long video whose clock still reads like the fi
   worker.receive({ type: 'shutdown' })
 })
 
+test('a film that shall repeat no more just before it turns back ends with the round that it has begun to read', async () => {
+  const { ask, set, decoder, worker } = openWorker()
+  await ask({ type: 'start', ...clip })
+  set({ 'time-pos': 14.9 })
+  await ask({ type: 'properties', values: { 'loop-file': 'no' } })
+  expect(decoder.property).toHaveBeenLastCalledWith('options/end', '20')
+  worker.receive({ type: 'shutdown' })
+})
+
 test('of a video that plays forth and back the plain file plays', async () => {
   const { ask, decoder, worker } = openWorker()
   const request = { ...clip, settings: { pingPong: true } }

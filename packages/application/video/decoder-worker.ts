@@ -32,6 +32,8 @@ const LEAST_SOUND = 0.05
 /** For videos that don't tell their own. */
 const USUAL_FRAME_RATE = 30
 
+/** Seconds of the next round that a player may have read already: it would stop right behind them. */
+const READ_AHEAD = 0.25
 const NO_LOOP: DecoderProperties = { 'loop-file': 'no', 'ab-loop-count': '0', 'ab-loop-a': 'no', 'ab-loop-b': 'no' }
 
 export interface DecoderWorkerOptions {
@@ -215,7 +217,8 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
 
   function setTimelineLooping(current: ContinuousTimeline, looping: boolean): void {
     if (looping === current.looping) return
-    const stopCycle = looping ? null : cycleOf(decoder.status(), current)
+    const status = decoder.status()
+    const stopCycle = looping ? null : cycleOf({ ...status, 'time-pos': status['time-pos'] + READ_AHEAD }, current)
     decoder.property('options/end', stopCycle === null ? 'none' : String((stopCycle + 1) * current.cycle))
     timeline = { ...current, looping, stopCycle }
   }
