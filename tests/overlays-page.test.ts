@@ -109,6 +109,28 @@ test('thirty steps of a slider are one stored change, and what is on air follows
   expect([await slider.inputValue(), await commands()]).toEqual(['80', []])
 })
 
+test('a press beside a slider that still moves takes no step of it back', async () => {
+  const { page, send } = desk
+  await send('slot.put', { slot: 3, overlay: { ...plate, x: 50, transitionDuration: 0 } })
+  await send('slot.show', { slot: 3 })
+  await page.locator('[data-overlay-slot="3"]').click()
+  await page.locator('[data-overlay-tab="offset"]').click()
+  const places = await page.evaluate(async () => {
+    const box = document.querySelector<HTMLElement>('#programFrame [data-slot="3"]')!
+    const slider = document.querySelector<HTMLInputElement>('[type="range"][data-overlay-field="x"]')!
+    const seen = [box.style.left]
+    const watch = new MutationObserver(() => seen.at(-1) === box.style.left || seen.push(box.style.left))
+    watch.observe(box, { attributeFilter: ['style'] })
+    slider.value = '80'
+    slider.dispatchEvent(new Event('input', { bubbles: true }))
+    await new Promise(requestAnimationFrame)
+    document.querySelector<HTMLElement>('button[data-overlay-field="italic"]')!.click()
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    return seen
+  })
+  expect(places).toEqual(['25%', '55%'])
+})
+
 test('an overlay is moved by mouse from where it is held, but not while it is locked', async () => {
   const { page, slot, send, commands } = desk
   await send('slot.put', { slot: 4, overlay: plate })

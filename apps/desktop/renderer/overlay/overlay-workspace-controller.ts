@@ -159,9 +159,10 @@ export function createOverlayWorkspaceController({
     onTransientPatch(selected, patch)
   }
 
+  /** What else is being changed is on air already, and stays there. */
   function commit(patch: PlainRecord): void {
     scaleBase = undefined
-    store.update(selected, patch)
+    store.update(selected, { ...(pending?.slot === selected && pending.patch), ...patch })
   }
 
   function controlPatch(field: string, value: unknown): PlainRecord {
