@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { constants, copyFile, lstat, mkdir, open, rm, rmdir } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { inParallel } from '../files/in-parallel.ts'
@@ -35,9 +35,16 @@ export interface Asset {
 
 interface Copy {
   readonly asset: Asset
+  /** For a picture of a folder: where that was, and on which disk. */
+  readonly folder?: { readonly path: string; readonly dev: number }
   readonly from: string
   readonly to: string
   readonly digest: string | null
+}
+
+interface CopiedAssets {
+  readonly lost: ReadonlySet<Asset>
+  readonly deleted: ReadonlyMap<Asset, readonly string[]>
 }
 
 const MAX_OVERLAY_IMAGE_BYTES = 32 * 1024 * 1024
@@ -66,28 +73,33 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
     }
     // Whatever is wrong with one folder, it must not keep the work unsaved.
     const listing = await imageFolders.list(path, { itemPaths }).catch(() => null)
-    if (listing === null) return null
+    const found = await lookAt(path).catch(() => null)
+    if (listing === null || found === null) return null
+    const source = { path, dev: found.dev }
     const location = join(folder, String(++sources))
     const from = listing.items.map((item) => item.location)
     const asset = { location, itemPaths: from.map((picture, index) => join(location, String(index + 1), assetName(picture))) }
-    for (const [index, to] of asset.itemPaths.entries()) copies.push({ asset, from: from[index] ?? '', to, digest: null })
+    for (const [index, to] of asset.itemPaths.entries())
+      copies.push({ asset, folder: source, from: from[index] ?? '', to, digest: null })
     return asset
   }
 
   /**
-   * Returns when every copy, and every folder that names one, is safe on the disk. Answers which media could not be read;
-   * nothing is left of those.
+   * Returns when every copy, and every folder that names one, is safe on the disk. Answers which media could not be read, and
+   * nothing is left of those; and the names of pictures that were deleted from their folder: their places stay empty.
    */
-  async function copy(signal: AbortSignal): Promise<ReadonlySet<Asset>> {
+  async function copy(signal: AbortSignal): Promise<CopiedAssets> {
     const lost = new Set<Asset>()
-    if (copies.length === 0) return lost
+    const deleted = new Map<Asset, readonly string[]>()
+    if (copies.length === 0) return { lost, deleted }
     await makeFolder(assetFolder)
     if (!(await lstat(assetFolder)).isDirectory()) throw new Error('Каталог файлов проекта не может быть ссылкой.')
     const copyOne = async (one: Copy): Promise<void> => {
       if (lost.has(one.asset)) return
-      await copyMedia(one, signal).catch((error: unknown) => {
+      await copyMedia(one, signal).catch(async (error: unknown) => {
         if (!(error instanceof UnreadableMedia)) throw error
-        lost.add(one.asset)
+        if (await isDeleted(one, error)) deleted.set(one.asset, [...(deleted.get(one.asset) ?? []), basename(one.from)])
+        else lost.add(one.asset)
       })
     }
     // A share that falls silent meanwhile may keep one thread, and no more.
@@ -97,7 +109,7 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
     else for (const { location, itemPaths } of lost) await rm(itemPaths ? location : dirname(location), { recursive: true })
     const parents = new Set(kept.map(({ to }) => dirname(dirname(to))))
     for (const path of [...parents, ...(kept.length > 0 ? [folder, assetFolder] : [])]) await flushFolder(path)
-    return lost
+    return { lost, deleted }
   }
 
   async function remove(): Promise<void> {
@@ -131,6 +143,15 @@ const reading = <Answer>(ask: () => Promise<Answer>): Promise<Answer> =>
   patiently(ask).catch((cause: unknown) => {
     throw new UnreadableMedia(errorMessage(cause), { cause })
   })
+
+/** A picture that is gone while its folder is still there. With the folder its whole disk may be gone, and come back. */
+async function isDeleted({ folder }: Copy, { cause }: UnreadableMedia): Promise<boolean> {
+  if (!folder || errorCode(cause) !== 'ENOENT') return false
+  return lookAt(folder.path).then(
+    ({ dev }) => dev === folder.dev,
+    () => false,
+  )
+}
 
 async function copyMedia({ from, to, digest }: Copy, signal: AbortSignal): Promise<void> {
   signal.throwIfAborted()

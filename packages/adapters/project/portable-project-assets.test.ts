@@ -120,6 +120,19 @@ test('of an image folder the chosen pictures are copied, in their order', async 
   expect(await readdir(assets)).toEqual([batch])
 })
 
+test('a picture that was deleted leaves its place empty, and the others of its folder are copied', async () => {
+  const paths = [await media('photos/a.png'), join(folder, 'media/photos/deleted.png'), await media('photos/c.png')]
+  const source = { uri: 'external-folder:1', lastKnownPath: dirname(paths[0] ?? ''), itemPaths: paths }
+  const document = project([testMaterial('photos', 'image-folder', { source })])
+  const first = await writeAtomic(file, document)
+  expect(first.missingFiles).toEqual([{ id: 'photos', name: 'deleted.png', uri: 'external-folder:1' }])
+  const open = bound(document, first)
+  const copies = open.workspace.materials[0]?.source.itemPaths ?? []
+  const contents = await Promise.all(copies.map((path) => readFile(path, 'utf8').catch(() => null)))
+  expect(contents).toEqual(['photos/a.png', null, 'photos/c.png'])
+  expect((await writeAtomic(file, open)).missingFiles).toEqual([])
+})
+
 test('what is missing is told and keeps its reference', async () => {
   const gone = film('gone', join(folder, 'gone.mp4'))
   const empty = { uri: 'external-folder:2', lastKnownPath: join(folder, 'empty') }

@@ -44,15 +44,17 @@ export async function preparePortableProjectAssets(
       const media = found.get(reference) ?? null
       assets.set(reference, media && (media.isInPlace ? media.asset : await batch.place(media)))
     }
-    const lost = await batch.copy(signal)
+    const { lost, deleted } = await batch.copy(signal)
     for (const reference of references) {
       const asset = assets.get(reference)
       const media = found.get(reference)
-      if (!asset || lost.has(asset)) missingFiles.push(describe(reference))
-      else {
-        if (media?.isInPlace === false) origins.set(asset.location, media)
-        fileBindings.push(bind(reference, asset, projectFolder))
+      if (!asset || lost.has(asset)) {
+        missingFiles.push(describe(reference))
+        continue
       }
+      for (const name of deleted.get(asset) ?? []) missingFiles.push({ ...describe(reference), name })
+      if (media?.isInPlace === false) origins.set(asset.location, media)
+      fileBindings.push(bind(reference, asset, projectFolder))
     }
   } catch (error) {
     await batch.remove().catch(() => {})
