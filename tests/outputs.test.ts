@@ -87,6 +87,9 @@ test('the program stands on a display of its own, whatever happens to the page u
   await take('red.png')
   await goOnAir(studio.page)
   await shows(HALL, RED)
+  // What a clicker or an arm sends must not press the button once more.
+  await studio.page.keyboard.press('Space')
+  expect(await studio.page.locator('.efir-btn').innerText()).toBe('ЭФИР: ВКЛЮЧЕН')
   await take('blue.png')
   await shows(HALL, BLUE)
 

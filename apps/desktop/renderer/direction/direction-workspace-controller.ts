@@ -594,7 +594,7 @@ export function createDirectionWorkspaceController({
   onPress(panel.choosePage, () => outputSettings.openPageChoice(opened()))
   onPress(panel.close, close)
   onPress(panel.air, toggleAir)
-  passKeysOnClick(panel.take, panel.root)
+  for (const button of [panel.air, panel.take]) passKeysOnClick(button, panel.root)
   onPress(panel.take, toldHere(take))
   for (const [name, tab] of Object.entries(panel.tabs)) onPress(tab, () => showSection(name as Section))
   closeOnEscape(panel.root, () => run(close))

@@ -76,6 +76,10 @@ export function createOutputController({ document, bridge, displayId }: OutputCo
     }
   }
 
+  /** Whoever goes on air by mouse wants to turn pages next: no key may press the button once more. */
+  for (const button of [air, ...Object.values(covers)])
+    button.addEventListener('click', ({ detail }) => detail > 0 && button.blur(), { signal })
+
   const toggleCover = (mode: OutputCover) => void run({ type: 'cover', mode: output.cover === mode ? 'none' : mode })
 
   air.addEventListener('click', () => void run({ type: isShowing(output.state) ? 'detach' : 'attach', displayId: displayId() }), {

@@ -36,6 +36,10 @@ function pressButtonsOnce({ document }: PageRoot): void {
 function returnFocus({ document }: PageRoot): void {
   let last: EventTarget | null = null
   document.addEventListener('focusin', ({ target }) => (last = target))
+  // One that gave the focus up by itself doesn't want it back.
+  document.addEventListener('focusout', ({ target }) => {
+    if (target instanceof Element && !target.matches(':disabled')) last = null
+  })
   // Who presses elsewhere means elsewhere.
   document.addEventListener('pointerdown', () => (last = null), { capture: true })
   const observer = new MutationObserver((changes) => {
