@@ -150,7 +150,7 @@ test('another file takes the place of the old one in one step, or not at all', a
   await expect(sampler.service.dispose()).rejects.toMatchObject({ code: 'SAMPLER_CLEANUP_FAILED' })
 })
 
-test('a pad whose file is gone says so, and plays again when it is back', async () => {
+test('a pad whose file is gone says so, plays again when it is back, and falls silent when it has gone meanwhile', async () => {
   const sampler = setUp()
   sampler.missing.add('/1')
   await sampler.assign('1')
@@ -159,6 +159,9 @@ test('a pad whose file is gone says so, and plays again when it is back', async 
   sampler.missing.clear()
   await sampler.trigger('1')
   expect(sampler.slot('1')).toMatchObject({ status: 'playing', end: 10 })
+  sampler.missing.add('/1')
+  await sampler.trigger('1')
+  expect([sampler.playing(), sampler.slot('1')?.status]).toEqual([[], 'ready'])
 })
 
 test('the editor hears its newest wish only, beside the pad', async () => {

@@ -270,17 +270,19 @@ export function createSamplerService<Sound extends DecodedSound>(options: Sample
 
   async function trigger(pad: Pad, isWanted: () => boolean): Promise<SamplerEvent> {
     const { slotId } = pad
-    if (!(await pathResolver.exists(slotOf(pad).location))) {
+    const endsIt = () => set.mode === 'toggle' && slotOf(pad).status === 'playing'
+    // What plays can be silenced whatever has become of its file.
+    if (!endsIt() && !(await pathResolver.exists(slotOf(pad).location))) {
       changeSlot(pad, { status: 'missing' })
       throw missingFile()
     }
     if (slotOf(pad).status === 'missing') changeSlot(pad, { status: 'ready' })
     if (!sounds.has(trackOf(pad))) putSlot(pad, await prepare(pad, slotOf(pad)))
     if (!isWanted()) return publish({ type: 'sampler.trigger.cancelled.v1', slotId })
-    const { status, start, end, duration } = slotOf(pad)
+    const { start, end, duration } = slotOf(pad)
     const sound = sounds.get(trackOf(pad))
     if (!sound) throw emptySlot()
-    if (set.mode === 'toggle' && status === 'playing') await silence(pad)
+    if (endsIt()) await silence(pad)
     else {
       await decoder.stop(sound)
       if (decoder.playRange) await decoder.playRange(sound, start, end || duration)
