@@ -11,8 +11,8 @@ export const LOOP_PCM_CHANNELS = 2
 /** One second: no answer holds up the way between the processes for longer. */
 export const LOOP_PCM_MOST_FRAMES = LOOP_PCM_RATE
 
-/** Whose sound it is: that of a material, or a song of the music player. */
-export type LoopPcmSource = { readonly materialId: string } | { readonly location: string }
+/** Whose sound it is: that of a material, or of a file, with the length of its picture if it has one. */
+export type LoopPcmSource = { readonly materialId: string } | { readonly location: string; readonly duration?: number }
 
 /** What the page asks for on its channel. */
 export type LoopPcmRequest =

@@ -63,7 +63,7 @@ function offerLoops(root: Root): void {
   async function open(request: Extract<LoopPcmRequest, { action: 'open' }>): Promise<LoopPcm> {
     const { requestId } = request
     if ('location' in request)
-      return cache.open(await root.need('playableAudio').prepareSong(request.location), undefined, requestId)
+      return cache.open(await root.need('playableAudio').prepareSong(request.location), request.duration, requestId)
     const { materialId } = request
     const material = project.snapshot()?.workspace.materials.find(({ id }) => id === materialId)
     const path =

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { followOverlayVideo, overlayVideoPosition } from './overlay-video.ts'
 
 const clip = { trimStart: 1, trimEnd: null, duration: 0, loop: false, startedAt: 1000, effectRevision: 0 }
@@ -30,4 +30,38 @@ test.each([25, 60])('a range ends with its last picture, at %i a second', (rate)
     tell(0, { mediaTime: video.currentTime })
   }
   expect(picture).toBe(2 * rate)
+})
+
+test.each([
+  ['a whole clip', { trimStart: 0, duration: 4 }],
+  ['a range', { trimStart: 1, trimEnd: 3 }],
+])('%s that loses time at every turn is in step with its sound also after a minute', (_, fields) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const shown = { ...clip, ...fields, loop: true, startedAt: Date.now() }
+  let tell = (_now: number, _picture: { readonly mediaTime: number }) => {}
+  let place = 0
+  let standsFor = 0
+  const video = {
+    addEventListener() {},
+    async play() {},
+    requestVideoFrameCallback: (callback: typeof tell) => (tell = callback),
+    HAVE_CURRENT_DATA: 2,
+    readyState: 4,
+    playbackRate: 1,
+    loop: false,
+    set currentTime(seconds: number) {
+      place = seconds
+      standsFor = 3
+    },
+  }
+  followOverlayVideo(video as unknown as HTMLVideoElement, shown)
+  for (let picture = 0; picture < 61 * 25; picture++) {
+    vi.advanceTimersByTime(40)
+    if (standsFor-- > 0) continue
+    place += 0.04 * video.playbackRate
+    if (video.loop && place >= 4) video.currentTime = 0
+    tell(0, { mediaTime: place })
+  }
+  expect(Math.abs(place - overlayVideoPosition(shown, Date.now()))).toBeLessThan(0.1)
 })

@@ -1,4 +1,6 @@
 import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
+import { steadyNow } from '#application/core/steady-now.ts'
+import { withinRound } from '../toolkit/within-round.ts'
 
 type Clip = Pick<OverlayLayer, 'trimStart' | 'trimEnd' | 'duration' | 'loop' | 'startedAt' | 'effectRevision'>
 
@@ -8,9 +10,19 @@ const LAST_PICTURE = 0.02
 /** Whatever takes longer is a jump. */
 const LONGEST_PICTURE = 0.1
 
+/** Each turn costs a picture some time. Behind or ahead by more than so many seconds, it runs so much faster or slower. */
+const MOST_OFF = 0.03
+const HURRY = 0.1
+/** Seconds by which it is ahead before a turn, to be behind by less after it. */
+const LEAD = 0.05
+/** Seconds. Where a busy machine takes more from it, the next round begins later in the clip. */
+const MOST_LAG = 0.1
+
 interface Following {
   clip: Clip
   startKey: string
+  /** By the page's own clock, which never jumps; 0 for never. */
+  startedAt: number
   /** Seconds for which each picture stays; 0 until two were seen. */
   pictureLength: number
 }
@@ -30,11 +42,28 @@ export function overlayVideoPosition(clip: Clip, now: number): number {
 
 const play = (video: HTMLVideoElement) => void video.play().catch(() => undefined)
 
-function holdRange(video: HTMLVideoElement, { clip }: Following, position = video.currentTime): void {
+/** Seconds by which a repeating clip is behind. Its sound knows nothing of it: both keep to the time since it was shown. */
+function lagOf({ clip, startedAt }: Following, position: number): number {
+  const range = { start: clip.trimStart, end: clipEnd(clip) }
+  const isTimed = clip.loop && startedAt > 0 && range.end > range.start && range.end < Infinity
+  return isTimed ? withinRound(range.start + (steadyNow() - startedAt) / 1000 + LEAD - position, range) : 0
+}
+
+function holdRange(video: HTMLVideoElement, following: Following, position = video.currentTime): void {
+  const { clip } = following
   if (position < clipEnd(clip) - END_MARGIN) return
   if (!clip.loop) return video.pause()
-  video.currentTime = clip.trimStart
+  const lag = lagOf(following, position)
+  video.currentTime = clip.trimStart + (lag > MOST_LAG ? lag : 0)
   play(video)
+}
+
+function keepInStep(video: HTMLVideoElement, following: Following, position: number): void {
+  const lag = lagOf(following, position)
+  // In a hurry the last picture of a range may be left out, and the first behind it be seen.
+  const isLast = clipEnd(following.clip) - position < LONGEST_PICTURE
+  const rate = Math.abs(lag) > MOST_OFF && !isLast ? 1 + Math.sign(lag) * HURRY : 1
+  if (video.playbackRate !== rate) video.playbackRate = rate
 }
 
 /**
@@ -48,6 +77,7 @@ function watchPictures(video: HTMLVideoElement, following: Following, former = 0
     if (length > 0 && length < (following.pictureLength || LONGEST_PICTURE)) following.pictureLength = length
     // One that repeats by itself does so without a gap.
     if (!video.loop) holdRange(video, following, mediaTime + following.pictureLength)
+    keepInStep(video, following, mediaTime)
     watchPictures(video, following, mediaTime)
   })
 }
@@ -55,13 +85,14 @@ function watchPictures(video: HTMLVideoElement, following: Following, former = 0
 /** Lets the clip of an overlay run in step with all other pages that show it. */
 export function followOverlayVideo(video: HTMLVideoElement, clip: Clip): void {
   video.loop = clip.loop && clip.trimStart === 0 && clip.trimEnd === null
-  const startKey = String(clip.startedAt || clip.effectRevision || 0)
+  const startKey = String([clip.startedAt || clip.effectRevision, clip.trimStart, clip.trimEnd])
   const known = followed.get(video)
   if (known) known.clip = clip
   if (known?.startKey === startKey) return
 
-  const following = known ?? { clip, startKey, pictureLength: 0 }
+  const following = known ?? { clip, startKey, startedAt: 0, pictureLength: 0 }
   following.startKey = startKey
+  following.startedAt = clip.startedAt && clip.startedAt + steadyNow() - Date.now()
   if (!known) {
     followed.set(video, following)
     video.addEventListener('timeupdate', () => holdRange(video, following))

@@ -1,4 +1,5 @@
 import { AUDIO_COMMAND_TYPES as TYPES } from '#contracts/audio/audio-command.ts'
+import type { LoopPcmSource } from '#contracts/audio/loop-pcm.ts'
 import { materialAudioRoutes } from '#contracts/audio/material-audio-routes.ts'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import { isFilledText, ownField } from '#contracts/core/shape.ts'
@@ -14,13 +15,14 @@ import type { PhysicalAudioNotice } from '#application/output/physical-audio-not
 import { audioCommandSender } from '../audio-command-sender.ts'
 import type { StudioBridge } from '../../../preload/studio-bridge.ts'
 import { reportRuntimeError } from '../../toolkit/runtime-error.ts'
+import { withinRound } from '../../toolkit/within-round.ts'
 import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
 import { type GraphSources, levelOf } from '../graph-sources.ts'
 import { type FileLoop, openFileLoop } from '../loops/open-file-loop.ts'
 import type { LoopRange } from '../loops/physical-file-audio-loop.ts'
 import { LONGEST } from '../loops/seamless-repeat.ts'
 import { brokenOff } from '../sound-element.ts'
-import { createFileSound, type FileRange, type FileSound } from './file-sound.ts'
+import { createFileSound, type FileRange, type FileSound, HURRY, MOST_OFF } from './file-sound.ts'
 
 export interface IndependentMediaAudioOptions {
   readonly document: Document
@@ -39,6 +41,7 @@ export interface IndependentMediaAudioOptions {
     | 'setMediaPlaybackEnd'
     | 'pauseMediaElement'
     | 'seekMediaElement'
+    | 'replaceMediaSound'
   >
   readonly bridge: Pick<
     StudioBridge,
@@ -62,6 +65,7 @@ interface FileEntry extends Pictured {
   readonly loop?: undefined
   startedAt?: number | undefined
   materialId?: unknown
+  range?: FileRange
   /** Switched on by the operator; the material's own sound is held back meanwhile. */
   independent: boolean
 }
@@ -93,10 +97,8 @@ const SOUNDING: readonly unknown[] = ['video', 'audio']
 /** Seconds: so old is what is told of a picture. Each single time says little, so many count together. */
 const NEWS_AGE = 0.03
 const NEWS = 20
-/** Seconds by which sound may be beside its picture, and by which it still is when it has come near enough. */
-const [MOST_OFF, LEAST_OFF] = [0.02, 0.005]
-/** No ear notices such a change of pitch. */
-const HURRY = 0.005
+/** Seconds by which sound may still be beside its picture when it has come near enough. */
+const LEAST_OFF = 0.005
 /** So many seconds behind, sound jumps to its picture; that takes a moment. */
 const MOST_LAG = 0.08
 const JUMPING = 0.04
@@ -121,9 +123,6 @@ const repeatedPart = ({ settings }: Material, { length }: FileLoop) => ({
   end: Math.min(length, secondsOf(settings, 'trimEnd') || length),
   isLast: settings['loop'] !== true,
 })
-/** One of both may have turned back already. */
-const withinRound = (seconds: number, { start, end }: Pick<LoopRange, 'start' | 'end'>) =>
-  seconds - (end - start) * Math.round(seconds / (end - start))
 const isHeard = ({ sound, loop }: Entry): boolean => (sound ? !sound.element.paused : loop.isPlaying())
 /** Seconds of the file. */
 const placeOf = ({ sound, loop }: Entry): number => (sound ? sound.element.currentTime : loop.position())
@@ -252,10 +251,13 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     return path
   }
 
+  const loopOf = (source: LoopPcmSource) => (signal: AbortSignal, onError: (error: unknown) => void) =>
+    openFileLoop({ context: runtime.getProcessingContext(), window, request: physicalFileLoop, source, signal, onError })
+
   /** By itself, a player whose file can't be read any more is only silent. */
-  function tellOfBreak({ element }: FileSound, name: unknown): void {
+  function tellOfBreak({ element, isSafe }: FileSound, name: unknown): void {
     element.addEventListener('error', () => {
-      if (disposed || element.paused) return
+      if (disposed || element.paused || isSafe()) return
       const { code, message } = brokenOff(isFilledText(name) ? name : '')
       reportRuntimeError(document, { source: 'audio', code, message })
     })
@@ -270,7 +272,9 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
       return known
     }
     await remove(key)
-    const entry: FileEntry = { sound: createFileSound(document, path, runtime), independent: false }
+    const duration = secondsOf(record, 'duration')
+    const pictured = key.startsWith(OVERLAY) ? { openLoop: loopOf({ location: path, duration }), duration } : undefined
+    const entry: FileEntry = { sound: createFileSound(document, path, runtime, pictured), independent: false }
     entries.set(key, entry)
     try {
       await entry.sound.ready
@@ -321,10 +325,12 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     }
     const range = rangeOf(record)
     const startedAt = Number(record['startedAt']) || undefined
-    if (startedAt === undefined || startedAt !== entry.startedAt) {
+    const isSameRange = range.start === entry.range?.start && range.end === entry.range.end
+    if (startedAt === undefined || startedAt !== entry.startedAt || !isSameRange) {
       const elapsed = startedAt === undefined ? 0 : Math.max(0, Date.now() - startedAt) / 1000
       await sound.align(range, Number(record['position'] ?? range.start), elapsed)
     }
+    entry.range = range
     sound.setRange(range, () => void mute(key, true).catch(report))
     await runtime.activateProcessing()
     if (!isCurrent()) return
@@ -347,14 +353,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     openings.set(key, opening)
     let loop: FileLoop
     try {
-      loop = await openFileLoop({
-        context: runtime.getProcessingContext(),
-        window,
-        request: physicalFileLoop,
-        source: { materialId: material.id },
-        signal: ending.signal,
-        onError: report,
-      })
+      loop = await loopOf({ materialId: material.id })(ending.signal, report)
     } catch (error) {
       if (isCurrent()) throw error
       return undefined

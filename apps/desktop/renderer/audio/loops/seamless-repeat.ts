@@ -137,6 +137,8 @@ export function createSeamlessRepeat({ element, runtime, openLoop }: SeamlessRep
     isReplaced,
     /** Seconds of the file at which it is heard. */
     position,
+    /** How fast the samples go on; nothing for the player. */
+    setRate: (rate: number): void => loop?.setRate(rate),
     moveTo(seconds: number): void {
       hasJumped = true
       element.currentTime = seconds
