@@ -27,7 +27,10 @@ test('after a studio that was killed the next one has its songs, their cue point
     await page.locator('.editor-bound button').last().click()
     await page.locator('.track-editor [type=submit]').click()
     await page.locator('.music-cue').waitFor()
+    await page.locator('#musicVolume').click()
     await page.locator('#musicVolume').fill('40')
+    // The next slide of a clicker must not make the hall quieter.
+    await page.keyboard.press('PageDown')
     await page.locator('#samplerModeBtn').click()
     await page.locator('[data-pad="10"]').dblclick()
     await chooseFile(studio, join(music, '2.wav'))

@@ -36,11 +36,16 @@ test('an evening is prepared as a queue, and goes over the program step by step'
   // As long as a finger takes: the text is stored while the button is down.
   await pane.getByRole('button', { name: 'Запустить очередь' }).click({ delay: 90 })
   await programShows(RED)
-  await pane.getByRole('button', { name: 'Следующий шаг' }).click()
+  await pane.getByRole('button', { name: 'Следующий шаг' }).dblclick({ delay: 90 })
   await programShows(BLUE)
   expect(await pane.locator('.is-running').innerText()).toContain('2. Финал')
   await pane.getByRole('button', { name: 'Следующий шаг' }).click()
   await pane.getByText('Выполнено').waitFor()
+  await pane.getByRole('button', { name: 'Добавить шаг' }).click()
+  await pane.getByText('3. Шаг').waitFor()
+  // Some double-click everything: the step before must stay.
+  await pane.getByRole('button', { name: 'Удалить', exact: true }).dblclick({ delay: 90 })
+  await pane.getByText('3. Шаг').waitFor({ state: 'hidden' })
 })
 
 test('a queue that ended with the page is told of when the page is back', async () => {

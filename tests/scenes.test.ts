@@ -43,7 +43,8 @@ test('a card goes to Preview and on to Program, its pages turn there, and a lost
   await programShows(RED)
   await press('trip')
   await page.locator('#previewFrame > [data-pdf-surface-layer=front]').waitFor()
-  await page.locator('#takeEffect2').click()
+  // The second press must not bring the old picture back.
+  await page.locator('#takeEffect2').dblclick({ delay: 90 })
   const program = page.locator('.lyr-program-panel')
   await program.getByText('1 / 2').waitFor()
   await program.getByTitle('Следующая страница').click()

@@ -32,6 +32,40 @@ function pressButtonsOnce({ document }: PageRoot): void {
   document.addEventListener('keydown', refuseRepeats, { capture: true })
 }
 
+/** What a second press would take back, or do to the next one. */
+const PRESSED_ONCE = [
+  ...['#sceneTake', '[data-take-effect]', '.workspace-take-button', '.air-button', '#blackoutBtn'],
+  '#showQueueWorkspacePane header button',
+].join()
+
+/** Some double-click everything: neither may TAKE bring the old picture back, nor the second press hit what has moved under the pointer. */
+function takeDoubleClicksAsOne({ document }: PageRoot): void {
+  let first: Element | null = null
+  function refuseSecond(event: MouseEvent): void {
+    const button = event.target instanceof Element ? event.target.closest('button') : null
+    if (event.type === 'click' && event.detail === 1) first = button
+    const isGone = first?.checkVisibility() === false
+    if (event.detail !== 2 || !(isGone || button?.matches(PRESSED_ONCE))) return
+    // Pressing it would also give it the keys.
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  for (const name of ['mousedown', 'click', 'dblclick'] as const) document.addEventListener(name, refuseSecond, { capture: true })
+}
+
+/** A fader that was moved by mouse keeps the focus: the next slide of a clicker must not make the hall quieter. */
+function keepFadersFromClickers({ document }: PageRoot): void {
+  let touched: EventTarget | null = null
+  document.addEventListener('pointerdown', ({ target }) => (touched = target), { capture: true })
+  const refuseSteps = (event: KeyboardEvent) => {
+    if (event.key === 'Tab') touched = null
+    const isStep = event.key === 'PageUp' || event.key === 'PageDown'
+    if (isStep && event.target === touched && event.target instanceof HTMLInputElement && event.target.type === 'range')
+      event.preventDefault()
+  }
+  document.addEventListener('keydown', refuseSteps, { capture: true })
+}
+
 /** A button that is switched off while it works would leave the keyboard nowhere: it has the focus again afterwards. */
 function returnFocus({ document }: PageRoot): void {
   let last: EventTarget | null = null
@@ -75,6 +109,8 @@ export const chromeSection: PageSection = {
     5(root) {
       root.document.body.inert = true
       pressButtonsOnce(root)
+      takeDoubleClicksAsOne(root)
+      keepFadersFromClickers(root)
       returnFocus(root)
     },
     8: rememberHealthLabels,
