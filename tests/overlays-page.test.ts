@@ -26,6 +26,7 @@ test('an overlay fills exactly its box, fades in and out, and leaves the page', 
   const { page, send, colours } = desk
   await send('slot.put', { slot: 1, overlay: { ...plate, x: 25, y: 50, transitionDuration: 3 } })
   await page.locator('[data-overlay-quick-slot="1"]').click()
+  await page.keyboard.press('Space')
   const box = page.locator('#programFrame .studio-overlay-object')
   await box.waitFor()
   await page.waitForFunction(() => document.querySelector('#programFrame')?.getAnimations({ subtree: true }).length)

@@ -13,7 +13,15 @@ export function bindQuickSlots(document: Document, store: Pick<OverlayStore, 'su
   const buttons = [...document.querySelectorAll<HTMLButtonElement>('[data-overlay-quick-slot]')]
   const clicks = new AbortController()
   for (const button of buttons)
-    button.addEventListener('click', () => store.toggle(Number(button.dataset['overlayQuickSlot'])), { signal: clicks.signal })
+    button.addEventListener(
+      'click',
+      ({ detail }) => {
+        store.toggle(Number(button.dataset['overlayQuickSlot']))
+        // Whoever shows one by mouse wants to turn pages next: no key may take it off again.
+        if (detail > 0) button.blur()
+      },
+      { signal: clicks.signal },
+    )
 
   const unsubscribe = store.subscribe(({ slots }) => {
     for (const button of buttons) {
