@@ -5,6 +5,7 @@ import { describeMaterialImportFailure } from '../material/describe-material-imp
 import { paintMaterialThumbnail } from '../material/paint-material-thumbnail.ts'
 import { element, setControlActive, setControlTitle } from '../toolkit/element.ts'
 import type { StageRole, StreamCatalogItem } from './stream-catalog-read-model.ts'
+import type { MaterialPatch } from './stream-material-actions.ts'
 
 export type CardAction = 'prepare' | 'control' | 'settings' | 'mute' | 'volume' | 'loop' | 'pingpong'
 
@@ -13,7 +14,7 @@ export interface ShownCard extends StreamCatalogItem {
   readonly order: number
   readonly stages: readonly StageRole[]
   /** What the operator has set and the owner does not know yet keeps its place. */
-  readonly isChanging: boolean
+  readonly unsettled: MaterialPatch | undefined
 }
 
 const TITLES: Readonly<Record<CardAction, string>> = {
@@ -113,11 +114,12 @@ export function createStreamMaterialCard(document: Document, materialId: string)
     footer.replaceChildren(...buttons.map(([, button]) => button))
   }
 
-  function paintButtons(material: Material): void {
+  function paintButtons({ material, unsettled }: ShownCard): void {
     const active: Readonly<Partial<Record<CardAction, boolean>>> = {
       mute: isSilent(material),
       loop: isOn(material, 'loop'),
-      pingpong: isOn(material, 'pingPong'),
+      // As it was asked for: it can be taken back long before there is footage.
+      pingpong: (unsettled?.['pingPong'] ?? material.settings['pingPong']) === true,
       volume: !level.hidden,
     }
     for (const [action, button] of buttons) {
@@ -150,7 +152,7 @@ export function createStreamMaterialCard(document: Document, materialId: string)
     root,
     area,
     show(card: ShownCard): void {
-      const { material, status, stages, order, isChanging } = card
+      const { material, status, stages, order, unsettled } = card
       shown = card
       root.className = `stream-material-card ${status}`
       root.classList.toggle('preview-active', stages.includes('preview'))
@@ -163,15 +165,15 @@ export function createStreamMaterialCard(document: Document, materialId: string)
       paintMaterialThumbnail(area, card)
       offer(card)
       if (!isAudible(material)) level.hidden = true
-      paintButtons(material)
-      if (document.activeElement !== level && !isChanging) level.value = String(volumeOf(material))
+      paintButtons(card)
+      if (document.activeElement !== level && !unsettled) level.value = String(volumeOf(material))
     },
     repaint(): void {
       if (shown) paintMaterialThumbnail(area, shown)
     },
     toggleLevel(): void {
       level.hidden = !level.hidden
-      if (shown) paintButtons(shown.material)
+      if (shown) paintButtons(shown)
     },
     dispose(): void {
       for (const video of area.querySelectorAll('video')) video.pause()

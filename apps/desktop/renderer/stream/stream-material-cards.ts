@@ -10,7 +10,7 @@ import {
   type StreamCatalogReadModel,
   type StreamCatalogSnapshot,
 } from './stream-catalog-read-model.ts'
-import type { StreamMaterialActions } from './stream-material-actions.ts'
+import type { MaterialPatch, StreamMaterialActions } from './stream-material-actions.ts'
 import { createStreamMaterialCard, type CardAction, type ShownCard, type StreamMaterialCard } from './stream-material-card.ts'
 import { createStreamMaterialSettings } from './stream-material-settings.ts'
 import { materialOn, streamSurface, type SurfaceForRole } from './stream-transport-state.ts'
@@ -87,7 +87,7 @@ export function createStreamMaterialCards({
       cards.set(id, card)
       const stages = STAGE_ROLES.filter((role) => materialOn(snapshot, role) === item)
       const { surfaces: _, ...look } = pictured(item, snapshot, stages)
-      const shown = { ...look, surfaces: {}, order: index + 1, stages, isChanging: patches.isChanging(id) }
+      const shown = { ...look, surfaces: {}, order: index + 1, stages, unsettled: patches.unsettled(id) }
       if (deepEqual(shown, drawn.get(card))) continue
       drawn.set(card, shown)
       card.show(shown)
@@ -116,7 +116,7 @@ export function createStreamMaterialCards({
 
   function draw(snapshot: StreamCatalogSnapshot): void {
     drawCards(snapshot)
-    settings.show(snapshot.items, patches.isChanging)
+    settings.show(snapshot.items, patches.unsettled)
     drawProgress(snapshot)
   }
 
@@ -126,13 +126,17 @@ export function createStreamMaterialCards({
     const open = materialMenu()
     if (open) return open(materialId, button)
     settings.open(materialId, button)
-    settings.show(catalog.snapshot().items, patches.isChanging)
+    settings.show(catalog.snapshot().items, patches.unsettled)
     return undefined
   }
 
   function act(action: CardAction, materialId: string, button: HTMLElement): unknown {
-    const now = catalog.snapshot().items.find(({ material }) => material.id === materialId)?.material.settings ?? {}
-    const flip = (name: string) => patches.change(materialId, { [name]: now[name] !== true })
+    const stored = catalog.snapshot().items.find(({ material }) => material.id === materialId)?.material.settings
+    const now: MaterialPatch = { ...stored, ...patches.unsettled(materialId) }
+    const flip = (name: string) => {
+      patches.change(materialId, { [name]: now[name] !== true })
+      draw(catalog.snapshot())
+    }
     switch (action) {
       case 'settings':
         return openSettings(materialId, button)

@@ -73,14 +73,15 @@ export function createStreamMaterialSettings(document: Document, change: (materi
       opener = from
     },
     /** Shows the selected material, or nothing when it is gone. */
-    show(items: readonly StreamCatalogItem[], isChanging: (materialId: string) => boolean): void {
+    show(items: readonly StreamCatalogItem[], unsettledOf: (materialId: string) => MaterialPatch | undefined): void {
       if (selected === undefined) return
       const material = items.find((item) => item.material.id === selected)?.material
       if (!material) return hide()
       root.hidden = false
       title.textContent = material.name
       title.translate = false
-      const isHeld = (control: HTMLElement) => document.activeElement === control || isChanging(material.id)
+      const unsettled = unsettledOf(material.id)
+      const isHeld = (control: HTMLElement) => document.activeElement === control || unsettled !== undefined
       if (!isHeld(name)) name.value = material.name
       if (!isHeld(fit)) fit.value = fitOf(material)
       if (!isHeld(volume)) volume.value = String(volumeOf(material))
@@ -88,7 +89,7 @@ export function createStreamMaterialSettings(document: Document, change: (materi
       muted.checked = isSilent(material)
       muted.disabled = isFootage(material)
       loop.checked = material.settings['loop'] === true
-      pingPong.checked = material.settings['pingPong'] === true
+      pingPong.checked = (unsettled?.['pingPong'] ?? material.settings['pingPong']) === true
       volumeLine.hidden = !isAudible(material)
       mutedLine.hidden = !isAudible(material)
       loopLine.hidden = !canLoop(material)
