@@ -10,6 +10,7 @@ const root = process.cwd()
 const START_LIMIT = 120_000
 /** What comes at all comes within this time, however busy the machine is. */
 export const LONGEST_WAIT = 60_000
+const HEARING_LIMIT = 15_000
 
 export interface StudioOptions {
   /** A folder that outlives one studio; without it each gets its own, which is removed at the end. */
@@ -143,22 +144,24 @@ export async function startStudio(options: StudioOptions = {}): Promise<Studio> 
     return pages().find((one) => one.url().includes('/operator/'))
   }
 
-  async function connect(): Promise<Page> {
+  async function connect(patience?: number): Promise<Page> {
     const page = await until(findPage, { limit: START_LIMIT, what: "The opening of the operator's page" })
     page.context().setDefaultTimeout(LONGEST_WAIT)
+    const deadline = patience ?? performance.now() + LONGEST_WAIT
     // The studio answers the questions of its pages itself.
     page.on('dialog', () => undefined)
     // One that ends while it starts is opened anew.
     let isLost = false
     const crash = new Promise<void>((resolve) => page.once('crash', () => resolve(void (isLost = true))))
     // The page lets nobody touch it before it has started completely.
-    const started = page.locator('body:not([inert])').waitFor()
+    const started = page.locator('body:not([inert])').waitFor({ timeout: HEARING_LIMIT })
     const opened = started.catch((error: unknown) => {
-      isLost ||= page.isClosed()
+      // A connection that was made just when the page had no process never hears of it.
+      isLost ||= page.isClosed() || performance.now() < deadline
       if (!isLost) throw error
     })
     await Promise.race([opened, crash])
-    return isLost ? connect() : page
+    return isLost ? connect(deadline) : page
   }
 
   async function dialog(limit = LONGEST_WAIT): Promise<Page> {
@@ -170,7 +173,7 @@ export async function startStudio(options: StudioOptions = {}): Promise<Studio> 
   }
 
   try {
-    return { ...studio, page: await connect(), reconnect: connect, pages, dialog, dispose }
+    return { ...studio, page: await connect(), reconnect: () => connect(), pages, dialog, dispose }
   } catch (error) {
     await dispose()
     throw error

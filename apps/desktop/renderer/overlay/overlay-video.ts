@@ -12,7 +12,7 @@ const LONGEST_PICTURE = 0.1
 
 /** Each turn costs a picture some time. Behind or ahead by more than so many seconds, it runs so much faster or slower. */
 const MOST_OFF = 0.03
-const HURRY = 0.1
+const HURRY = 0.05
 /** Seconds by which it is ahead before a turn, to be behind by less after it. */
 const LEAD = 0.05
 /** Seconds. Where a busy machine takes more from it, the next round begins later in the clip. */
