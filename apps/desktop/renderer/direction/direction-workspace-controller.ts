@@ -38,9 +38,10 @@ import { createStreamMaterialCards, type OpenMaterialMenu } from '../stream/stre
 import { createStreamSourcePicker, type StreamSourcePicker } from '../stream/stream-source-picker.ts'
 import { createStreamTransportController } from '../stream/stream-transport-controller.ts'
 import type { StageRole } from '../stream/stream-catalog-read-model.ts'
-import { closeOnEscape, coverDesk, passKeysOnClick } from '../stream/cover-desk.ts'
+import { closeOnEscape, coverDesk } from '../stream/cover-desk.ts'
 import { SOURCE_AWAY, type WorkspaceCaptures } from '../stream/workspace-captures.ts'
 import { setControlActive } from '../toolkit/element.ts'
+import { passKeysOnClick } from '../toolkit/pass-keys-on-click.ts'
 import { showStudioDialog } from '../toolkit/studio-dialog.ts'
 import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
 import {

@@ -1,6 +1,7 @@
 import { isPhysicalOutputDisplay, MAIN_DIRECTION_ID, type PhysicalOutputDisplay } from '#contracts/output/directions.ts'
 import { isShowing, type OutputCover, type OutputSnapshot } from '#contracts/output/output-snapshot.ts'
 import { pageElement } from '../toolkit/page-element.ts'
+import { passKeysOnClick } from '../toolkit/pass-keys-on-click.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
 
 export interface OutputControllerOptions {
@@ -76,9 +77,7 @@ export function createOutputController({ document, bridge, displayId }: OutputCo
     }
   }
 
-  /** Whoever goes on air by mouse wants to turn pages next: no key may press the button once more. */
-  for (const button of [air, ...Object.values(covers)])
-    button.addEventListener('click', ({ detail }) => detail > 0 && button.blur(), { signal })
+  for (const button of [air, ...Object.values(covers)]) passKeysOnClick(button)
 
   const toggleCover = (mode: OutputCover) => void run({ type: 'cover', mode: output.cover === mode ? 'none' : mode })
 

@@ -1,4 +1,5 @@
 import { setControlActive, setControlTitle } from '../toolkit/element.ts'
+import { passKeysOnClick } from '../toolkit/pass-keys-on-click.ts'
 import type { OverlayEditorSlot, OverlayStore } from './overlay-editor-model.ts'
 
 const MISSING = 'Источник оверлея отсутствует в этом проекте'
@@ -12,16 +13,10 @@ function titleOf(slot: number, overlay: OverlayEditorSlot | null): string {
 export function bindQuickSlots(document: Document, store: Pick<OverlayStore, 'subscribe' | 'toggle'>): () => void {
   const buttons = [...document.querySelectorAll<HTMLButtonElement>('[data-overlay-quick-slot]')]
   const clicks = new AbortController()
-  for (const button of buttons)
-    button.addEventListener(
-      'click',
-      ({ detail }) => {
-        store.toggle(Number(button.dataset['overlayQuickSlot']))
-        // Whoever shows one by mouse wants to turn pages next: no key may take it off again.
-        if (detail > 0) button.blur()
-      },
-      { signal: clicks.signal },
-    )
+  for (const button of buttons) {
+    button.addEventListener('click', () => store.toggle(Number(button.dataset['overlayQuickSlot'])), { signal: clicks.signal })
+    passKeysOnClick(button)
+  }
 
   const unsubscribe = store.subscribe(({ slots }) => {
     for (const button of buttons) {

@@ -1,4 +1,5 @@
 import { createAppTooltipController, type AppTooltipController } from '../toolkit/app-tooltip.ts'
+import { takeDoubleClicksAsOne } from '../toolkit/double-clicks.ts'
 import { installEditableValueWheel } from '../toolkit/editable-value-wheel.ts'
 import { getStudioWorkspaceNavigation, type StudioWorkspaceNavigation } from '../toolkit/studio-workspace-navigation.ts'
 import { installBrandControl } from '../window/brand-control.ts'
@@ -30,27 +31,6 @@ function pressButtonsOnce({ document }: PageRoot): void {
     if (event.repeat && event.key === 'Enter' && event.target instanceof HTMLButtonElement) event.preventDefault()
   }
   document.addEventListener('keydown', refuseRepeats, { capture: true })
-}
-
-/** What a second press would take back, or do to the next one. */
-const PRESSED_ONCE = [
-  ...['#sceneTake', '[data-take-effect]', '.workspace-take-button', '.air-button', '#blackoutBtn'],
-  '#showQueueWorkspacePane header button',
-].join()
-
-/** Some double-click everything: neither may TAKE bring the old picture back, nor the second press hit what has moved under the pointer. */
-function takeDoubleClicksAsOne({ document }: PageRoot): void {
-  let first: Element | null = null
-  function refuseSecond(event: MouseEvent): void {
-    const button = event.target instanceof Element ? event.target.closest('button') : null
-    if (event.type === 'click' && event.detail === 1) first = button
-    const isGone = first?.checkVisibility() === false
-    if (event.detail !== 2 || !(isGone || button?.matches(PRESSED_ONCE))) return
-    // Pressing it would also give it the keys.
-    event.preventDefault()
-    event.stopImmediatePropagation()
-  }
-  for (const name of ['mousedown', 'click', 'dblclick'] as const) document.addEventListener(name, refuseSecond, { capture: true })
 }
 
 /** A fader that was moved by mouse keeps the focus: the next slide of a clicker must not make the hall quieter. */
@@ -109,7 +89,7 @@ export const chromeSection: PageSection = {
     5(root) {
       root.document.body.inert = true
       pressButtonsOnce(root)
-      takeDoubleClicksAsOne(root)
+      takeDoubleClicksAsOne(root.document)
       keepFadersFromClickers(root)
       returnFocus(root)
     },

@@ -29,10 +29,6 @@ export function createOutputActions(document: Document, { name, start, stop, sto
     toggle.setAttribute('aria-busy', String(isConnecting))
   }
   paint(false)
-  // The second press of a double click must not take back what the first one began.
-  toggle.addEventListener('click', (event) => {
-    if (event.detail > 1 && toggle.classList.contains('live')) event.stopPropagation()
-  })
 
   return {
     root: element(document, 'div', { class: 'settings-actions' }, status, save, toggle),

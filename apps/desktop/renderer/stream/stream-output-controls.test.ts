@@ -1,10 +1,14 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest'
+import { takeDoubleClicksAsOne } from '../toolkit/double-clicks.ts'
 import { createStreamOutputControls } from './stream-output-controls.ts'
+
+takeDoubleClicksAsOne(document)
 
 test.each(['stream', 'record'] as const)('a double click begins the %s, and no key ends it', (output) => {
   document.body.innerHTML =
-    '<button id="streamWorkspaceStatus"><b></b></button><button id="streamWorkspaceRecordBtn"><b></b></button>'
+    '<button id="streamWorkspaceStatus" class="air-button"><b></b></button>' +
+    '<button id="streamWorkspaceRecordBtn" class="air-button"><b></b></button>'
   const sent: string[] = []
   const bridgeOf = (name: string, running: string) => {
     let tell = (_event: unknown) => {}

@@ -3,8 +3,8 @@ import { isRecord, isText } from '#contracts/core/shape.ts'
 import type { BrokenOffRecording } from '#contracts/record/record-output-snapshot.ts'
 import { setControlActive } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
+import { passKeysOnClick } from '../toolkit/pass-keys-on-click.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
-import { passKeysOnClick } from './cover-desk.ts'
 
 export interface OutputStatus {
   readonly state: string
@@ -117,10 +117,9 @@ export function createStreamOutputControls({ root, bridge, onState, onError }: S
       onState?.(snapshot())
     }
 
-    async function press({ detail }: MouseEvent): Promise<void> {
+    async function press(): Promise<void> {
       const isStop = isActive()
-      // The second press of a double click must not take back what the first one began.
-      if (isStop ? detail > 1 : inFlight > 0) return
+      if (inFlight > 0 && !isStop) return
       const before = received
       inFlight += 1
       try {
@@ -135,7 +134,7 @@ export function createStreamOutputControls({ root, bridge, onState, onError }: S
     }
 
     passKeysOnClick(button, root)
-    button.addEventListener('click', (event) => void press(event), { signal })
+    button.addEventListener('click', () => void press(), { signal })
     const unsubscribe = bridge[name].subscribe((event) => {
       const next = statusOf(event)
       if (!next) return

@@ -16,10 +16,11 @@ import { bindFileDrops } from '../project/file-drops.ts'
 import { createMaterialImportProgress } from '../project/material-import-progress.ts'
 import { element, setControlActive } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
+import { passKeysOnClick } from '../toolkit/pass-keys-on-click.ts'
 import { confirmStudioAction } from '../toolkit/studio-dialog.ts'
 import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
 import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
-import { closeOnEscape, coverDesk, passKeysOnClick } from './cover-desk.ts'
+import { closeOnEscape, coverDesk } from './cover-desk.ts'
 import { createStreamAudioMixerController, type StreamAudioMixerOptions } from './stream-audio-mixer-controller.ts'
 import {
   createStreamCatalogReadModel,

@@ -1,0 +1,20 @@
+/** What a second press would take back, or do to the next one. */
+const PRESSED_ONCE = [
+  ...['#sceneTake', '[data-take-effect]', '.workspace-take-button', '.air-button', '#blackoutBtn'],
+  '#showQueueWorkspacePane header button',
+].join()
+
+/** Some double-click everything: neither may TAKE bring the old picture back, nor the second press hit what has moved under the pointer. */
+export function takeDoubleClicksAsOne(document: Document): void {
+  let first: Element | null = null
+  function refuseSecond(event: MouseEvent): void {
+    const button = event.target instanceof Element ? event.target.closest('button') : null
+    if (event.type === 'click' && event.detail === 1) first = button
+    const isGone = first?.checkVisibility() === false
+    if (event.detail !== 2 || !(isGone || button?.matches(PRESSED_ONCE))) return
+    // Pressing it would also give it the keys.
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  for (const name of ['mousedown', 'click', 'dblclick'] as const) document.addEventListener(name, refuseSecond, { capture: true })
+}
