@@ -3,14 +3,17 @@ import { createReadStream } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { basename, extname, isAbsolute, join, resolve, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { fileExtension, MATERIAL_EXTENSIONS } from '#contracts/material/file-extensions.ts'
+import type { StudioBundle } from '#contracts/bundle/studio-bundle.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import { AUDIO_EXTENSIONS, fileExtension, IMAGE_EXTENSIONS } from '#contracts/material/file-extensions.ts'
 import { missingFilesText } from '#domain/project/missing-files-text.ts'
+import { isMedium } from '../files/media-files.ts'
+import { patiently } from '../files/within-reach.ts'
 import { ASSET_FOLDER, createFolderNames } from './archive-names.ts'
 import { CHUNK_BYTES } from './bundle-limits.ts'
 import { ASSET_PREFIX, pathFields, type PathField } from './bundle-paths.ts'
 
-const MEDIA = new Set<string>([...MATERIAL_EXTENSIONS, 'tif', 'tiff'])
-const isMedia = (path: string) => MEDIA.has(fileExtension(path))
+const unknownType = () => new Error('В наборе указан файл неизвестного типа.')
 const isInside = (path: string, folder: string) => path.startsWith(folder.endsWith(sep) ? folder : folder + sep)
 
 /** A file on this machine and its name in the pack. */
@@ -53,10 +56,23 @@ async function refuseMissing(fields: readonly PathField[]): Promise<void> {
 }
 
 /**
+ * What is taken from a folder, by its endings: pictures where it is a material, songs where a playlist was made of it. Nothing where
+ * anything else names it: a set or project from elsewhere could have any folder of this machine packed, and nobody would see it.
+ */
+function endingsByFolder({ parts: { materials, player } }: StudioBundle): (folder: string) => readonly string[] {
+  const foldersIn = (owners: unknown) => new Set(pathFields(owners).map(({ path }) => resolve(path)))
+  const albums = materials?.workspace.materials.filter(({ kind }) => kind === 'image-folder') ?? []
+  const pictures = foldersIn(albums.map(({ source: { lastKnownPath } }) => ({ lastKnownPath })))
+  const songs = foldersIn(ownField(player, 'playlists'))
+  return (folder) => [...(pictures.has(folder) ? IMAGE_EXTENSIONS : []), ...(songs.has(folder) ? AUDIO_EXTENSIONS : [])]
+}
+
+/**
  * Finds all media that a manifest names and makes it name them by their place in the pack. Files with the same content
  * go in once. Nothing is copied here: the pack is written straight from the files.
  */
-export async function collectBundleContents(manifest: object, signal: AbortSignal): Promise<BundleContents> {
+export async function collectBundleContents(manifest: StudioBundle, signal: AbortSignal): Promise<BundleContents> {
+  const endingsIn = endingsByFolder(manifest)
   const files: BundleFile[] = []
   const folders: string[] = []
   /** What the manifest names itself. */
@@ -74,12 +90,18 @@ export async function collectBundleContents(manifest: object, signal: AbortSigna
     const entry = found.isFile() ? await takeFile(path, found.size) : `${ASSET_FOLDER}folder-${randomUUID()}`
     taken.set(path, entry)
     entries.add(entry)
-    if (found.isDirectory()) await takeFolder(path, entry)
+    if (found.isDirectory()) await takeFolder(path, entry, endingsIn(path))
     return entry
   }
 
   async function takeFile(path: string, size: number): Promise<string> {
-    if (!isMedia(path)) throw new Error('В наборе указан файл неизвестного типа.')
+    if (
+      !(await reading(
+        path,
+        patiently(() => isMedium(path)),
+      ))
+    )
+      throw unknownType()
     const hash = createHash('sha256')
     await reading(path, pipeline(createReadStream(path, { highWaterMark: CHUNK_BYTES }), hash, { signal }))
     const entry = `${ASSET_FOLDER}${hash.digest('hex')}${extname(path).toLowerCase()}`
@@ -87,15 +109,16 @@ export async function collectBundleContents(manifest: object, signal: AbortSigna
     return entry
   }
 
-  async function takeFolder(folder: string, entry: string): Promise<void> {
+  async function takeFolder(folder: string, entry: string, endings: readonly string[]): Promise<void> {
+    if (endings.length === 0) throw unknownType()
     signal.throwIfAborted()
     folders.push(entry)
     const nameOf = createFolderNames()
     for (const item of await reading(folder, readdir(folder, { withFileTypes: true }))) {
       if (item.isSymbolicLink()) throw new Error('Папка материалов содержит ссылку: перенесите исходные файлы.')
       const path = join(folder, item.name)
-      if (item.isDirectory()) await takeFolder(path, `${entry}/${nameOf(path)}`)
-      else if (item.isFile() && isMedia(path)) {
+      if (item.isDirectory()) await takeFolder(path, `${entry}/${nameOf(path)}`, endings)
+      else if (item.isFile() && endings.includes(fileExtension(path))) {
         const inside = `${entry}/${nameOf(path)}`
         files.push({ path, entry: inside, size: (await reading(path, stat(path))).size })
         inFolders.set(path, inside)

@@ -28,7 +28,7 @@ function projectOf(...sources: object[]) {
 
 test('a pack carries each content once, and whole folders of pictures, to any other place', async () => {
   await mkdir(at('show/Зал/ночь'), { recursive: true })
-  for (const name of ['1.PNG', 'copy.png', 'Зал/a.jpg', 'Зал/A.jpg', 'Зал/con.jpg', 'Зал/notes.txt', 'Зал/ночь/б.jpg'])
+  for (const name of ['1.PNG', 'copy.png', 'Зал/a.jpg', 'Зал/A.jpg', 'Зал/con.jpg', 'Зал/notes.pdf', 'Зал/ночь/б.jpg'])
     await writeFile(at(`show/${name}`), name.startsWith('Зал') ? name : 'same')
   const chosen = ['ночь/б.jpg', 'A.jpg', 'con.jpg']
   const pack = projectOf(
@@ -60,6 +60,17 @@ test('a pack carries each content once, and whole folders of pictures, to any ot
   expect(await readdir(pictures?.lastKnownPath ?? '')).toHaveLength(4)
 })
 
+test('the folder of a playlist gives its songs, and nothing else that lies there', async () => {
+  await mkdir(at('music'))
+  for (const name of ['a.MP3', 'contract.pdf']) await writeFile(at(`music/${name}`), name)
+  const groups = [{ id: 'g', name: '', location: at('music') }]
+  const player = { playlists: [{ id: 'p', name: '', trackIds: [], groups }], tracks: [] }
+  await writeStudioBundle(at('a.lyrpack'), bundleOf({ player }), { portable: true })
+  const { document } = await readStudioBundle(at('a.lyrpack'), { assetDirectory: at('imported') })
+  const [playlist] = (document.parts.player as typeof player).playlists
+  expect(await readdir(playlist?.groups[0]?.location ?? '')).toEqual(['a.MP3'])
+})
+
 test('a set leaves the media where they are', async () => {
   const sources = [{ lastKnownPath: '/nowhere/1.png' }, {}]
   expect(await writeStudioBundle(at('a.lyrset'), projectOf(...sources))).toMatchObject({ portable: false, files: 0 })
@@ -82,8 +93,13 @@ test.each<[string, () => object]>([
       }),
   ],
   ['В наборе указан файл неизвестного типа.', () => midi({ deep: [{ filePath: at('notes.txt') }] })],
+  ['В наборе указан файл неизвестного типа.', () => projectOf({ lastKnownPath: at('link.png') })],
+  ['В наборе указан файл неизвестного типа.', () => midi({ sourcePath: at('linked') })],
   ['Материал не является файлом или папкой.', () => midi({ location: '/dev/null' })],
-  ['Папка материалов содержит ссылку: перенесите исходные файлы.', () => midi({ sourcePath: at('linked') })],
+  [
+    'Папка материалов содержит ссылку: перенесите исходные файлы.',
+    () => projectOf({ lastKnownPath: at('linked'), itemPaths: [] }),
+  ],
   [
     'Фотография находится за пределами папки материалов.',
     () => projectOf({ lastKnownPath: at('linked'), itemPaths: [at('1.png')] }),
@@ -93,6 +109,7 @@ test.each<[string, () => object]>([
   await mkdir(at('linked'))
   await symlink('/etc', at('linked/etc'))
   await writeFile(at('notes.txt'), '')
+  await symlink(at('notes.txt'), at('link.png'))
   await writeFile(at('a.lyrpack'), 'before')
   const names = await readdir(folder)
   await expect(writeStudioBundle(at('a.lyrpack'), manifest(), { portable: true })).rejects.toThrow(new Error(message))

@@ -1,6 +1,7 @@
 import { stat as statWithCallback, type Stats } from 'node:fs'
-import { constants, open } from 'node:fs/promises'
+import { constants, open, realpath } from 'node:fs/promises'
 import { promisify } from 'node:util'
+import { fileExtension, MATERIAL_EXTENSIONS } from '#contracts/material/file-extensions.ts'
 import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { withinReach } from './within-reach.ts'
 
@@ -11,6 +12,16 @@ const PART_BYTES = 256 * 1024
 const stat = promisify(statWithCallback)
 
 export const lookAt = (path: string): Promise<Stats> => withinReach(path, () => stat(path))
+
+const MEDIA = new Set<string>([...MATERIAL_EXTENSIONS, 'tif', 'tiff'])
+const isNamedLikeMedia = (path: string) => MEDIA.has(fileExtension(path))
+
+/**
+ * Whether a file may be copied into what others get. A project or set from elsewhere can name any file of this machine, also by
+ * a link that is called like a picture.
+ */
+export const isMedium = async (path: string): Promise<boolean> =>
+  isNamedLikeMedia(path) && isNamedLikeMedia(await withinReach(path, () => realpath(path)))
 
 /** Opens the file: shares remember for a while what a look at one gave, whether they still answer or not. */
 export const assertReadable = async (path: string): Promise<void> => (await openMedia(path)).close()

@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { Material, ProjectDocument, StoredOverlay } from '#contracts/project/project-document.ts'
 import { testMaterial, testProject } from '#contracts/project/test-project.ts'
+import type { ImageFolderLister } from './asset-batch.ts'
 import { createProjectRepository } from './project-repository.ts'
 import { testImageFolders } from './test-image-folders.ts'
 
@@ -150,10 +151,24 @@ test('what is missing is told and keeps its reference', async () => {
   await expect(readdir(assets)).rejects.toMatchObject({ code: 'ENOENT' })
 })
 
+test('a file that is no medium is never copied, whatever names it and whatever a link to it is called', async () => {
+  const diary = await media('diary')
+  await mkdir(dirname(file))
+  await symlink(diary, join(dirname(file), 'link.png'))
+  await symlink(await media('real.M2TS'), join(folder, 'own-link.m2ts'))
+  const document = project(
+    [film('diary', diary), testMaterial('link.png'), film('own', join(folder, 'own-link.m2ts'))],
+    [{ slot: 1, kind: 'text', source: external(diary) }],
+  )
+  expect((await writeAtomic(file, document)).missingFiles?.map(({ id }) => id)).toEqual(['diary', 'link.png', '1'])
+  const [batch = ''] = await readdir(assets)
+  expect(await readdir(join(assets, batch), { recursive: true })).toEqual(['1', '1/own-link.m2ts'])
+})
+
 test('media that are refused or break off are told too, and the rest is saved without a trace of them', async () => {
   const good = film('good', await media('good.mp4'))
+  const broken = film('broken', await media('broken.mp4'))
   // Reads well at first, like a file with a bad sector.
-  const broken = film('broken', '/proc/self/mem')
   const pictures = [await media('photos/1.png'), '/proc/self/mem']
   const source = { uri: 'external-folder:1', lastKnownPath: dirname(pictures[0] ?? ''), itemPaths: pictures }
   const refused = { uri: 'external-folder:2', lastKnownPath: join(folder, 'refused') }
@@ -164,7 +179,14 @@ test('media that are refused or break off are told too, and the rest is saved wi
     testMaterial('refused', 'image-folder', { source: refused }),
     good,
   ])
-  const { missingFiles } = await writeAtomic(file, document)
+  const imageFolders: ImageFolderLister = {
+    async list(...wanted) {
+      // Found a moment ago, and gone when it is its turn to be copied.
+      await rm(broken.source.lastKnownPath ?? '', { force: true })
+      return testImageFolders.list(...wanted)
+    },
+  }
+  const { missingFiles } = await createProjectRepository({ imageFolders }).writeAtomic(file, document)
   expect(missingFiles?.map(({ id }) => id)).toEqual(['broken', 'half', 'refused'])
   const [batch = ''] = await readdir(assets)
   expect(await readdir(join(assets, batch), { recursive: true })).toEqual(['3', '3/good.mp4'])

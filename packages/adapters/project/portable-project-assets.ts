@@ -4,7 +4,7 @@ import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { projectFileReferences, type ProjectFileReference } from '#contracts/project/project-file-references.ts'
 import { createProjectFileUri } from '#contracts/project/project-source-uri.ts'
 import { inParallel } from '../files/in-parallel.ts'
-import { assertReadable, lookAt } from '../files/media-files.ts'
+import { assertReadable, isMedium, lookAt } from '../files/media-files.ts'
 import { createAssetBatch, type Asset, type ImageFolderLister, type Media } from './asset-batch.ts'
 import { projectAssetDirectory } from './asset-name.ts'
 import { resolveProjectFileUri } from './resolve-project-file-uri.ts'
@@ -86,6 +86,7 @@ async function findMedia(
         : undefined
     if (path === referred && path.startsWith(assetFolder + sep))
       return { isInPlace: true, asset: { location: path, ...(ownPictures && { itemPaths: ownPictures }) } }
+    if (!isFolder && !(await orUnavailable(isMedium(path)))) continue
     if (!(await isReadable(path))) continue
     const pictures = isFolder ? [itemPaths, ownPictures].find((list) => Array.isArray(list) && list.length > 0) : undefined
     const digest = !isFolder && typeof assetId === 'string' && /^[0-9a-f]{64}$/.test(assetId) ? assetId : null
