@@ -15,4 +15,6 @@ test('pages load files and pages of documents from their own origin', () => {
   expect(overlayPictureAddress({ sourceUrl: '', source: { lastKnownPath: '/a b.png' } })).toBe('/media/file//a%20b.png')
   expect(overlayPictureAddress({ sourceUrl: 'lyr-pdf://frame/a/1' })).toBe('/media/lyr-pdf/frame/a/1')
   expect(overlayPictureAddress({ source: null })).toBe('')
+  expect(overlayPictureAddress({ sourceUrl: 'http://elsewhere.example/a.png' })).toBe('')
+  expect(overlayPictureAddress({ source: { lastKnownPath: 'HTTPS:elsewhere.example/a.png' } })).toBe('')
 })
