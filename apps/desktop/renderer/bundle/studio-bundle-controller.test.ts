@@ -2,22 +2,24 @@
 import { expect, test } from 'vitest'
 import { createStudioBundleController, type StudioBundleControllerOptions } from './studio-bundle-controller.ts'
 
-test('the dialog stays until a set is saved, however often Escape is pressed, and can be opened again', async () => {
+const settled = () => new Promise((resolve) => setTimeout(resolve))
+const dialog = () => document.querySelector('dialog')
+const press = (text: string) => [...document.querySelectorAll('button')].find((one) => one.textContent === text)?.click()
+const open = () => document.querySelector<HTMLElement>('.project-toolbar button')?.click()
+
+function showDialog(options: object): void {
   document.body.innerHTML = '<div class="project-toolbar"></div>'
+  createStudioBundleController({ document, profiles: [], ...options } as unknown as StudioBundleControllerOptions)
+  open()
+}
+
+test('the dialog stays until a set is saved, however often Escape is pressed, and can be opened again', async () => {
   let finish: (written: boolean) => void = () => {}
-  createStudioBundleController({
-    document,
+  showDialog({
     preferences: { flush: async () => {} },
-    profiles: [],
     bundles: { save: () => new Promise((resolve) => (finish = resolve)) },
     flush: async () => [],
-  } as unknown as StudioBundleControllerOptions)
-  const settled = () => new Promise((resolve) => setTimeout(resolve))
-  const dialog = () => document.querySelector('dialog')
-  const press = (text: string) => [...document.querySelectorAll('button')].find((one) => one.textContent === text)?.click()
-  const open = () => document.querySelector<HTMLElement>('.project-toolbar button')?.click()
-
-  open()
+  })
   press('Сохранить…')
   await settled()
   // As a browser does it on the second Escape.
@@ -33,3 +35,20 @@ test('the dialog stays until a set is saved, however often Escape is pressed, an
   open()
   expect(dialog()?.open).toBe(true)
 })
+
+test.each([
+  { live: ['record'], isWarned: true },
+  { live: [], isWarned: false },
+])(
+  'with $live at work, $isWarned: a set says beforehand that its materials turn the picture black',
+  async ({ live, isWarned }) => {
+    showDialog({ bundles: { open: async () => ({ parts: { materials: {} } }) }, listLiveOutputs: async () => live })
+    const isSaid = () => dialog()?.querySelector<HTMLElement>('[role=alert]')?.hidden === false
+    expect(isSaid()).toBe(false)
+    press('Открыть…')
+    await settled()
+    expect(isSaid()).toBe(isWarned)
+    dialog()?.querySelector<HTMLElement>('#bundle-materials')?.click()
+    expect(isSaid()).toBe(false)
+  },
+)

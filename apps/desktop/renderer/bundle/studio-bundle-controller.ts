@@ -34,7 +34,7 @@ function tellTakenOver(takenOver: TakenOver): string {
 
 /** Lets the operator save parts of the studio into a set, and take parts of a set over, from a dialog in the project's toolbar. */
 export function createStudioBundleController(options: StudioBundleControllerOptions) {
-  const { document, bundles, flush } = options
+  const { document, bundles, flush, listLiveOutputs } = options
   const studio = createStudioParts(options)
   let shown: HTMLDialogElement | undefined
 
@@ -43,7 +43,11 @@ export function createStudioBundleController(options: StudioBundleControllerOpti
     const view = createStudioBundleDialog(document)
     const { dialog, parts, sections } = view
     let loaded: StudioBundle | undefined
+    let isOnAir = false
     let busy = false
+
+    /** The stages of an opened project are empty: whoever is on air has to know that beforehand. */
+    const warn = () => view.warnOfBlack(isOnAir && loaded !== undefined && parts.chosen().includes('materials'))
 
     async function run(task: () => Promise<string>): Promise<void> {
       busy = true
@@ -55,6 +59,7 @@ export function createStudioBundleController(options: StudioBundleControllerOpti
       }
       busy = false
       view.setBusy(false)
+      warn()
     }
 
     async function save(): Promise<string> {
@@ -70,6 +75,7 @@ export function createStudioBundleController(options: StudioBundleControllerOpti
       view.tell('Набор открывается…')
       const bundle = await bundles.open()
       if (!bundle) return ''
+      isOnAir = (await listLiveOutputs()).length > 0
       loaded = bundle
       parts.offer((name) => Boolean(bundle.parts[name]))
       view.setLoaded(true)
@@ -91,6 +97,7 @@ export function createStudioBundleController(options: StudioBundleControllerOpti
       const from = loaded
       void run(from ? () => apply(from) : open)
     })
+    parts.list.addEventListener('change', warn)
     for (const closer of view.closers) closer.addEventListener('click', () => dialog.close())
     dialog.addEventListener('cancel', (event) => {
       if (busy) event.preventDefault()

@@ -62,6 +62,12 @@ export function createStudioBundleDialog(document: Document) {
     { role: 'switch' },
   )
   const status = element(document, 'p', { role: 'status' })
+  const warning = element(
+    document,
+    'p',
+    { role: 'alert', class: 'is-warning', hidden: true },
+    'Идёт эфир или запись. «Материалы и страницы» заменят проект, и картинка сменится чёрным экраном.',
+  )
   const cross = button('×', { class: 'app-confirm-close icon-button', 'aria-label': 'Закрыть' })
   const open = button(OPEN, { class: 'main-button', autofocus: true })
   const save = button('Сохранить…')
@@ -82,6 +88,7 @@ export function createStudioBundleDialog(document: Document) {
     element(document, 'details', {}, element(document, 'summary', {}, 'Разделы настроек при открытии'), sections.list),
     portable.list,
     status,
+    warning,
     element(document, 'div', { class: 'studio-dialog-actions' }, close, save, open),
   )
 
@@ -97,6 +104,7 @@ export function createStudioBundleDialog(document: Document) {
     tell(text: string): void {
       status.replaceChildren(...text.split('\n').flatMap((line, index) => (index > 0 ? [element(document, 'br'), line] : [line])))
     },
+    warnOfBlack: (isNear: boolean) => (warning.hidden = !isNear),
     setBusy(busy: boolean): void {
       for (const each of [cross, open, save, close]) each.disabled = busy
     },
