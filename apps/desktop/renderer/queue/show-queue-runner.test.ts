@@ -116,6 +116,14 @@ test('a step that fails says why and is tried again, unless its material is on a
   expect(runner.snapshot()).toMatchObject({ state: 'complete', canGoOn: false })
 })
 
+test('a queue that has failed goes on by hand alone, also when the film of its step ends', async () => {
+  const { runner, log, duringStep } = setUp(queue('a', [step('1', { advance: 'ended' }), step('2')]))
+  duringStep(() => Promise.reject(new Error('Файл оверлея недоступен.')))
+  await runner.start('a')
+  await runner.materialEnded('film 1')
+  expect([log, runner.snapshot().canGoOn]).toEqual([['1', '1 ends'], true])
+})
+
 test('what the operator is just taking stops a queue that would go on by itself', async () => {
   const { runner, log, taking } = setUp(queue('a', [step('1', { advance: 'timed' }), step('2')]))
   await runner.start('a')

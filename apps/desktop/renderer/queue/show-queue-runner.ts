@@ -183,10 +183,11 @@ export function createShowQueueRunner({
     return hasAction(following) ? enter(following) : finish('complete', EMPTY_FOLLOW_UP)
   }
 
+  /** Without the operator, who alone takes up a run that has failed. */
   async function goOn(): Promise<void> {
     const own = generation
     await operatorHasTaken()
-    if (own === generation) await next()
+    if (own === generation && status.state === 'running') await next()
   }
 
   async function stop(message = ''): Promise<void> {
