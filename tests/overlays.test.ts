@@ -95,12 +95,14 @@ test('a title made in the editor stands on the program to the pixel, whatever is
   }
   await set('backgroundOpacity', '100')
   await set('background', '#ff0000')
-  await page.locator('[data-overlay-action="toggle"]').click()
+  await page.locator('[data-overlay-action="toggle"]').dblclick({ delay: 90 })
   const plate = [
     [0, 270, RED],
     [959, 809, RED],
   ] as const
   await shows([...plate, [960, 540, BLUE], [100, 269, BLUE], [100, 810, BLUE]])
+  // Meant for a page, not for the button that was clicked.
+  await page.keyboard.press('Space')
   await take('red')
   await shows([...plate, [960, 540, RED]])
   await take('blue')
@@ -132,12 +134,12 @@ test('an overlay comes and goes little by little, and never twice', async () => 
 
 test('black picture and test chart lie over everything, one in place of the other', async () => {
   const { page } = studio
-  await quick(1).click()
+  await quick(1).dblclick({ delay: 90 })
   await page.locator('.program-blackout-btn').click()
   await shows([[100, 540, '000']])
   await page.locator('.program-calibration-btn').click()
   await shows([[1020, 352, MAGENTA]])
-  await page.locator('.program-calibration-btn').click()
+  await page.locator('.program-calibration-btn').dblclick({ delay: 150 })
   await shows([
     [100, 540, RED],
     [1020, 352, BLUE],

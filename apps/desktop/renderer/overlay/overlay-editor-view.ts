@@ -2,6 +2,7 @@ import { isVisualOverlay } from '#contracts/overlay/overlay-definition.ts'
 import { overlayFrameScale } from '#contracts/overlay/overlay-frame-scale.ts'
 import { isStudioMadeOverlayName } from '../../localization/studio-made-name.ts'
 import { element, setControlActive, setControlTitle } from '../toolkit/element.ts'
+import { passKeysOnClick } from '../toolkit/pass-keys-on-click.ts'
 import {
   overlayControls,
   OVERLAY_SETTINGS_TABS,
@@ -147,8 +148,10 @@ export function createOverlayEditorView({ document, panel, commandNamespace, has
 
   function build(overlay: OverlayEditorSlot): void {
     const { words, tabs, always } = overlayControls(overlay.kind)
+    const toggle = button('toggle', '')
+    passKeysOnClick(toggle, panel.closest<HTMLElement>('.workspace-panel') ?? undefined)
     panel.replaceChildren(
-      make('div', { class: 'overlay-stage-column' }, buildHead(overlay), stage.frame, button('toggle', '')),
+      make('div', { class: 'overlay-stage-column' }, buildHead(overlay), stage.frame, toggle),
       make(
         'div',
         { class: 'overlay-control-column' },

@@ -2,6 +2,7 @@ import { failureOfOverlayEvent } from '#contracts/overlay/overlay-event.ts'
 import { element, setControlActive, setControlTitle } from '../toolkit/element.ts'
 import { createOverlayEditorModel, type OverlayEditorModelOptions } from '../overlay/overlay-editor-model.ts'
 import { createOverlayWorkspaceController, type OverlayAsset } from '../overlay/overlay-workspace-controller.ts'
+import { passKeysOnClick } from '../toolkit/pass-keys-on-click.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
 import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
 import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
@@ -74,8 +75,10 @@ export function createStreamOverlayController({ document, panel, bridge, idFacto
   })
 
   const clicks = new AbortController()
-  for (const [index, button] of panel.slots.entries())
+  for (const [index, button] of panel.slots.entries()) {
     button.addEventListener('click', () => store.toggle(index + 1), { signal: clicks.signal })
+    passKeysOnClick(button, panel.root)
+  }
   // The cards are drawn only while somebody sees them.
   const showCards = () => workspace.selectSlot(workspace.getSelectedSlot())
   for (const opener of [panel.galleryButton, panel.expandButton, panel.tabs.overlays])

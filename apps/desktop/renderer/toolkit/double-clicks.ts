@@ -1,6 +1,7 @@
 /** What a second press would take back, or do to the next one. */
 const PRESSED_ONCE = [
-  ...['#sceneTake', '[data-take-effect]', '.workspace-take-button', '.air-button', '#blackoutBtn'],
+  ...['#sceneTake', '[data-take-effect]', '.workspace-take-button', '.air-button', '#blackoutBtn', '#calibrationBtn'],
+  ...['[data-overlay-quick-slot]', '.workspace-slots button', '[data-overlay-action="toggle"]'],
   '#showQueueWorkspacePane header button',
 ].join()
 
