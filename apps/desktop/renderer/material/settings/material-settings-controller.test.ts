@@ -157,6 +157,17 @@ test('quick changes of a film leave together, also when news of it come between'
   expect(patches).toEqual([{ audioRoutes: routes }, { volume: 30, loop: true }])
 })
 
+test('the range of a film has left before TAKE is pressed', () => {
+  const { waiting, open, type } = openSettings()
+  open('video', 'playback')
+  type('[type="number"][data-video-setting="trimStart"]', '2', 'change')
+  const take = document.body.appendChild(document.createElement('button'))
+  const known = vi.fn(() => waiting.map(({ command }) => command.payload.patch))
+  take.addEventListener('click', known)
+  take.click()
+  expect(known).toHaveReturnedWith([{ trimStart: 2, trimEnd: 10 }])
+})
+
 test('a volume that is refused is not heard any longer', async () => {
   const { waiting, tell, open, type } = openSettings()
   const heard = vi.fn()

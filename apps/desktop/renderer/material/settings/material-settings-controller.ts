@@ -404,6 +404,12 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
     if (records.get(anchor.dataset['materialSettings'])) menu.toggle(anchor)
   }
 
+  /** It may be TAKE: the range that was typed last must be known before the film is on air. */
+  function pressOutside({ target }: MouseEvent): void {
+    if (target instanceof Node && !panel.root.contains(target)) void flushVideo()
+  }
+
+  document.addEventListener('click', pressOutside, { signal, capture: true })
   document.addEventListener('click', pressAnywhere, { signal, capture: true })
   panel.root.addEventListener('click', press, { signal })
   for (const type of ['input', 'change']) panel.root.addEventListener(type, follow, { signal })
