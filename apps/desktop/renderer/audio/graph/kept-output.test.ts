@@ -51,6 +51,22 @@ test('what is wished on a device is heard there whenever it can be, and elsewher
   expect(now()).toEqual(['hall', 'ready'])
 })
 
+test('an output whose device is missing can be switched off and on again, and still waits for it', async () => {
+  const { kept, present, look, now } = openKept()
+  present.delete('hall')
+  kept.follow(routeTo('hall'))
+  await look()
+  await kept.choose(routeTo('hall', false))
+  expect(now()).toEqual([undefined, 'disabled'])
+  await kept.choose(routeTo('hall'))
+  expect(now()).toEqual(['default', 'fallback'])
+  present.delete('phones')
+  await expect(kept.choose(routeTo('phones'))).rejects.toThrow('phones refuses')
+  present.add('hall')
+  await look()
+  expect(now()).toEqual(['hall', 'ready'])
+})
+
 test('a choice that is refused changes nothing and is not made up for', async () => {
   const { kept, refusing, look, now } = openKept()
   await kept.choose(routeTo('hall'))

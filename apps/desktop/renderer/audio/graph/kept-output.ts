@@ -48,13 +48,15 @@ export function createKeptOutput({ open, play, hasStandIn, tell }: KeptOutputOpt
   }
 
   async function standIn(route: AudioDestination): Promise<boolean> {
-    if (!hasStandIn(heardOn === deviceOf(route))) return false
+    const requestedDeviceId = deviceOf(route)
+    if (!hasStandIn(heardOn === requestedDeviceId)) return false
     try {
       await play(output, { ...route, deviceId: 'default' })
-      return true
     } catch {
       return false
     }
+    tell({ status: 'fallback', requestedDeviceId, actualDeviceId: 'default' })
+    return true
   }
 
   async function attempt(): Promise<void> {
@@ -69,12 +71,9 @@ export function createKeptOutput({ open, play, hasStandIn, tell }: KeptOutputOpt
         message = errorMessage(error)
       }
     }
-    const requestedDeviceId = deviceOf(route)
-    if (await standIn(route)) {
-      tell({ status: 'fallback', requestedDeviceId, actualDeviceId: 'default' })
-      return
-    }
+    if (await standIn(route)) return
     output.close()
+    const requestedDeviceId = deviceOf(route)
     if (message === undefined) tell({ status: 'unavailable', requestedDeviceId, actualDeviceId: null })
     else tell({ status: 'error', requestedDeviceId, actualDeviceId: null, message })
   }
@@ -96,7 +95,12 @@ export function createKeptOutput({ open, play, hasStandIn, tell }: KeptOutputOpt
       // Whatever else is told of an output, it may be missing as before.
       if (isWished(route)) return tryAgain()
       await line.run(async () => {
-        await fulfil(route)
+        try {
+          await fulfil(route)
+        } catch (error) {
+          // What is only switched on again may be heard elsewhere, as it was before.
+          if (wish?.deviceId !== route.deviceId || !(await standIn(route))) throw error
+        }
         wish = route
         isAway = false
       })
