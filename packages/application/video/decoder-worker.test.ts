@@ -180,6 +180,15 @@ test('a film that does not tell its length plays to its end, once it is told to 
   worker.receive({ type: 'shutdown' })
 })
 
+test('a seek goes beyond what the player has read of a film that does not tell its length', async () => {
+  const { ask, set, decoder, worker } = openWorker()
+  await ask({ type: 'start', ...clip, loopProperties: NO_LOOP, location: '/shows/a.webm' })
+  set({ duration: 1 })
+  await ask({ type: 'seek', position: 4 })
+  expect(decoder.property).toHaveBeenLastCalledWith('time-pos', 4)
+  worker.receive({ type: 'shutdown' })
+})
+
 test('a second start is refused until the first one is parked', async () => {
   const { ask, publisher, worker } = openWorker()
   await ask({ type: 'start', ...clip })
