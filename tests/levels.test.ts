@@ -11,9 +11,11 @@ const SILENT = expect.toSatisfy((level: number) => level < -55)
 
 let server: SoundServer
 let studio: Studio
+const failures: Error[] = []
 beforeAll(async () => {
   server = await openSoundServer()
   studio = await startStudio()
+  studio.page.on('pageerror', (error) => failures.push(error))
   // The tone is as loud as a file can be.
   const sound = `aevalsrc='sin(1000*2*PI*t)|sin(1000*2*PI*t)':s=${SAMPLE_RATE}:d=120`
   const files = { 'tone.wav': ['-f', 'lavfi', '-i', sound], 'film.mp4': ['-f', 'lavfi', '-i', 'testsrc2=r=25:s=320x180:d=120'] }
@@ -66,6 +68,8 @@ test.each([
   await vi.waitFor(async () => expect(await hall(frequency)).toEqual(SILENT), settled)
   await vi.waitFor(async () => expect(await bar(card(name))).toBe(-60), settled)
 })
+
+test('a strip goes on quietly when its material has left the air', () => expect(failures).toEqual([]))
 
 test('the clip of an overlay is heard while it is seen', async () => {
   const overlay = (fields: object) =>

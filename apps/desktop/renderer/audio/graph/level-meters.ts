@@ -34,6 +34,16 @@ function peakOf(samples: Float32Array): number {
   return Math.min(1, peak)
 }
 
+/** Whatever has left the mixer has cut its outputs itself, those to its listeners too. */
+function stopListening(source: AudioNode, listener: AudioNode): void {
+  try {
+    source.disconnect(listener)
+  } catch (error) {
+    if (!(error instanceof DOMException && error.name === 'InvalidAccessError')) throw error
+  }
+  listener.disconnect()
+}
+
 /** Measures a point of the mixer without changing what it carries. */
 export function createPeakMeter(mixer: AudioContext, point: AudioNode, isValid: () => boolean = () => true): LevelMeter {
   const tap = new GainNode(mixer, { channelCount: 2, channelCountMode: 'explicit', channelInterpretation: 'speakers' })
@@ -49,8 +59,7 @@ export function createPeakMeter(mixer: AudioContext, point: AudioNode, isValid: 
   function dispose(): void {
     if (disposed) return
     disposed = true
-    point.disconnect(tap)
-    tap.disconnect()
+    stopListening(point, tap)
     splitter.disconnect()
   }
 
@@ -99,8 +108,7 @@ export function createLevelMeters(mixer: AudioContext, mixes: Mixes, sources: Mi
     function unlink(key: AudioNode | MediaStream): void {
       const input = inputs.get(key)
       inputs.delete(key)
-      input?.source.disconnect(input.stage)
-      input?.stage.disconnect()
+      if (input) stopListening(input.source, input.stage)
     }
 
     function link(key: AudioNode | MediaStream) {
