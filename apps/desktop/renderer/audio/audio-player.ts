@@ -6,15 +6,13 @@ import { STORE } from './graph/song-way.ts'
 import type { SoundSettings } from './graph-sources.ts'
 import { createSeamlessRepeat, type SeamlessRepeatOptions } from './loops/seamless-repeat.ts'
 import { playableAddress } from './playable-address.ts'
-import { closeSoundElement, createSoundElement, reviveSoundFile } from './sound-element.ts'
+import { closeSoundElement, createRevival, createSoundElement } from './sound-element.ts'
 
 const METADATA_LIMIT = { timeoutMs: 30_000, code: 'AUDIO_MATERIAL_TIMEOUT', message: 'Аудиофайл не подготовлен за 30 секунд.' }
 const PICTURE_LIMIT = { timeoutMs: 10_000, code: 'AUDIO_MATERIAL_TIMEOUT', message: 'Звуковой кадр не подготовлен.' }
 const unreadable = () => codedError('AUDIO_MATERIAL_UNREADABLE', 'Аудиофайл не загрузился.')
 /** In seconds; closer than that nobody hears a difference. */
 const NEAR = 0.01
-/** In seconds. What the browser has read ahead still plays before a file breaks off. */
-const SAME_PLACE = 1
 
 export interface GraphBindingOptions {
   readonly sourceId?: string
@@ -41,8 +39,6 @@ export function createAudioPlayer(options: AudioPlayerOptions) {
   const repeat = createSeamlessRepeat({ element, runtime, openLoop })
   const released = new AbortController()
   let isHeard = false
-  /** Where the file broke off last. */
-  let brokeOffAt = NaN
   const { signal } = released
 
   const event = (name: string, failure: string, limit: typeof METADATA_LIMIT) =>
@@ -83,14 +79,8 @@ export function createAudioPlayer(options: AudioPlayerOptions) {
     setLoop: repeat.set,
     /** Heard as samples, which need no file any more. */
     isSafe: repeat.isReplaced,
-    /** Reads the file anew if it had broken off. One that breaks off in the same place again was cut short there, and begins anew. */
-    async revive(): Promise<void> {
-      const { error, currentTime } = element
-      if (!error) return
-      await reviveSoundFile(element, location, { signal, timeoutMs: METADATA_LIMIT.timeoutMs, refusal: unreadable })
-      if (Math.abs(currentTime - brokeOffAt) < SAME_PLACE) element.currentTime = 0
-      brokeOffAt = currentTime
-    },
+    /** Reads the file anew if it had broken off. */
+    revive: createRevival(element, location, { signal, timeoutMs: METADATA_LIMIT.timeoutMs, refusal: unreadable }),
     /** Makes it a source of the mixer, or gives the source it is new settings. What sounded there before is kept. */
     async bind(settings: SoundSettings, { sourceId, staged = false }: GraphBindingOptions = {}): Promise<void> {
       isHeard = !staged

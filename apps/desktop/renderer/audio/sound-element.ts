@@ -57,6 +57,22 @@ export async function reviveSoundFile(element: HTMLMediaElement, location: strin
   await loaded
 }
 
+/** In seconds. What the browser has read ahead still plays before a file breaks off. */
+const SAME_PLACE = 1
+
+/** Revives a file each time that it breaks off. One that breaks off in the same place again was cut short there, and begins anew. */
+export function createRevival(element: HTMLMediaElement, location: string, wait: ElementWait): () => Promise<void> {
+  /** Where the file broke off last. */
+  let brokeOffAt = NaN
+  return async () => {
+    const { error, currentTime } = element
+    if (!error) return
+    await reviveSoundFile(element, location, wait)
+    if (Math.abs(currentTime - brokeOffAt) < SAME_PLACE) element.currentTime = 0
+    brokeOffAt = currentTime
+  }
+}
+
 export const brokenOff = (name: string) =>
   codedError('AUDIO_MATERIAL_BROKEN_OFF', `Звук «${name}» прервался. Проверьте его файл.`)
 
