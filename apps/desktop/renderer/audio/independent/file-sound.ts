@@ -1,7 +1,7 @@
 import { withinRound } from '../../toolkit/within-round.ts'
 import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
 import { createSeamlessRepeat, type SeamlessRepeatOptions } from '../loops/seamless-repeat.ts'
-import { closeSoundElement, createSoundElement, loadSoundFile } from '../sound-element.ts'
+import { closeSoundElement, createRevival, createSoundElement, loadSoundFile } from '../sound-element.ts'
 
 /** What of a file is played, in seconds. */
 export interface FileRange {
@@ -20,6 +20,8 @@ export interface Pictured {
 
 const REFUSED = 'Файл звука недоступен или его формат не поддерживается.'
 const LOAD_MS = 15_000
+/** Milliseconds until a file that broke off is read again. */
+const AGAIN = 1000
 /** It turns back somewhat before the end: a player may be past it at the next look. */
 const BEFORE_END = 0.015
 const LAST_SOUND = 0.02
@@ -51,10 +53,13 @@ export function createFileSound(
   let begun = 0
   let onEnd = () => {}
   let isWanted = false
+  let isReturning = false
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  const ready = loadSoundFile(element, path, { signal, timeoutMs: LOAD_MS, refusal: () => new Error(REFUSED) })
+  const reading = { signal, timeoutMs: LOAD_MS, refusal: () => new Error(REFUSED) }
+  const ready = loadSoundFile(element, path, reading)
   ready.catch(() => undefined)
+  const revive = createRevival(element, path, reading)
 
   /** Players tell the time only a few times a second: the end is waited for. */
   function watch(): void {
@@ -94,7 +99,7 @@ export function createFileSound(
     },
     /** With `isHeardOut` devices play what they have in store of it. */
     async pause({ isHeardOut = false } = {}): Promise<void> {
-      isWanted = false
+      isWanted = isReturning = false
       clearTimeout(timer)
       const isReplaced = repeat?.isReplaced()
       await runtime.pauseMediaElement(element, { stillWanted: () => !isWanted, isHeardOut })
@@ -123,6 +128,19 @@ export function createFileSound(
       begun = performance.now() - (position - start + elapsed) * 1000
       await runtime.seekMediaElement(element, () => (repeat ? repeat.moveTo(place) : (element.currentTime = place)))
     },
+    /** Plays on as soon as its file, which broke off, can be read again, unless somebody pauses it before. */
+    async comeBack(): Promise<void> {
+      const playOn = () => {
+        if (isReturning) element.play().catch(() => undefined)
+        isReturning = false
+      }
+      isReturning = true
+      while (isReturning) {
+        await new Promise((resolve) => setTimeout(resolve, AGAIN))
+        if (isReturning) await revive().then(playOn, () => undefined)
+      }
+    },
+    isReturning: (): boolean => isReturning,
     /** Heard as samples, which need no file any more. */
     isSafe: (): boolean => repeat?.isReplaced() === true,
     setRate: (rate: number): void => void (element.playbackRate = rate),

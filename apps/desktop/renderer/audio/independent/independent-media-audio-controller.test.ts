@@ -114,6 +114,22 @@ test('a song on a further display whose file breaks off is named, and read anew 
   expect(read).toHaveBeenCalled()
 })
 
+test('a repeated film on a further display is heard also without samples, and again when its file is back', async () => {
+  const { show, player, untilPlaying, report, prepareMaterialFile, physicalFileLoop } = open()
+  physicalFileLoop.mockRejectedValue(new Error('no room'))
+  prepareMaterialFile.mockResolvedValue('/film.wav')
+  show({ ...FILM, settings: { loop: true } })
+  await untilPlaying()
+  expect(report).not.toHaveBeenCalled()
+  player.play.mockClear()
+  const read = vi.fn()
+  Object.defineProperties(player, { error: { value: { message: 'away' } }, src: { set: read } })
+  player.dispatchEvent(new Event('error'))
+  await untilPlaying()
+  expect(read).toHaveBeenCalled()
+  expect(report).toHaveBeenCalledOnce()
+})
+
 test('the independent sound of a material can be switched off also when its file is gone', async () => {
   const { controller, player, untilPlaying, prepareMaterialFile } = open()
   const material = FILM as unknown as Material

@@ -108,6 +108,8 @@ const NEAR = 0.25
 const JUMP_PAUSE = 8_000
 /** Milliseconds. Most files are ready by then, and follow what was heard before with the shortest pause. */
 const HEARD_ON = 300
+/** Seconds; with so much of it, sound jumps to its picture at the next news. */
+const LOST = 1000
 
 /** Materials keep it among their settings, overlays do not. */
 const fieldOf = (record: Sounding, name: string): unknown => ownField(record, name) ?? ownField(record['settings'], name)
@@ -118,12 +120,12 @@ const rangeOf = (record: Sounding): FileRange => ({
   loop: fieldOf(record, 'loop') === true,
 })
 const isMuted = (record: Sounding) => fieldOf(record, 'pingPong') === true || fieldOf(record, 'muted') === true
-const repeatedPart = ({ settings }: Material, { length }: FileLoop) => ({
+const repeatedPart = ({ settings }: Material, { length }: Pick<FileLoop, 'length'>) => ({
   start: secondsOf(settings, 'trimStart'),
   end: Math.min(length, secondsOf(settings, 'trimEnd') || length),
   isLast: settings['loop'] !== true,
 })
-const isHeard = ({ sound, loop }: Entry): boolean => (sound ? !sound.element.paused : loop.isPlaying())
+const isHeard = ({ sound, loop }: Entry): boolean => (sound ? !sound.element.paused && !sound.element.error : loop.isPlaying())
 /** Seconds of the file. */
 const placeOf = ({ sound, loop }: Entry): number => (sound ? sound.element.currentTime : loop.position())
 /** Overlays lie over the studio's program, and are heard wherever that is. */
@@ -142,6 +144,8 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
   /** The newest order for each key. */
   const orders = new Map<string, number>()
   const openings = new Map<string, Opening>()
+  /** The newest of each further output. */
+  const notices = new Map<string, PhysicalAudioNotice>()
   const captures = new Set<string>()
   let materials: ReadonlyMap<string, Material> = new Map()
   let overlayRevision = -1
@@ -255,11 +259,16 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     openFileLoop({ context: runtime.getProcessingContext(), window, request: physicalFileLoop, source, signal, onError })
 
   /** By itself, a player whose file can't be read any more is only silent. */
-  function tellOfBreak({ element, isSafe }: FileSound, name: unknown): void {
+  function followBreaks(key: string, entry: FileEntry, name: unknown): void {
+    const { element, isSafe, comeBack } = entry.sound
     element.addEventListener('error', () => {
       if (disposed || element.paused || isSafe()) return
       const { code, message } = brokenOff(isFilledText(name) ? name : '')
       reportRuntimeError(document, { source: 'audio', code, message })
+      if (notices.get(key)?.material?.settings['loop'] !== true) return
+      // Its picture may have gone on meanwhile.
+      Object.assign(entry, { lag: LOST, jumpedAt: -Infinity })
+      void comeBack()
     })
   }
 
@@ -278,7 +287,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     entries.set(key, entry)
     try {
       await entry.sound.ready
-      tellOfBreak(entry.sound, fieldOf(record, 'name'))
+      followBreaks(key, entry, fieldOf(record, 'name'))
       await attach(key, record)
       runtime.bindMediaElement(key, entry.sound.element)
       return entry
@@ -348,12 +357,17 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
   /* ------------------------------------------------------------ loops of further outputs */
 
   async function openLoop(key: string, material: Material, isCurrent: () => boolean): Promise<LoopEntry | undefined> {
+    // Samples that can't be read on are asked for once more, before the file is heard in their place.
+    const beginAnew = () => {
+      const notice = notices.get(key)
+      if (notice) followPhysical(notice)
+    }
     const ending = new AbortController()
     const opening = { materialId: material.id, isRepeated: true, ending }
     openings.set(key, opening)
     let loop: FileLoop
     try {
-      loop = await loopOf({ materialId: material.id })(ending.signal, report)
+      loop = await loopOf({ materialId: material.id })(ending.signal, beginAnew)
     } catch (error) {
       if (isCurrent()) throw error
       return undefined
@@ -384,12 +398,15 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
   }
 
   /** Until its samples are there, a file that is heard already goes on, and does at once what the operator wants. */
-  async function leadOn(key: string, { sound }: FileEntry, material: Material, { position, startedAt }: Playing): Promise<void> {
+  async function leadOn(key: string, entry: FileEntry, material: Material, { position, startedAt }: Playing): Promise<void> {
+    const { sound } = entry
     const record = { ...material }
     const range = rangeOf(record)
     const elapsed = (Date.now() - startedAt) / 1000
-    if (Math.abs(sound.element.currentTime - position - elapsed) > NEAR) await sound.align(range, position, elapsed)
+    const isMoved = entry.startedAt !== startedAt && Math.abs(sound.element.currentTime - position - elapsed) > NEAR
+    if (isMoved) await sound.align(range, position, elapsed)
     sound.setRange(range, () => undefined)
+    if (isHeard(entry) || sound.isReturning()) entry.startedAt = startedAt
     await route(key, record)
     await mute(key, isMuted(record))
   }
@@ -459,6 +476,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
   function followPhysical(notice: PhysicalAudioNotice): void {
     const { id, material, presentation, playing, position, startedAt } = notice
     const key = `${PHYSICAL}${id}`
+    notices.set(key, notice)
     const isCurrent = order(key)
     const isRepeated = material?.settings['loop'] === true && !(Number(ownField(presentation, 'duration')) > LONGEST)
     followOpening(key, notice, isRepeated)
@@ -474,10 +492,18 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     if (!playing) hush(key)
     orderly(key, isCurrent, () => {
       const known = entries.get(key)
+      // Neither needs its file, which may be away.
+      if (known?.sound && known.materialId === material.id) {
+        if (!playing) return rest(key, known)
+        if (known.sound.isReturning()) return leadOn(key, known, material, notice)
+      }
+      const record = { ...material, position, startedAt }
+      const playFile = () => updateFile(key, record, playing, isCurrent)
       // What is heard as samples stays so to its end.
       const goesOn = playing && known?.loop?.isPlaying() && known.materialId === material.id
-      if (isRepeated || goesOn) return updateLoop(key, material, notice, isCurrent)
-      return updateFile(key, { ...material, position, startedAt }, playing, isCurrent)
+      if (!(isRepeated || goesOn) || isUnderWay(key, known, record)) return playFile()
+      // Without samples a file repeats by itself, with a short silence at every turn.
+      return updateLoop(key, material, notice, isCurrent).catch(() => (isCurrent() ? playFile() : undefined))
     })
   }
 
@@ -516,7 +542,10 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     if (!isHeard(entry)) return
     const place = state.position + NEWS_AGE
     const behind = place - placeOf(entry)
-    const now = loop ? withinRound(behind, repeatedPart(material, loop)) : behind
+    const round = repeatedPart(material, { length: loop ? loop.length : sound.element.duration })
+    // Some files don't tell where they end.
+    const turnsBack = (loop !== undefined || material.settings['loop'] === true) && round.end < Infinity
+    const now = turnsBack ? withinRound(behind, round) : behind
     // When the operator jumps, the picture is there first.
     entry.lag = lag + (Math.min(2 * MOST_LAG, Math.max(-2 * MOST_LAG, now)) - lag) / NEWS
     entry.rate = Math.abs(entry.lag) > (rate === 1 ? MOST_OFF : LEAST_OFF) ? 1 + Math.sign(entry.lag) * HURRY : 1
