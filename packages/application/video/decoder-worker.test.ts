@@ -180,10 +180,13 @@ test('a film that does not tell its length plays to its end, once it is told to 
   worker.receive({ type: 'shutdown' })
 })
 
-test('a seek goes beyond what the player has read of a film that does not tell its length', async () => {
+test.each([
+  { measured: 5, read: 1 },
+  { measured: 0, read: 5 },
+])('a seek finds its place in a film that does not tell its length: $measured s measured, $read s read', async (film) => {
   const { ask, set, decoder, worker } = openWorker()
-  await ask({ type: 'start', ...clip, loopProperties: NO_LOOP, location: '/shows/a.webm' })
-  set({ duration: 1 })
+  await ask({ type: 'start', ...clip, loopProperties: NO_LOOP, location: '/shows/a.webm', duration: film.measured })
+  set({ duration: film.read })
   await ask({ type: 'seek', position: 4 })
   expect(decoder.property).toHaveBeenLastCalledWith('time-pos', 4)
   worker.receive({ type: 'shutdown' })

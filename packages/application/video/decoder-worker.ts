@@ -239,7 +239,8 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
   async function seek(position: number) {
     const status = decoder.status()
     // Of a file that does not tell its length, the player knows only how far it has read.
-    const length = Math.min(source?.duration || position, timeline?.cycle ?? Infinity)
+    const known = source?.duration || Math.max(status.duration, position)
+    const length = Math.min(known, timeline?.cycle ?? Infinity)
     const last = Math.max(0, length - frameLength(status))
     const base = timeline ? timeline.cycle * (timeline.stopCycle ?? cycleOf(status, timeline)) : 0
     const target = base + Math.min(Math.max(0, position - (timeline?.start ?? 0)), last)
