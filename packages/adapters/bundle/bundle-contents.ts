@@ -95,13 +95,8 @@ export async function collectBundleContents(manifest: StudioBundle, signal: Abor
   }
 
   async function takeFile(path: string, size: number): Promise<string> {
-    if (
-      !(await reading(
-        path,
-        patiently(() => isMedium(path)),
-      ))
-    )
-      throw unknownType()
+    const asking = patiently(() => isMedium(path))
+    if (!(await reading(path, asking))) throw unknownType()
     const hash = createHash('sha256')
     await reading(path, pipeline(createReadStream(path, { highWaterMark: CHUNK_BYTES }), hash, { signal }))
     const entry = `${ASSET_FOLDER}${hash.digest('hex')}${extname(path).toLowerCase()}`

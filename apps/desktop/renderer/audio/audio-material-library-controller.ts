@@ -20,7 +20,7 @@ import { createAudioPreparations, type AudioPreparations, type AudioPreparations
 import { createAudioSurfaces } from './audio-surfaces.ts'
 import type { AudioGraphRuntime } from './graph/audio-graph-runtime.ts'
 import { type FileLoopOptions, openFileLoop } from './loops/open-file-loop.ts'
-import { brokenOff, hasEnded } from './sound-element.ts'
+import { brokenOff, hasEnded, READ_AGAIN_MS } from './sound-element.ts'
 
 export interface AudioMaterialLibraryOptions {
   readonly document: Document
@@ -45,8 +45,6 @@ type Action = Parameters<typeof createAudioMaterialPlaybackCommand>[0]['action']
 
 const PREPARING = 'Подготовка аудио…'
 const FAILED = 'Аудио недоступно'
-/** Milliseconds until a file that repeats is read again. */
-const AGAIN = 1000
 const OBSERVED = ['loadedmetadata', 'timeupdate', 'play', 'pause', 'ended'] as const
 
 /** Plays the project's sound files on every surface, and keeps their cards and bars. */
@@ -112,7 +110,7 @@ export function createAudioMaterialLibraryController(options: AudioMaterialLibra
     if (settings?.['loop'] !== true) return
     const isWanted = surfaces.begin(surface)
     while (element.error && isWanted()) {
-      await new Promise((resolve) => setTimeout(resolve, AGAIN))
+      await new Promise((resolve) => setTimeout(resolve, READ_AGAIN_MS))
       if (!isWanted()) return
       await player
         .revive()

@@ -57,6 +57,8 @@ export async function reviveSoundFile(element: HTMLMediaElement, location: strin
   await loaded
 }
 
+/** Until a file that repeats and broke off is read again. */
+export const READ_AGAIN_MS = 1000
 /** In seconds. What the browser has read ahead still plays before a file breaks off. */
 const SAME_PLACE = 1
 

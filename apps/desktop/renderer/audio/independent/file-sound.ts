@@ -1,7 +1,7 @@
 import { withinRound } from '../../toolkit/within-round.ts'
 import type { AudioGraphRuntime } from '../graph/audio-graph-runtime.ts'
 import { createSeamlessRepeat, type SeamlessRepeatOptions } from '../loops/seamless-repeat.ts'
-import { closeSoundElement, createRevival, createSoundElement, loadSoundFile } from '../sound-element.ts'
+import { closeSoundElement, createRevival, createSoundElement, loadSoundFile, READ_AGAIN_MS } from '../sound-element.ts'
 
 /** What of a file is played, in seconds. */
 export interface FileRange {
@@ -20,8 +20,6 @@ export interface Pictured {
 
 const REFUSED = 'Файл звука недоступен или его формат не поддерживается.'
 const LOAD_MS = 15_000
-/** Milliseconds until a file that broke off is read again. */
-const AGAIN = 1000
 /** It turns back somewhat before the end: a player may be past it at the next look. */
 const BEFORE_END = 0.015
 const LAST_SOUND = 0.02
@@ -136,7 +134,7 @@ export function createFileSound(
       }
       isReturning = true
       while (isReturning) {
-        await new Promise((resolve) => setTimeout(resolve, AGAIN))
+        await new Promise((resolve) => setTimeout(resolve, READ_AGAIN_MS))
         if (isReturning) await revive().then(playOn, () => undefined)
       }
     },
