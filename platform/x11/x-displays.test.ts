@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Display } from '../shell.ts'
-import { monitorName, nameApart } from './x-displays.ts'
+import { monitorName, nameApart, workAreas } from './x-displays.ts'
 
 test('reads the name of a monitor from its identification', () => {
   const identification = Buffer.alloc(128)
@@ -19,4 +19,16 @@ test('monitors of one make say which plug they are on', () => {
     { display: display('DELL U2720Q'), plug: 'HDMI-2' },
   ])
   expect(named.map(({ label }) => label)).toEqual(['DELL U2720Q (HDMI-1)', 'EPSON PJ', 'DELL U2720Q (HDMI-2)'])
+})
+
+const at = (x: number, y: number, width: number, height: number) => ({ x, y, width, height })
+const [LAPTOP, LARGE] = [at(0, 0, 1366, 768), at(1366, 0, 1920, 1080)]
+
+test.each([
+  ['one display', [LARGE], at(1366, 30, 1920, 1010), [at(1366, 30, 1920, 1010)]],
+  ['a panel below the smaller of two', [LAPTOP, LARGE], at(0, 0, 3286, 741), [at(0, 0, 1366, 741), LARGE]],
+  ['a panel below the larger of two', [LAPTOP, LARGE], at(0, 0, 3286, 1053), [LAPTOP, at(1366, 0, 1920, 1053)]],
+  ['a display that is new to the desktop', [LAPTOP, LARGE], at(0, 0, 1366, 741), [at(0, 0, 1366, 741), LARGE]],
+])('panels take nothing from the neighbours: %s', (_, displays, free, expected) => {
+  expect(workAreas(displays, free)).toEqual(expected)
 })

@@ -36,12 +36,24 @@ export function monitorName(identification: Buffer): string | undefined {
   return undefined
 }
 
-function overlap(a: Rectangle, b: Rectangle): Rectangle {
-  const x = Math.max(a.x, b.x)
-  const y = Math.max(a.y, b.y)
-  const width = Math.min(a.x + a.width, b.x + b.width) - x
-  const height = Math.min(a.y + a.height, b.y + b.height) - y
-  return width > 0 && height > 0 ? { x, y, width, height } : a
+/**
+ * What panels leave free of each display. The desktop names one area for all of them together: each of its sides is the edge of a
+ * panel, and that lies on the display which loses least by it.
+ */
+export function workAreas(displays: readonly Rectangle[], free: Rectangle): readonly Rectangle[] {
+  const losses = displays.map(({ x, y, width, height }) => [
+    free.x - x,
+    free.y - y,
+    x + width - free.x - free.width,
+    y + height - free.y - free.height,
+  ])
+  const panels = [0, 1, 2, 3].map((side) => Math.min(...losses.map((lost) => lost[side] ?? 0).filter((lost) => lost > 0)))
+  return displays.map((display, index) => {
+    const [left = 0, top = 0, right = 0, bottom = 0] = panels.map((panel, side) => (losses[index]?.[side] === panel ? panel : 0))
+    const width = display.width - left - right
+    const height = display.height - top - bottom
+    return width > 0 && height > 0 ? { x: display.x + left, y: display.y + top, width, height } : display
+  })
 }
 
 /** The parts of the answer, each as long as its list of outputs makes it. */
@@ -93,7 +105,7 @@ export async function openXDisplays(x: XConnection, scaleFactor: number) {
     }
   }
 
-  async function describe(monitor: Buffer, at: number, workArea: Rectangle | undefined) {
+  async function describe(monitor: Buffer, at: number) {
     const plug = await atomName(monitor.readUInt32LE(0))
     const isWhole = monitor[5] === 1
     const output = monitor.readUInt16LE(6) > 0 ? await describeOutput(monitor.readUInt32LE(24), at) : undefined
@@ -116,7 +128,7 @@ export async function openXDisplays(x: XConnection, scaleFactor: number) {
       size: { width: bounds.width, height: bounds.height },
       bounds,
       pixels,
-      workArea: workArea ? overlap(bounds, workArea) : bounds,
+      workArea: bounds,
       primary: monitor[4] === 1,
       scaleFactor,
       rotation: output?.rotation ?? 0,
@@ -132,14 +144,15 @@ export async function openXDisplays(x: XConnection, scaleFactor: number) {
       readNumbers(x.root, '_NET_WORKAREA'),
     ])
     const [left, top, width, height] = area
-    const workArea =
-      left === undefined || top === undefined || width === undefined || height === undefined
-        ? undefined
-        : { x: scaled(left), y: scaled(top), width: scaled(width), height: scaled(height) }
     const described = await Promise.all(
-      [...eachMonitor(monitors)].map((monitor) => describe(monitor, resources.readUInt32LE(12), workArea)),
+      [...eachMonitor(monitors)].map((monitor) => describe(monitor, resources.readUInt32LE(12))),
     )
-    const displays = nameApart(described)
+    const places = described.map(({ display }) => display.bounds)
+    const areas =
+      left === undefined || top === undefined || width === undefined || height === undefined
+        ? places
+        : workAreas(places, { x: scaled(left), y: scaled(top), width: scaled(width), height: scaled(height) })
+    const displays = nameApart(described).map((display, index) => ({ ...display, workArea: areas[index] ?? display.bounds }))
     // Some screens name no primary display: then it is the one at the origin.
     if (displays.some((display) => display.primary)) return displays
     const first = displays.find(({ bounds }) => bounds.x === 0 && bounds.y === 0) ?? displays[0]
