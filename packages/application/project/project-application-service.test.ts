@@ -70,6 +70,23 @@ test('a project opened while another is still restoring takes over, and the firs
   expect(events.some(({ type }) => type === 'project-shell.runtime.failed.v1')).toBe(false)
 })
 
+test('a project that can not be opened does not keep the open one from coming back', async () => {
+  const restored: boolean[] = []
+  const { service, told, place } = studio({
+    async restoreRuntime(_project, { isCurrent }) {
+      await pause(20)
+      restored.push(isCurrent())
+    },
+  })
+  place('/slow')
+  const slow = service.open({ location: '/slow' })
+  await pause(1)
+  await expect(service.open({ location: '/gone' })).rejects.toThrow('ENOENT')
+  await slow
+  expect(restored).toEqual([true])
+  expect(told().at(-1)).toBe('project-shell.opened.v1 ready')
+})
+
 test('sources that fail to come back are told, and the project is open all the same', async () => {
   const failures = [{ block: 'PDF', code: 'BUSY', message: 'Занято.' }]
   const { service, events, told } = studio({ restoreRuntime: async () => ({ failures }) })

@@ -125,11 +125,16 @@ export function createProjectApplicationService({
     const own = useCase
     return () => !disposed && useCase === own
   }
+  /** For whatever brings the open project back: the next one may still fail to open, and this one then stays. */
+  const whileOpen = () => {
+    const session = coordinator.sessionToken()
+    return () => !disposed && coordinator.sessionToken() === session
+  }
   /** For work on the open project: it ends with that project, also when its successor was already on the way. */
   const currentProject = () => {
     const own = useCase
-    const session = coordinator.sessionToken()
-    return () => !disposed && useCase === own && coordinator.sessionToken() === session
+    const isOpen = whileOpen()
+    return () => useCase === own && isOpen()
   }
 
   function snapshot(): ProjectDocument {
@@ -226,9 +231,10 @@ export function createProjectApplicationService({
   }
 
   async function create({ title = 'Новый проект' }: { readonly title?: string | undefined } = {}): Promise<ProjectDocument> {
-    const isCurrent = startUseCase()
+    startUseCase()
     location = null
     const project = coordinator.activateNew(createEmptyProject({ projectId: idFactory(), now, title }))
+    const isCurrent = whileOpen()
     publishActivation('project-shell.activated.v1', { reason: 'created', runtimeStatus: 'restoring' })
     const runtimeStatus = await restore(project, isCurrent)
     if (!isCurrent()) return project
@@ -261,9 +267,10 @@ export function createProjectApplicationService({
   }
 
   async function open({ location: place }: { readonly location: string }): Promise<ProjectDocument> {
-    const isCurrent = startUseCase()
-    const project = await openUndisturbed(place, isCurrent)
-    if (!isCurrent()) return project
+    const isWanted = startUseCase()
+    const project = await openUndisturbed(place, isWanted)
+    if (!isWanted()) return project
+    const isCurrent = whileOpen()
     const isConverted = location === null
     if (project.workspace.catalog) coordinator.updateActive(normalizeCatalog)
     publishActivation('project-shell.activated.v1', { reason: 'opened', runtimeStatus: 'restoring' })
@@ -309,17 +316,18 @@ export function createProjectApplicationService({
   }
 
   async function recoverPrevious({ location: place }: { readonly location: string }): Promise<ProjectDocument> {
-    const isCurrent = startUseCase()
+    const isWanted = startUseCase()
     // A save that is still being written would put its version over the recovered one.
     await coordinator.whenIdle()
-    if (!isCurrent()) return snapshot()
+    if (!isWanted()) return snapshot()
     const before = coordinator.snapshot()
     const session = coordinator.sessionToken()
     await repository.recoverPrevious(place, place === location && coordinator.hasUnsavedChanges() ? before : null)
-    if (!isCurrent()) return snapshot()
+    if (!isWanted()) return snapshot()
     try {
-      const project = await openUndisturbed(place, isCurrent, before)
-      if (!isCurrent()) return project
+      const project = await openUndisturbed(place, isWanted, before)
+      if (!isWanted()) return project
+      const isCurrent = whileOpen()
       publishActivation('project-shell.activated.v1', { reason: 'recovered', runtimeStatus: 'restoring' })
       const runtimeStatus = await restore(project, isCurrent)
       if (!isCurrent()) return project
@@ -328,12 +336,12 @@ export function createProjectApplicationService({
       publishActivation('project-shell.recovered.v1', { runtimeStatus })
       return snapshot()
     } catch (error) {
-      if (isCurrent() && before && coordinator.sessionToken() !== session) {
+      if (isWanted() && before && coordinator.sessionToken() !== session) {
         // Without a location: its next save must not land on the file that could not be recovered.
         location = null
         coordinator.activateNew(before)
         publishActivation('project-shell.activated.v1', { reason: 'recovery-rollback', runtimeStatus: 'restoring' })
-        await restore(before, isCurrent)
+        await restore(before, whileOpen())
       }
       throw error
     }
@@ -359,8 +367,9 @@ export function createProjectApplicationService({
 
   /** Opens what `unsavedWork` gave in an earlier run: still unsaved, and still bound to its file. */
   async function resume({ location: place, project }: UnsavedWork): Promise<ProjectDocument> {
-    const isCurrent = startUseCase()
+    startUseCase()
     const active = coordinator.activateNew(project)
+    const isCurrent = whileOpen()
     location = place
     publishActivation('project-shell.activated.v1', { reason: 'recovered', runtimeStatus: 'restoring' })
     const runtimeStatus = await restore(active, isCurrent)
