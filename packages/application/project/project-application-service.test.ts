@@ -228,18 +228,17 @@ test('unsaved work outlives a sudden end, still bound to its file, until it is s
   await vi.waitFor(() => expect(kept).toBeNull())
 })
 
-test('work that is saved while its sources are still on their way back does not come back once more', async () => {
-  const { service, coordinator, place, files } = studio({ restoreRuntime: () => pause(20) })
+test('unsaved work is open before its sources are back, and does not come back once more when it is saved by then', async () => {
+  const { service, coordinator, place, files, told } = studio({ restoreRuntime: () => new Promise(() => {}) })
   place('/show')
   const project = files.get('/show')
   const remove = vi.fn(async () => {})
   const file = { load: async () => (project ? { location: '/show', project } : null), save: async () => {}, remove }
-  const resuming = createUnsavedWorkKeeper({ service, coordinator, file }).resume()
-  await pause(1)
+  await createUnsavedWorkKeeper({ service, coordinator, file }).resume()
+  expect(told()).toEqual(['project-shell.activated.v1 recovered'])
   expect(remove).not.toHaveBeenCalled()
   await service.save()
   expect(remove).toHaveBeenCalledOnce()
-  await resuming
 })
 
 test('pages are added, ordered and removed as the operator asks; the last one stays', async () => {

@@ -365,18 +365,21 @@ export function createProjectApplicationService({
     return { location, project: captureRuntimeState?.(project) ?? project }
   }
 
-  /** Opens what `unsavedWork` gave in an earlier run: still unsaved, and still bound to its file. */
-  async function resume({ location: place, project }: UnsavedWork): Promise<ProjectDocument> {
+  /**
+   * Opens what `unsavedWork` gave in an earlier run: still unsaved, and still bound to its file. Nobody waits for its sources,
+   * which may take a minute: after a crash in a show the operator has to get at his outputs.
+   */
+  function resume({ location: place, project }: UnsavedWork): void {
     startUseCase()
     const active = coordinator.activateNew(project)
     const isCurrent = whileOpen()
     location = place
     publishActivation('project-shell.activated.v1', { reason: 'recovered', runtimeStatus: 'restoring' })
-    const runtimeStatus = await restore(active, isCurrent)
-    if (!isCurrent()) return active
-    publishActivation('project-shell.recovered.v1', { runtimeStatus })
-    warn('PROJECT_UNSAVED_WORK_RESUMED', 'Несохранённое возвращено.')
-    return snapshot()
+    void restore(active, isCurrent).then((runtimeStatus) => {
+      if (!isCurrent()) return
+      publishActivation('project-shell.recovered.v1', { runtimeStatus })
+      warn('PROJECT_UNSAVED_WORK_RESUMED', 'Несохранённое возвращено.')
+    })
   }
 
   /** The page hears of the operator's own change before it gets the answer. */

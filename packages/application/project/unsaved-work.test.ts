@@ -13,7 +13,7 @@ function setUp(stored: UnsavedWork | null = null) {
   const keeper = createUnsavedWorkKeeper({
     service: {
       unsavedWork: ({ hasMore = false } = {}) => (hasMore ? { location: '/show', project } : null),
-      resume: async () => (tell({ type: 'project.created.v1' }), project),
+      resume: () => tell({ type: 'project.created.v1' }),
       subscribe: () => () => {},
     },
     coordinator: { snapshot: () => project, subscribe: (listener) => ((tell = listener as typeof tell), () => {}) },

@@ -77,7 +77,7 @@ export function createUnsavedWorkKeeper({
   async function resume(): Promise<boolean> {
     const work = await file.load()
     resumed = work?.unfinished ?? {}
-    if (work) await service.resume(work)
+    if (work) service.resume(work)
     return work !== null
   }
 

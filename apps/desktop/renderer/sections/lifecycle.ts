@@ -60,6 +60,16 @@ function installClosing(root: PageRoot): void {
   })
 }
 
+/** Unsaved work of the last run is open already while its sources are still on their way back. */
+async function untilRestored(root: PageRoot): Promise<void> {
+  const { subscribe } = root.need('projectReadModel')
+  let stop = () => {}
+  await new Promise<void>((resolve) => {
+    stop = subscribe(({ runtimeStatus }) => runtimeStatus !== 'restoring' && resolve())
+  })
+  stop()
+}
+
 async function resumeUnfinished(root: PageRoot, onlyPage: boolean): Promise<void> {
   const kept: unknown = await root.bridge.lifecycle.unfinishedWork()
   for (const { part, resume } of root.contributions('unfinishedWork')) {
@@ -78,6 +88,7 @@ export const lifecycleSection: PageSection = {
     82: installClosing,
     async 84(root) {
       const { isReturn = false } = await root.bridge.lifecycle.rendererReady<{ readonly isReturn?: boolean }>()
+      void root.need('projectShell').announceOpening(untilRestored(root))
       await resumeUnfinished(root, isReturn)
     },
     85(root) {
