@@ -54,6 +54,8 @@ const textOf = (value: unknown): string => (typeof value === 'string' ? value : 
 const recordOf = (value: unknown): PlainRecord => (isRecord(value) ? value : {})
 const own = (table: Readonly<Record<string, string>>, key: string) => (Object.hasOwn(table, key) ? table[key] : undefined)
 
+const isFailure = (type: string) => /failed|error|lost/i.test(type)
+
 const readableType = (type: string) => own(TYPE_TEXTS, type) ?? type.replace(/\.v\d+$/, '').replace(/[._-]+/g, ' ')
 
 /** What the journal says about an event of the main process, or null where it has nothing to say. */
@@ -66,7 +68,7 @@ export function describeEvent(source: string, event: unknown): JournalInput | nu
   // The operator has chosen something else meanwhile.
   if (type === 'scene.take.failed.v1' && recordOf(error).code === SCENE_SUPERSEDED) return null
   return {
-    level: error || /failed|error|lost/i.test(type) ? 'error' : 'info',
+    level: error || isFailure(type) ? 'error' : 'info',
     source: source === 'commercial' && isUpdate(type, fields) ? 'updates' : source,
     type,
     message: messageOf(type, fields),
@@ -82,7 +84,9 @@ function messageOf(type: string, fields: PlainRecord): string {
   if (type === 'output.display.lost.v1') return own(DISPLAY_LOSSES, textOf(fields.reason)) ?? 'Внешний экран отключён.'
   // What was on air comes back by itself, at every start: nobody pressed anything.
   const shown = fields.restored === true ? 'scene.surface.refreshed.v1' : type
-  const message = textOf(error.message) || textOf(fields.message) || readableType(shown)
+  // Recordings and streams say there what broke them off.
+  const reason = isFailure(type) ? textOf(fields.reason) : ''
+  const message = textOf(error.message) || textOf(fields.message) || reason || readableType(shown)
   return type === 'scene.take.failed.v1' && error.cause ? userFacingError(error.cause, message) : message
 }
 

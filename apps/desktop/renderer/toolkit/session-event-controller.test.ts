@@ -75,10 +75,17 @@ test.each([
   ['commercial', { type: 'support.sent.v1' }, 'Система', 'support sent'],
   ['scene', { type: 'scene.take.failed.v1', error: { message: 'x', cause: { code: 'ENOENT' } } }, 'Сцена', /^Файл не найден/],
   ['video', { type: 'video.position.changed.v1', purpose: 'clock-observation', error: { message: 'Сбой.' } }, 'Видео', 'Сбой.'],
+  ['record', { type: 'record.failed.v1', reason: 'ENOSPC: write' }, 'Запись', /^На диске закончилось место/],
 ])('%s event %j is filed under %s', (source, event, sourceLabel, message) => {
   open()(source)
   send(event)
   expect(last()).toMatchObject({ sourceLabel, message: expect.stringMatching(message) as string })
+})
+
+test('a failure that no sentence fits keeps the words it came with', () => {
+  open()('player')
+  send({ type: 'player.failed.v1', message: 'Unable to decode audio data' })
+  expect(last()?.details).toEqual({ message: 'Unable to decode audio data' })
 })
 
 test('a failure outlives the news that came after it', () => {

@@ -1,7 +1,7 @@
 import type { PlainRecord } from '#contracts/core/shape.ts'
 import { describeEvent, type JournalInput } from './journal-event.ts'
 import type { RuntimeErrorDetail } from './runtime-error.ts'
-import { userFacingError } from './user-facing-error.ts'
+import { UNKNOWN_FAILURE, userFacingError } from './user-facing-error.ts'
 
 export interface EventJournalEntry {
   readonly sequence: number
@@ -145,7 +145,8 @@ export function createSessionEventController({ window, bridge, limit = 1000 }: S
       sourceLabel: own(SOURCE_LABELS, source) ?? 'Система',
       type,
       message: text,
-      details,
+      // Where no sentence fits, only the words that the failure came with tell anything.
+      details: text === UNKNOWN_FAILURE && message !== text ? { message, ...details } : details,
       ...(merged && { count: (merged.count ?? 1) + 1 }),
     })
     entries = [
