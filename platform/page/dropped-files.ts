@@ -7,7 +7,8 @@ interface AskedFiles {
   readonly answer: (paths: readonly string[]) => void
 }
 
-const LONGEST_WAIT = 2000
+/** Nobody can use a file without its path, and a busy machine or thousands of files take their time. */
+const LONGEST_WAIT = 60_000
 
 const paths = new WeakMap<File, string>()
 const asked: AskedFiles[] = []
