@@ -3,11 +3,12 @@ import { closeSync } from 'node:fs'
 import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { patiently } from '#application/core/patiently.ts'
 import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { expect, test } from 'vitest'
 import { mountSilentShare } from './test-silent-share.ts'
 import { lookAt, readMedia } from './media-files.ts'
-import { patiently, withinReach } from './within-reach.ts'
+import { withinReach } from './within-reach.ts'
 
 test('a silent share is asked once, refuses all others meanwhile, and is heard again', async ({ skip }) => {
   const share = await mkdtemp(join(tmpdir(), 'silent-'))

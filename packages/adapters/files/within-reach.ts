@@ -1,6 +1,7 @@
 import { readFileSync, realpathSync } from 'node:fs'
 import { lstat, statfs } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
+import { patiently, settlesWithin } from '#application/core/patiently.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { FILE_SILENCE, isFileSilence, type FileSilence } from '#contracts/material/file-silence.ts'
 
@@ -156,18 +157,6 @@ export const withinReach = <Answer>(
   onLate: (answer: Answer) => unknown = () => undefined,
 ): Promise<Answer> => placeOf(path).ask(question, onLate)
 
-/** For what the operator rather waits for than goes without: asks again when a silent place is heard in time. */
-export async function patiently<Answer>(ask: () => Promise<Answer>, limitMs = 10_000): Promise<Answer> {
-  for (;;) {
-    try {
-      return await ask()
-    } catch (error) {
-      // Counted from the beginning of the silence: what is asked later does not wait once more.
-      if (!isFileSilence(error) || !(await settlesWithin(error.heard, error.since + limitMs - performance.now()))) throw error
-    }
-  }
-}
-
 /**
  * For work that writes on a share for as long as that takes. It is given up once the share answers nothing at all; the signal
  * tells it so, should the share ever be heard again.
@@ -239,16 +228,4 @@ export async function askPlace<Answer>(path: string, question: () => Promise<Ans
   const anyAnswer = () => lstat(path).catch(() => undefined)
   await patiently(() => withinReach(path, anyAnswer), 2_000)
   return whileHeard(path, question)
-}
-
-async function settlesWithin(work: Promise<void>, ms: number): Promise<boolean> {
-  let timer: NodeJS.Timeout | undefined
-  const limit = new Promise<false>((resolve) => {
-    timer = setTimeout(resolve, ms, false)
-  })
-  try {
-    return await Promise.race([work.then(() => true), limit])
-  } finally {
-    clearTimeout(timer)
-  }
 }

@@ -1,4 +1,5 @@
 import { isAbsolute } from 'node:path'
+import { patiently } from '#application/core/patiently.ts'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { toText } from '#contracts/core/to-text.ts'
 import { materialKindOfFile, MAX_MATERIAL_SELECTIONS, type MaterialSelection } from '#contracts/material/material-selection.ts'
@@ -8,10 +9,10 @@ async function resolveSelection(path: unknown): Promise<MaterialSelection> {
   const location = path === null || path === undefined ? '' : toText(path)
   try {
     if (typeof path !== 'string' || !isAbsolute(path)) throw codedError('MATERIAL_PATH_INVALID', 'Неверный путь материала.')
-    const found = await lookAt(path)
+    const found = await patiently(() => lookAt(path))
     const kind = found.isDirectory() ? 'image-folder' : found.isFile() ? materialKindOfFile(path) : undefined
     if (!kind) throw codedError('MATERIAL_FORMAT_UNSUPPORTED', 'Этот формат материала пока не поддерживается.')
-    await assertReadable(path)
+    await patiently(() => assertReadable(path))
     return { location, kind }
   } catch (error) {
     const code = errorCode(error) ?? 'MATERIAL_FILE_UNAVAILABLE'

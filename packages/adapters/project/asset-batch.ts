@@ -1,12 +1,13 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { constants, copyFile, lstat, mkdir, open, rm, rmdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { patiently } from '#application/core/patiently.ts'
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { inParallel } from '../files/in-parallel.ts'
 import { lookAt, openMedia, readMedia } from '../files/media-files.ts'
 import { flushFile, flushFolder, writeNewFile } from '../files/private-files.ts'
-import { patiently, shareOf, withinReach } from '../files/within-reach.ts'
+import { shareOf, withinReach } from '../files/within-reach.ts'
 import { assetName } from './asset-name.ts'
 
 /** Lists the pictures of a folder, or checks the chosen ones. */

@@ -1,5 +1,6 @@
 import { constants, copyFile, lstat, mkdir } from 'node:fs/promises'
 import { basename, dirname, join, parse, resolve } from 'node:path'
+import { patiently } from '#application/core/patiently.ts'
 import type { ProjectVersion, ProjectWriteResult } from '#application/project/project-state-coordinator.ts'
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { namedErrors } from '#contracts/core/named-errors.ts'
@@ -9,7 +10,7 @@ import { MAX_PROJECT_BYTES, type ProjectDocument } from '#contracts/project/proj
 import { cloneProjectDocument, validateProjectDocument } from '#contracts/project/validate-project-document.ts'
 import { assertReadable, readMedia } from '../files/media-files.ts'
 import { flushFile, flushFolder, removeAbandonedSiblings, swapFile, writeNewFile } from '../files/private-files.ts'
-import { patiently, shareOf, whileHeard, withinReach } from '../files/within-reach.ts'
+import { shareOf, whileHeard, withinReach } from '../files/within-reach.ts'
 import type { ImageFolderLister } from './asset-batch.ts'
 import { preparePortableProjectAssets } from './portable-project-assets.ts'
 

@@ -78,6 +78,18 @@ test('what a silent share held back comes when the share is heard, unless anothe
   expect(told).toEqual(['test.preparing.v1', 'test.ready.v1'])
 })
 
+test('a file that is added waits until its disk has woken up', async () => {
+  let tries = 0
+  const { library, told, open } = desk(async () => {
+    tries += 1
+    const silence = { heard: Promise.resolve(), since: performance.now() }
+    if (tries === 1) throw Object.assign(codedError(FILE_SILENCE, 'Silent'), silence)
+  })
+  await open()
+  await library.importMaterial({ location: '/nas/song' })
+  expect(told.slice(-2)).toEqual(['test.preparing.v1', 'test.ready.v1'])
+})
+
 test('what failed because the machine was busy is tried once more', async () => {
   const tries: string[] = []
   const { library, open } = desk(async (id) => {

@@ -4,6 +4,7 @@ import type { MaterialLibraryEvent, MaterialReadyEvent, MaterialRemovedEvent } f
 import type { MaterialImportPayload } from '#contracts/material/material-import.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import { createMaterialOperationScope } from '../core/material-operation-scope.ts'
+import { patiently } from '../core/patiently.ts'
 import type { ProjectStateCoordinator } from '../project/project-state-coordinator.ts'
 import { appendMaterialToCatalogue, captureMaterialImportTarget } from './material-import-target.ts'
 import { restoreMaterials } from './restore-materials.ts'
@@ -115,7 +116,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
     /** A part of the import: when it fails, the import has failed. */
     async function attempt<Result>(work: () => Promise<Result>): Promise<Result> {
       try {
-        const result = await work()
+        const result = await patiently(work)
         scope.assertCurrent(token)
         return result
       } catch (error) {

@@ -46,7 +46,7 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
 ]
 
 /** Failures that have the best words for themselves. */
-const SELF_EXPLAINING = /MEMORY_LIMIT|DECODER_MISSING|IMAGE_FOLDER_PICTURE_|PPTX?_/
+const SELF_EXPLAINING = /MEMORY_LIMIT|DECODER_MISSING|IMAGE_FOLDER_PICTURE_|PPTX?_|FILE_PLACE_SILENT|ENOSPC/
 
 function reasonOf(error: MaterialImportFailure['error']): string {
   const all = searchableError(error)

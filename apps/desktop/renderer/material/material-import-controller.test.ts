@@ -115,6 +115,8 @@ test.each([
     'Материал недоступен',
     /^Нужно слишком/,
   ],
+  ['/a.png', { code: 'FILE_PLACE_SILENT', message: 'Папка не отвечает.' }, 'Материал недоступен', /не отвечает/],
+  ['/a.pptx', { code: 'ENOSPC', message: 'ENOSPC: no space left on device' }, 'Материал недоступен', /закончилось место/],
   ['/a.png', { code: 'X', message: 'x' }, 'Материал недоступен', /повреждён/],
 ])('a failure with %s is told in words', (location, error, heading, reason) => {
   const words = describeMaterialImportFailure({ ok: false, location, error })
