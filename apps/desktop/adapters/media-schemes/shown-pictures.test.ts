@@ -4,6 +4,8 @@ import { setImmediate } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { lookAt } from '#adapters/files/media-files.ts'
 import { withTemporaryFolder } from '#adapters/files/temporary-folder.ts'
+import { codedError } from '#contracts/core/coded-error.ts'
+import { FILE_SILENCE } from '#contracts/material/file-silence.ts'
 import { createShownPictures } from './shown-pictures.ts'
 
 test('a picture is drawn once for all who ask for it meanwhile', async () => {
@@ -21,5 +23,15 @@ test('a picture is drawn once for all who ask for it meanwhile', async () => {
     const copy = Buffer.from('copy')
     finish(copy)
     expect(await Promise.all(asked)).toEqual([copy, copy, copy])
+  })
+})
+
+test('a picture that nobody has seen yet comes as soon as its share has woken up', async () => {
+  await withTemporaryFolder('shown-pictures-', async (folder) => {
+    const path = join(folder, 'photo.jpg')
+    await writeFile(path, 'photo')
+    const silence = Object.assign(codedError(FILE_SILENCE, 'Silent'), { heard: setImmediate(), since: performance.now() })
+    const read = vi.fn(async () => Buffer.from('photo')).mockRejectedValueOnce(silence)
+    expect(await createShownPictures(read)(path)).toEqual(Buffer.from('photo'))
   })
 })

@@ -1,7 +1,10 @@
 import { lookAt, readMedia } from '#adapters/files/media-files.ts'
+import { patiently } from '#application/core/patiently.ts'
 import { isFileSilence } from '#contracts/material/file-silence.ts'
 
 const MOST_BYTES = 64 * 1024 * 1024
+/** A page has few connections, and films need some, too: a share that is gone must not keep them all. */
+const MOST_PATIENT = 2
 
 interface ShownPicture {
   readonly picture: Uint8Array
@@ -42,7 +45,7 @@ export function createShownPictures(read: (path: string) => Promise<Uint8Array> 
     return picture
   }
 
-  return async (path: string): Promise<Uint8Array> => {
+  async function find(path: string): Promise<Uint8Array> {
     try {
       const { mtimeMs, size } = await lookAt(path)
       const version = `${mtimeMs} ${size}`
@@ -55,5 +58,14 @@ export function createShownPictures(read: (path: string) => Promise<Uint8Array> 
       if (!last) throw error
       return last.picture
     }
+  }
+
+  let patient = 0
+
+  /** Nobody asks again for a picture that did not come: a share gets its time to wake up. */
+  return (path: string): Promise<Uint8Array> => {
+    if (patient === MOST_PATIENT) return find(path)
+    patient++
+    return patiently(() => find(path)).finally(() => patient--)
   }
 }
