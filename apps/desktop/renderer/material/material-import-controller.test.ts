@@ -9,10 +9,11 @@ import { validateVideoImportCommand } from '#contracts/video/video-command.ts'
 import { describeMaterialImportFailure } from './describe-material-import-failure.ts'
 import { createMaterialImportCommandRouter } from './material-import-command-router.ts'
 import { createMaterialImportController, type MaterialImportResult } from './material-import-controller.ts'
+import { createMaterialsUnderWay } from './materials-under-way.ts'
 
 const video = (location: string): MaterialSelection => ({ location, kind: 'video' })
 
-function setUp(importSelection: (location: string, pageId?: string) => Promise<unknown>) {
+function setUp(importSelection: (location: string, pageId?: string) => Promise<unknown>, whenOpened = async () => {}) {
   const results: MaterialImportResult[] = []
   const onTheirWay: (string | null)[] = []
   const state = { session: 'a:1', page: 'page-2', receive: (_files: readonly File[]): unknown => undefined }
@@ -34,6 +35,7 @@ function setUp(importSelection: (location: string, pageId?: string) => Promise<u
     receivingPage: () => state.page,
     getSession: () => state.session,
     filePath: (file) => file.name,
+    underWay: createMaterialsUnderWay(whenOpened),
     onResult: (result) => void results.push(result),
   })
   const told = () => results.map((result) => [result.location, result.ok ? 'ok' : result.error.code])
@@ -70,6 +72,21 @@ test('what was chosen for one project never lands in the next', async () => {
     ['2', 'MATERIAL_IMPORT_PROJECT_REPLACED'],
   ])
   expect(onTheirWay).toEqual(['1', null])
+})
+
+test('a file that waits until the project is open is named meanwhile', async () => {
+  let finish = () => {}
+  const opening = new Promise<void>((resolve) => (finish = resolve))
+  const { controller, told, onTheirWay } = setUp(
+    async () => ({ ok: true }),
+    () => opening,
+  )
+  const importing = controller.importSelections([video('a')])
+  await new Promise((resolve) => setTimeout(resolve))
+  expect([onTheirWay, told()]).toEqual([['a'], []])
+  finish()
+  await importing
+  expect([onTheirWay, told()]).toEqual([['a', null], [['a', 'ok']]])
 })
 
 test('a second press joins the open dialog, and a later one opens the next while files are still on their way', async () => {

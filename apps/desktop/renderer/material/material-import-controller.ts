@@ -107,6 +107,8 @@ export function createMaterialImportController({
   async function importAll(selections: readonly MaterialSelection[], batch: Batch): Promise<readonly unknown[]> {
     const results: unknown[] = []
     for (const [index, selection] of selections.entries()) {
+      // Before the wait: whoever sees nothing of his files drops them once more.
+      if (getSession() === batch.session) view.showMaterialImport?.(selection.location, batch.place.pageId)
       await underWay.whenOpened()
       if (disposed) break
       if (getSession() !== batch.session) {
@@ -115,7 +117,6 @@ export function createMaterialImportController({
         break
       }
       batch.waiting.left(locationsOf(selections.slice(index)), true)
-      view.showMaterialImport?.(selection.location, batch.place.pageId)
       results.push(await importOne(selection, batch))
     }
     view.showMaterialImport?.(null)
