@@ -67,7 +67,8 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
   })
 
   function button(label: string, act: () => void, attributes: ElementAttributes = {}): HTMLButtonElement {
-    const created = element(document, 'button', { type: 'button', 'data-field': label, ...attributes }, label)
+    const name = attributes['aria-label'] ?? label
+    const created = element(document, 'button', { type: 'button', 'data-field': name, ...attributes }, label)
     created.addEventListener('click', act)
     return created
   }
@@ -106,7 +107,7 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
       'header',
       { class: 'module-head' },
       button('Запустить очередь', actions.start, { disabled: !canStart }),
-      button('Следующий шаг', actions.next, { class: 'main-button', disabled: !run.canGoOn }),
+      button('Следующий шаг', actions.next, { class: 'main-button', 'data-field': 'next', disabled: !run.canGoOn }),
       button('Остановить очередь', actions.stop, { disabled: !isRunning(run) }),
       element(document, 'p', { class: 'queue-status', role: 'status', title: status || null }, status),
       isRunning(run) && running
@@ -407,7 +408,7 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
     )
   }
 
-  /** Who had the focus last. While a change is being stored his field is switched off and can't take it. */
+  /** Who gets the focus back. While a change is being stored or a step prepared, his field is switched off and can't take it. */
   let focused: string | undefined
 
   /** What is being typed and not stored yet. */
@@ -438,6 +439,8 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
       for (const [index, part] of [...body.children].entries()) part.scrollTop = scrolled[index] ?? 0
       const again =
         focused && [...pane.querySelectorAll<HTMLElement>('[data-field]')].find(({ dataset }) => dataset['field'] === focused)
+      // Later the operator has turned to something else: his keys must not press this one.
+      if (shown.canSelect && !shown.run.busy) focused = undefined
       if (!again) return
       again.focus({ preventScroll: true })
       if (!typed || !(again instanceof HTMLInputElement)) return
