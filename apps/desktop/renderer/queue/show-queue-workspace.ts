@@ -90,6 +90,8 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
   let drawn = new AbortController()
   let drawing: ReturnType<typeof setTimeout> | undefined
   let isPressed = false
+  /** The field with text that is not stored yet. */
+  let typedInto: EventTarget | null = null
   let shownOverlays = ''
 
   const stamp = () => ({ commandId: idFactory(), createdAt: now() })
@@ -333,14 +335,23 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
 
   /** A button that is pressed has to stay until it is let go, and a field that is left until the next one has the focus. */
   function draw(): void {
-    drawing ??= setTimeout(() => !isPressed && drawNow())
+    drawing ??= setTimeout(drawWhenFree)
+  }
+
+  function drawWhenFree(): void {
+    if (isPressed) return
+    clearTimeout(drawing)
+    // The text would never be stored, and an open list would close.
+    const isInUse = typedInto === document.activeElement || view.pane.querySelector('select:open')
+    if (isInUse) drawing = setTimeout(drawWhenFree, 100)
+    else drawNow()
   }
 
   function letGo(): void {
     // The click itself comes after the pointer has gone up.
     setTimeout(() => {
       isPressed = false
-      if (drawing !== undefined) drawNow()
+      if (drawing !== undefined) drawWhenFree()
     })
   }
 
@@ -395,6 +406,7 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
     materials = new Map(workspace.materials.map((material) => [material.id, material]))
     if (isOther || before.selectedQueueId !== collection.selectedQueueId) renaming = undefined
     if (isOther) {
+      typedInto = null
       selectedStep = undefined
       saveError = ''
       program = workspace.scene.programMaterialId
@@ -444,7 +456,11 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
   }
 
   const { signal } = ended
-  view.pane.addEventListener('pointerdown', () => (isPressed = true), { capture: true })
+  // Of a pointer that is let go over an open list nobody else hears.
+  const press = ({ target }: Event) => (isPressed = !(target instanceof HTMLSelectElement))
+  view.pane.addEventListener('pointerdown', press, { capture: true })
+  view.pane.addEventListener('input', ({ target }) => (typedInto = target))
+  view.pane.addEventListener('change', () => (typedInto = null), { capture: true })
   for (const name of ['pointerup', 'pointercancel']) window.addEventListener(name, letGo, { capture: true, signal })
   // Only the window's own: the press itself takes the focus from a field.
   window.addEventListener('blur', letGo, { signal })

@@ -1,0 +1,56 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest'
+import { testMaterial, testProject } from '#contracts/project/test-project.ts'
+import { normalizeShowQueueCollection, type ShowQueueCollection } from '#contracts/queue/show-queue.ts'
+import { getStudioWorkspaceNavigation } from '../toolkit/studio-workspace-navigation.ts'
+import { createShowQueueWorkspace } from './show-queue-workspace.ts'
+
+test('files that arrive meanwhile take nobody the field that he types into', async () => {
+  document.body.innerHTML = `<button id="materialsModeBtn"></button><button id="showQueueModeBtn"></button>
+    <div id="lowerWorkspace"><section id="materialsWorkspacePane"></section></div>`
+  const project = testProject()
+  const step = { id: 'step', title: '', materialId: null, overlaySlots: [], advance: 'manual', durationMs: 3000 }
+  project.workspace.showQueue = normalizeShowQueueCollection({ version: 1, steps: [step] })
+  let follow: (event: object) => void = () => {}
+  const events = { subscribe: () => () => {} }
+  const bridge = {
+    projectEvents: { subscribe: (listener: typeof follow) => ((follow = listener), () => {}) },
+    projectCommands: {
+      async handle({ payload }: { payload: { queue: ShowQueueCollection } }) {
+        project.workspace.showQueue = payload.queue
+        return { ok: true, project: structuredClone(project) }
+      },
+    },
+    ...{ sceneEvents: events, videoEvents: events, audioMaterialEvents: events },
+  }
+  const workspace = createShowQueueWorkspace({
+    document,
+    navigation: getStudioWorkspaceNavigation(document),
+    storage: localStorage,
+    bridge: bridge as never,
+    operatorIsAnswered: async () => {},
+    operatorHasTaken: async () => {},
+    idFactory: () => 'id',
+    now: () => 'now',
+    onError: (error) => expect.unreachable(String(error)),
+  })
+  const tell = () => follow({ type: 'project-shell.updated.v1', sessionGeneration: 1, project: structuredClone(project) })
+  const field = (name: string) => document.querySelector<HTMLInputElement>(`[aria-label="${name}"]`)
+  tell()
+  document.getElementById('showQueueModeBtn')?.click()
+  await vi.waitFor(() => expect(field('Название')?.disabled).toBe(false))
+
+  const title = field('Название')
+  title?.focus()
+  Object.assign(title ?? {}, { value: 'Финал' })
+  title?.dispatchEvent(new Event('input', { bubbles: true }))
+  project.workspace.materials.push(testMaterial('new'))
+  tell()
+  await new Promise((resolve) => setTimeout(resolve, 10))
+  expect(field('Название')).toBe(title)
+
+  title?.dispatchEvent(new Event('change', { bubbles: true }))
+  await vi.waitFor(() => expect(document.querySelector('[data-step-id]')?.textContent).toBe('1. Финал'))
+  expect(field('Материал')?.textContent).toContain('new')
+  await workspace.dispose()
+})
