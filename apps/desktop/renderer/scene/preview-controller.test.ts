@@ -9,6 +9,7 @@ test('the operator hears of a failed command once, and not of one that a newer o
   const report = vi.fn()
   const told: string[] = []
   const failures: ((error: Error) => void)[] = []
+  const answers: (() => void)[] = []
   let actions: Actions | undefined
   let publish: (event: SceneEvent) => void = () => {}
   createPreviewController({
@@ -20,7 +21,13 @@ test('the operator hears of a failed command once, and not of one that a newer o
       renderFailure: (surface, message) => told.push(`${surface}: ${message}`),
       materialError: (materialId) => (materialId === 'gone' ? 'Файл не найден.' : ''),
     },
-    commandPort: { handle: () => new Promise((_, reject) => failures.push(reject)) },
+    commandPort: {
+      handle: () =>
+        new Promise<void>((resolve, reject) => {
+          answers.push(resolve)
+          failures.push(reject)
+        }),
+    },
     events: { subscribe: (listener) => ((publish = listener), () => {}) },
     report,
     idFactory: () => String(failures.length),
@@ -56,4 +63,13 @@ test('the operator hears of a failed command once, and not of one that a newer o
   failures[4]?.(Object.assign(new Error('Источник материала ещё не готов.'), { code: 'SCENE_SOURCE_NOT_READY' }))
   expect(await missing).toBe(null)
   expect(told.at(-1)).toBe('preview: Файл не найден.')
+
+  // What Preview showed may be taken while a slow card is still awaited.
+  const slow = actions?.assign('d')
+  const taken = actions?.take({ type: 'cut', durationMs: 0 })
+  answers[6]?.()
+  await taken
+  fail(5)
+  expect(await slow).toBe(null)
+  expect(told.at(-1)).toBe('preview: Материал не найден.')
 })

@@ -29,9 +29,13 @@ export function createPreviewController({ view, commandPort, events, report, idF
   const stamp = () => ({ commandId: idFactory(), createdAt: now() })
 
   async function send(command: SceneCommand, explain = () => ''): Promise<unknown> {
+    const before = newest
     newest = command
     try {
-      return await commandPort.handle(command)
+      const answer = await commandPort.handle(command)
+      // A card pressed before a TAKE may still be on its way after it.
+      if (newest === command && command.type === 'scene.take.v1') newest = before
+      return answer
     } catch (error) {
       console.error('[LYR2 PREVIEW COMMAND FAILED]', error)
       const code = failureCode(error)
