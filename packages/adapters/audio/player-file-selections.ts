@@ -2,13 +2,14 @@ import { access, constants } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join } from 'node:path'
 import { promisify } from 'node:util'
+import { patiently } from '#application/core/patiently.ts'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import { isListOf, isOneOf, isText } from '#contracts/core/shape.ts'
 import { AUDIO_EXTENSIONS, fileExtension } from '#contracts/material/file-extensions.ts'
 import type { PlayerFileAvailability, PlayerFileSelection } from '#contracts/player/player-files.ts'
 import { naturalOrder } from '#domain/media/natural-order.ts'
 import { lookAt } from '../files/media-files.ts'
-import { withinReach } from '../files/within-reach.ts'
+import { askPlace, withinReach } from '../files/within-reach.ts'
 
 const MOST_PATHS = 1000
 /** Counted over all folders of one selection: somebody may have chosen a whole disk. */
@@ -27,7 +28,7 @@ export async function resolvePlayerFileSelections(paths: unknown): Promise<reado
   let entryCount = 0
 
   async function scan(folder: string): Promise<void> {
-    const entries = await withinReach(folder, () => readdir(folder, { withFileTypes: true }))
+    const entries = await askPlace(folder, () => readdir(folder, { withFileTypes: true }))
     entryCount += entries.length
     if (entryCount > MOST_ENTRIES) throw new Error('В папке слишком много файлов. Выберите папку с музыкой.')
     entries.sort((one, other) => naturalOrder(one.name, other.name))
@@ -38,7 +39,7 @@ export async function resolvePlayerFileSelections(paths: unknown): Promise<reado
 
   for (const location of new Set(paths)) {
     try {
-      const status = await lookAt(location)
+      const status = await patiently(() => lookAt(location))
       if (status.isDirectory()) await scan(location)
       else if (status.isFile() && isPlayable(location)) found.push({ kind: 'file', location })
     } catch (error) {

@@ -6,7 +6,7 @@ import { fileExtension, IMAGE_EXTENSIONS } from '#contracts/material/file-extens
 import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { naturalOrder } from '#domain/media/natural-order.ts'
 import { lookAt } from '../files/media-files.ts'
-import { withinReach } from '../files/within-reach.ts'
+import { askPlace, withinReach } from '../files/within-reach.ts'
 import type { ImageFolderListing, ImageFolderSource } from '#ports/image/image-sources.ts'
 
 /** What a project can name of one folder. */
@@ -38,7 +38,7 @@ async function findPictures(folder: string): Promise<string[]> {
 }
 
 async function collectPictures(folder: string, found: string[]): Promise<void> {
-  const entries = await withinReach(folder, () => readdir(folder, { withFileTypes: true }))
+  const entries = await askPlace(folder, () => readdir(folder, { withFileTypes: true }))
   for (const entry of entries.sort((one, other) => naturalOrder(one.name, other.name))) {
     const path = join(folder, entry.name)
     if (entry.name.startsWith('.')) continue
