@@ -1,5 +1,5 @@
 import { isSafeRelativePath } from '#contracts/project/project-source-uri.ts'
-import { assetName, isDeviceName } from '../project/asset-name.ts'
+import { assetName } from '../project/asset-name.ts'
 
 export const MANIFEST_ENTRY = 'manifest.json'
 export const ASSET_FOLDER = 'assets/'
@@ -8,30 +8,21 @@ export const MAX_ENTRIES = 100_000
 // oxlint-disable-next-line no-control-regex
 const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/
 
-/** Two names with the same key can't lie in one folder on every file system. */
-const nameKey = (name: string) => name.normalize('NFC').toLowerCase()
-
-/** Whether a file of this name, read against the unpack folder, stays among its media on every operating system. */
+/** Whether a file of this name, read against the unpack folder, stays among its media. */
 export function isAssetEntry(name: string): boolean {
-  return (
-    name.startsWith(ASSET_FOLDER) &&
-    !name.includes('\\') &&
-    !CONTROL_CHARACTER.test(name) &&
-    isSafeRelativePath(name) &&
-    !name.split('/').some(isDeviceName)
-  )
+  return name.startsWith(ASSET_FOLDER) && !name.includes('\\') && !CONTROL_CHARACTER.test(name) && isSafeRelativePath(name)
 }
 
 /**
  * Remembers the names of an archive. `claim` answers false when a name can't be unpacked beside those before it: the same
- * name twice, also with other capitals, or a file where another entry needs a folder.
+ * name twice, or a file where another entry needs a folder.
  */
 export function createEntryNames() {
-  /** Each file and folder by its key: how it was spelled first, folders with a slash at the end. */
+  /** Each file and folder by its name, those of folders with a slash at the end. */
   const places = new Map<string, string>()
 
   function takePlace(place: string): boolean {
-    const key = nameKey(place.replace(/\/$/, ''))
+    const key = place.replace(/\/$/, '')
     const taken = places.get(key)
     places.set(key, taken ?? place)
     return taken === undefined || (taken === place && place.endsWith('/'))
@@ -45,6 +36,9 @@ export function createEntryNames() {
     },
   })
 }
+
+/** Two names with the same key can't lie in one folder on every file system. */
+const nameKey = (name: string) => name.normalize('NFC').toLowerCase()
 
 /** Gives each file of one folder the name under which every operating system can unpack it: nearly always its own. */
 export function createFolderNames() {

@@ -35,6 +35,13 @@ test('a pack is unpacked into a folder of its own each time, and its media are f
   expect(await readFile(picturePath, 'utf8')).toBe('picture')
 })
 
+test('names that only other systems refuse keep no pack closed', async () => {
+  const names = ['AUX.mp3', 'a.jpg', 'A.jpg', 'x', 'X']
+  const { directory } = await open(zipOf([manifest(), ...names.map((name) => ({ name: `assets/${name}`, content: name }))]))
+  const contents = names.map((name) => readFile(join(directory ?? '', 'assets', name), 'utf8'))
+  expect(await Promise.all(contents)).toEqual(names)
+})
+
 test('recordings keep their own folder when that of the set is on another machine', async () => {
   const directoryAfter = async (directory: string) =>
     (await open(setOf({ settings: { recording: { directory } } }))).document.parts.settings?.recording?.directory
@@ -52,11 +59,8 @@ test.each<[string, string, readonly TestEntry[]]>([
   ['a drive', PATHS, [{ name: 'C:/evil.png' }]],
   ['a backslash', PATHS, [{ name: 'assets\\..\\evil.png' }]],
   ['a line break', PATHS, [{ name: 'assets/a\nb.png' }]],
-  ['the name of a device', PATHS, [{ name: 'assets/x/AUX.png' }]],
   ['a stranger at the top', PATHS, [{ name: 'readme.txt' }]],
   ['one name twice', PATHS, [picture, picture]],
-  ['names that differ by capitals', PATHS, [picture, { name: 'assets/A.PNG' }]],
-  ['folders that differ by capitals', PATHS, [{ name: 'assets/x/1.png' }, { name: 'assets/X/2.png' }]],
   ['a file in place of a folder', PATHS, [{ name: 'assets/x' }, { name: 'assets/x/1.png' }]],
   ['100,000 entries and the manifest', PATHS, many(100_000)],
   ['a link', 'Архив содержит недопустимые ссылки.', [{ ...picture, content: '/etc', mode: 0o120777 }]],

@@ -1,11 +1,9 @@
 import { basename, dirname, join, parse } from 'node:path'
 
+/** Names that some operating systems give to devices, with whatever ending: no file can have them there. */
 const DEVICE_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i
 // oxlint-disable-next-line no-control-regex
 const FORBIDDEN = /[<>:"/\\|?*\u0000-\u001f]/g
-
-/** Names that some operating systems give to devices, with whatever ending: no file can have them there. */
-export const isDeviceName = (name: string): boolean => DEVICE_NAME.test(name)
 
 /** The name of a path's last part, changed as little as needed for a file that every operating system can hold. */
 export function assetName(path: string): string {
@@ -13,7 +11,7 @@ export function assetName(path: string): string {
     basename(path)
       .replace(FORBIDDEN, '_')
       .replace(/[. ]+$/, '') || 'media'
-  return isDeviceName(name) ? `_${name}` : name
+  return DEVICE_NAME.test(name) ? `_${name}` : name
 }
 
 /** The folder beside a project file that holds copies of the media it uses. */
