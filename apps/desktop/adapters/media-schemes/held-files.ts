@@ -5,9 +5,14 @@ export interface HeldFilesOptions {
   readonly playable: (path: string) => Promise<string>
 }
 
+/** An open file and the path it was opened by, which says of what type it is. */
+export interface PlayedFile extends MediaFile {
+  readonly path: string
+}
+
 interface HeldFile {
   /** Nothing when it can't be opened: then it is asked for in the usual way, which says why. */
-  readonly file: Promise<MediaFile | undefined>
+  readonly file: Promise<PlayedFile | undefined>
   players: number
 }
 
@@ -15,9 +20,10 @@ interface HeldFile {
 export function createHeldFiles({ playable }: HeldFilesOptions) {
   const held = new Map<string, HeldFile>()
 
-  async function open(path: string): Promise<MediaFile | undefined> {
+  async function open(location: string): Promise<PlayedFile | undefined> {
     try {
-      return await openMedia(await playable(path))
+      const path = await playable(location)
+      return { ...(await openMedia(path)), path }
     } catch {
       return undefined
     }
@@ -42,7 +48,7 @@ export function createHeldFiles({ playable }: HeldFilesOptions) {
       held.clear()
     },
     /** The open file for one more reader, whose closing it survives. */
-    async of(path: string): Promise<MediaFile | undefined> {
+    async of(path: string): Promise<PlayedFile | undefined> {
       const file = await held.get(path)?.file
       return file && { ...file, close: () => undefined }
     },

@@ -3,6 +3,7 @@ import { lookAt, openMedia, type MediaFile } from '#adapters/files/media-files.t
 import { fileBody } from '#platform/link/file-body.ts'
 import type { MediaRequest } from '#platform/shell.ts'
 import { parseByteRange } from './byte-range.ts'
+import type { PlayedFile } from './held-files.ts'
 import { type Maybe, type SchemeHandler, contentType, notFound, orBadRequest } from './scheme-answers.ts'
 
 export interface VideoSchemeLookups {
@@ -16,7 +17,7 @@ export interface PlayerSchemeLookups {
   /** Where a file lies that was copied since its player began, should it be gone from its old place. */
   readonly newPlaceOf?: (path: string) => string | undefined
   /** The file itself where it is kept open for its player: it may be deleted by now. */
-  readonly heldFile?: (path: string) => Promise<MediaFile | undefined> | undefined
+  readonly heldFile?: (path: string) => Promise<PlayedFile | undefined> | undefined
 }
 
 const VIDEO_TYPES = {
@@ -74,7 +75,7 @@ export const playerScheme = ({ prepare, newPlaceOf, heldFile }: PlayerSchemeLook
   mediaScheme(async ({ pathname }, request) => {
     async function answer(path: string): Promise<Response> {
       const held = await heldFile?.(path)
-      const playable = !held && prepare ? await prepare(path) : path
+      const playable = held?.path ?? (await prepare?.(path)) ?? path
       return answerFile(playable, PLAYER_TYPES, request, held)
     }
     const path = Buffer.from(pathname.slice(1), 'base64url').toString('utf8')
