@@ -51,6 +51,18 @@ describe('command executor', () => {
     expect(await executor.run({ commandId: '0', payload: 'new' }, () => 'again')).toBe('again')
   })
 
+  test('results that have much in common are answered as they were', async () => {
+    const result = fc.object({ key: fc.constantFrom('a', 'b'), values: [fc.constantFrom(0, undefined)], maxDepth: 3 })
+    await fc.assert(
+      fc.asyncProperty(fc.array(result), async (results) => {
+        const executor = createCommandExecutor()
+        const answers = () => Promise.all(results.map((value, id) => executor.run({ commandId: `${id}` }, () => value)))
+        await answers()
+        expect(await answers()).toStrictEqual(results.map((value) => structuredClone(value)))
+      }),
+    )
+  })
+
   test('under any order of sends and answers a command never runs twice at once, nor again after it succeeded', async () => {
     const send = fc.record({ id: fc.constantFrom('a', 'b', 'c'), payload: fc.constantFrom(1, 2), fails: fc.boolean() })
     await fc.assert(

@@ -16,6 +16,7 @@ export interface CommandExecutorOptions {
 export function createCommandMemory({ maxRemembered = 256 }: CommandExecutorOptions) {
   const limit = Math.max(1, Math.floor(Number(maxRemembered) || 256))
   const results = new Map<string, { readonly signature: string; readonly value: unknown }>()
+  let newest: unknown
 
   return {
     recall(commandId: string, signature: string) {
@@ -25,7 +26,8 @@ export function createCommandMemory({ maxRemembered = 256 }: CommandExecutorOpti
     },
     /** Keeps a copy of its own and gives it back. A value that can't be copied is refused. */
     remember<Value>(commandId: string, signature: string, value: Value): Value {
-      const copy = deepCopy(value)
+      const copy = shareParts(deepCopy(value), newest)
+      newest = copy
       results.set(commandId, { signature, value: copy })
       for (const oldest of results.keys()) {
         if (results.size <= limit) break
@@ -33,9 +35,36 @@ export function createCommandMemory({ maxRemembered = 256 }: CommandExecutorOpti
       }
       return copy
     },
-    clear: () => results.clear(),
+    clear(): void {
+      results.clear()
+      newest = undefined
+    },
     size: () => results.size,
   }
+}
+
+/** What can't change is no copy, and stays as it is. */
+const isPlainCopy = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' &&
+  value !== null &&
+  !Object.isFrozen(value) &&
+  (Array.isArray(value) || Object.getPrototypeOf(value) === Object.prototype)
+
+/**
+ * Puts into a copy whatever an earlier one has the same. Many results hold the whole project, of which each command changes next
+ * to nothing: hundreds of them would fill the memory. Neither may be changed any more.
+ */
+function shareParts<Value>(copy: Value, earlier: unknown): Value
+function shareParts(copy: unknown, earlier: unknown): unknown {
+  if (!isPlainCopy(copy) || !isPlainCopy(earlier)) return copy
+  const keys = Object.keys(copy)
+  for (const key of keys) copy[key] = shareParts(copy[key], earlier[key])
+  const known = Object.keys(earlier)
+  const isSame =
+    Array.isArray(copy) === Array.isArray(earlier) &&
+    keys.length === known.length &&
+    keys.every((key, index) => key === known[index] && Object.is(copy[key], earlier[key]))
+  return isSame ? earlier : copy
 }
 
 export function assertSameCommand(known: string, repeated: string): void {

@@ -157,10 +157,6 @@ export const projectSection: MainSection = {
     11: buildCoordinator,
     12: buildRecentProjects,
     13: buildService,
-    14(root) {
-      // Every answer holds the whole project: hundreds of them would fill the memory.
-      const handler = createProjectCommandHandler({ service: root.need('projectService'), maxRemembered: 8 })
-      root.provide('projectCommandHandler', handler)
-    },
+    14: (root) => root.provide('projectCommandHandler', createProjectCommandHandler({ service: root.need('projectService') })),
   },
 }
