@@ -129,7 +129,6 @@ export function createCapturePreparationController({
     entry.capture = capture
     if (!isCurrent(entry)) {
       if (!isShared(entry)) onRelease(entry.materialId, capture)
-      if (!disposed) onLate(entry.materialId)
       return
     }
     watch(entry, capture)
@@ -166,13 +165,17 @@ export function createCapturePreparationController({
       unwatch: () => {},
     }
     entries.set(token, entry)
-    answer(entry, request).catch((error: unknown) => {
-      if (!isCurrent(entry)) return
-      const failure = failureOf(error, 'CAPTURE_PREPARATION_FAILED')
-      if (failure.code === 'CAPTURE_FIRST_FRAME_FAILED') entry.capture?.recovery?.lost()
-      bridge.acknowledge({ token, ok: false, ...failure })
-      release(token)
-    })
+    answer(entry, request)
+      .finally(() => {
+        if (entry.capture && !disposed && !isCurrent(entry)) onLate(material.id)
+      })
+      .catch((error: unknown) => {
+        if (!isCurrent(entry)) return
+        const failure = failureOf(error, 'CAPTURE_PREPARATION_FAILED')
+        if (failure.code === 'CAPTURE_FIRST_FRAME_FAILED') entry.capture?.recovery?.lost()
+        bridge.acknowledge({ token, ok: false, ...failure })
+        release(token)
+      })
   })
 
   return Object.freeze({
