@@ -1,24 +1,89 @@
 // @vitest-environment happy-dom
-import { expect, test, vi } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { testMaterial } from '#contracts/project/test-project.ts'
 import { createCaptureAcquisition, type CaptureAcquisitionOptions } from './acquire-capture.ts'
 
-test('a camera that another program has is asked for again by itself, and says meanwhile why it is away', async () => {
-  vi.stubGlobal('MediaStream', class {})
-  const open = vi.fn().mockRejectedValue(new DOMException('Could not start video source', 'NotReadableError'))
-  const devices = [{ kind: 'videoinput', deviceId: 'stage', groupId: '', label: 'Сцена' }]
+interface Camera {
+  readonly deviceId: string
+  readonly label: string
+}
+
+/** Its pictures are there at once. */
+class PlayedTrack extends EventTarget {
+  readonly kind = 'video'
+  readonly muted = true
+  readyState = 'live'
+  readonly camera: Camera | undefined
+  constructor({ camera }: { readonly camera?: Camera }) {
+    super()
+    this.camera = camera
+  }
+  get label() {
+    return this.camera?.label
+  }
+  getSettings = () => ({ deviceId: this.camera?.deviceId })
+  stop = () => void (this.readyState = 'ended')
+}
+
+beforeAll(() => {
+  class Worker {
+    postMessage() {}
+    terminate() {}
+  }
+  class Stream extends MediaStream {
+    override getTracks = this.getVideoTracks
+  }
+  vi.stubGlobal('Worker', Worker)
+  vi.stubGlobal('MediaStream', Stream)
+  vi.stubGlobal('MediaStreamTrackGenerator', PlayedTrack)
+  for (const name of ['readyState', 'videoWidth', 'videoHeight'])
+    Object.defineProperty(HTMLVideoElement.prototype, name, { value: 2 })
+})
+
+/** A desk with materials of these cameras, which are plugged in by the test. */
+function playDesk(cameras: readonly Camera[], options: object = {}) {
+  const devices = new Set<Camera>()
+  const tracks: PlayedTrack[] = []
+  const followers = { setHint: vi.fn(), recovered: vi.fn() }
   const acquisition = createCaptureAcquisition({
     document,
-    mediaDevices: { getUserMedia: open, enumerateDevices: async () => devices },
-    followers: { closePreviews() {}, setHealth() {}, setHint() {}, sourceUnavailable() {}, report() {} },
+    mediaDevices: {
+      enumerateDevices: async () => Array.from(devices, (camera) => ({ ...camera, kind: 'videoinput', groupId: '' })),
+      async getUserMedia({ video }: { readonly video: { readonly deviceId: { readonly exact: string } } }) {
+        const camera = [...devices].find(({ deviceId }) => deviceId === video.deviceId.exact)
+        const track = new PlayedTrack({ ...(camera && { camera }) })
+        tracks.push(track)
+        return new MediaStream([track as unknown as MediaStreamTrack])
+      },
+    },
+    followers: { closePreviews() {}, setHealth() {}, sourceUnavailable() {}, sourceRecovered() {}, report() {}, ...followers },
+    ...options,
   } as unknown as CaptureAcquisitionOptions)
-  const source = { uri: '', captureKind: 'device', captureId: 'stage' }
-  const camera = testMaterial('camera', 'capture', { source })
-  acquisition.materials.set(camera.id, camera)
+  const materials = cameras.map(({ deviceId: captureId, label: deviceLabel }) =>
+    testMaterial(captureId, 'capture', { source: { uri: '', captureKind: 'device', captureId, deviceLabel } }),
+  )
+  for (const material of materials) acquisition.materials.set(material.id, material)
+  return { acquisition, materials, devices, tracks, followers }
+}
 
-  await expect(acquisition.acquire(camera)).rejects.toThrow('Could not start video source')
-  const calls = open.mock.calls.length
-  await vi.waitFor(() => expect(open.mock.calls.length).toBeGreaterThan(calls))
-  await expect(acquisition.acquire(camera)).rejects.toThrow('Could not start video source')
+test('a card that is plugged in after the project was opened brings its pictures to the program', async () => {
+  const follow = vi.fn()
+  const card = { deviceId: 'hdmi', label: 'USB Video (534d:2109)' }
+  const { acquisition, materials, devices } = playDesk([card], { videos: { offer: () => ({ follow, end() {} }) } })
+  await expect(acquisition.acquire(materials[0]!)).rejects.toThrow('Видеовход отключён')
+  devices.add(card)
+  await vi.waitFor(() => expect(follow.mock.lastCall?.[0]).toBeInstanceOf(PlayedTrack))
+  acquisition.dispose()
+})
+
+test('a camera that another program has is asked for again by itself, and says meanwhile why it is away', async () => {
+  const getUserMedia = vi.fn().mockRejectedValue(new DOMException('Could not start video source', 'NotReadableError'))
+  const camera = { deviceId: 'stage', label: 'Сцена' }
+  const mediaDevices = { getUserMedia, enumerateDevices: async () => [{ ...camera, kind: 'videoinput', groupId: '' }] }
+  const { acquisition, materials } = playDesk([camera], { mediaDevices })
+  await expect(acquisition.acquire(materials[0]!)).rejects.toThrow('Could not start video source')
+  const calls = getUserMedia.mock.calls.length
+  await vi.waitFor(() => expect(getUserMedia.mock.calls.length).toBeGreaterThan(calls))
+  await expect(acquisition.acquire(materials[0]!)).rejects.toThrow('Could not start video source')
   acquisition.dispose()
 })

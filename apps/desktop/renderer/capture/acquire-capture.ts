@@ -279,8 +279,10 @@ export function createCaptureAcquisition({
   /** Whoever shows the capture goes on with this stream; until its first picture comes the last one stays. */
   function replaceVideo(capture: AcquiredCapture, stream: MediaStream, expectedSize?: PictureSize | null): void {
     const track = liveTrack(stream) ?? null
-    if (capture.videoContinuity) capture.videoContinuity.replace(track, expectedSize)
-    else capture.offer?.follow(track, expectedSize)
+    if (!capture.videoContinuity) return capture.offer?.follow(track, expectedSize)
+    capture.videoContinuity.replace(track, expectedSize)
+    // The first time that a card is there, it was offered without its pictures.
+    capture.offer?.follow(trackToOffer(capture))
   }
 
   function suspendVideo(capture: AcquiredCapture): void {
