@@ -76,6 +76,21 @@ test('a card that is plugged in after the project was opened brings its pictures
   acquisition.dispose()
 })
 
+test('a camera that was unplugged is not replaced by another of its kind', async () => {
+  const cameras = ['left', 'right'].map((deviceId) => ({ deviceId, label: 'Камера' }))
+  const { acquisition, materials, devices, tracks, followers } = playDesk(cameras)
+  for (const camera of cameras) devices.add(camera)
+  for (const material of materials) await acquisition.acquire(material)
+  devices.delete(cameras[0]!)
+  tracks[0]!.stop()
+  tracks[0]!.dispatchEvent(new Event('ended'))
+  await vi.waitFor(() => expect(followers.setHint).toHaveBeenCalled())
+  devices.add({ ...cameras[0]!, deviceId: 'left again' })
+  await vi.waitFor(() => expect(followers.recovered).toHaveBeenCalled())
+  expect(tracks.map(({ camera }) => camera?.deviceId)).toEqual(['left', 'right', 'left again'])
+  acquisition.dispose()
+})
+
 test('a camera that another program has is asked for again by itself, and says meanwhile why it is away', async () => {
   const getUserMedia = vi.fn().mockRejectedValue(new DOMException('Could not start video source', 'NotReadableError'))
   const camera = { deviceId: 'stage', label: 'Сцена' }

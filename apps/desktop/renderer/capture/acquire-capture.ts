@@ -181,11 +181,14 @@ export function createCaptureAcquisition({
     return { stream, captureId: captureSourceOf(material).captureId, deckLinkId: device.id }
   }
 
+  const cameraOf = ({ stream, captureId }: AcquiredCapture) => liveTrack(stream)?.getSettings().deviceId ?? captureId
+
   async function openDevice(material: Material, mode: CaptureMode | null, opening: DeviceOpening = {}): Promise<OpenedDevice> {
     const { signal, retained } = opening
     const card = isDeckLinkCaptureSource(material.source) ? await deckLink.resolve(material) : null
     if (card) return openDeckLink(material, card, opening)
-    const { video, audio } = resolveCaptureDevicePair(await mediaDevices.enumerateDevices(), material)
+    const devices = (await mediaDevices.enumerateDevices()).filter(({ deviceId }) => !retained?.others?.includes(deviceId))
+    const { video, audio } = resolveCaptureDevicePair(devices, material)
     if (!video) throw unavailable('Видеовход отключён. Подключите устройство и повторите.')
     const keepsSound = liveSounds(retained?.stream).length > 0
     const sound = audio && !keepsSound && { ...PLAIN_SOUND, deviceId: { exact: audio.deviceId } }
@@ -295,7 +298,7 @@ export function createCaptureAcquisition({
   async function isStillThere(material: Material, capture: AcquiredCapture): Promise<boolean> {
     if (capture.deckLinkId !== undefined) return (await deckLink.list()).some(({ id }) => id === capture.deckLinkId)
     if (captureSourceOf(material).captureKind === 'device') {
-      const id = liveTrack(capture.stream)?.getSettings().deviceId ?? capture.captureId
+      const id = cameraOf(capture)
       const devices = await mediaDevices.enumerateDevices()
       return devices.some(({ kind, deviceId }) => kind === 'videoinput' && deviceId === id)
     }
@@ -394,6 +397,8 @@ export function createCaptureAcquisition({
       },
       onRetry: (error) => followers.setHint(id, error),
       onUnavailable() {
+        const running = [...captures.values()].filter(isLive).map(cameraOf)
+        capture.others = running.filter((id) => id !== cameraOf(capture))
         followers.sourceUnavailable(capture.sourceId)
         followers.setHealth(id, false)
         const message = `Источник «${now().name}» временно недоступен. Восстанавливаем изображение.`
@@ -444,7 +449,7 @@ export function createCaptureAcquisition({
     if (captureKind !== 'device') return openPicture(material, own)
     const release = occupy([captureId])
     try {
-      return { ...(await openDevice(material, captureModeOf(material), { signal })), captureId, windowIdentity: null }
+      return { ...(await openDevice(material, captureModeOf(material), { signal })), windowIdentity: null }
     } finally {
       release()
     }

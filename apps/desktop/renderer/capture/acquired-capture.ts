@@ -26,6 +26,8 @@ export interface AcquiredCapture {
   /** Its pictures for the program. */
   offer?: VideoOffer | undefined
   unavailable: boolean
+  /** The cameras that went on when this one was lost: none of them is this one, however alike. */
+  others?: readonly string[]
   recovery?: CaptureRecoverySession | undefined
   recoveryError: string
   /** The element in which its first picture was proved. */
