@@ -91,8 +91,13 @@ export function captureSourceOf({ source }: Pick<Material, 'source'>): CaptureSo
   }
 }
 
-/** Whether a material captures what the operator chooses. A browser shows one page after another: only the address says which. */
-export function capturesEntry(material: Pick<Material, 'source'>, { kind, id, browserUrl }: CaptureSourceEntry): boolean {
-  const { captureKind, captureId, browserUrl: ownUrl } = captureSourceOf(material)
-  return captureKind === kind && (kind === 'browser' ? ownUrl === browserUrl : captureId === id)
+/**
+ * Whether a material captures what the operator chooses. A browser shows one page after another: only the address says which. A
+ * camera may have the id that another one had when it was added.
+ */
+export function capturesEntry(material: Pick<Material, 'source'>, entry: CaptureSourceEntry): boolean {
+  const { captureKind, captureId, deviceLabel, browserUrl } = captureSourceOf(material)
+  if (captureKind !== entry.kind) return false
+  if (captureKind === 'browser') return browserUrl === entry.browserUrl
+  return captureId === entry.id && (!deviceLabel || !entry.deviceLabel || deviceLabel === entry.deviceLabel)
 }

@@ -194,11 +194,15 @@ export function createCaptureAcquisition({
     const sound = audio && !keepsSound && { ...PLAIN_SOUND, deviceId: { exact: audio.deviceId } }
     const open = (wish: MediaTrackConstraints | false) =>
       openCameraCapture(mediaDevices, { deviceId: video.deviceId, audio: wish, mode, signal })
-    const stream = await open(sound || false).catch((error: unknown) => {
-      // A microphone that can't be had takes no picture with it.
-      if (sound && !signal?.aborted) return open(false)
-      throw error
-    })
+    // A small picture may have taken it under an id that its material doesn't know.
+    const release = occupy([video.deviceId])
+    const stream = await open(sound || false)
+      .catch((error: unknown) => {
+        // A microphone that can't be had takes no picture with it.
+        if (sound && !signal?.aborted) return open(false)
+        throw error
+      })
+      .finally(release)
     const track = liveTrack(stream)
     try {
       if (track) await verifyCameraCaptureMode(track, mode, { signal })

@@ -9,6 +9,7 @@ const device = (kind: MediaDevice['kind'], deviceId: string, groupId: string, la
 })
 const now = [
   device('videoinput', 'new id', 'new group', 'Камера'),
+  device('videoinput', 'its id', 'its group', 'Карта'),
   device('audioinput', 'default', 'new group'),
   device('audioinput', 'own', 'new group'),
   device('audioinput', 'desk', 'mixer'),
@@ -19,6 +20,7 @@ test.each([
   [{ captureId: 'old', deviceGroupId: 'new group' }, { audioDeviceId: 'desk' }, ['new id', 'desk']],
   [{ captureId: 'old', deviceGroupId: 'old group', deviceLabel: 'Камера' }, { audioGroupId: 'old group' }, ['new id', 'own']],
   [{ captureId: 'old', deviceLabel: 'Другая' }, { audioGroupId: 'mixer' }, [undefined, 'desk']],
+  [{ captureId: 'its id', deviceGroupId: 'its group', deviceLabel: 'Камера' }, {}, ['new id', undefined]],
 ])('the source %o with the sound %o means %o', (source, settings, expected) => {
   const material = testMaterial('camera', 'capture', { source: { uri: '', captureKind: 'device', ...source }, settings })
   const { video, audio } = resolveCaptureDevicePair(now, material)

@@ -19,10 +19,13 @@ export function resolveCaptureDevicePair(
 ): CaptureDevicePair {
   const { captureId, deviceGroupId, deviceLabel } = captureSourceOf(material)
   const cameras = devices.filter(({ kind }) => kind === 'videoinput')
+  // Ids go by the order in which cameras were plugged in: another one may have that of this one now.
+  const alike = deviceLabel ? cameras.filter(({ label }) => label === deviceLabel) : []
+  const possible = alike.length > 0 ? alike : cameras
   const video =
-    cameras.find(({ deviceId }) => deviceId === captureId) ??
-    (deviceGroupId ? cameras.find(({ groupId }) => groupId === deviceGroupId) : undefined) ??
-    (deviceLabel ? cameras.find(({ label }) => label === deviceLabel) : undefined)
+    possible.find(({ deviceId }) => deviceId === captureId) ??
+    (deviceGroupId ? possible.find(({ groupId }) => groupId === deviceGroupId) : undefined) ??
+    alike[0]
 
   const { audioDeviceId } = material.settings
   const chosenGroup = textOf(material.settings['audioGroupId'])

@@ -7,6 +7,7 @@ import { captureThumbnail } from '../material/capture-thumbnail.ts'
 import { publishMaterialThumbnail, readMaterialThumbnail, subscribeMaterialThumbnail } from '../material/material-thumbnails.ts'
 import { windowIdentityOfMaterial } from './acquire-capture.ts'
 import { isLive, shownStream, type AcquiredCapture } from './acquired-capture.ts'
+import { resolveCaptureDevicePair } from './capture-device-pair.ts'
 import type { DeckLinkInput } from './deck-link-input.ts'
 import { createDeviceGallery } from './device-gallery.ts'
 import { createLiveThumbnails, type ThumbnailPicture } from './live-thumbnails.ts'
@@ -92,7 +93,18 @@ export function createCaptureThumbnails({
     return windowIdentity || live ? { captureId: id, windowIdentity, live } : id
   }
 
-  async function readLive(source: CaptureThumbnailSource, isCurrent: () => boolean): Promise<ThumbnailPicture> {
+  /** Another camera may have the id by now that the one of this card had. */
+  async function withIdNow(source: CaptureThumbnailSource): Promise<CaptureThumbnailSource> {
+    if (source.kind !== 'device') return source
+    const known = captures.get(source.materialId ?? '')
+    if (known) return { ...source, id: known.captureId }
+    const wanted = { source: { ...source, uri: '', captureId: source.id }, settings: {} }
+    const { video } = resolveCaptureDevicePair(await mediaDevices.enumerateDevices(), wanted)
+    return { ...source, id: video?.deviceId ?? source.id }
+  }
+
+  async function readLive(card: CaptureThumbnailSource, isCurrent: () => boolean): Promise<ThumbnailPicture> {
+    const source = await withIdNow(card)
     // The browser of a page may have gone to another one: the main process knows.
     const capture = source.kind === 'browser' ? undefined : findCapture(source.id, source.materialId)
     const shown = capture ? readShown(capture) : ''
@@ -104,7 +116,7 @@ export function createCaptureThumbnails({
   const live = createLiveThumbnails({
     isHidden: () => document.hidden,
     read: readLive,
-    onIdle: ({ id, kind }) => kind === 'device' && gallery.closePreview(id),
+    onIdle: (card) => void withIdNow(card).then(({ id }) => gallery.closePreview(id)),
   })
   const uninstall = installCaptureThumbnailReader(document, live.subscribe)
 
