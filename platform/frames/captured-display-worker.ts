@@ -59,7 +59,8 @@ async function begin({ mark, slotBytes, writable }: Opening): Promise<void> {
 
 /** Null: the display is gone. */
 self.onmessage = ({ data }: MessageEvent<Opening | null>) => {
-  if (data) return void begin(data)
+  // By itself a broken promise stays in here, and the page would wait for ever.
+  if (data) return void begin(data).catch(reportError)
   const ended = writer
   writer = undefined
   void ended?.close().finally(() => self.close())

@@ -28,7 +28,7 @@ function startWorker(name: string, address: URL, first: { readonly message: obje
   const worker = new Worker(address, { type: 'module', name })
   const ready = new Promise<void>((resolve, reject) => {
     worker.onmessage = () => resolve()
-    worker.onerror = ({ message }) => reject(new Error(message))
+    worker.onerror = ({ message }) => reject(new DOMException(message, 'AbortError'))
   })
   worker.postMessage(first.message, first.transfer)
   return { worker, ready }
