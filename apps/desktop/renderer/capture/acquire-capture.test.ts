@@ -102,3 +102,16 @@ test('a camera that another program has is asked for again by itself, and says m
   await expect(acquisition.acquire(materials[0]!)).rejects.toThrow('Could not start video source')
   acquisition.dispose()
 })
+
+test('a DeckLink card goes on air without the microphone that another program has', async () => {
+  const { acquisition, materials } = playDesk([{ deviceId: 'decklink:1', label: 'DeckLink' }], {
+    mediaDevices: {
+      enumerateDevices: async () => [{ kind: 'audioinput', deviceId: 'desk', groupId: '', label: 'Пульт' }],
+      getUserMedia: () => Promise.reject(new DOMException('Could not start audio source', 'NotReadableError')),
+    },
+    deckLink: { resolve: async () => ({ id: 'decklink:1', name: 'DeckLink' }), open: async () => new MediaStream([]) },
+  })
+  const card = { ...materials[0]!, settings: { audioDeviceId: 'desk' } }
+  await expect(acquisition.acquire(card)).resolves.toMatchObject({ deckLinkId: 'decklink:1' })
+  acquisition.dispose()
+})

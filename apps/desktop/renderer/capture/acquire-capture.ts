@@ -171,7 +171,9 @@ export function createCaptureAcquisition({
     try {
       if (!embedded && sounds.length === 0 && (audioDeviceId || audioGroupId)) {
         const { audio } = resolveCaptureDevicePair(await mediaDevices.enumerateDevices(), material)
-        if (audio) for (const track of (await openMicrophone(audio.deviceId)).getTracks()) stream.addTrack(track)
+        // The picture comes without it, too.
+        const sound = audio && (await openMicrophone(audio.deviceId).catch(() => undefined))
+        for (const track of sound?.getTracks() ?? []) stream.addTrack(track)
       }
       signal?.throwIfAborted()
     } catch (error) {
