@@ -1,16 +1,16 @@
 import { windowNumberOf, type WindowRegistry } from '#contracts/capture/desktop-windows.ts'
-import { captureSourceOf, type BrowserPage } from '#contracts/capture/capture-source.ts'
+import { captureSourceOf, type CaptureSource } from '#contracts/capture/capture-source.ts'
 import type { CaptureSurface } from '#contracts/capture/capture-preparation.ts'
 import type { CompositionLayerRequest } from '#contracts/composition/composition-presentation.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import type { ProcessAudioManager } from '../audio/process-audio/process-audio-manager.ts'
-import { isCaptureProgram } from '../audio/process-audio/scene-captures.ts'
+import { isCaptureProgram, type CaptureOwner } from '../audio/process-audio/scene-captures.ts'
 
 export interface CaptureAudioOptions {
   readonly audio: Pick<ProcessAudioManager, 'prepareObservation' | 'prepareCapture'>
   readonly registry: Pick<WindowRegistry, 'windowOwner'>
-  /** The window that a browser of the studio has now; empty while it has none. */
-  readonly browserWindow: (page: BrowserPage) => string
+  /** Whose window a capture shows now; nothing while there is none. */
+  readonly findOwner: (source: CaptureSource) => Promise<CaptureOwner | undefined>
   /** A window comes on air: without its program it has no sound. */
   readonly onProgram: (materialId: string, isFound: boolean) => void
 }
@@ -26,7 +26,7 @@ const SILENCE_DB = -90
 
 /** The sound of the application whose window is captured. On previews it is only listened to, so that its level can be seen. */
 export const createCaptureAudio =
-  ({ audio, registry, browserWindow, onProgram }: CaptureAudioOptions) =>
+  ({ audio, registry, findOwner, onProgram }: CaptureAudioOptions) =>
   async (material: Material, { surface, captureId, compositionLayer, isPreparationCurrent }: CaptureAudioRequest) => {
     const isProgram = isCaptureProgram(surface)
     if (!isProgram && surface !== 'preview' && surface !== 'stream-preview') return undefined
@@ -49,11 +49,7 @@ export const createCaptureAudio =
     if (isProgram) onProgram(material.id, Boolean(owner))
     if (!owner) return undefined
 
-    if (isProgram) {
-      const source = captureSourceOf(material)
-      const windowNow = () => (source.browserSlot ? windowNumberOf(browserWindow(source)) : windowId)
-      return audio.prepareCapture({ ...wish, surface, findOwner: async () => registry.windowOwner(windowNow()) })
-    }
+    if (isProgram) return audio.prepareCapture({ ...wish, surface, findOwner: () => findOwner(captureSourceOf(material)) })
     /** What the last look found; each question has it look again. */
     let isOwners = true
     function verifyWindowOwner(): boolean {

@@ -63,6 +63,10 @@ test('a change is told once, and what plays goes on where it is unless it was mo
   await Promise.resolve()
   switched.length = 0
 
+  for (const id of ['another', 'film']) audio.findAgain(id)
+  await Promise.resolve()
+  expect(switched.splice(0)).toEqual(['film on'])
+
   // Another project is open.
   expect(turn({ material: undefined })).toEqual([[false, 3, 6000, undefined]])
   await Promise.resolve()

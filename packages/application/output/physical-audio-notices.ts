@@ -142,6 +142,10 @@ export function createPhysicalAudioNotices({
     move(outputId: AdditionalDirectionId, materialId?: string): void {
       if (!closed && (materialId === undefined || programOf(outputId)?.materialId === materialId)) look(outputId, true)
     },
+    /** A source is back, maybe as another program: whoever plays its sound has to find it anew. */
+    findAgain(materialId: string): void {
+      if (!closed) for (const { notice } of told.values()) if (notice.material?.id === materialId) switchOwners(notice, true)
+    },
     dispose: () => void (closed = true),
   })
 }

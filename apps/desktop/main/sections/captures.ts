@@ -9,7 +9,7 @@ import { createDeckLinkInputBridge } from '#application/capture/deck-link-input-
 import { createPptxCaptureRuntime, type PptxCaptureRuntime } from '#application/capture/pptx-capture-runtime.ts'
 import { createCaptureAudio } from '#application/capture/prepare-capture-audio.ts'
 import { createWindowThumbnailBroker, type WindowThumbnailBroker } from '#application/capture/window-thumbnail-broker.ts'
-import { captureSourceOf, type BrowserPage } from '#contracts/capture/capture-source.ts'
+import { captureSourceOf } from '#contracts/capture/capture-source.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { isFilledText } from '#contracts/core/shape.ts'
@@ -18,6 +18,7 @@ import {
   createCapturePreparationBridge,
   type CapturePreparationBridge,
 } from '../../adapters/capture/capture-preparation-bridge.ts'
+import { findOwner } from '../capture-owner.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
@@ -37,10 +38,6 @@ function buildPreparation(root: Root): CapturePreparationBridge {
   const { shell } = root
   const audio = root.find('processAudio')
   const registry = shell.sources?.windows
-  const browserWindow = (page: BrowserPage) => {
-    const browsers = root.find('managedBrowsers')
-    return browsers?.source(browsers.slotOf(page))?.id ?? ''
-  }
   const bridge = createCapturePreparationBridge({
     channels: shell.channels,
     getWindow: () => root.find('operatorWindow'),
@@ -49,7 +46,7 @@ function buildPreparation(root: Root): CapturePreparationBridge {
         prepareAudio: createCaptureAudio({
           audio,
           registry,
-          browserWindow,
+          findOwner: (source) => findOwner(root, source),
           onProgram: (materialId, isFound) => root.find('captures')?.tellProgram(materialId, isFound),
         }),
       }),

@@ -184,6 +184,7 @@ function buildPhysicalAudio(root: Root): void {
   root.contribute('beforeRestore', 2, async () => audio.refresh())
   root.contribute('pageReturns', 10, () => ADDITIONAL_DIRECTION_IDS.forEach((id) => audio.move(id)))
   root.atShutdown('subscriptions', 3, project.subscribe(audio.refresh))
+  root.need('lateMaterials').subscribe(({ materialId }) => audio.findAgain(materialId))
   root.atShutdown('physical-output', 1, audio.dispose)
 }
 

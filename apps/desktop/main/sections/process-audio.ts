@@ -2,12 +2,13 @@ import { fileURLToPath } from 'node:url'
 import { createIndependentCaptures, type IndependentCaptures } from '#application/audio/independent-captures.ts'
 import { createProcessAudioManager, type ProcessAudioManager } from '#application/audio/process-audio/process-audio-manager.ts'
 import { createSoloObservations, type SoloObservations } from '#application/audio/solo-observations.ts'
-import type { PhysicalSoundOwner } from '#application/output/physical-audio-notices.ts'
-import { captureSourceOf, type CaptureSource } from '#contracts/capture/capture-source.ts'
-import { windowNumberOf } from '#contracts/capture/desktop-windows.ts'
+import { createSerialQueue } from '#application/core/serial-queue.ts'
+import type { PhysicalAudioPresentation, PhysicalSoundOwner } from '#application/output/physical-audio-notices.ts'
+import { captureSourceOf } from '#contracts/capture/capture-source.ts'
 import { ownField, textOf } from '#contracts/core/shape.ts'
 import { PROCESS_AUDIO_CHANNELS as CHANNEL } from '#contracts/audio/process-audio-state.ts'
 import type { DecoderSound, DecoderSounds } from '#ports/video/decoder-process.ts'
+import { findOwner, findWindow } from '../capture-owner.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
@@ -60,33 +61,38 @@ const SOUNDING = ['window', 'browser']
 
 /** The sound of captured windows on the further outputs. Their programs are the same windows: each output gets it by a wish of its own. */
 function physicalCaptures(root: Root, manager: ProcessAudioManager): PhysicalSoundOwner {
+  /** A window takes a moment to be found: what has left its output by then must not begin after its end. */
+  const changes = createSerialQueue()
+
+  async function set(presentation: PhysicalAudioPresentation, on: boolean): Promise<void> {
+    const { materialId, audioOwnerId: ownerId, settings } = presentation
+    const material = on ? materialOf(root, materialId) : undefined
+    const captureId = textOf(ownField(presentation, 'captureId'))
+    const owner = material && (await findOwner(root, { ...captureSourceOf(material), captureId }))
+    if (on && !owner) throw new Error('Приложение выбранного окна сейчас недоступно.')
+    await manager.setIndependentCapture({
+      materialId,
+      ownerId,
+      enabled: on,
+      ...(owner && { pid: owner.pid, ownerRootPid: owner.pid, ownerName: owner.name }),
+      ...(settings && { settings }),
+    })
+  }
   return {
     plays: ({ kind }, material) =>
       kind === 'capture' && material !== null && SOUNDING.includes(captureSourceOf(material).captureKind),
-    async set(presentation, on) {
-      const { materialId, audioOwnerId: ownerId, settings } = presentation
-      const windowId = windowNumberOf(textOf(ownField(presentation, 'captureId')))
-      const owner = on ? await root.shell.sources?.windows.windowOwner(windowId) : undefined
-      if (on && !owner) throw new Error('Приложение выбранного окна сейчас недоступно.')
-      await manager.setIndependentCapture({
-        materialId,
-        ownerId,
-        enabled: on,
-        ...(owner && { pid: owner.pid, ownerRootPid: owner.pid, ownerName: owner.name }),
-        ...(settings && { settings }),
-      })
-    },
+    set: (presentation, on) => changes.run(() => set(presentation, on)),
   }
 }
 
+const materialOf = (root: Root, materialId: string) =>
+  root.need('projectCoordinator').read((project) => project?.workspace.materials.find(({ id }) => id === materialId))
+
 /** A film whose sound can't be had is shown without it, and the operator is told. */
 function decoderSounds(root: Root, manager: ProcessAudioManager): DecoderSounds {
-  const materialOf = ({ materialId }: Pick<DecoderSound, 'materialId'>) =>
-    root.need('projectCoordinator').read((project) => project?.workspace.materials.find(({ id }) => id === materialId))
-
   async function claim({ pid = 0, ...sound }: DecoderSound & { readonly enabled: boolean }): Promise<void> {
     try {
-      await manager.setMediaSource({ ...sound, pid, name: materialOf(sound)?.name })
+      await manager.setMediaSource({ ...sound, pid, name: materialOf(root, sound.materialId)?.name })
     } catch (error) {
       const { sourceId, materialId } = sound
       console.error('[LYR2 PROCESS AUDIO FAILED]', sourceId, error)
@@ -98,15 +104,6 @@ function decoderSounds(root: Root, manager: ProcessAudioManager): DecoderSounds 
     set: claim,
     release: manager.releaseMediaSource,
   }
-}
-
-/** The number of the window that a capture shows now, 0 while there is none. */
-async function findWindow(root: Root, source: CaptureSource): Promise<number> {
-  const { captureId, browserSlot, windowIdentity } = source
-  const browsers = root.find('managedBrowsers')
-  if (browserSlot) return windowNumberOf(browsers?.source(browsers.slotOf(source))?.id ?? '')
-  const bound = await root.find('captureCatalog')?.resolveBinding({ captureId, windowIdentity })
-  return windowNumberOf(bound?.id ?? '')
 }
 
 function buildSoloObservations(root: Root, audio: ProcessAudioManager): SoloObservations {
@@ -126,7 +123,7 @@ function buildIndependentCaptures(root: Root, audio: ProcessAudioManager): Indep
   const captures = createIndependentCaptures({
     audio,
     project,
-    findOwner: async (source) => root.shell.sources?.windows.windowOwner(await findWindow(root, source)),
+    findOwner: (source) => findOwner(root, source),
   })
   root.contribute('pageReturns', 0, captures.endAll)
   root.atShutdown('subscriptions', 5, project.subscribe(captures.followProject))
