@@ -95,6 +95,18 @@ test('a page that somebody sees stays: others open in the other browser, or not 
   expect(told).toHaveLength(2)
 })
 
+test('two pages that began at the same address keep a browser each, also when one comes back alone', async () => {
+  const { browsers, children } = playBrowsers()
+  const slotsOf = async (...slotIds: readonly number[]) => {
+    const opened = await later(Promise.all(slotIds.map((slotId) => browsers.open({ url: 'a.org', slotId, reuse: true }))))
+    return opened.map(({ source }) => source.browserSlot)
+  }
+  expect(await slotsOf(1, 2)).toEqual([1, 2])
+  children[1]!.ended = true
+  children[1]!.emit('exit')
+  expect(await slotsOf(2)).toEqual([2])
+})
+
 test('a closed browser starts anew, also when it is wanted while it closes', async () => {
   const { browsers, children } = playBrowsers()
   await later(browsers.open({ url: 'a.org' }))

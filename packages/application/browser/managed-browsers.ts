@@ -34,8 +34,8 @@ export interface OpenedBrowser {
 interface Slot {
   readonly slotId: number
   readonly child: ChildProgram
-  /** Where the studio last sent it. */
-  url: string
+  /** Where the studio last sent it, and whose page that is: the other browser's, if that has to keep what it shows. */
+  page: BrowserPage
   source: ManagedBrowserSource | undefined
   opening: Promise<OpenedBrowser> | undefined
   closing: Promise<{ readonly ok: true; readonly closed: true }> | undefined
@@ -128,9 +128,10 @@ export function createManagedBrowsers({ start, shownPages, listWindows, readyMs 
     }
   }
 
-  function begin(slotId: number, url: string): Promise<OpenedBrowser> {
+  function begin(slotId: number, page: BrowserPage): Promise<OpenedBrowser> {
+    const url = page.browserUrl
     const child = start({ url, slotId })
-    const slot: Slot = { slotId, child, url, source: undefined, opening: undefined, closing: undefined }
+    const slot: Slot = { slotId, child, page, source: undefined, opening: undefined, closing: undefined }
     slots.set(slotId, slot)
     child.on('error', (error) => report('[LYR2 MANAGED BROWSER START FAILED]', errorMessage(error)))
     child.on('exit', () => {
@@ -145,9 +146,16 @@ export function createManagedBrowsers({ start, shownPages, listWindows, readyMs 
     return slot && !slot.child.hasEnded() ? slot : undefined
   }
 
+  /** Both may have begun at the same address: that alone doesn't make it the same page. Slot 0 stands for any. */
+  const shows = ({ slotId, page }: Slot, { browserSlot, browserUrl }: BrowserPage): boolean =>
+    page.browserUrl === browserUrl && [0, slotId, page.browserSlot].includes(browserSlot)
+
   /** Its own browser, or the other one if that took the page because the own one had to keep what it shows. */
-  const slotShowing = ({ browserSlot, browserUrl }: BrowserPage): number | undefined =>
-    [browserSlot, ...BROWSER_SLOTS].find((slotId) => running(slotId)?.url === browserUrl)
+  const slotShowing = (page: BrowserPage): number | undefined =>
+    [page.browserSlot, ...BROWSER_SLOTS].find((slotId) => {
+      const slot = running(slotId)
+      return slot && shows(slot, page)
+    })
 
   /** A new page never takes the place of one that somebody sees. */
   function chooseSlot(asked: number | undefined): number {
@@ -168,14 +176,15 @@ export function createManagedBrowsers({ start, shownPages, listWindows, readyMs 
     const slot = slots.get(slotId)
     if (slot?.closing) {
       await slot.closing
-      return open({ ...Object(request), slotId })
+      return open(request)
     }
-    if (!slot || slot.child.hasEnded()) return begin(slotId, url)
+    const page = { browserSlot: asked ?? slotId, browserUrl: url }
+    if (!slot || slot.child.hasEnded()) return begin(slotId, page)
     await slot.opening
     if (!isCurrent(slot) || !slot.source) throw cancelled()
-    if (!isReused || slot.url !== url) {
+    if (!isReused || !shows(slot, page)) {
       slot.child.send({ type: ownField(request, 'addAsTab') === true ? 'tab-add' : 'navigate', url })
-      slot.url = url
+      slot.page = page
       slot.source = { ...slot.source, browserUrl: url }
     }
     return { ok: true, source: slot.source, reused: true }
