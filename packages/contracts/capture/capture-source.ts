@@ -92,12 +92,12 @@ export function captureSourceOf({ source }: Pick<Material, 'source'>): CaptureSo
 }
 
 /**
- * Whether a material captures what the operator chooses. A browser shows one page after another: only the address says which. A
- * camera may have the id that another one had when it was added.
+ * Whether a material captures what the operator chooses. A browser shows one page after another, and both may begin at the same
+ * address. A camera may have the id that another one had when it was added.
  */
 export function capturesEntry(material: Pick<Material, 'source'>, entry: CaptureSourceEntry): boolean {
-  const { captureKind, captureId, deviceLabel, browserUrl } = captureSourceOf(material)
+  const { captureKind, captureId, deviceLabel, browserSlot, browserUrl } = captureSourceOf(material)
   if (captureKind !== entry.kind) return false
-  if (captureKind === 'browser') return browserUrl === entry.browserUrl
+  if (captureKind === 'browser') return browserSlot === entry.browserSlot && browserUrl === entry.browserUrl
   return captureId === entry.id && (!deviceLabel || !entry.deviceLabel || deviceLabel === entry.deviceLabel)
 }
