@@ -23,10 +23,16 @@ const pagesOf = (materials: readonly Material[]): readonly BrowserPage[] =>
 function shownPages(root: Root): readonly BrowserPage[] {
   const overlays = [root.find('studioOverlays'), root.find('streamOverlays')].flatMap((all) => all?.snapshot().slots ?? [])
   const laidOver = overlays.map((slot) => (slot?.visible ? ownField(slot.source, 'materialId') : undefined))
+  const coming = root.need('capturePreparation').comingTo('preview')
   return root.need('projectCoordinator').read((project) => {
     if (!project) return []
-    const shown = shownMaterials(project)
-    return pagesOf(project.workspace.materials.filter(({ id }) => shown.has(id) || laidOver.includes(id)))
+    const { workspace } = project
+    const { previewMaterialId, programMaterialId } = workspace.scene
+    // What stands on Preview makes room for what was chosen after it. A take only brings back there what was on air.
+    const isReplaced = coming.some((id) => id !== previewMaterialId && id !== programMaterialId)
+    const scene = isReplaced ? { ...workspace.scene, previewMaterialId: null } : workspace.scene
+    const shown = shownMaterials({ ...project, workspace: { ...workspace, scene } })
+    return pagesOf(workspace.materials.filter(({ id }) => shown.has(id) || laidOver.includes(id)))
   })
 }
 
