@@ -2,6 +2,7 @@
 import { beforeAll, expect, test, vi } from 'vitest'
 import { testMaterial } from '#contracts/project/test-project.ts'
 import { createCaptureAcquisition, type CaptureAcquisitionOptions } from './acquire-capture.ts'
+import { createDeckLinkInput, type DeckLinkInputOptions } from './deck-link-input.ts'
 
 interface Camera {
   readonly deviceId: string
@@ -113,5 +114,14 @@ test('a DeckLink card goes on air without the microphone that another program ha
   })
   const card = { ...materials[0]!, settings: { audioDeviceId: 'desk' } }
   await expect(acquisition.acquire(card)).resolves.toMatchObject({ deckLinkId: 'decklink:1' })
+  acquisition.dispose()
+})
+
+test('a DeckLink card is asked for again when its adapter was too slow', async () => {
+  const list = vi.fn(() => Promise.reject(new Error('Адаптер DeckLink не ответил.')))
+  const deckLink = createDeckLinkInput({ window, bridge: { list } } as unknown as DeckLinkInputOptions)
+  const { acquisition, materials } = playDesk([{ deviceId: 'decklink:1', label: 'DeckLink' }], { deckLink })
+  await expect(acquisition.acquire(materials[0]!)).rejects.toThrow('не ответил')
+  await vi.waitFor(() => expect(list).toHaveBeenCalledTimes(2))
   acquisition.dispose()
 })

@@ -56,6 +56,10 @@ export function deckLinkAudioNode(stream: MediaStream): AudioNode | null {
 }
 
 const unavailable = (message: string) => codedError('CAPTURE_SOURCE_UNAVAILABLE', message)
+/** Whatever went wrong, the card is asked for again. */
+const fail = (error: unknown): never => {
+  throw unavailable(errorMessage(error))
+}
 
 /** Calls back when somebody stops the track, which tells nobody by itself. */
 function onStop(track: MediaStreamTrack, stopped: () => void): void {
@@ -178,7 +182,7 @@ export function createDeckLinkInput({ window, bridge, audioContext, openReceiver
     const { signal, retainedAudio, videoIntervalMs = 0 } = options
     if (!bridge || closed) throw unavailable('Захват DeckLink закрыт.')
     const retained = withAudio && retainedAudio?.readyState === 'live' ? feeds.get(retainedAudio) : undefined
-    const feed = retained ?? (withAudio ? await openFeed() : undefined)
+    const feed = retained ?? (withAudio ? await openFeed().catch(fail) : undefined)
     const video = new MediaStreamTrackGenerator({ kind: 'video' })
     const token = crypto.randomUUID()
 
@@ -240,7 +244,7 @@ export function createDeckLinkInput({ window, bridge, audioContext, openReceiver
   }
 
   async function list(): Promise<readonly DeckLinkDevice[]> {
-    return bridge ? bridge.list<readonly DeckLinkDevice[]>() : []
+    return bridge ? bridge.list<readonly DeckLinkDevice[]>().catch(fail) : []
   }
 
   return Object.freeze({
