@@ -12,6 +12,9 @@ interface Input {
   readonly expectedSize: PictureSize | null
 }
 
+/** One picture may fail. When so many in a row do, the others will, too. */
+const MOST_FAILURES = 30
+
 let file: Promise<ExchangeFile>
 let reader: ReadableStreamDefaultReader<VideoFrame> | undefined
 let pixels = new Uint8Array(0)
@@ -29,6 +32,7 @@ async function follow({ readable, expectedSize }: Input): Promise<void> {
   const former = reader
   const own = (reader = readable?.getReader())
   await former?.cancel().catch(() => undefined)
+  let failures = 0
   while (own && reader === own) {
     const { value: frame } = await own.read()
     if (!frame) return
@@ -36,6 +40,9 @@ async function follow({ readable, expectedSize }: Input): Promise<void> {
     const fits = !expectedSize || (displayWidth === expectedSize.width && displayHeight === expectedSize.height)
     try {
       if (fits && reader === own) await write(frame)
+      failures = 0
+    } catch (error) {
+      if (++failures === MOST_FAILURES) throw error
     } finally {
       frame.close()
     }
@@ -45,8 +52,8 @@ async function follow({ readable, expectedSize }: Input): Promise<void> {
 self.onmessage = ({ data }: MessageEvent<Opening | Input>) => {
   if ('mark' in data) {
     file = createExchangeFile(data.mark, data.slotBytes)
-    void file.then(() => self.postMessage(null))
-  } else void follow(data).catch((error: unknown) => console.error('[LYR2 FRAMES] A video has ended', error))
+    file.then(() => self.postMessage(null)).catch(reportError)
+  } else follow(data).catch(reportError)
 }
 
 keepTidy()

@@ -12,8 +12,8 @@ export interface VideoOffer {
 export interface VideoTracks {
   /** A stream of what the main process has chosen, like the browser's own capture of a display, and refused like it. */
   captureDisplay(): Promise<MediaStream>
-  /** Lets native code have a video under this name. */
-  offer(name: string): VideoOffer
+  /** Lets native code have a video under this name. `onLost`: its pictures don't arrive there any more until it is followed anew. */
+  offer(name: string, onLost: () => void): VideoOffer
 }
 
 /** Room for a whole screen; larger pictures come smaller. */
@@ -83,7 +83,7 @@ export function openVideoTracks(link: PageLink): VideoTracks {
     wishes.get(name)?.(wanted)
   })
 
-  function offer(name: string): VideoOffer {
+  function offer(name: string, onLost: () => void): VideoOffer {
     let track: MediaStreamTrack | null = null
     let expectedSize: PictureSize | null = null
     let isWanted = false
@@ -91,9 +91,11 @@ export function openVideoTracks(link: PageLink): VideoTracks {
     let worker: Worker | undefined
     const tell = (notice: Omit<VideoNotice, 'name'>) => link.send(FrameChannel.Video, { name, ...notice } satisfies VideoNotice)
 
-    function stopReading(): void {
+    function rest(): void {
       reading?.stop()
       reading = undefined
+      worker?.terminate()
+      worker = undefined
     }
 
     /** Hands the worker what it reads from now on. The page's own thread never sees a picture. */
@@ -109,12 +111,7 @@ export function openVideoTracks(link: PageLink): VideoTracks {
 
     function work(wanted: boolean): void {
       isWanted = wanted
-      if (!wanted || (track && captured.has(track))) {
-        stopReading()
-        worker?.terminate()
-        worker = undefined
-        return
-      }
+      if (!wanted || (track && captured.has(track))) return rest()
       if (worker) return read()
       const mark = newMark()
       const started = startWorker(`video ${name}`, new URL('./offered-video-worker.js', import.meta.url), {
@@ -122,6 +119,11 @@ export function openVideoTracks(link: PageLink): VideoTracks {
         transfer: [],
       })
       worker = started.worker
+      worker.addEventListener('error', () => {
+        if (worker !== started.worker) return
+        rest()
+        onLost()
+      })
       void started.ready.then(
         () => link.send(FrameChannel.File, { mark, road: name } satisfies FileNotice),
         (error: unknown) => console.error('[LYR2 FRAMES] A video can not be offered', error),

@@ -443,7 +443,7 @@ export function createCaptureAcquisition({
     const former = captures.get(material.id)
     captures.set(material.id, capture)
     if (former) retire(former)
-    capture.offer = videos?.offer(capture.sourceId)
+    capture.offer = videos?.offer(capture.sourceId, () => capture.recovery?.lost())
     capture.offer?.follow(trackToOffer(capture))
     attachRecovery(material, capture, own)
     watchSound(material, capture, capture.stream)
