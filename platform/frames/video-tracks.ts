@@ -1,5 +1,5 @@
 import type { PageLink } from '../page/page-link.ts'
-import type { PictureSize } from './exchange-file.ts'
+import { strideOf, type PictureSize } from './exchange-file.ts'
 import { type FileNotice, FrameChannel, type VideoNotice, type VideoWish } from './frame-messages.ts'
 
 /** A video of this page that native code may have. */
@@ -18,9 +18,15 @@ export interface VideoTracks {
 
 /** Room for a whole screen; larger pictures come smaller. */
 const CAPTURED_BYTES = 3840 * 2160 * 4
+/** Room for most cameras. Those for documents may give more than any screen. */
 const CAMERA_BYTES = 4096 * 2304 * 4
 /** A processor holds two pictures at most, so that none is old. */
 const NEWEST = { maxBufferSize: 2 }
+
+function bytesOf(track: MediaStreamTrack | null): number {
+  const { width = 0, height = 0 } = track?.getSettings() ?? {}
+  return Math.max(CAMERA_BYTES, strideOf(width) * height)
+}
 
 const newMark = () => crypto.randomUUID().replaceAll('-', '')
 
@@ -89,6 +95,7 @@ export function openVideoTracks(link: PageLink): VideoTracks {
     let isWanted = false
     let reading: MediaStreamTrack | undefined
     let worker: Worker | undefined
+    let slotBytes = 0
     const tell = (notice: Omit<VideoNotice, 'name'>) => link.send(FrameChannel.Video, { name, ...notice } satisfies VideoNotice)
 
     function rest(): void {
@@ -112,10 +119,12 @@ export function openVideoTracks(link: PageLink): VideoTracks {
     function work(wanted: boolean): void {
       isWanted = wanted
       if (!wanted || (track && captured.has(track))) return rest()
-      if (worker) return read()
+      if (worker && bytesOf(track) <= slotBytes) return read()
+      rest()
+      slotBytes = bytesOf(track)
       const mark = newMark()
       const started = startWorker(`video ${name}`, new URL('./offered-video-worker.js', import.meta.url), {
-        message: { mark, slotBytes: CAMERA_BYTES },
+        message: { mark, slotBytes },
         transfer: [],
       })
       worker = started.worker
