@@ -103,9 +103,11 @@ async function buildResolution(root: Root): Promise<void> {
 async function buildOutputs(root: Root): Promise<void> {
   const { shell } = root
   const preferences = root.need('preferences')
-  // A show must not fail to start because the displays of the last one can't be read.
+  // A show must not fail because the displays of the last one can't be read. That file is never written over.
+  let isReadable = true
   const stored = await preferences.read('physicalOutputs').catch((error: unknown) => {
     console.error('[LYR2 PHYSICAL OUTPUT FAILED]', error)
+    isReadable = false
     return null
   })
 
@@ -119,7 +121,8 @@ async function buildOutputs(root: Root): Promise<void> {
       return root.find('directionCompositors')?.get(directionId)
     },
     listDisplays: async () => root.need('listDisplays')(),
-    persist: (list) => preferences.write('physicalOutputs', { version: STORED_OUTPUTS_VERSION, outputs: list }),
+    persist: async (list) =>
+      isReadable && preferences.write('physicalOutputs', { version: STORED_OUTPUTS_VERSION, outputs: list }),
     async setProgramCover(mode) {
       const program = root.find('mainCompositor')
       if (!program) throw new Error('Микс этого выхода ещё не готов.')
