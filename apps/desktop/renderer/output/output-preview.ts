@@ -1,4 +1,4 @@
-import type { DirectionId } from '#contracts/output/directions.ts'
+import type { DirectionId, OutputSourceMode } from '#contracts/output/directions.ts'
 import type { FinalFrameMetadata } from '#contracts/frame/final-frame-metadata.ts'
 import {
   createNativeProgramPresentationClient,
@@ -16,6 +16,7 @@ export interface OutputPreviewOptions {
   }
   readonly settings: () => OutputSettings
   readonly directionId: () => DirectionId
+  readonly sourceMode: () => OutputSourceMode
   readonly move: (place: Pick<OutputSettings, 'offsetX' | 'offsetY'>) => void
   readonly onError: (error: unknown) => void
 }
@@ -29,7 +30,7 @@ interface Drag {
 
 /** The live picture as the output places it. It can be taken by the mouse and moved. */
 export function createOutputPreview(options: OutputPreviewOptions) {
-  const { document, nativePresentation, settings, directionId, move, onError } = options
+  const { document, nativePresentation, settings, directionId, sourceMode, move, onError } = options
   const frame = element(document, 'div', { class: 'output-preview', 'aria-label': 'Изображение выхода', role: 'img' })
   let drag: Drag | undefined
 
@@ -38,7 +39,8 @@ export function createOutputPreview(options: OutputPreviewOptions) {
     frame,
     embedded: true,
     operator: false,
-    identity: directionId,
+    // Another program comes only when it is asked for anew.
+    identity: () => [directionId(), sourceMode()],
     bridge: {
       layout: (layout) => nativePresentation.previewLayout({ ...layout, directionId: directionId() }),
       subscribe: nativePresentation.subscribePreview,

@@ -6,6 +6,7 @@ import {
   MAIN_DIRECTION_ID,
   outputAudioDestination,
   type DirectionId,
+  type OutputSourceMode,
 } from '#contracts/output/directions.ts'
 import type { OutputSummary } from '#contracts/output/output-event.ts'
 import type { AudioGraphController } from '../audio/audio-graph-controller.ts'
@@ -109,6 +110,7 @@ export function createOutputSettingsController({
     nativePresentation,
     settings: profile.settings,
     directionId: profile.directionId,
+    sourceMode,
     move: patch,
     onError: report,
   })
@@ -227,6 +229,10 @@ export function createOutputSettingsController({
     return own === directionName(directionId) ? translate(own) : own
   }
 
+  function sourceMode(): OutputSourceMode {
+    return outputs.find(({ id }) => id === profile.directionId())?.sourceMode ?? 'independent'
+  }
+
   function titleOf(directionId: DirectionId): string {
     const own = nameOf(directionId)
     if (directionId === MAIN_DIRECTION_ID) return 'Настройки основного экрана'
@@ -238,11 +244,11 @@ export function createOutputSettingsController({
   function draw(): void {
     const directionId = profile.directionId()
     const settings = profile.settings()
-    const sourceMode = outputs.find(({ id }) => id === directionId)?.sourceMode ?? 'independent'
     title.textContent = titleOf(directionId)
     if (document.activeElement !== name) name.value = proposedName(directionId)
     for (const { id, button } of tabs) setControlActive(button, id === directionId)
-    for (const { show } of [...blocks, sound]) show({ directionId, settings, sourceMode, outputs })
+    for (const { show } of [...blocks, sound]) show({ directionId, settings, sourceMode: sourceMode(), outputs })
+    preview.show()
   }
 
   function showSettings(directionId: DirectionId, settings: OutputSettings): void {
@@ -252,7 +258,6 @@ export function createOutputSettingsController({
     }
     announce('lyr-direction-settings-changed', { directionId, settings })
     draw()
-    preview.show()
   }
 
   function follow(next: readonly OutputSummary[]): void {
