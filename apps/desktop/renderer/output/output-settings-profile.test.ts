@@ -106,6 +106,10 @@ test('what an output refuses returns to what it took last, and a save hears of i
   expect(report).toHaveBeenCalledOnce()
   profile.patch({ scale: 110 })
   await profile.flush()
+  // A set is taken over all the same.
+  profile.patch({ outputDisplayId: '2' })
+  await profile.restoreProfile({ scale: 200 })
+  expect(stored()['scale']).toBe(200)
 })
 
 test('a refused choice returns also to somebody who looked at another output meanwhile', async () => {

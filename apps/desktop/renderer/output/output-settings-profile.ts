@@ -174,7 +174,8 @@ export function createOutputSettingsProfile({ preferences, output, audioGraph, s
 
   /** All outputs take the settings of a profile, or everything is as it was. Live outputs stay on their displays. */
   async function restoreProfile(profile: unknown = {}): Promise<void> {
-    await flush()
+    // What an output refused before has been told, and says nothing about these settings.
+    await flush().catch(() => undefined)
     const before = getProfile()
     const given = ownField(profile, 'directions')
     const listed = isRecord(given) ? Object.keys(given).filter(isAdditionalDirection) : []
