@@ -10,6 +10,7 @@ import { overlayFailureEvent } from '#contracts/overlay/overlay-event.ts'
 import type { StreamSceneMode } from '#contracts/scene/scene-activation.ts'
 import type { StreamStageRecord, StreamSurface, StreamViewsChange } from '#contracts/stream/stream-views.ts'
 import { shownProgram } from '#domain/scene/shown-program.ts'
+import { createOverlayFollower } from '../../adapters/program-compositor/overlay-follower.ts'
 import { createFinalCompositionReferenceRouter } from '../../adapters/stream/final-composition-reference-router.ts'
 import { finalProgramReference } from '../../adapters/stream/final-program-reference.ts'
 import { createStreamComposition, type StreamComposition } from '../../adapters/stream/stream-composition.ts'
@@ -150,11 +151,14 @@ function buildCompositions(root: Root): void {
     preview.resumeConsumers()
   })
   root.atShutdown('final-composition', 0, () => settleOwners([preview.dispose, live.dispose]))
-  root.atShutdown(
-    'subscriptions',
-    2,
-    root.need('streamOverlays').subscribe(() => live.paintOverlays()),
-  )
+  const overlays = root.need('streamOverlays')
+  const follower = createOverlayFollower({
+    snapshot: overlays.snapshot,
+    paint: live.paintOverlays,
+    report: (error) => console.error('[LYR2 STREAM OVERLAY FAILED]', error),
+  })
+  root.atShutdown('subscriptions', 2, overlays.subscribe(follower.follow))
+  root.atShutdown('subscriptions', 2, follower.dispose)
 }
 
 /** Shows the operator both stages while the stream's workspace is open. */
