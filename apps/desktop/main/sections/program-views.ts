@@ -84,16 +84,21 @@ function buildProgramView(root: Root): void {
 function buildCardPreview(root: Root): void {
   const { surfaces } = root.shell
   if (!surfaces) return
+  const window = root.need('operatorWindow')
   const card = createProgramCardPreview({
-    window: root.need('operatorWindow'),
+    window,
     program: root.need('mainCompositor'),
     surfaces,
     createThumbnail: root.need('nativeFrames').relay.createThumbnail,
     onError: log('[LYR2 PROGRAM CARD FAILED]'),
   })
-  const stop = root.need('operatorChannels').on('lyr2:program-card:request', card.set)
+  const endings = [
+    root.need('operatorChannels').on('lyr2:program-card:request', card.set),
+    // The page that comes back may show something else in its place.
+    window.page.on('render-process-gone', () => card.set(null)),
+  ]
   root.atShutdown('program-card-preview', 1, async () => {
-    stop()
+    for (const end of endings) end()
     await card.dispose()
   })
 }
@@ -151,6 +156,8 @@ function buildDirectionViews(root: Root): void {
   })
   const { page } = root.need('operatorWindow')
   const endings = [
+    // The page that comes back has no workspace open: the picture would lie over its desk.
+    page.on('render-process-gone', views.disconnect),
     channels.handle('lyr2:direction:views', 'DIRECTION_VIEWS_SENDER_DENIED', async (request: unknown) => {
       const { type, directionId, destinations } = isRecord(request) ? request : {}
       if (type === 'disconnect') return views.disconnect()

@@ -176,8 +176,11 @@ function buildViews(root: Root): void {
     if (!views) throw new Error('FINAL_COMPOSITION_UNAVAILABLE')
     return views.connect(page)
   })
+  // The page that comes back doesn't look until its workspace is opened again.
+  const endLooking = page.on('render-process-gone', () => views?.disconnect())
   root.atShutdown('native-program-presentation', 2, () => {
     end()
+    endLooking()
     views?.dispose()
   })
 }
