@@ -63,6 +63,17 @@ test('an overlay that can not be prepared leaves its slot as it was', async () =
   expect(coordinator.snapshot().slots[1]).toMatchObject({ text: 'a', visible: false })
 })
 
+test('a file has to be playable before it takes the place of another one on air', async () => {
+  const purposes: string[] = []
+  const { send } = setUp(async (overlay, purpose) => (purposes.push(purpose), overlay))
+  const put = (source: string) => send('slot.put', { slot: 1, overlay: { kind: 'video', source, duration: 9 } })
+  await put('/b.mov')
+  await send('slot.show', { slot: 1 })
+  await put('/b.mov')
+  await put('/c.mov')
+  expect(purposes).toEqual(['keep', 'show', 'keep', 'replace'])
+})
+
 test('a collection from another machine is taken over whole, and those whose files are not here are named', async () => {
   const { coordinator, send } = setUp((overlay) =>
     JSON.stringify(overlay).includes('/gone') ? Promise.reject(new Error('gone')) : convert(overlay, 'keep'),

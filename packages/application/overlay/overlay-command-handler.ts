@@ -4,6 +4,7 @@ import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { isFilledText, isRecord, ownField, type PlainRecord } from '#contracts/core/shape.ts'
 import { assertOverlayCommand } from '#contracts/overlay/overlay-command.ts'
 import { normalizeOverlayDefinition } from '#contracts/overlay/overlay-definition.ts'
+import { overlayFilePath } from '#contracts/overlay/overlay-file-path.ts'
 import type { OverlayEvent } from '#contracts/overlay/overlay-event.ts'
 import type { OverlayLayer, OverlayState } from '#contracts/overlay/overlay-state.ts'
 import { overlayGroupLayers } from '#domain/overlay/overlay-group.ts'
@@ -11,8 +12,8 @@ import { definedOverlays, visibleOverlays } from '#domain/overlay/overlay-layers
 import { createCommandExecutor } from '../core/command-executor.ts'
 import type { OverlayCoordinator } from './overlay-coordinator.ts'
 
-/** Whether an overlay is only kept in its slot, or is about to be seen. */
-export type OverlayPurpose = 'keep' | 'show'
+/** Whether an overlay is only kept in its slot, takes the place of one on air, or is about to be shown. */
+export type OverlayPurpose = 'keep' | 'replace' | 'show'
 
 /** Makes the files of an overlay ready and answers it with them. */
 export type PrepareOverlay = (overlay: unknown, purpose: OverlayPurpose) => Promise<unknown>
@@ -47,6 +48,12 @@ export function createOverlayCommandHandler({
   /** The slots that are being prepared for showing. Whoever is hidden meanwhile is taken out. */
   const awaited = new Set<Set<number>>()
 
+  /** What is on air stays there until another clip can be played in its place. */
+  function purposeOf(slot: unknown, overlay: unknown): OverlayPurpose {
+    const present = coordinator.snapshot().slots[Number(slot) - 1]
+    return present?.visible && overlayFilePath(present) !== overlayFilePath(overlay) ? 'replace' : 'keep'
+  }
+
   /**
    * A collection may come from another machine, whose files are not here: such an overlay keeps its slot, and whoever shows it
    * hears what is missing. Its name is added to `unavailable`.
@@ -54,7 +61,7 @@ export function createOverlayCommandHandler({
   async function prepareKept(command: PlainRecord, unavailable: string[]): Promise<PlainRecord> {
     const { type, slots, slot, overlay } = command
     if (type === 'overlay.slot.put.v1' && isRecord(overlay))
-      return { ...command, overlay: await prepareAsset({ ...overlay, slot }, 'keep') }
+      return { ...command, overlay: await prepareAsset({ ...overlay, slot }, purposeOf(slot, overlay)) }
     if (type !== 'overlay.collection.replace.v1' || !Array.isArray(slots)) return command
     const keep = (one: unknown) =>
       prepareAsset(one, 'keep').catch(() => {

@@ -69,6 +69,12 @@ test('a clip leaves when its range ends, counted from its start, also when the r
     vi.advanceTimersByTime(1e9)
     expect(visible()).toEqual([1])
   }
+  // Another clip in its place has only just begun.
+  put(1, clip({ source: '/other.mp4', duration: 2 }))
+  vi.advanceTimersByTime(1_999)
+  expect(visible()).toEqual([1])
+  vi.advanceTimersByTime(1)
+  expect(visible()).toEqual([])
 })
 
 test('of clips in one group only the newest is shown, everything else stays', () => {

@@ -3,6 +3,7 @@ import { isText, ownField } from '#contracts/core/shape.ts'
 import { assertOverlayCommand, type OverlayCommand, type OverlayPreviewPatch } from '#contracts/overlay/overlay-command.ts'
 import { normalizeOverlayDefinition, OVERLAY_SLOT_COUNT, type OverlayDefinition } from '#contracts/overlay/overlay-definition.ts'
 import type { OverlayEvent } from '#contracts/overlay/overlay-event.ts'
+import { overlayFilePath } from '#contracts/overlay/overlay-file-path.ts'
 import type { OverlayLayer, OverlayState } from '#contracts/overlay/overlay-state.ts'
 import type { ProjectDocument, StoredOverlay } from '#contracts/project/project-document.ts'
 import { overlayGroupLayers } from '#domain/overlay/overlay-group.ts'
@@ -248,8 +249,9 @@ export function createOverlayCoordinator({
     const definition = normalizeOverlayDefinition(overlay, slot)
     save(withSlot(slots, slot, definition))
     previews.delete(slot)
-    // A new range or loop counts from when the clip was started.
-    if (visible.has(slot)) armEnd(definition)
+    // A new range or loop counts from when the clip was started, another clip from now.
+    const isSameFile = overlayFilePath(slots[slot - 1]) === overlayFilePath(definition)
+    if (visible.has(slot)) armEnd(definition, isSameFile ? undefined : now())
     return publish('overlay.definition.changed.v1')
   }
 

@@ -46,7 +46,8 @@ function setUp() {
 test('a clip that is being converted is kept at once, not shown, and stored anew when it can be played', async () => {
   const { prepareAsset, put, finish } = setUp()
   expect(await prepareAsset(clip('/a.avi'), 'keep')).toEqual(clip('/a.avi'))
-  await expect(prepareAsset(clip('/a.avi'), 'show')).rejects.toMatchObject({ code: 'OVERLAY_VIDEO_CONVERTING' })
+  for (const purpose of ['replace', 'show'] as const)
+    await expect(prepareAsset(clip('/a.avi'), purpose)).rejects.toMatchObject({ code: 'OVERLAY_VIDEO_CONVERTING' })
   finish()
   await vi.waitFor(() => expect(put).toHaveBeenCalledExactlyOnceWith(2, clip('/a.mp4')))
   expect(await prepareAsset(clip('/a.avi'), 'show')).toEqual(clip('/a.mp4'))

@@ -102,7 +102,7 @@ export function createOverlayPreparation({
       if (conversion) follow(path, conversion)
       if (!conversion || purpose === 'keep') return overlay
     } catch (error) {
-      if (purpose === 'keep' && errorCode(error) === LOADING) return stored
+      if (purpose !== 'show' && errorCode(error) === LOADING) return stored
       throw error
     }
     throw codedError(CONVERTING, 'Видеооверлей ещё готовится к показу. Включите его немного позже.')
