@@ -33,11 +33,11 @@ interface OpenSource {
 
 /** How each capture is shown now, by its material. */
 function intentsOf(layers: readonly OverlayLayer[]): ReadonlyMap<string, string> {
-  const shown = new Map<string, (readonly [slot: number, startedAt: number, effectRevision: number])[]>()
-  for (const { kind, source, slot, startedAt, effectRevision } of layers) {
+  const shown = new Map<string, (readonly [slot: number, ...unknown[]])[]>()
+  for (const { kind, source, slot, startedAt, effectRevision, imageFit } of layers) {
     const materialId = ownField(source, 'materialId')
     if (kind !== 'capture' || !isFilledText(materialId)) continue
-    shown.set(materialId, [...(shown.get(materialId) ?? []), [slot, startedAt, effectRevision]])
+    shown.set(materialId, [...(shown.get(materialId) ?? []), [slot, startedAt, effectRevision, imageFit]])
   }
   return new Map([...shown].map(([id, slots]) => [id, JSON.stringify(slots.toSorted(([a], [b]) => a - b))]))
 }
@@ -147,6 +147,8 @@ export function createLiveOverlaySourceOwner({
       for (const [materialId, intent] of intents) {
         const known = sources.get(materialId)
         if (known && (!known.failed || known.intent === intent)) {
+          // A window at rest sends nothing by itself: an overlay that joins, or is fitted anew, needs its picture once more.
+          if (known.intent !== intent) inBackground(materialId, synchronize())
           known.intent = intent
           continue
         }

@@ -70,7 +70,11 @@ test('overlays open each capture once, keep it while one of them shows it, and l
     sources.setLayers(layers as unknown as readonly OverlayLayer[], target)
     await new Promise((resolve) => setTimeout(resolve))
   }
+  await show([1, 'camera'], [3, 'broken'])
+  // Whoever joins needs a picture too, also while the source has no new one.
+  setConsumerScene.mockClear()
   await show([1, 'camera'], [2, 'camera'], [3, 'broken'])
+  expect(setConsumerScene).toHaveBeenCalledOnce()
   await show([2, 'camera'], [3, 'broken'])
   expect(prepareSource.mock.calls.map(([id]) => id)).toEqual(['camera', 'broken'])
   expect(held).toEqual(['camera', 'pictures'])
