@@ -6,24 +6,24 @@ const layer = (slot: number) => ({ slot, kind: 'image', sourceUrl: `${slot}.png`
 
 function setUp() {
   const loads = new Map<number, { resolve(): void; reject(error: Error): void }>()
-  const ready = new Set([1])
-  /** The slots and the tag of each painting. */
+  const ready = new Set(['1.png'])
+  /** The tag and the files of each painting. */
   const painted: unknown[] = []
-  let slots: readonly number[] = []
+  let files: readonly string[] = []
   const onError = vi.fn()
   const overlays = createProgramOverlays({
     surface: {} as HTMLElement,
     painter: {
-      paintSurface: (_surface, _name, layers) => void (slots = layers.map(({ slot }) => slot)),
+      paintSurface: (_surface, _name, layers) => void (files = layers.map(({ sourceUrl }) => sourceUrl)),
       paintCaptureFrame: () => false,
     },
     assets: {
-      isReady: ({ slot }) => ready.has(slot),
-      prepare: ({ slot }) =>
-        new Promise((loaded, reject) => loads.set(slot, { resolve: () => loaded(void ready.add(slot)), reject })),
+      isReady: ({ sourceUrl }) => ready.has(sourceUrl),
+      prepare: ({ slot, sourceUrl }) =>
+        new Promise((loaded, reject) => loads.set(slot, { resolve: () => loaded(void ready.add(sourceUrl)), reject })),
     },
     isOnTop: (token) => token === '3',
-    retag: (token) => void painted.push([token, slots]),
+    retag: (token) => void painted.push([token, files]),
     onError,
   })
   const paint = (token: string, ...numbers: readonly number[]) =>
@@ -41,9 +41,21 @@ test('a late picture joins the others under their tag, unless newer overlays cam
   loads.get(4)?.resolve()
   expect(await Promise.all([first, second])).toEqual([true, true])
   expect(painted).toEqual([
-    ['5', [1]],
-    ['5', [1, 2]],
-    ['6', [1]],
+    ['5', ['1.png']],
+    ['5', ['1.png', '2.png']],
+    ['6', ['1.png']],
+  ])
+})
+
+test('an overlay on air keeps its picture until the one in its place is there', async () => {
+  const { overlays, paint, painted, loads } = setUp()
+  await paint('5', 1)
+  await overlays.paint({ layers: [{ ...layer(1), sourceUrl: 'new.png' }], token: '6', stageToken: '3' })
+  loads.get(1)?.resolve()
+  await vi.waitFor(() => expect(painted).toHaveLength(3))
+  expect(painted.slice(1)).toEqual([
+    ['6', ['1.png']],
+    ['6', ['new.png']],
   ])
 })
 

@@ -27,6 +27,7 @@ export function createProgramOverlays({ surface, painter, assets, isOnTop, retag
   const pictures = new Map<string, OffscreenCanvas>()
   /** Of files that can't be shown: told once until they can. */
   const failed = new Set<string>()
+  let shown: readonly OverlayLayer[] = []
   let orders = 0
 
   async function prepare(layer: OverlayLayer): Promise<boolean> {
@@ -49,7 +50,9 @@ export function createProgramOverlays({ surface, painter, assets, isOnTop, retag
       const order = ++orders
       const draw = (): boolean => {
         if (order !== orders || !isOnTop(stageToken)) return false
-        painter.paintSurface(surface, 'program', layers.filter(assets.isReady))
+        // An overlay whose new file is still on its way keeps the one that the audience sees.
+        shown = layers.flatMap((layer) => (assets.isReady(layer) ? layer : shown.filter(({ slot }) => slot === layer.slot)))
+        painter.paintSurface(surface, 'program', shown)
         retag(token)
         return true
       }
