@@ -138,7 +138,7 @@ test('a set from elsewhere never gets a key that was typed for another server', 
   expect(JSON.parse(await readFile(file, 'utf8'))).toMatchObject({
     profile: { fps: 60 },
     destinations: [
-      { id: 'a', enabled: false, endpoint: 'rtmp://evil.example/live', secretEncrypted: '' },
+      { id: 'a', enabled: false, endpoint: 'rtmp://evil.example/live', secretServer: 'rtmp://a.example' },
       { id: 'b', enabled: true, endpoint: 'rtmp://b.example/show', secretEncrypted: 'c2VhbGVk' },
     ],
   })

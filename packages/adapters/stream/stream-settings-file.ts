@@ -4,6 +4,7 @@ import { codedError, errorCode } from '#contracts/core/coded-error.ts'
 import { isText, ownField } from '#contracts/core/shape.ts'
 import { toText } from '#contracts/core/to-text.ts'
 import { normalizeStreamProfile, type StreamProfile } from '#contracts/stream/stream-profile.ts'
+import { serverOf } from '#domain/bundle/take-over-destinations.ts'
 import { replaceFile } from '../files/private-files.ts'
 
 const MAX_BYTES = 1024 * 1024
@@ -16,6 +17,8 @@ export interface StoredStreamDestination {
   readonly enabled: boolean
   readonly endpoint: string
   readonly secretEncrypted: string
+  /** Where the key belongs, as long as another server stands in its place. */
+  readonly secretServer?: string
 }
 
 export interface StoredStreamSettings {
@@ -40,12 +43,15 @@ export function normalizeStoredDestinations(list: readonly unknown[]): readonly 
     ids.add(id)
     const secretEncrypted = ownField(entry, 'secretEncrypted') ?? ''
     if (!isText(secretEncrypted)) throw new Error('STREAM_SETTINGS_SECRET_FORMAT')
+    const endpoint = toText(ownField(entry, 'endpoint')).trim()
+    const secretServer = ownField(entry, 'secretServer')
     return {
       id,
       name: toText(ownField(entry, 'name')).trim().slice(0, LONGEST_NAME) || `Площадка ${index + 1}`,
       enabled: ownField(entry, 'enabled') === true,
-      endpoint: toText(ownField(entry, 'endpoint')).trim(),
+      endpoint,
       secretEncrypted,
+      ...(isText(secretServer) && secretServer !== serverOf(endpoint) && { secretServer }),
     }
   })
   return destinations.length > 0 ? destinations : [FIRST]

@@ -59,6 +59,20 @@ test('a key goes in, is told to nobody, and comes out for the stream only', asyn
   ])
 })
 
+test('a key that another server must not get waits until its own is back', async () => {
+  const store = open()
+  const [own, other] = ['rtmp://own.example/app', 'rtmp://other.example/app']
+  const put = async (change: object) =>
+    (await store.save({ destinations: [{ id: 'a', enabled: true, ...change }] })).destinations[1]
+  await put({ endpoint: own, secret: 'key' })
+  expect(await put({ endpoint: other, secretServer: 'rtmp://own.example' })).toMatchObject({ secretConfigured: false })
+  await expect(store.resolve()).rejects.toThrow('STREAM_DESTINATION_CREDENTIALS_REQUIRED')
+  expect(await put({ endpoint: own })).toMatchObject({ secretConfigured: true })
+  // Whoever types another address himself takes his key along.
+  await put({ endpoint: other })
+  expect((await store.resolve()).destinations).toMatchObject([{ target: `${other}/key` }])
+})
+
 test('two saves at once both count', async () => {
   const store = open()
   await Promise.all(['a', 'b'].map((id) => store.save({ destinations: [{ id, secret: id }] })))

@@ -23,7 +23,7 @@ export interface StreamSettingsStoreOptions {
 /** What everybody may know: whether there is a key, never the key. */
 export interface StreamSettingsState {
   readonly profile: StreamProfile
-  readonly destinations: readonly (Omit<StoredStreamDestination, 'secretEncrypted'> & {
+  readonly destinations: readonly (Omit<StoredStreamDestination, 'secretEncrypted' | 'secretServer'> & {
     readonly endpointConfigured: boolean
     readonly secretConfigured: boolean
   })[]
@@ -36,6 +36,8 @@ export interface StreamDestinationChange {
   readonly endpoint?: string
   /** Absent, the stored key stays; empty, it is deleted. */
   readonly secret?: string
+  /** The stored key belongs there, and must not go to the server that comes in its place. */
+  readonly secretServer?: string
 }
 
 export interface StreamSettingsChange {
@@ -78,16 +80,18 @@ export function createSafeStreamSettingsStore({ secrets, filePath }: StreamSetti
 
   async function publicState(): Promise<StreamSettingsState> {
     const { profile, destinations } = await readStreamSettings(filePath)
-    const known = destinations.map(({ secretEncrypted, ...row }) =>
-      Object.freeze({ ...row, endpointConfigured: row.endpoint !== '', secretConfigured: secretEncrypted !== '' }),
-    )
+    const known = destinations.map(({ secretEncrypted, secretServer, ...row }) => {
+      const secretConfigured = secretEncrypted !== '' && secretServer === undefined
+      return Object.freeze({ ...row, endpointConfigured: row.endpoint !== '', secretConfigured })
+    })
     return Object.freeze({ profile, destinations: Object.freeze(known) })
   }
 
   async function changed(row: StoredStreamDestination | undefined, next: StreamDestinationChange) {
     const { id, name = row?.name, enabled = row?.enabled, endpoint = row?.endpoint, secret } = next
-    const secretEncrypted = secret === undefined ? row?.secretEncrypted : await seal(toText(secret).trim())
-    return { id, name, enabled, endpoint, secretEncrypted }
+    const change = { id, name, enabled, endpoint }
+    if (secret !== undefined) return { ...change, secretEncrypted: await seal(toText(secret).trim()) }
+    return { ...change, secretEncrypted: row?.secretEncrypted, secretServer: next.secretServer ?? row?.secretServer }
   }
 
   async function write({
@@ -113,9 +117,9 @@ export function createSafeStreamSettingsStore({ secrets, filePath }: StreamSetti
   async function resolve() {
     const { profile, destinations } = await readStreamSettings(filePath)
     const resolved: ResolvedStreamDestination[] = []
-    for (const { id, name, enabled, endpoint, secretEncrypted } of destinations) {
+    for (const { id, name, enabled, endpoint, secretEncrypted, secretServer } of destinations) {
       if (!enabled) continue
-      const secret = await unseal(secretEncrypted)
+      const secret = secretServer === undefined ? await unseal(secretEncrypted) : ''
       if (endpoint === '' || secret === '') throw new Error('STREAM_DESTINATION_CREDENTIALS_REQUIRED')
       const target = `${endpoint.replace(/\/+$/, '')}/${secret.replace(/^\/+/, '')}`
       const named = normalizeStreamDestinations([{ id, name, enabled, endpoint, secretRef: `secure:${id}` }])

@@ -15,7 +15,7 @@ test.each([
 ])('a stored key and %j', (endpoint, keepsKey) => {
   const bundled = { id: own.id, enabled: true, endpoint }
   const changes = takeOverDestinations([{ ...bundled, secret: 'theirs', name: 'x' } as typeof bundled], [own])
-  expect(changes).toEqual([keepsKey ? bundled : { ...bundled, enabled: false, secret: '' }])
+  expect(changes).toEqual([keepsKey ? bundled : { ...bundled, enabled: false, secretServer: 'rtmp://live.example:1935' }])
 })
 
 test('servers without a stored key are taken over as they are', () => {

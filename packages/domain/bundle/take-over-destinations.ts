@@ -12,16 +12,16 @@ export interface StoredDestination {
 }
 
 export interface DestinationChange extends BundledDestination {
-  /** Given only to delete the stored key. */
-  readonly secret?: ''
+  /** Where the stored key belongs: it waits until that server is back. */
+  readonly secretServer?: string
 }
 
 /** Scheme, host and port, as they are written: readers of odd addresses must not disagree about where a key goes. */
-const serverOf = (endpoint: string) => /^[a-z]+:\/\/[^/?#]*/i.exec(endpoint.trim())?.[0].toLowerCase()
+export const serverOf = (endpoint: string) => /^[a-z]+:\/\/[^/?#]*/i.exec(endpoint.trim())?.[0].toLowerCase()
 
 /**
  * What a bundle changes among the stored servers. A key belongs to the server for which it was typed: a bundle from elsewhere
- * that gives its destination another one loses the key, and nothing is streamed there until the operator says so.
+ * that gives its destination another one doesn't get the key, and nothing is streamed there until the operator says so.
  */
 export function takeOverDestinations(
   bundled: readonly BundledDestination[],
@@ -31,6 +31,6 @@ export function takeOverDestinations(
   return bundled.map(({ id, enabled, endpoint }) => {
     const own = known.get(id)
     const isSafe = !own?.secretConfigured || (serverOf(own.endpoint) ?? '') === serverOf(endpoint)
-    return isSafe ? { id, enabled, endpoint } : { id, enabled: false, endpoint, secret: '' }
+    return isSafe ? { id, enabled, endpoint } : { id, enabled: false, endpoint, secretServer: serverOf(own.endpoint) ?? '' }
   })
 }
