@@ -367,7 +367,7 @@ export function createStreamWorkspaceController({
   /** Where the stream had nothing to show, the first material that comes is shown. */
   async function showFirst(): Promise<void> {
     const { scene, items } = catalog.snapshot()
-    const isUntouched = choices === choicesAtImport && scene.previewMode !== 'mirror' && !scene.previewMaterialId
+    const isUntouched = choices === choicesAtImport && scene.previewMode === 'custom' && !scene.previewMaterialId
     const [first] = items
     if (signal.aborted || isChoosingFirst || !isUntouched || first?.status !== 'ready') return
     const session = getSession()
