@@ -163,10 +163,11 @@ export function createRecordingRecovery({
     }
   }
 
-  /** Half of a file that could not be finished, maybe for want of the room that it takes itself. */
+  /** Halves of files that were never finished, maybe for want of the room that they take themselves. */
   async function removeUnfinished({ folder, name }: BrokenOffRecording): Promise<void> {
+    const halves = ['finalizing', 'recovering'].map((work) => `.${name}.${work}.`)
     for (const file of await readdir(folder))
-      if (file.startsWith(`.${name}.finalizing.`)) await rm(join(folder, file), { force: true })
+      if (halves.some((half) => file.startsWith(half))) await rm(join(folder, file), { force: true })
   }
 
   async function removeSpool({ folder, spool }: BrokenOffRecording): Promise<void> {

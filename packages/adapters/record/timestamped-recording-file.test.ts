@@ -126,7 +126,7 @@ test('what was being recorded when everything ended is found and made whole, and
     const name = /\.(?<name>[^/]+)\.part\.mkv$/u.exec(spool)?.groups?.['name'] ?? ''
     // The last cluster was on its way to the disk, and so was a finished file.
     await truncate(spool, (await stat(spool)).size - 1000)
-    await writeFile(join(folder, `.${name}.finalizing.mp4`), 'half')
+    for (const work of ['finalizing', 'recovering.1']) await writeFile(join(folder, `.${name}.${work}.mp4`), 'half')
     await writeFile(join(folder, `${name}.mp4`), 'somebody else')
     await writeFile(join(folder, '.foreign.part.mkv'), 'foreign')
 
