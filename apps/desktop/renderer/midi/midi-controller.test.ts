@@ -53,7 +53,7 @@ async function plugIn(stored: object = {}) {
     sampler,
     player: { snapshot: () => ({}), subscribe: () => () => {} },
     audioGraph: { snapshot: () => ({}), subscribe: () => () => {} },
-    getOverlayState: () => ({}),
+    getOverlayState: () => ({ slots: [null, { visible: true }] }),
     actionRouter: router,
     preferences,
     idFactory: () => crypto.randomUUID(),
@@ -120,6 +120,14 @@ test('only keys that do something are lit: also after a command was given to ano
   await vi.waitFor(() => expect(lit()).toEqual([7]))
   await say(0x90, 7, 100)
   expect(take).toHaveBeenCalledOnce()
+})
+
+test('the key that hides all overlays is learnt and lit while a slot is empty', async () => {
+  const { midi, identity, output, say } = await plugIn()
+  await midi.claim(identity)
+  midi.learnTarget(identity, 'overlay.hideAll')
+  await say(0x90, 5, 100)
+  expect([midi.snapshot().learning, output.sent.at(-1)]).toEqual([null, [0x96, 5, 49]])
 })
 
 test('a key that was given by a button of the stream editor reaches the command that is always there', async () => {

@@ -20,7 +20,8 @@ export interface FeedbackContext {
     readonly banks?: readonly { readonly id: string; readonly slots?: Readonly<Record<string, PadLook>> }[]
   }
   readonly audio: { readonly buses?: Readonly<Record<string, { readonly muted?: boolean; readonly enabled?: boolean }>> }
-  readonly overlays: { readonly slots?: readonly { readonly visible?: boolean }[] }
+  /** An empty slot is null. */
+  readonly overlays: { readonly slots?: readonly ({ readonly visible?: boolean } | null)[] }
 }
 
 export interface MappingFeedback {
@@ -59,8 +60,8 @@ function isPlayerActive({ player }: FeedbackContext, what: string): boolean {
 function isOverlayActive({ overlays }: FeedbackContext, verb: string, slot: string): boolean {
   const slots = overlays.slots ?? []
   const isVisible = slots[Number(slot) - 1]?.visible === true
-  if (verb === 'hideAll') return !slots.some(({ visible }) => visible)
-  if (verb === 'restartVisible') return slots.some(({ visible }) => visible)
+  if (verb === 'hideAll') return !slots.some((one) => one?.visible)
+  if (verb === 'restartVisible') return slots.some((one) => one?.visible)
   if (verb === 'hide') return !isVisible
   return ['slot', 'show', 'restart'].includes(verb) && isVisible
 }
