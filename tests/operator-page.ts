@@ -30,6 +30,8 @@ export async function openOperatorPage(script: string, { sounding = false } = {}
   })
   const page = await browser.newPage({
     viewport: { width: 1920, height: 1080 },
+    // Some of the scripts load sound from where the page itself never would.
+    bypassCSP: true,
     // Without it devices have no names and can't be chosen.
     ...(sounding && { permissions: ['microphone'] }),
   })
