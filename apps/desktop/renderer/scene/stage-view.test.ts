@@ -84,6 +84,21 @@ test('a take by mouse gives the keys to pages that came on air; one by a control
   expect(document.activeElement).toBe(button)
 })
 
+test('slides that come back to Preview alone can be taken and turned', () => {
+  const { view, take } = showDesk()
+  const buttons = ['#sceneTake', '[data-transport-surface="preview"] [data-transport-action="next"]']
+  const areDisabled = () => buttons.map((selector) => document.querySelector(selector)?.matches(':disabled'))
+  const scene = { revision: 1, previewMaterialId: null, programMaterialId: null }
+  take(1, { scene, previewPresentation: null, programPresentation: null })
+  view.renderPresentationTransport({ preview: { materialId: 'deck', page: 1, pageCount: 3, playing: false }, program: null })
+  expect(areDisabled()).toEqual([true, true])
+
+  const presentation = { kind: 'pptx-static', url: 'studio://1.png', settings: {} } as never
+  const back = { surface: 'preview', materialId: 'deck', presentation, recoveredMaterialId: 'deck' } as const
+  view.renderSurface({ type: 'scene.surface.refreshed.v1', scene: { ...scene, previewMaterialId: 'deck' }, ...back })
+  expect(areDisabled()).toEqual([false, false])
+})
+
 test.each([
   ['Камера', false],
   ['Композиция 1', true],

@@ -254,6 +254,7 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     },
     renderSurface({ scene, surface, materialId, presentation, refreshedMaterialId }: SurfaceRefreshedEvent): void {
       const synchronizeClock = refreshedMaterialId === undefined
+      rememberScene(scene)
       drawStage(surface, { ...WORDS[surface], scene, materialId, presentation, synchronizeClock })
     },
     /** What the operator chose did not come: the stages stay, and the one he waits for says why. */
