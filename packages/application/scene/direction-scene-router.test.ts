@@ -56,7 +56,7 @@ test('whoever needs a direction while the next project is opened does not turn i
   const opened = document(['b'])
   opened.workspace.directionScenes = { 'physical-1': { previewMaterialId: null, programMaterialId: 'b' } }
   project.activateNew(opened)
-  await router.reset()
+  await router.reset(new AbortController().signal)
   sources.set('b', { ms: 0, fails: true })
   const events: SceneEvent[] = []
   router.subscribeAll((event) => events.push(event))
@@ -64,6 +64,16 @@ test('whoever needs a direction while the next project is opened does not turn i
   expect(events).toEqual([])
   sources.clear()
   await router.restore(opened)
+  expect(router.presentation('physical-1')).toMatchObject({ materialId: 'b' })
+})
+
+test('a direction for which the opening of its project had no time comes back when it is needed', async () => {
+  const { router, project, document } = createDirections()
+  const opened = document(['b'])
+  opened.workspace.directionScenes = { 'physical-1': { previewMaterialId: null, programMaterialId: 'b' } }
+  project.activateNew(opened)
+  await router.reset(AbortSignal.abort())
+  await router.owner('physical-1').ready?.()
   expect(router.presentation('physical-1')).toMatchObject({ materialId: 'b' })
 })
 

@@ -94,13 +94,13 @@ export function createDirectionSceneRouter({
   /** Rises with every selection: only the newest takes effect. */
   let selection = 0
   let disposed = false
-  /** The directions of one project have gone, and the sources of the next one are still on their way. */
-  let isOpening = false
+  /** Aborted when a project gets no more time to bring back its sources; absent when they are there. */
+  let opening: AbortSignal | undefined
 
   /** Shown before its sources are there, a scene would only turn its display black. */
   function create(directionId: DirectionId): DirectionScene {
     const scene = createDirection(directionId)
-    return { ...scene, ready: async () => (isOpening ? undefined : scene.ready?.()) }
+    return { ...scene, ready: async () => (opening?.aborted === false ? undefined : scene.ready?.()) }
   }
 
   function add(directionId: DirectionId, scene: DirectionScene): Direction {
@@ -179,8 +179,8 @@ export function createDirectionSceneRouter({
   }
 
   /** Before another project's sources are restored: what belonged to the old one goes. */
-  async function reset(): Promise<void> {
-    isOpening = true
+  async function reset(signal?: AbortSignal): Promise<void> {
+    opening = signal
     selection += 1
     await onSelect(MAIN_DIRECTION_ID, primary, shownBy(MAIN_DIRECTION_ID), () => !disposed)
     const old = additional()
@@ -192,7 +192,7 @@ export function createDirectionSceneRouter({
   }
 
   async function restore(project: ProjectDocument, options: RestoreSceneOptions = {}): Promise<void> {
-    isOpening = false
+    opening = undefined
     const failures: unknown[] = []
     for (const directionId of ADDITIONAL_DIRECTION_IDS) {
       const scene = storedDirectionScene(project, directionId)

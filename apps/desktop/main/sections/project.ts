@@ -45,8 +45,8 @@ declare module '../root.ts' {
     idleBeforeSave: () => Promise<unknown>
     /** Where materials stand on each surface; a later table wins. */
     positionTables: () => Readonly<Record<string, Readonly<Record<string, unknown>>>>
-    /** What has to end before another project's sources come back. */
-    beforeRestore: () => Promise<unknown>
+    /** What has to end before another project's sources come back. The signal says when they get no more time for that. */
+    beforeRestore: (signal: AbortSignal) => Promise<unknown>
     /** What an opened project brings back first, side by side. */
     restoreOwners: RestoreBlock
     /** What it brings back afterwards, one by one. */
@@ -117,7 +117,7 @@ function buildService(root: Root): void {
       return remove(pageId)
     },
     async restoreRuntime(project, { isCurrent, signal }) {
-      for (const prepare of root.contributions('beforeRestore')) await prepare()
+      for (const prepare of root.contributions('beforeRestore')) await prepare(signal)
       return restoreProjectRuntime({
         project,
         isCurrent,
