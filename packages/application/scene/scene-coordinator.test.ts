@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { codedError } from '#contracts/core/coded-error.ts'
 import { createPlayedStudio } from './played-studio.ts'
 import { createPresentationSurfaceManager } from './presentation-surface-manager.ts'
 import { createSceneCoordinator } from './scene-coordinator.ts'
@@ -301,6 +302,15 @@ test('nothing of the project before stays when a scene comes back that could not
   expect(await scene.recoverSource('a')).toMatchObject({ previewMaterialId: null, programMaterialId: 'a' })
   await soon()
   expect(leases.open.size).toBe(1)
+})
+
+test('a camera whose first picture comes too late at the opening, on a busy machine, is shown all the same', async () => {
+  const { scene, screen, project } = createPlayedStudio()
+  const stored = { previewMaterialId: 'b', programMaterialId: 'a' }
+  project.updateActive(({ workspace }) => void (workspace.scene = stored))
+  vi.spyOn(screen.compositor, 'prepare').mockRejectedValueOnce(codedError('NATIVE_CAPTURE_FIRST_FRAME_TIMEOUT', 'late'))
+  expect(await scene.restoreProject()).toMatchObject(stored)
+  expect(screen.onAir()).toBe('a')
 })
 
 test('the hall keeps its picture while the next project is opened, whatever changes and comes back meanwhile', async () => {

@@ -3,6 +3,7 @@ import type { StoredScene } from '#contracts/project/project-document.ts'
 import type { ProgramCommittedEvent, SceneSnapshot, SurfaceRefreshedEvent } from '#contracts/scene/scene-event.ts'
 import { unavailableMaterialIds, type SceneTransaction, type SceneTransactions } from './scene-transactions.ts'
 import type { PreparedStage } from './stage-preparation.ts'
+import { whileLate } from './while-late.ts'
 
 export interface RestoreSceneOptions {
   readonly signal?: AbortSignal
@@ -115,7 +116,8 @@ export function createSceneRestoration(transactions: SceneTransactions, canResto
     async restoreProject({ signal }: RestoreSceneOptions = {}): Promise<SceneSnapshot> {
       transactions.beginRestoration()
       // The scene to show is read when its turn comes.
-      return transactions.insist(STALE, (transaction) => restore(transaction, transactions.projectScene() ?? EMPTY), signal)
+      const show = (transaction: SceneTransaction) => restore(transaction, transactions.projectScene() ?? EMPTY)
+      return whileLate(() => transactions.insist(STALE, show, signal))
     },
 
     recoverSource,

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { codedError } from '#contracts/core/coded-error.ts'
 import type { ProjectDocument, StreamScene } from '#contracts/project/project-document.ts'
 import type { SceneSource, SceneSourceRequest } from '#contracts/scene/scene-source.ts'
 import type { StreamViewsChange } from '#contracts/stream/stream-views.ts'
@@ -147,6 +148,13 @@ test('nothing of the project before stays on Live when the stages of the next on
   await stream.recoverSource('b')
   expect(held).toEqual(['b on stream-preview'])
   expect(commitViews.mock.lastCall?.[0].live).toMatchObject({ mode: 'mirror', materialId: null })
+})
+
+test('a camera whose first picture comes too late at the opening, on a busy machine, is streamed all the same', async () => {
+  const { stream, project, commitViews } = setUp()
+  project.workspace.streamScene = { liveMode: 'custom', liveMaterialId: 'a' }
+  commitViews.mockRejectedValueOnce(codedError('NATIVE_CAPTURE_FIRST_FRAME_TIMEOUT', 'late'))
+  expect(await stream.restoreProject()).toMatchObject({ liveMaterialId: 'a' })
 })
 
 test('a newer command ends what is still being prepared, and another project everything', async () => {

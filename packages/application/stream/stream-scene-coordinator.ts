@@ -24,6 +24,7 @@ import { createPreparedSceneResources } from '../scene/prepared-scene-resources.
 import type { SceneProject } from '../scene/scene-project.ts'
 import type { UnavailableSceneSource } from '../scene/source-availability.ts'
 import { createStagePreparation } from '../scene/stage-preparation.ts'
+import { whileLate } from '../scene/while-late.ts'
 
 export interface StreamSceneCoordinatorOptions {
   readonly sourceResolver: SceneSourceResolver
@@ -374,7 +375,8 @@ export function createStreamSceneCoordinator({
   /** Brings back the stages of the project that has just been opened, as they are when its sources are there. */
   async function restoreProject({ signal }: { readonly signal?: AbortSignal } = {}): Promise<StreamSceneState> {
     if (isOpening()) preparing?.abort(superseded())
-    return insist((own) => showStored(own, project.snapshot()?.workspace.streamScene ?? {}, false), signal)
+    const show = (own: OwnChange) => showStored(own, project.snapshot()?.workspace.streamScene ?? {}, false)
+    return whileLate(() => insist(show, signal))
   }
 
   /** Brings a material back to the stages that were left empty for it. */
