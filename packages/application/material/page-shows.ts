@@ -180,6 +180,11 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
         } catch (error) {
           if (!isCurrent()) return
           if (errorCode(error) === superseded[0]) break
+          // A document that was saved anew may end sooner than the show has come.
+          if (next > paged.pageCount) {
+            from = next
+            continue
+          }
           if (!onPassedOver || paged.isPrepared(next) || tries >= paged.pageCount) {
             session.playing = false
             onPlaybackFailed(paged.id, surface, error)

@@ -4,7 +4,6 @@ import type { PdfEvent } from '#contracts/pdf/pdf-event.ts'
 import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import { testMaterial } from '#contracts/project/test-project.ts'
-import type { PdfDocuments } from '#ports/pdf/pdf-documents.ts'
 import { createPlayedProject } from '../image/played-images.ts'
 import { createPdfMaterialService } from './pdf-material-service.ts'
 
@@ -15,22 +14,20 @@ const PAGES = 3
 
 function desk(materials: Material[] = [], refresh: () => unknown = () => undefined) {
   const retained: (readonly number[])[] = []
-  const documents: PdfDocuments = {
-    open: async (location) => ({
-      location,
-      relocate: () => {},
-      pageCount: PAGES,
-      title: '',
-      renderPage: async (page) => ({ page, width: 1920, height: 1080 }) as Partial<FrameFile> as FrameFile,
-      drawAhead: () => {},
-      retainPages: (pages) => void retained.push(pages),
-      dispose: async () => {},
-    }),
+  const document = {
+    location: '',
+    relocate: () => {},
+    pageCount: PAGES,
+    title: '',
+    renderPage: async (page: number) => ({ page, width: 1920, height: 1080 }) as Partial<FrameFile> as FrameFile,
+    drawAhead: () => {},
+    retainPages: (pages: readonly number[]) => void retained.push(pages),
+    dispose: async () => {},
   }
   const projectCoordinator = createPlayedProject(materials)
   const shown: unknown[] = []
   const service = createPdfMaterialService({
-    documents,
+    documents: { open: async () => document },
     projectCoordinator,
     idFactory: () => 'talk',
     onMaterialChanged(_id, surface, { transition }) {
@@ -41,7 +38,7 @@ function desk(materials: Material[] = [], refresh: () => unknown = () => undefin
   const events: PdfEvent[] = []
   service.subscribe((event) => void events.push(event))
   const pages = () => events.flatMap((event) => (event.type === 'pdf.page.changed.v1' ? [event.frame?.page] : []))
-  return { service, projectCoordinator, shown, retained, pages }
+  return { service, projectCoordinator, document, shown, retained, pages }
 }
 
 test('a show goes through the pages by time, with its transition, and begins again when it loops', async () => {
@@ -55,6 +52,20 @@ test('a show goes through the pages by time, with its transition, and begins aga
   service.updateSettings({ materialId: 'talk', patch: { loop: false } })
   await vi.advanceTimersByTimeAsync(10 * 250)
   expect(service.getSurfaceState('talk', 'program')).toEqual({ page: PAGES, pageCount: PAGES, playing: false })
+})
+
+test('a looping show goes on when its document is saved anew with fewer pages', async () => {
+  const { service, document, pages } = desk()
+  await service.importPdf({ location: '/sponsors.pdf', catalogScope: 'studio' })
+  service.updateSettings({ materialId: 'talk', patch: { intervalMs: 250, loop: true } })
+  await service.controlPlayback({ materialId: 'talk', action: 'play', surface: 'program' })
+  await vi.advanceTimersByTimeAsync(260)
+  vi.spyOn(document, 'renderPage').mockImplementationOnce(async () => {
+    document.pageCount = 2
+    throw new Error('PDF_PAGE_MISSING')
+  })
+  await vi.advanceTimersByTimeAsync(2 * 250)
+  expect(pages()).toEqual([2, 1, 2])
 })
 
 test('a searched page is looked at without leaving the one that stands', async () => {

@@ -72,6 +72,7 @@ test('a document that is saved anew shows its new pages, also those drawn before
 
   await writeFile(path, 'half')
   await expect(document.renderPage(3)).rejects.toThrow('новую версию не удалось открыть')
+  expect(await read(2)).toBe('B')
   await writeFile(path, `x${END}`)
   await expect(document.renderPage(3)).rejects.toMatchObject({ code: 'PDF_PAGE_MISSING' })
   expect(await read(1)).toBe('x')

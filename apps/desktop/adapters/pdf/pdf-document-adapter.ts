@@ -253,7 +253,11 @@ export function createPdfDocumentAdapter({
 
     async function renderPage(page: number): Promise<FrameFile> {
       assertOpen()
-      await followFile(cache.get(keyOf(page)) !== null)
+      const isKnown = cache.get(keyOf(page)) !== null
+      // What is drawn already can be shown while somebody still copies the new version.
+      await followFile(isKnown).catch((error: unknown) => {
+        if (!isKnown) throw error
+      })
       assertOpen()
       assertPage(page)
       const known = running.get(page) ?? cache.get(keyOf(page)) ?? (await ahead.get(page))
