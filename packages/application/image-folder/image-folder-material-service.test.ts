@@ -174,6 +174,25 @@ test('a show goes on from where the operator turned, and ends when none can be s
   ])
 })
 
+test('a playing show leaves its turn to the picture that the operator has chosen', async () => {
+  const { images, control, change, program, select, onMaterialChanged } = await deskWith(9)
+  change({ intervalMs: 1000 })
+  await control('play')
+  images.hold('/trip 9/7.png')
+  const chosen = select(7)
+  await vi.advanceTimersByTimeAsync(1_010)
+  images.letGo('/trip 9/7.png')
+  await chosen
+  expect(program()).toMatchObject({ index: 7, playing: true })
+  await vi.advanceTimersByTimeAsync(1_000)
+  expect(program()).toMatchObject({ index: 8, playing: true })
+
+  onMaterialChanged.mockImplementationOnce(() => new Promise((resolve) => setTimeout(resolve, 1_500)))
+  void select(3)
+  await vi.advanceTimersByTimeAsync(1_600)
+  expect(program()).toMatchObject({ index: 3, playing: true })
+})
+
 test('a damaged picture is named and passed over, by a running show and by the operator who steps through', async () => {
   const { images, control, change, program, select, events } = await deskWith(4)
   const { prepare } = images.source

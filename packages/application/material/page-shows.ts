@@ -93,8 +93,9 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
     session.wantedPage = isSearch ? undefined : page
     try {
       await preparePage(paged, session, page, isLatest)
-    } finally {
+    } catch (error) {
       if (isLatest()) session.wantedPage = undefined
+      throw error
     }
 
     const before = { page: session.page, scrubPage: session.scrubPage, shuffled: session.shuffled }
@@ -111,7 +112,10 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
       if (isLatest()) Object.assign(session, before)
       throw error
     } finally {
-      if (isLatest()) session.fallback = []
+      if (isLatest()) {
+        session.fallback = []
+        session.wantedPage = undefined
+      }
     }
     return onTurned(paged, surface, isSearch)
   }
@@ -168,7 +172,8 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
     async function advance(): Promise<void> {
       let from = session.page
       const order = { loop: loopsAtLast ? doesLoop() : looped, shuffle }
-      for (let tries = 1; isCurrent(); tries++) {
+      // What the operator has chosen is next, also while it is still on its way.
+      for (let tries = 1; isCurrent() && session.wantedPage === undefined; tries++) {
         const next = takeNextPage(session, from, paged, order, random)
         if (next === undefined) {
           session.playing = false
