@@ -138,6 +138,20 @@ test('a playing show turns by time, stops at its end and begins again when it lo
   expect(program()).toEqual({ index: 1, count: 3, playing: false })
 })
 
+test('a show that can not go back to its first picture goes on, or ends, where it stands', async () => {
+  const { control, change, program, select, events, onMaterialChanged } = await deskWith(9)
+  change({ intervalMs: 1000 })
+  await select(4)
+  await control('play')
+  onMaterialChanged.mockRejectedValueOnce(new Error('gone'))
+  await expect(control('restart')).rejects.toThrow('gone')
+  await vi.advanceTimersByTimeAsync(1_010)
+  expect(program()).toMatchObject({ index: 5, playing: true })
+  onMaterialChanged.mockRejectedValueOnce(new Error('gone'))
+  await expect(control('stop')).rejects.toThrow('gone')
+  expect(events.at(-1)).toMatchObject({ type: 'image-folder.playback.changed.v1', playing: false, frame: { index: 5 } })
+})
+
 test('a random show repeats nothing before it has shown all', async () => {
   const { control, change, program, select } = await deskWith(5, () => 0.4)
   change({ intervalMs: 1000, shuffle: true, loop: true })

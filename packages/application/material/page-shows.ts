@@ -218,9 +218,16 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
     if (action === 'pause') return
     session.playing = action === 'restart' && wasPlaying
     const { generation } = session
-    await turnTo(paged, surface, 1)
-    // A scene may have started or stopped the show meanwhile.
-    if (session.generation === generation) arm(paged, surface)
+    try {
+      await turnTo(paged, surface, 1)
+    } catch (error) {
+      // The page stays. Whether the show goes on from there has to be seen on its buttons.
+      onPlaybackChanged(paged.id, surface)
+      throw error
+    } finally {
+      // A scene may have started or stopped the show meanwhile.
+      if (session.generation === generation) arm(paged, surface)
+    }
   }
 
   function settingsChanged(paged: Paged, patch: object): void {
