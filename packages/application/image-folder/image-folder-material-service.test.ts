@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { codedError } from '#contracts/core/coded-error.ts'
+import { FILE_SILENCE } from '#contracts/material/file-silence.ts'
 import type { ImageFolderEvent } from '#contracts/material/image-folder-event.ts'
 import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { Material } from '#contracts/project/project-document.ts'
@@ -227,6 +229,22 @@ test('a damaged picture is named and passed over, by a running show and by the o
   await select(1)
   await expect(select(3)).rejects.toThrow('«3.png»')
   expect(program()?.index).toBe(1)
+})
+
+test.each([{ loop: true }, { shuffle: true }])('a disk that takes its time costs a show no picture: %j', async (order) => {
+  const { images, control, change, select, events, onMaterialChanged } = await deskWith(9)
+  change({ intervalMs: 1000, ...order })
+  await select(4)
+  await control('play')
+  const heard = new Promise((resolve) => setTimeout(resolve, 3_500)).then(() => disk.mockRestore())
+  const silence = Object.assign(codedError(FILE_SILENCE, 'Диск не отвечает.'), { heard })
+  const disk = vi.spyOn(images.source, 'prepare').mockRejectedValue(silence)
+  await expect(select(7)).rejects.toBe(silence)
+  // Its next picture is known, but the stage has yet to read it.
+  onMaterialChanged.mockRejectedValueOnce(silence)
+  await vi.advanceTimersByTimeAsync(13_000)
+  const shown = events.flatMap((event) => (event.type === 'image-folder.item.changed.v1' ? event.frame?.index : []))
+  expect(new Set(shown.slice(0, 9)).size).toBe(9)
 })
 
 test('a folder that plays by itself starts on Program from the picture taken there, and ends when it leaves', async () => {

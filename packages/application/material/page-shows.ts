@@ -1,5 +1,6 @@
 import { codedError, errorCode } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
+import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { isLiveMaterialSurface, MATERIAL_SURFACES, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import { pageInterval } from '#contracts/presentation/page-interval.ts'
 import { pageTransition, type PageTransition } from '#contracts/presentation/page-transition.ts'
@@ -148,8 +149,8 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
       try {
         return await turnTo(paged, surface, next)
       } catch (error) {
-        // With the page ready it is the surface that failed.
-        if (errorCode(error) === superseded[0] || paged.isPrepared(next)) throw error
+        // With the page ready it is the surface that failed, and with a silent disk the pages behind it are no nearer.
+        if (errorCode(error) === superseded[0] || paged.isPrepared(next) || isFileSilence(error)) throw error
         if (next === page) onPassedOver?.(paged.id, surface, error)
         if (Math.abs(step) !== 1 || next + step < 1 || next + step > paged.pageCount) throw error
       }
@@ -185,6 +186,13 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
         } catch (error) {
           if (!isCurrent()) return
           if (errorCode(error) === superseded[0]) break
+          if (isFileSilence(error)) {
+            // The page is not lost: the show goes on with it once its disk answers.
+            onPassedOver?.(paged.id, surface, error)
+            session.shuffled &&= [next, ...session.shuffled]
+            await error.heard
+            break
+          }
           // A document that was saved anew may end sooner than the show has come.
           if (next > paged.pageCount) {
             from = next
