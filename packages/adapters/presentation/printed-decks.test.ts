@@ -64,6 +64,11 @@ test('an export replaces a file whole or leaves it alone', async () => {
   await writeFile(target, 'old')
   office = async () => Promise.reject(new Error('crashed'))
   await expect(printer().exportPdf(deck(), target)).rejects.toThrow('LibreOffice Impress не смог сохранить презентацию в PDF.')
+  office = async (pdf) => {
+    for (const name of await readdir(folder)) if (name.startsWith('.lyr-pdf-')) await rm(join(folder, name), { recursive: true })
+    await writeFile(pdf, 'new')
+  }
+  await expect(printer().exportPdf(deck(), target)).rejects.toMatchObject({ code: 'ENOENT' })
   office = (pdf) => writeFile(pdf, 'new')
   await expect(printer({ pageCount: 0 }).exportPdf(deck(), target)).rejects.toThrow('В экспортированном PDF нет страниц.')
   expect(await readFile(target, 'utf8')).toBe('old')

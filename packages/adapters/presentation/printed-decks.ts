@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdir, mkdtemp, rename, rm, stat } from 'node:fs/promises'
+import { copyFile, mkdir, mkdtemp, rename, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, extname, join, resolve } from 'node:path'
 import { createSerialQueue } from '#application/core/serial-queue.ts'
@@ -67,24 +67,29 @@ export function createPrintedDecks({
     // Beside its place, so that one step puts it there.
     const staging = await mkdtemp(join(dirname(pdfPath), '.lyr-pdf-'))
     const staged = join(staging, 'export.pdf')
+    // The office can't say that a disk is full or gone. Whoever copies its print there can.
+    const unplaced = join(cacheRoot, `export.${process.pid}.pdf`)
     try {
-      await office.print({ path: location, pdf: staged }).catch((cause: unknown) => {
+      await openPrivateFolder(cacheRoot)
+      await office.print({ path: location, pdf: unplaced }).catch((cause: unknown) => {
         if (TOLD_AS_THEY_ARE.includes(errorCode(cause) ?? '')) throw cause
         const message =
           'LibreOffice Impress не смог сохранить презентацию в PDF. Проверьте, открывается ли исходный PPTX в LibreOffice Impress.'
         throw new Error(message, { cause })
       })
-      const printed = await documents.open(staged)
+      const printed = await documents.open(unplaced)
       const { pageCount } = printed
       await printed.dispose()
       if (pageCount < 1) throw new Error('В экспортированном PDF нет страниц.')
+      await copyFile(unplaced, staged)
       await flushFile(staged)
       await rename(staged, pdfPath)
       return { pageCount }
     } finally {
-      await rm(staging, { recursive: true, force: true }).catch((error: unknown) =>
-        console.error('[LYR2 PDF EXPORT CLEANUP FAILED]', error),
-      )
+      for (const path of [staging, unplaced])
+        await rm(path, { recursive: true, force: true }).catch((error: unknown) =>
+          console.error('[LYR2 PDF EXPORT CLEANUP FAILED]', error),
+        )
     }
   }
 
