@@ -91,6 +91,14 @@ test('the transports follow what stands on their stages', () => {
   expect(renderImageFolders.mock.lastCall?.[0][0]?.frame?.index).toBe(5)
 })
 
+test('a damaged picture stays named on the card while the next ones come', () => {
+  const { events, renderImageFolders, at } = folderDesk()
+  const error = { code: 'IMAGE_FOLDER_PICTURE_DAMAGED', message: 'Изображение «2.png» повреждено.' }
+  events.tell({ type: 'image-folder.failed.v1', materialId: 'trip', surface: 'program', error })
+  events.tell({ type: 'image-folder.item.changed.v1', surface: 'program', playing: true, ...at(3) })
+  expect(renderImageFolders.mock.lastCall?.[0]).toMatchObject([{ status: 'ready', error }])
+})
+
 test('buttons and the position bar send what they say, within the folder', async () => {
   const { sceneEvents, sent, actions } = folderDesk()
   await actions?.transport('preview', 'next')

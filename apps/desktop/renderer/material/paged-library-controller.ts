@@ -245,8 +245,9 @@ export function createPagedLibraryController({
     } else if (material && /^(ready|opened|settings\.changed)\.v1$/.test(name))
       keepCard(material, frame, { error: null, ...(deferred && { status: 'needs-prepare' }) })
     else if (material && surface && (type === turnedEvent || name === 'playback.changed.v1' || name === 'scrub.preview.v1')) {
-      // What could not be shown is still so on the next page.
-      if (name !== 'scrub.preview.v1') keepCard(material, frame, {})
+      // With the next page here nothing is wrong any more, except with a picture of a folder: it stays damaged or gone.
+      const isOver = type === turnedEvent && !entries.get(material.id)?.error?.code?.startsWith('IMAGE_')
+      if (name !== 'scrub.preview.v1') keepCard(material, frame, isOver ? { error: null } : {})
       keepPlace(surface, material.id, playing, stepsOf(frame))
     } else return
     draw()

@@ -63,6 +63,7 @@ function desk(exportPdf: (materialId: string) => Promise<unknown> = async () => 
     ...{ events, sent, failures, report, renderPresentationTransport, dispose: controller.dispose },
     actions: actions ?? expect.fail(),
     cards: () => renderPresentations.mock.lastCall?.[0].map(({ material, status }) => `${material.name}: ${status}`),
+    errors: () => renderPresentations.mock.lastCall?.[0].map(({ error }) => error?.message),
     show: (previewMaterialId: string | null, programMaterialId: string | null) =>
       scenes.tell({ type: 'scene.surface.refreshed.v1', scene: { previewMaterialId, programMaterialId } }),
   }
@@ -80,6 +81,16 @@ test('the card of a show follows it from its import to its end', () => {
   expect(say('opened', { material: live, frame })).toEqual(['live: ready'])
   expect(say('failed', { materialId: 'gone' })).toEqual(['live: ready', 'Презентация недоступна: failed'])
   expect(say('library.reset')).toEqual([])
+})
+
+test('why a slide did not come stands on the card until another one comes', () => {
+  const { events, errors } = desk()
+  const onProgram = { material: still, surface: 'program', frame }
+  events.tell({ type: 'pptx.failed.v1', materialId: 'still', surface: 'program', error: { code: 'X', message: 'Late' } })
+  events.tell({ type: 'pptx.playback.changed.v1', ...onProgram })
+  expect(errors()).toEqual(['Late'])
+  events.tell({ type: 'pptx.slide.changed.v1', ...onProgram })
+  expect(errors()).toEqual([undefined])
 })
 
 test('the buttons ask the owner for the next slide, in a running show beyond its last one, too', async () => {
