@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { codedError } from '#contracts/core/coded-error.ts'
 import type { PresentationEvent } from '#contracts/presentation/presentation-event.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import { testMaterial } from '#contracts/project/test-project.ts'
@@ -270,6 +271,29 @@ test('a fourth deck takes the place of one that stands nowhere, and tells whose;
   stage(e, 'previewMaterialId')
   await prepare(e)
   expect(replaced()).toEqual([c, e, d])
+})
+
+test('a deck that has to give way while it is still being prepared is told so once', async () => {
+  const { service, decks, add, told } = desk()
+  const [first, second] = [await add('/live a.pptx'), await add('/live b.pptx')]
+  await service.openPresentation({ materialId: first })
+  await service.changeSlide({ materialId: first, slide: 5, surface: 'preview' })
+  await service.closePresentation({ materialId: first })
+  let finish = () => {}
+  const turned = new Promise<void>((resolve) => (finish = resolve)).then(() => ({ mode: 'live', slide: 5 }) as const)
+  vi.spyOn(decks.controller, 'changeSlide').mockReturnValueOnce(turned)
+  const replaced = expect(service.openPresentation({ materialId: first })).rejects.toThrow('отменена')
+  await vi.advanceTimersByTimeAsync(0)
+
+  const prepare = vi.spyOn(decks.controller, 'prepare').mockRejectedValueOnce(codedError('PPTX_SESSION_LIMIT', 'Three'))
+  prepare.mockReturnValue(new Promise(() => {}))
+  void service.openPresentation({ materialId: second })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(prepare).toHaveBeenCalledTimes(1)
+  finish()
+  await replaced
+  await vi.waitFor(() => expect(prepare).toHaveBeenCalledTimes(2))
+  expect(told('pptx.failed.v1')).toHaveLength(1)
 })
 
 test('films of a live deck begin again for whoever sees the slide first, also after it was off the air', async () => {

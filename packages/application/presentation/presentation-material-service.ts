@@ -245,6 +245,8 @@ export function createPresentationMaterialService({
         rest(id)
         publish({ type: 'pptx.failed.v1', materialId: id, error: failureOf(deckFaults.showReplaced(material.name), '') })
       }
+      // One that is still being prepared ends only with that.
+      await Promise.allSettled([...idle.decks].flatMap(({ id }) => preparations.get(id)?.result ?? []))
       return openWithRoom(material, isAhead)
     }
   }
