@@ -70,11 +70,11 @@ const NO_SCENE: StreamSceneState = Object.freeze({
 
 const streamMaterials = ({ workspace }: ProjectDocument) => workspace.streamScene?.materialIds ?? []
 
-/** What an event says of the whole material. A notice of a position leaves it as it is. */
+/** What an event says of the whole material. What happens on one surface leaves it as it is. */
 function statusAfter(event: DomainEvent, { status, error }: Known): Pick<Known, 'status' | 'error'> {
   const says = (word: string) => event.type.includes(`.${word}.`)
-  // A film that lost its decoder plays again when it is told to: its file is as good as before.
-  if (says('runtime')) return { status, error }
+  // A film that lost its decoder plays again when it is told to, and behind a damaged picture come good ones.
+  if (says('runtime') || ownField(event, 'surface') !== undefined) return { status, error }
   if (says('failed')) return { status: 'failed', error: (ownField(event, 'error') as Known['error'] | undefined) ?? null }
   if (says('preparing')) return { status: 'preparing', error }
   if (says('ready') || says('opened'))
