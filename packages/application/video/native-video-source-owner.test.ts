@@ -9,9 +9,9 @@ import {
 import { createPlayedDecoders, playedRequest } from './played-decoders.ts'
 
 type DeskOptions = Parameters<typeof createPlayedDecoders>[0] &
-  Pick<Partial<NativeVideoSourceOwnerOptions>, 'audio' | 'maxSources' | 'assertReadable'>
+  Pick<Partial<NativeVideoSourceOwnerOptions>, 'audio' | 'maxSources' | 'maxBytes' | 'assertReadable'>
 
-function desk({ audio, maxSources = 14, assertReadable = async () => {}, ...options }: DeskOptions = {}) {
+function desk({ audio, maxSources = 14, maxBytes = 2 ** 30, assertReadable = async () => {}, ...options }: DeskOptions = {}) {
   const decoders = createPlayedDecoders(options)
   const reports: VideoFailureContext[] = []
   const owner = createNativeVideoSourceOwner({
@@ -19,6 +19,7 @@ function desk({ audio, maxSources = 14, assertReadable = async () => {}, ...opti
     workerPool: decoders.pool(),
     audio,
     maxSources,
+    maxBytes,
     assertReadable,
     onError: (_, context) => void reports.push(context),
   })
@@ -78,6 +79,14 @@ test('one film more than there is room for is refused in words, and harms no oth
   expect([one, two, three].map(({ sourceId }) => owner.has(sourceId))).toEqual([true, true, true])
   await three.resourceLease.release()
   await expect(film('four')).resolves.toBeDefined()
+})
+
+test('films that only wait make room where the main output gets another size', async () => {
+  const { owner } = desk({ maxBytes: 150_000_000 })
+  const { sourceId } = await owner.prepare(playedRequest())
+  const idle = await owner.prewarm(playedRequest({ materialId: 'idle', keepWarm: true }))
+  await owner.resizeMainSources([sourceId], { width: 1280, height: 720 })
+  expect([owner.has(sourceId), owner.has(idle.sourceId)]).toEqual([true, false])
 })
 
 test('a decoder that dies on air is reported once, and the next take gets another one', async () => {

@@ -435,9 +435,10 @@ export function createRunningDecoders({
     if (deepEqual(entry.size, size)) return undefined
     const before = entry.size
     const bytes = bytesOf(size)
+    // Both sizes exist while the decoder changes over: those that only wait make room for that.
+    if (allocated + bytes > maxBytes) await trimWarm(bytes)
     if (allocated + bytes > maxBytes)
       throw codedError('NATIVE_VIDEO_MEMORY_BUDGET', 'Недостаточно памяти для смены разрешения видео.')
-    // Both sizes exist while the decoder changes over.
     allocated += bytes
     try {
       await on(entry, () => ask(entry, { type: 'resize', ...size }))
