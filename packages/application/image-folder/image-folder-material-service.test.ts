@@ -36,10 +36,10 @@ function desk(materials: Material[] = [], random = () => 0) {
   const change = (patch: object) => service.updateSettings({ materialId: 'show 1', patch })
   const program = () => service.getSurfaceState('show 1', 'program')
   /** The scene after a take, as the coordinator tells it. */
-  function commit(programMaterialId: string | null, index = 1): void {
+  function commit(programMaterialId: string | null, index = 1, how: Partial<ProgramCommittedEvent> = {}): void {
     const programPresentation = { kind: 'image-folder', index } as unknown as ScenePresentation
     const scene = { revision: 1, previewMaterialId: null, programMaterialId }
-    const event = { type: 'scene.program.committed.v1', scene, programPresentation, previewPresentation: null }
+    const event = { type: 'scene.program.committed.v1', scene, programPresentation, previewPresentation: null, ...how }
     service.commitScene(event as ProgramCommittedEvent)
     service.handleProgramChange(programMaterialId)
   }
@@ -109,6 +109,16 @@ test('a surface that can not be refreshed stays on its picture', async () => {
   onMaterialChanged.mockRejectedValueOnce(new Error('SCENE_CANDIDATE_STALE'))
   await expect(select(2)).rejects.toThrow('SCENE_CANDIDATE_STALE')
   expect(program()?.index).toBe(1)
+})
+
+test('a picture that is turned to while the one before it comes to its stage is next', async () => {
+  const { service, select, commit } = await deskWith(9)
+  for (const surface of ['program', 'stream-program'] as const) await select(5, surface)
+  commit('show 1', 4, { refreshedMaterialId: 'show 1' })
+  const scene = { previewMode: 'mirror', previewMaterialId: null, liveMode: 'custom', liveMaterialId: 'show 1' } as const
+  const livePresentation = { kind: 'image-folder', index: 4 } as unknown as ScenePresentation
+  service.commitStreamScene({ type: 'stream.scene.surface.refreshed.v1', scene, livePresentation })
+  expect(service.snapshotPositions()['show 1']).toMatchObject({ program: 5, 'stream-program': 5 })
 })
 
 test('only the first picture, those on a surface and the last few stay prepared', async () => {

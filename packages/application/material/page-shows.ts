@@ -274,7 +274,7 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
   function commitScene(event: SceneEvent): void {
     if (event.type === 'scene.preview.changed.v1')
       return commitStages([['preview', event.scene.previewMaterialId, event.presentation]])
-    if (event.type !== 'scene.program.committed.v1') return
+    if (event.type !== 'scene.program.committed.v1' || event.refreshedMaterialId !== undefined) return
     const { scene, previewPresentation, programPresentation } = event
     commitStages([
       ['preview', scene.previewMaterialId, previewPresentation],
@@ -308,7 +308,7 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
   const isAutoplay = ({ id }: Paged): boolean => findMaterial(id)?.settings.autoplay === true
 
   function commitStreamScene(event: StreamSceneEvent): void {
-    if (event.type === 'stream.scene.mirror.updated.v1') return
+    if (event.type === 'stream.scene.mirror.updated.v1' || event.type === 'stream.scene.surface.refreshed.v1') return
     const { scene, surfaces, previewPresentation = event.presentation, livePresentation } = event
     const stages = [
       ['stream-preview', scene.previewMode === 'custom' ? scene.previewMaterialId : null, previewPresentation],
@@ -333,6 +333,12 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
     if (!paged) return
     stopPageSession(paged.sessions[surface])
     if (presentation?.playing === true) start(paged, surface)
+  }
+
+  /** A page that comes there stands for its whole time. */
+  function renewPhysicalSurface(surface: MaterialSurface, materialId: string): void {
+    const paged = materials.get(materialId)
+    if (paged) arm(paged, surface)
   }
 
   function releasePhysicalSurface(surface: MaterialSurface, materialId: string | null): void {
@@ -362,6 +368,7 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
     handleProgramChange,
     commitStreamScene,
     commitPhysicalSurface,
+    renewPhysicalSurface,
     releasePhysicalSurface,
     end,
     reset,

@@ -515,6 +515,7 @@ export function createPresentationMaterialService({
     handleProgramChange: stills.handleProgramChange,
     commitStreamScene: stills.commitStreamScene,
     commitPhysicalSurface: stills.commitPhysicalSurface,
+    renewPhysicalSurface: stills.renewPhysicalSurface,
     releasePhysicalSurface: stills.releasePhysicalSurface,
     subscribe: events.subscribe,
     async dispose(): Promise<void> {

@@ -7,6 +7,7 @@ test('a service hears what arrives on an output, and before that what leaves', (
   const heard: unknown[] = []
   const follow = followPhysicalSurfaces({
     commitPhysicalSurface: (surface, materialId) => heard.push(['shows', surface, materialId]),
+    renewPhysicalSurface: (surface, materialId) => heard.push(['shows anew', surface, materialId]),
     releasePhysicalSurface: (surface, materialId) => heard.push(['leaves', surface, materialId]),
   })
   const shows = (materialId: string) => ({ materialId }) as ScenePresentation
@@ -16,11 +17,16 @@ test('a service hears what arrives on an output, and before that what leaves', (
   tell({ type: 'scene.preview.changed.v1' }, shows('a'), null)
   tell({ type: 'scene.program.committed.v1' }, null, shows('a'))
   tell({ type: 'scene.surface.refreshed.v1', surface: 'program' }, null, shows('a'))
+  tell({ type: 'scene.program.committed.v1', refreshedMaterialId: 'a' }, null, shows('a'))
+  tell({ type: 'scene.surface.refreshed.v1', surface: 'preview' }, shows('b'), shows('a'))
   expect(heard).toEqual([
     ['shows', 'physical-1-preview', 'a'],
     ['leaves', 'physical-1-preview', 'a'],
     ['shows', 'physical-1-preview', null],
     ['shows', 'physical-1', 'a'],
-    ['shows', 'physical-1', 'a'],
+    ['shows anew', 'physical-1', 'a'],
+    ['shows', 'physical-1-preview', null],
+    ['shows anew', 'physical-1', 'a'],
+    ['shows', 'physical-1-preview', 'b'],
   ])
 })

@@ -7,6 +7,8 @@ import type { DirectionPresentations } from './direction-scene-router.ts'
 /** A material service that keeps something for every surface. */
 export interface PhysicalSurfaceOwner {
   commitPhysicalSurface(surface: MaterialSurface, materialId: string | null, presentation: ScenePresentation | null): unknown
+  /** The material is only shown anew, for an owner who knows better than the picture where it stands by now. */
+  renewPhysicalSurface?(surface: MaterialSurface, materialId: string): unknown
   releasePhysicalSurface(surface: MaterialSurface, materialId: string, presentation: ScenePresentation): unknown
 }
 
@@ -23,6 +25,10 @@ function changedStages(event: SceneEvent): readonly DirectionStage[] {
   }
 }
 
+const isRefresh = (event: SceneEvent): boolean =>
+  event.type === 'scene.surface.refreshed.v1' ||
+  (event.type === 'scene.program.committed.v1' && event.refreshedMaterialId !== undefined)
+
 /** Tells a material service what the physical directions show, and first what they no longer do. */
 export function followPhysicalSurfaces(owner: PhysicalSurfaceOwner) {
   const shownBefore = new Map<MaterialSurface, ScenePresentation | null>()
@@ -33,8 +39,10 @@ export function followPhysicalSurfaces(owner: PhysicalSurfaceOwner) {
       const before = shownBefore.get(surface)
       const now = shown[stage]
       shownBefore.set(surface, now)
-      if (before && before.materialId !== now?.materialId) owner.releasePhysicalSurface(surface, before.materialId, before)
-      owner.commitPhysicalSurface(surface, now?.materialId ?? null, now)
+      const stays = before?.materialId === now?.materialId
+      if (before && !stays) owner.releasePhysicalSurface(surface, before.materialId, before)
+      if (now && stays && owner.renewPhysicalSurface && isRefresh(event)) owner.renewPhysicalSurface(surface, now.materialId)
+      else owner.commitPhysicalSurface(surface, now?.materialId ?? null, now)
     }
   }
 }
