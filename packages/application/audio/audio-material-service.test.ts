@@ -35,6 +35,16 @@ test('a take goes on where the preview stood, on a player of its own', async () 
   expect(decodeURIComponent(source?.presentation.url ?? '')).toContain('>song 1.mp3</text>')
 })
 
+test('a sound stays where the operator has it on Preview while something of Program is changed', async () => {
+  const { service } = await setUp()
+  service.clock({ materialId: 'song', surface: 'preview', position: 30, duration: 180, playing: false })
+  const scene = { revision: 2, previewMaterialId: 'song', programMaterialId: 'logo' }
+  const previewPresentation = { kind: 'audio', position: 0, duration: 180, playing: false }
+  const shown = { scene, previewPresentation, programPresentation: null, refreshedMaterialId: 'logo' }
+  service.commitScene({ type: 'scene.program.committed.v1', ...shown } as never)
+  expect(service.playbackOn('song', 'preview')).toMatchObject({ position: 30 })
+})
+
 test('a take of a sound that stands at its end begins anew, though nobody knew its length before', async () => {
   const { service, projectCoordinator } = await setUp()
   const saved = structuredClone(projectCoordinator.snapshot()!)

@@ -16,6 +16,7 @@ import type { SceneEvent } from '#contracts/scene/scene-event.ts'
 import type { MaterialPresentation, SceneSource, SceneSourceRequest } from '#contracts/scene/scene-source.ts'
 import type { StreamSceneEvent } from '#contracts/scene/stream-scene-event.ts'
 import { hasRunToEnd } from '#domain/media/run-to-end.ts'
+import { changedStages } from '#domain/scene/changed-stages.ts'
 import { createMaterialOperationScope } from '../core/material-operation-scope.ts'
 import { createPublisher } from '../core/publisher.ts'
 import { createMaterialLibrary, type MaterialProject } from '../material/material-library.ts'
@@ -313,8 +314,7 @@ export function createAudioMaterialService({
     commitScene(event: SceneEvent): void {
       if (event.type === 'scene.preview.changed.v1') take('preview', event.scene.previewMaterialId, event.presentation)
       if (event.type !== 'scene.program.committed.v1') return
-      take('preview', event.scene.previewMaterialId, event.previewPresentation)
-      take('program', event.scene.programMaterialId, event.programPresentation)
+      for (const stage of changedStages(event)) take(stage, event.scene[`${stage}MaterialId`], event[`${stage}Presentation`])
     },
     commitStreamScene(event: StreamSceneEvent): void {
       if (event.type === 'stream.scene.mirror.updated.v1') return

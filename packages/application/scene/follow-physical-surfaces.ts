@@ -1,7 +1,8 @@
-import { directionSurface, type DirectionId, type DirectionStage } from '#contracts/output/directions.ts'
+import { directionSurface, type DirectionId } from '#contracts/output/directions.ts'
 import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { SceneEvent } from '#contracts/scene/scene-event.ts'
 import type { ScenePresentation } from '#contracts/scene/scene-source.ts'
+import { changedStages } from '#domain/scene/changed-stages.ts'
 import type { DirectionPresentations } from './direction-scene-router.ts'
 
 /** A material service that keeps something for every surface. */
@@ -10,19 +11,6 @@ export interface PhysicalSurfaceOwner {
   /** The material is only shown anew, for an owner who knows better than the picture where it stands by now. */
   renewPhysicalSurface?(surface: MaterialSurface, materialId: string): unknown
   releasePhysicalSurface(surface: MaterialSurface, materialId: string, presentation: ScenePresentation): unknown
-}
-
-function changedStages(event: SceneEvent): readonly DirectionStage[] {
-  switch (event.type) {
-    case 'scene.program.committed.v1':
-      return ['preview', 'program']
-    case 'scene.preview.changed.v1':
-      return ['preview']
-    case 'scene.surface.refreshed.v1':
-      return [event.surface]
-    default:
-      return []
-  }
 }
 
 const isRefresh = (event: SceneEvent): boolean =>

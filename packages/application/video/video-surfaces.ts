@@ -12,6 +12,7 @@ import type { MaterialPresentation, PresentationChanges } from '#contracts/scene
 import type { StreamSceneEvent } from '#contracts/scene/stream-scene-event.ts'
 import type { VideoPlaybackState, VideoRuntimeFailure } from '#contracts/video/video-event.ts'
 import { compositionPresentationLeaves } from '#domain/composition/composition-presentation-leaves.ts'
+import { changedStages } from '#domain/scene/changed-stages.ts'
 import type { NativeVideoSourceOwner, VideoDestination } from './native-video-source-owner.ts'
 
 export type VideoDecoders = Pick<
@@ -102,7 +103,7 @@ export function createVideoSurfaces({ decoders, isReady, publish }: VideoSurface
   function commitScene(event: SceneEvent): Promise<void> {
     switch (event.type) {
       case 'scene.program.committed.v1':
-        for (const surface of ['preview', 'program'] as const) {
+        for (const surface of changedStages(event)) {
           keep(surface, event[`${surface}Presentation`])
           rememberState(surface, event[`${surface}Presentation`])
         }

@@ -13,6 +13,7 @@ import { outputPage } from '#contracts/project/normalize-catalog.ts'
 import type { CatalogPage, ProjectDocument } from '#contracts/project/project-document.ts'
 import type { ProgramCommittedEvent, SceneSnapshot } from '#contracts/scene/scene-event.ts'
 import type { MaterialPresentation } from '#contracts/scene/scene-source.ts'
+import { changedStages } from '#domain/scene/changed-stages.ts'
 import {
   createStreamCatalogReadModel,
   type EventSource,
@@ -45,14 +46,6 @@ export interface DirectionWorkspaceModelOptions extends Pick<StreamCatalogOption
 const FIRST = 'physical-1'
 /** Until a direction has told how it stands, its stages are empty. */
 const EMPTY = { scene: { revision: 0, previewMaterialId: null, programMaterialId: null } }
-
-/** Which stages an event changes. */
-function stagesOf({ type, surface }: DirectionSceneEvent): readonly ('preview' | 'program')[] {
-  if (type === 'scene.program.committed.v1') return ['preview', 'program']
-  if (type === 'scene.preview.changed.v1') return ['preview']
-  if (type === 'scene.surface.refreshed.v1' && (surface === 'preview' || surface === 'program')) return [surface]
-  return []
-}
 
 /** The scene and the materials of one further output, as the cards and transports of a workspace read them. */
 export function createDirectionWorkspaceModel({ projectEvents, materialEvents, sceneEvents }: DirectionWorkspaceModelOptions) {
@@ -106,7 +99,7 @@ export function createDirectionWorkspaceModel({ projectEvents, materialEvents, s
     if (!direction || directionId !== direction || !scene) return
     source = sourceDirectionId ?? sourceOf()
     awaited = event.awaited ?? {}
-    const touched = stagesOf(event)
+    const touched = changedStages(event)
     if (touched.length === 0) return
     if (touched.includes('program')) programRevision = program?.revision ?? scene.revision
     const isPreview = event.type === 'scene.preview.changed.v1' || surface === 'preview'

@@ -12,6 +12,7 @@ import {
 } from '#contracts/video/create-video-command.ts'
 import type { FootageDescriptor } from '#contracts/video/footage-descriptor.ts'
 import type { VideoEvent, VideoPlaybackEvent, VideoPositionEvent } from '#contracts/video/video-event.ts'
+import { changedStages } from '#domain/scene/changed-stages.ts'
 import { isUnknownMaterial } from '../material/is-unknown-material.ts'
 import type { MaterialCardEntry } from '../project/material-card.ts'
 import type { VideoMaterialActions } from '../project/project-shell-view.ts'
@@ -154,10 +155,9 @@ export function createVideoLibraryController({ view, commandPort, events, sceneE
       programMaterialId: string | null
     }
     shown = { preview: previewMaterialId, program: programMaterialId }
-    if (event.type === 'scene.program.committed.v1') {
-      runtimes.preview = runtimeOf(event.previewPresentation)
-      runtimes.program = runtimeOf(event.programPresentation)
-    } else if (event.type === 'scene.preview.changed.v1') runtimes.preview = runtimeOf(event.presentation)
+    if (event.type === 'scene.program.committed.v1')
+      for (const stage of changedStages(event)) runtimes[stage] = runtimeOf(event[`${stage}Presentation`])
+    else if (event.type === 'scene.preview.changed.v1') runtimes.preview = runtimeOf(event.presentation)
     else if (event.type === 'scene.surface.refreshed.v1') runtimes[event.surface] = runtimeOf(event.presentation)
     for (const surface of DIRECTION_STAGES) if (runtimes[surface]?.materialId !== shown[surface]) runtimes[surface] = null
     drawTransports()
