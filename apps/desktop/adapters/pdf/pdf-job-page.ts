@@ -122,24 +122,31 @@ export function createPdfJobPage({
     }
   }
 
-  /** Another page takes over while nobody waits. It has all documents open by the time that somebody does. */
-  async function makeRoom(): Promise<void> {
+  async function openAgain(own: Host, documentId: string): Promise<void> {
+    if (own.open.has(documentId)) return
+    await call(own, 'open', [documentId, addressOf(documentId)])
+    own.open.add(documentId)
+  }
+
+  function replaceHost(): Iterable<string> {
     const full = host
-    if (!full || disposed) return
-    const fresh = createHost()
-    host = fresh
+    if (!full || disposed) return []
+    host = createHost()
     full.window.destroy()
-    for (const documentId of full.open) {
-      await call(fresh, 'open', [documentId, addressOf(documentId)])
-      fresh.open.add(documentId)
-    }
+    return full.open
+  }
+
+  /** Another page takes over while nobody waits, and opens all documents again. Whoever needs one by then goes first. */
+  async function makeRoom(): Promise<void> {
+    for (const documentId of await queue.run(replaceHost))
+      // What fails there is done again when it is needed.
+      await queue.run(() => (host && !disposed ? openAgain(host, documentId) : undefined)).catch(() => undefined)
   }
 
   function makeRoomSoon(): void {
     clearTimeout(resting)
     if ((host?.drawn ?? 0) < MOST_DRAWN) return
-    // What fails there is done again when it is needed.
-    resting = setTimeout(() => void queue.run(makeRoom).catch(() => undefined), REST_MS)
+    resting = setTimeout(() => void makeRoom().catch(() => undefined), REST_MS)
     resting.unref()
   }
 
@@ -150,11 +157,8 @@ export function createPdfJobPage({
     const [documentId] = args
     if (name === 'close' && !host?.open.has(documentId)) return undefined as ReturnType<PdfJobs[Name]>
     const own = (host ??= createHost())
-    if (name === 'render' && !own.open.has(documentId)) {
-      // Opened in another page, or in one that is no more.
-      await call(own, 'open', [documentId, addressOf(documentId)])
-      own.open.add(documentId)
-    }
+    // It may have been opened in another page, or in one that is no more.
+    if (name === 'render') await openAgain(own, documentId)
     const result = await call(own, name, args)
     if (name === 'open') own.open.add(documentId)
     if (name === 'render') own.drawn++
