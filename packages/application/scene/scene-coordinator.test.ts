@@ -211,6 +211,8 @@ test('a Program material that got lost leaves Preview empty, and the take goes o
     unavailablePreviewMaterialId: 'a',
     outgoingSourceError: { code: 'SCENE_SOURCE_NOT_READY', message: 'Источник a недоступен.' },
   })
+  await expect(scene.take()).rejects.toThrow('Источник a недоступен.')
+  expect(scene.snapshot()).toMatchObject({ programMaterialId: 'b' })
 })
 
 test('sound that does not get ready takes everything back', async () => {

@@ -68,8 +68,10 @@ export function createTake(transactions: SceneTransactions, chosenJustNow: () =>
     if (previewMaterialId === null && programMaterialId === null)
       throw sceneError('SCENE_PREVIEW_EMPTY', 'Нечего переводить в Program.')
 
+    // Preview may still wait for its material. As long as that can't be taken, the audience is not to see black instead.
+    const materialId = previewMaterialId ?? transaction.before.unavailable.preview ?? null
     const [program, preview] = await Promise.all([
-      transaction.prepare({ materialId: previewMaterialId, stage: 'program', from: 'preview', queueVideoLoop }),
+      transaction.prepare({ materialId, stage: 'program', from: 'preview', queueVideoLoop }),
       transaction.prepare({ materialId: programMaterialId, stage: 'preview', from: 'program', tolerant: true }),
     ])
     const scene = { previewMaterialId: preview.materialId, programMaterialId: program.materialId }
