@@ -146,6 +146,7 @@ export function createAudioGraphRuntime({
     earlySong: (output: AudioNode) => songs?.open(output),
     forkSource: sources.forkSource,
     getSourceToken: sources.getSourceToken,
+    followSounds: sources.followSounds,
     setMaterialSuppressed: sources.setMaterialSuppressed,
     pauseMediaElement: sources.pauseMediaElement,
     seekMediaElement: sources.seekMediaElement,

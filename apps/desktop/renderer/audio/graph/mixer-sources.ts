@@ -50,6 +50,7 @@ export function createMixerSources({ mixer, mixes, stages, roads, songs, state, 
   const outlets = new WeakMap<HTMLMediaElement, MediaElementAudioSourceNode>()
   const suppressed = new Set<string>()
   const applications = new Map<string, { readonly node: AudioNode; readonly end: () => void }>()
+  const followers = new Set<() => void>()
   let lastToken = 0
 
   const silentStage = () => {
@@ -179,6 +180,7 @@ export function createMixerSources({ mixer, mixes, stages, roads, songs, state, 
     }
     for (const [id, other] of installed) if (other === entry && id !== sourceId) installed.delete(id)
     if (before && before !== entry) disconnect(before)
+    for (const follow of followers) follow()
   }
 
   function putBack(sourceId: string, before: Entry | undefined, failure: unknown): void {
@@ -236,6 +238,11 @@ export function createMixerSources({ mixer, mixes, stages, roads, songs, state, 
       install(forkId, createEntry({ node: source.envelope?.output ?? source.node, early: source.early }))
     },
     getSourceToken: (sourceId: string): number => installed.get(sourceId)?.token ?? 0,
+    /** Tells whenever a source gets its sound, or another one. The state of the mixer says nothing of that. */
+    followSounds(follow: () => void): () => void {
+      followers.add(follow)
+      return () => void followers.delete(follow)
+    },
     setMaterialSuppressed(materialId: string, on: boolean): void {
       if (on) suppressed.add(materialId)
       else suppressed.delete(materialId)

@@ -14,7 +14,7 @@ import type { GraphSources } from '../graph-sources.ts'
 export interface MaterialAudioInputOptions {
   readonly graph: Pick<AudioGraphCoordinator, 'handle' | 'snapshot' | 'subscribe'>
   readonly sources: Pick<GraphSources, 'attach' | 'detach' | 'setRole' | 'mode'>
-  readonly runtime: Pick<AudioGraphRuntime, 'forkSource' | 'getSourceToken' | 'unbindMediaElement'>
+  readonly runtime: Pick<AudioGraphRuntime, 'forkSource' | 'getSourceToken' | 'followSounds' | 'unbindMediaElement'>
   readonly bridge: Pick<StudioBridge, 'projectEvents' | 'sceneEvents' | 'output'>
   readonly onError: (error: unknown) => void
 }
@@ -56,6 +56,8 @@ export function createMaterialAudioInputController({ graph, sources, runtime, br
     const surface = isIndependent || outputs.get(`${sources.mode()}:1`) === id ? 'shared' : 'program'
     const routes = materialAudioRoutes({ ...UNHEARD_ROUTES, ...(settings['audioRoutes'] as object | undefined) })
     const token = runtime.getSourceToken(origin)
+    // An input is in the mixer before its sound is.
+    if (token === 0) return
     const look = JSON.stringify([isActive, surface, routes])
     const before = linked.get(key)
     if (before?.origin === origin && before.token === token && before.look === look) return
@@ -106,6 +108,7 @@ export function createMaterialAudioInputController({ graph, sources, runtime, br
       reconcileSoon()
     }),
     graph.subscribe(reconcileSoon),
+    runtime.followSounds(reconcileSoon),
   ]
 
   return Object.freeze({
