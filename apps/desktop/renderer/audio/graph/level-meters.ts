@@ -1,6 +1,7 @@
 import type { AudioDestinationId } from '#contracts/audio/audio-destination.ts'
 import type { MixerSources } from './mixer-sources.ts'
 import type { Mixes } from './mixes.ts'
+import { stopListening } from './stop-listening.ts'
 
 /** The highest value of each channel lately, 0 to 1. */
 export type StereoPeaks = readonly [left: number, right: number]
@@ -32,16 +33,6 @@ function peakOf(samples: Float32Array): number {
     if (size > peak && size < Infinity) peak = size
   }
   return Math.min(1, peak)
-}
-
-/** Whatever has left the mixer has cut its outputs itself, those to its listeners too. */
-function stopListening(source: AudioNode, listener: AudioNode): void {
-  try {
-    source.disconnect(listener)
-  } catch (error) {
-    if (!(error instanceof DOMException && error.name === 'InvalidAccessError')) throw error
-  }
-  listener.disconnect()
 }
 
 /** Measures a point of the mixer without changing what it carries. */

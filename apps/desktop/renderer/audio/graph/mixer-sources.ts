@@ -9,6 +9,7 @@ import type { EarlySongs } from './early-songs.ts'
 import { createFilePlaybackEnvelope, type FilePlaybackEnvelope } from './file-playback-envelope.ts'
 import type { GainStages } from './gain-stages.ts'
 import type { Mixes } from './mixes.ts'
+import { stopListening } from './stop-listening.ts'
 
 export interface MixerSourcesOptions {
   readonly mixer: AudioContext
@@ -157,8 +158,8 @@ export function createMixerSources({ mixer, mixes, stages, roads, songs, state, 
     entry.connected = false
     entry.roads?.close()
     delete entry.roads
-    for (const stage of [sourceGain, busGain, ...Object.values(routeGains)]) stage.disconnect()
-    ;(envelope?.output ?? node).disconnect(sourceGain)
+    stopListening(envelope?.output ?? node, sourceGain)
+    for (const stage of [busGain, ...Object.values(routeGains)]) stage.disconnect()
     envelope?.disconnect(node)
     if (!element) return
     element.muted = true

@@ -79,4 +79,7 @@ test('an input that belongs to a material is heard with it, and not streamed wit
   await vi.waitFor(() => expect(heardAt()).toEqual(['air']))
   await sources.setMode('physical-1')
   await vi.waitFor(() => expect(heardAt()).toEqual(['air', 'record', 'stream']))
+  sound.disconnect()
+  await sources.detach('desk')
+  await vi.waitFor(() => expect(graph.snapshot().sources).toEqual({}))
 })
