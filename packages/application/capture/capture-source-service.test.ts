@@ -73,13 +73,18 @@ test.each([
   if (typeof expected !== 'string') expect(stored(material.id)?.settings).toMatchObject(expected)
 })
 
-test('a fader shows nothing anew', async () => {
+test.each([
+  [CAMERA, { volume: 50 }, 0],
+  // The picture of a camera may be away, and its sound still be heard.
+  [CAMERA, { muted: true }, 0],
+  [CAMERA, { muted: true, audioGroupId: '' }, 1],
+  [{ id: 'window:1:0', kind: 'window' }, { volume: 50 }, 0],
+  [{ id: 'window:1:0', kind: 'window' }, { muted: true }, 1],
+])('of %o, the settings %o are shown anew %i times', async (source, patch, times) => {
   const { service, onMaterialChanged } = desk()
-  const { material } = await service.add({ source: CAMERA })
-  await service.settings({ materialId: material.id, patch: { volume: 50 } })
-  expect(onMaterialChanged).not.toHaveBeenCalled()
-  await service.settings({ materialId: material.id, patch: { muted: true, volume: 40 } })
-  expect(onMaterialChanged).toHaveBeenCalledOnce()
+  const { material } = await service.add({ source })
+  await service.settings({ materialId: material.id, patch })
+  expect(onMaterialChanged).toHaveBeenCalledTimes(times)
 })
 
 test('a mode counts once its camera runs in it, and the former one comes back where a scene refuses', async () => {

@@ -64,8 +64,6 @@ export interface CaptureScenePresentation extends MaterialPresentation {
 }
 
 const SILENCE_DB = -90
-/** The mixer follows it by itself: a source that were shown anew at each step of a fader would stutter on air. */
-const isVolumeOnly = (patch: SettingsPatch) => Object.keys(patch).every((name) => name === 'volume')
 const BLACK_URL = `data:image/svg+xml,${encodeURIComponent(
   '<svg xmlns="http://www.w3.org/2000/svg" width="1920" height="1080"><rect width="100%" height="100%" fill="#000"/></svg>',
 )}`
@@ -77,6 +75,15 @@ const URI_SCHEMES: Readonly<Record<CaptureKind, string>> = {
 }
 
 const modeOf = ({ settings }: Pick<Material, 'settings'>) => JSON.stringify(settings['captureMode'] ?? null)
+
+/**
+ * What the mixer follows by itself: a source that were shown anew at each step of a fader would stutter on air, and a camera that is
+ * away could not be muted.
+ */
+function isForMixer(material: Material, patch: SettingsPatch): boolean {
+  const isCamera = captureSourceOf(material).captureKind === 'device'
+  return Object.keys(patch).every((name) => name === 'volume' || (name === 'muted' && isCamera))
+}
 
 const notFound = () => codedError('CAPTURE_NOT_FOUND', 'Источник не найден.')
 const replaced = () => codedError('CAPTURE_PROJECT_REPLACED', 'Проект захвата изменился во время подготовки.')
@@ -241,8 +248,8 @@ export function createCaptureSourceService({
   }
 
   async function followSettings(materialId: string, { patch, previous, rollback }: MaterialSettingsChange): Promise<void> {
-    if (isVolumeOnly(patch)) return
     const material = find(materialId)
+    if (material && isForMixer(material, patch)) return
     const before = JSON.stringify(previous['captureMode'] ?? null)
     if (!material || rollback || !Object.hasOwn(patch, 'captureMode') || modeOf(material) === before) {
       await onMaterialChanged(materialId)

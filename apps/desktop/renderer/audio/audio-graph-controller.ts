@@ -115,7 +115,7 @@ export function createAudioGraphController(options: AudioGraphControllerOptions)
     captureEvents.subscribe((event) => {
       const material = ownField(event, 'material')
       if (material)
-        logged(captures.followVolume(String(ownField(material, 'id')), ownField(ownField(material, 'settings'), 'volume')))
+        logged(captures.followLoudness(String(ownField(material, 'id')), (ownField(material, 'settings') ?? {}) as SoundSettings))
     }),
     materialSettingsEvents.subscribe((event) => {
       const audioRoutes = ownField(ownField(event, 'patch'), 'audioRoutes')

@@ -1,4 +1,3 @@
-import { AUDIO_COMMAND_TYPES as TYPES } from '#contracts/audio/audio-command.ts'
 import { ownEntry, ownField } from '#contracts/core/shape.ts'
 import type { SceneActivationContext, SceneActivationPlan, StreamSceneMode } from '#contracts/scene/scene-activation.ts'
 import type { MaterialPresentation, PresentationChanges, ScenePresentation } from '#contracts/scene/scene-source.ts'
@@ -75,8 +74,7 @@ export function createCaptureActivation({ graph, sources, captures, setMode }: C
       if (!sound || !sounds.has(sound.sourceId)) throw new Error(MISSING)
       await mute(outgoing.get(key)?.sourceId, sound.sourceId)
       await sources.setRoutes(sound.sourceId, surface, settings, layer?.gainDb)
-      await captures.setLevel(sound.sourceId, sound.materialId, settings)
-      await sources.setMuted(sound.sourceId, settings['muted'] === true)
+      await captures.setLoudness(sound, settings)
       active.set(key, sound.sourceId)
     }
 
@@ -88,10 +86,10 @@ export function createCaptureActivation({ graph, sources, captures, setMode }: C
         return
       }
       const { sourceId, role, state } = before
-      if (!sources.isAttached(sourceId)) throw new Error('CAPTURE_AUDIO_ROLLBACK_SOURCE_MISSING')
+      const sound = sounds.get(sourceId)
+      if (!sound) throw new Error('CAPTURE_AUDIO_ROLLBACK_SOURCE_MISSING')
       await sources.setRole(sourceId, role)
-      await sources.send(TYPES.level, { sourceId, level: state.level })
-      await sources.setMuted(sourceId, state.muted)
+      await captures.setLoudness(sound, { volume: 100 * state.level, muted: state.muted })
       active.set(key, sourceId)
     }
 

@@ -52,8 +52,8 @@ export function createCaptureBindings({ runtime, sources, queue, isDisposed, nod
   const staged = new Map<string, StagedCapture>()
   /** What is on air, by key. */
   const active = new Map<string, string>()
-  /** What a scene brings may have been prepared before the operator moved the fader last. */
-  const volumes = new Map<string, unknown>()
+  /** What a scene brings may have been prepared before the operator moved the fader or muted it last. */
+  const loudness = new Map<string, SoundSettings>()
   let epoch = 0
 
   const activeSound = (key: string) => sounds.get(active.get(key) ?? '')
@@ -61,7 +61,13 @@ export function createCaptureBindings({ runtime, sources, queue, isDisposed, nod
   const isStaged = (sourceId: string) => [...staged.values()].some(({ sound }) => sound?.sourceId === sourceId)
 
   const setLevel = (sourceId: string, materialId: string, settings: SoundSettings) =>
-    sources.setLevel(sourceId, { ...settings, ...(volumes.has(materialId) && { volume: volumes.get(materialId) }) })
+    sources.setLevel(sourceId, { ...settings, ...loudness.get(materialId) })
+
+  /** Of a sound that is on air. */
+  async function setLoudness({ sourceId, materialId }: CaptureSound, settings: SoundSettings): Promise<void> {
+    await setLevel(sourceId, materialId, settings)
+    await sources.setMuted(sourceId, { ...settings, ...loudness.get(materialId) }['muted'] === true)
+  }
 
   async function connect(
     sourceId: string,
@@ -198,8 +204,7 @@ export function createCaptureBindings({ runtime, sources, queue, isDisposed, nod
         const sound = isSame ? known : await connect(sourceId, { materialId, stream, settings }, { surface, epoch }, isCurrent)
         if (!sound || !isCurrent()) return
         await sources.setRoutes(sound.sourceId, surface, settings)
-        await setLevel(sound.sourceId, materialId, settings)
-        await sources.setMuted(sound.sourceId, settings['muted'] === true)
+        await setLoudness(sound, settings)
         if (!isCurrent()) {
           if (active.get(surface) !== sound.sourceId) await detach(sound.sourceId)
           return
@@ -226,7 +231,7 @@ export function createCaptureBindings({ runtime, sources, queue, isDisposed, nod
         await detachAll(materialId, null, { upTo })
       })
     },
-    setLevel,
+    setLoudness,
     /** The sound of a capture was opened anew: wherever it is heard, it goes on. */
     followCaptureStream(materialId: string, stream: MediaStream): void {
       for (const sound of sounds.values()) {
@@ -236,10 +241,17 @@ export function createCaptureBindings({ runtime, sources, queue, isDisposed, nod
       }
     },
     /** Wherever the capture is heard, and from now on. */
-    async followVolume(materialId: string, volume: unknown): Promise<void> {
-      volumes.set(materialId, volume)
+    async followLoudness(materialId: string, { volume, muted }: SoundSettings): Promise<void> {
+      // Each step of a fader comes by here, too, and must not let a sound be heard again that a take has just silenced.
+      const isSwitched = loudness.get(materialId)?.['muted'] !== muted
+      loudness.set(materialId, { volume, muted })
       const own = [...sounds.values()].filter((sound) => sound.materialId === materialId)
-      await Promise.all(own.map(({ sourceId }) => setLevel(sourceId, materialId, {})))
+      await Promise.all(
+        own.map(async ({ sourceId }) => {
+          await setLevel(sourceId, materialId, {})
+          if (isSwitched && isActive(sourceId)) await sources.setMuted(sourceId, muted === true)
+        }),
+      )
     },
     readCompositionCaptureSource(token: string, surface: string): string | null {
       const entry = staged.get(token)
