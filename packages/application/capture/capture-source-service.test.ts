@@ -87,6 +87,15 @@ test.each([
   expect(onMaterialChanged).toHaveBeenCalledTimes(times)
 })
 
+test('a camera that is away keeps its settings, and the operator reads that it is away', async () => {
+  const { service, stored, onMaterialChanged } = desk()
+  const { material } = await service.add({ source: CAMERA })
+  onMaterialChanged.mockRejectedValue(codedError('CAPTURE_SOURCE_ENDED', 'Источник временно недоступен.'))
+  const changed = service.settings({ materialId: material.id, patch: { audioGroupId: '' } })
+  await expect(changed).rejects.toMatchObject({ code: 'CAPTURE_SOURCE_ENDED' })
+  expect(stored(material.id)?.settings).toMatchObject({ audioGroupId: 'usb' })
+})
+
 test('a mode counts once its camera runs in it, and the former one comes back where a scene refuses', async () => {
   const mode = { width: 1280, height: 720, fps: 30 }
   const onMaterialChanged = vi.fn(async (_id: string): Promise<unknown> => undefined)

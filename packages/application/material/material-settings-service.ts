@@ -1,4 +1,4 @@
-import { codedError } from '#contracts/core/coded-error.ts'
+import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import type { DomainEvent } from '#contracts/core/envelopes.ts'
 import { namedErrors } from '#contracts/core/named-errors.ts'
 import { normalizeMaterialSettingsPatch } from '#contracts/material/material-settings-command.ts'
@@ -104,6 +104,8 @@ export function createMaterialSettingsService({
         await onMaterialChanged(materialId, { ...change, rollback: true })
         scope.assertCurrent(token)
       } catch (second) {
+        // A source that is away is shown with neither the new settings nor the former ones: no stage has changed.
+        if (errorMessage(second) === errorMessage(failure)) throw failure
         const message = 'Не удалось восстановить прежние настройки материала.'
         const both = new AggregateError([failure, second], message, { cause: failure })
         throw Object.assign(both, { code: 'MATERIAL_SETTINGS_ROLLBACK_FAILED' })
