@@ -1,5 +1,5 @@
 import type { ProcessAudioRecord, ProcessAudioState } from '#contracts/audio/process-audio-state.ts'
-import { codedError } from '#contracts/core/coded-error.ts'
+import { codedError, errorCode } from '#contracts/core/coded-error.ts'
 import { isFilledText, ownField } from '#contracts/core/shape.ts'
 import type { PcmPort } from '#ports/audio/process-audio.ts'
 
@@ -8,6 +8,9 @@ export interface PageStatesOptions {
   readonly send: (state: ProcessAudioState, ports: readonly PcmPort[]) => void
   readonly deadlineMs: number
 }
+
+/** It stands still, and does what it was told as soon as it goes on. */
+export const isSilentPage = (error: unknown): boolean => errorCode(error) === 'PROCESS_AUDIO_GRAPH_TIMEOUT'
 
 /** Tells the operator's page how to treat each source, and waits until it has done so. */
 export function createPageStates({ send, deadlineMs }: PageStatesOptions) {

@@ -2,6 +2,7 @@ import type { AudioProcessRow } from '#contracts/audio/process-audio-protocol.ts
 import { codedError, errorCode } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import { isManualClaim, manualClaimId } from '#domain/audio/audio-application-state.ts'
+import { isSilentPage } from './page-states.ts'
 import {
   claimOf,
   hasEnabledClaim,
@@ -21,15 +22,19 @@ export interface ProcessAudioClaimingOptions {
   readonly entries: ProcessAudioEntries
   readonly link: SoundProcessLink
   readonly report: (error: unknown) => void
+  /** Has an entry that has lost its sound start anew as soon as the page answers. */
+  readonly bringBack: (entry: ProcessAudioEntry) => Promise<void>
 }
 
 const SCREEN_NAME = 'Звук всего экрана'
 const GONE = new Set(['AUDIO_PROCESS_NOT_READY', 'AUDIO_PROCESS_REPLACED', 'AUDIO_PROCESS_EXITED'])
 
 const isMaterialClaim = ({ automatic, bus }: ProcessAudioClaim) => automatic && bus === 'material'
+/** Materials go on air while the page stands still, and nobody asks for their sound a second time. */
+const comesWithPage = ({ automatic }: ProcessAudioClaim, error: unknown) => automatic && isSilentPage(error)
 
 /** Makes and drops claims, and keeps the captured processes those of their applications. Each call is a job of its own. */
-export function createProcessAudioClaiming({ entries, link, report }: ProcessAudioClaimingOptions) {
+export function createProcessAudioClaiming({ entries, link, report, bringBack }: ProcessAudioClaimingOptions) {
   const list = async () => (await link.call('list', {})) as readonly AudioProcessRow[]
   const describe = async (pid: number) => (await link.call('describe-process', { pid })) as AudioProcessRow
 
@@ -223,6 +228,11 @@ export function createProcessAudioClaiming({ entries, link, report }: ProcessAud
       else if (!entry.started || entry.error !== null) await startAgain(entry, owner.rootPid)
       else await entries.sendState(entry)
     } catch (error) {
+      if (comesWithPage(claim, error)) {
+        if (!existing) entries.fail(entry, error)
+        void bringBack(entry)
+        throw error
+      }
       entry.claims.delete(claimId)
       if (existing) return entries.undo(entry, error)
       await entries.drop(entry).catch(report)
@@ -251,6 +261,10 @@ export function createProcessAudioClaiming({ entries, link, report }: ProcessAud
       else if (!isRunning) await startAgain(entry, wish.ownerRootPid ?? 0)
       else await entries.sendState(entry)
     } catch (error) {
+      if (comesWithPage(claim, error)) {
+        void bringBack(entry)
+        throw error
+      }
       entry.claims.set(claimId, old)
       return entries.undo(entry, error)
     }

@@ -244,6 +244,22 @@ test.each([
   expect(state()).toMatchObject({ enabled: true, error: null })
 })
 
+test('films that begin while the page stands still are heard as soon as it goes on', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { manager, standStill } = openManager()
+  await manager.setMediaSource({ ...film, enabled: false })
+  const goOn = standStill()
+  const begin = (one: typeof film) =>
+    [false, true].map((enabled) => manager.setMediaSource({ ...one, enabled }).catch(() => undefined))
+  const begun = Promise.all([film, { ...film, sourceId: 'other', pid: 20 }].flatMap(begin))
+  await vi.advanceTimersByTimeAsync(60_000)
+  await begun
+  goOn()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(manager.snapshot()).toMatchObject([{ enabled: true }, { enabled: true }])
+})
+
 test('every sound is back after a page that stood still again while the first ones were brought back', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

@@ -80,8 +80,8 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
     onSourceError: (notice) => recovery.sourceFailed(notice),
   })
   const entries = createProcessAudioEntries({ link, states, createMessageChannel, report })
-  const claiming = createProcessAudioClaiming({ entries, link, report })
   const recovery = createProcessAudioRecovery({ entries, enqueue, isOpen, isWorkerRunning: link.isRunning, report })
+  const claiming = createProcessAudioClaiming({ entries, link, report, bringBack: recovery.bringBack })
 
   const setClaim = (id: string, wish: ClaimWish) => enqueue(() => claiming.set(id, wish))
   const removeClaim = (id: string) => enqueue(() => claiming.remove(id))

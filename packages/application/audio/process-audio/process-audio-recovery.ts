@@ -1,5 +1,6 @@
 import type { SourceError } from '#contracts/audio/process-audio-protocol.ts'
 import { errorCode } from '#contracts/core/coded-error.ts'
+import { isSilentPage } from './page-states.ts'
 import { isOnAir, ownerRootOf, type ProcessAudioEntry } from './process-audio-claim.ts'
 import type { ProcessAudioEntries } from './process-audio-entries.ts'
 
@@ -33,8 +34,6 @@ export function createProcessAudioRecovery(options: ProcessAudioRecoveryOptions)
     entries.sendState(entry).catch((error: unknown) => {
       if (isOpen()) report(error)
     })
-
-  const isSilentPage = (error: unknown) => errorCode(error) === 'PROCESS_AUDIO_GRAPH_TIMEOUT'
 
   /** A page that stands still has its sound again as soon as it answers. */
   async function bringBack(entry: ProcessAudioEntry): Promise<void> {
@@ -146,6 +145,7 @@ export function createProcessAudioRecovery(options: ProcessAudioRecoveryOptions)
     },
     /** The operator or a new page asks for it: it may be tried as often as at the beginning. */
     beginAnew: () => void (restores = 0),
+    bringBack,
     restore,
     dispose(): void {
       clearTimeout(timer)
