@@ -73,15 +73,22 @@ AudioInput::AudioInput(const std::string& device) {
   pa_stream_connect_record(stream_, device.c_str(), &buffer, flags);
   server.wait([this] { return pa_stream_get_state(stream_) != PA_STREAM_CREATING; });
   if (pa_stream_get_state(stream_) == PA_STREAM_READY) return;
-  pa_stream_set_state_callback(stream_, nullptr, nullptr);
-  pa_stream_unref(stream_);
+  letGo();
   throw CodedError("AUDIO_INPUT_FAILED", "Аудиоустройство не открылось.");
 }
 
 AudioInput::~AudioInput() {
   SoundServer::Hold hold;
+  letGo();
+}
+
+void AudioInput::letGo() {
   pa_stream_set_read_callback(stream_, nullptr, nullptr);
-  pa_stream_set_state_callback(stream_, nullptr, nullptr);
+  // A slow device may open only when nobody waits for it any more, and can't be closed before.
+  const auto closeLate = [](pa_stream* stream, void*) {
+    if (pa_stream_get_state(stream) == PA_STREAM_READY) pa_stream_disconnect(stream);
+  };
+  pa_stream_set_state_callback(stream_, closeLate, nullptr);
   pa_stream_disconnect(stream_);
   pa_stream_unref(stream_);
 }

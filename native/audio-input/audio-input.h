@@ -43,6 +43,8 @@ class AudioInput {
 
  private:
   void take();
+  /** Under a hold. */
+  void letGo();
 
   pa_sample_spec spec_{};
   pa_stream* stream_ = nullptr;
