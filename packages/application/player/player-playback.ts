@@ -376,7 +376,9 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
     async closeIdle(): Promise<void> {
       for (const trackId of sounds.openIds()) {
         const status = trackOf(state(), trackId)?.status
-        const isWanted = status === 'playing' || status === 'paused' || trackId === latest || trackId === prepared?.next
+        // The present one begins anew after its end only as long as it is open.
+        const isWanted =
+          status === 'playing' || status === 'paused' || [state().activeTrackId, latest, prepared?.next].includes(trackId)
         if (!isWanted) await sounds.release(trackId)
       }
     },

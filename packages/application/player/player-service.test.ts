@@ -163,6 +163,18 @@ test('a thousand songs hold no more than a few files', async () => {
   expect(player.track('song 9').position).toBe(50)
 })
 
+test('a song that has ended begins anew, whatever has been made ready since', async () => {
+  const player = setUp()
+  await player.add()
+  await player.set({ autoAdvanceEnabled: false })
+  await player.play('a')
+  player.service.observePlayback('a', 99.95, 100)
+  await player.send('seek', { trackId: 'b', position: 30 })
+  await player.service.ended('a')
+  await player.play('b')
+  expect([player.track('a').position, player.track('b').position]).toEqual([0, 30])
+})
+
 test('a start that fails leaves the song before it sounding', async () => {
   const player = setUp()
   await player.add()
