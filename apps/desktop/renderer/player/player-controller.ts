@@ -122,7 +122,8 @@ export function createPlayerController(options: PlayerControllerOptions) {
     onEnded: (trackId) =>
       act(async () => {
         await service.ended(trackId)
-        await selectCurrent()
+        // Who has picked another one meanwhile wants to play that next.
+        if (selectedTrackId === trackId || selectedTrackId === null) await selectCurrent()
       }),
   })
   const stored = preferences.get('player')
