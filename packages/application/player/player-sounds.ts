@@ -38,8 +38,9 @@ export function createPlayerSounds<Sound extends DecodedSound>(options: PlayerSo
   }
 
   async function prepare(track: PlayerTrack): Promise<Sound> {
-    const { id, name, location, position } = track
-    if (stale.has(id)) await release(id)
+    const { id, name, location, position, status } = track
+    // A jump within what sounds is no new beginning.
+    if (stale.has(id) && status !== 'playing') await release(id)
     const ready = open.get(id)
     if (ready) return ready
     const sound = await decoder.prepare(location, { trackId: id })
