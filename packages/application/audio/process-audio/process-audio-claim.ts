@@ -101,7 +101,10 @@ export const ownerRootOf = ({ claims }: ProcessAudioEntry) =>
   [...claims.values()].find(({ ownerRootPid }) => ownerRootPid !== 0)?.ownerRootPid ?? 0
 
 /** Whether the application must be silent on the system's own output. */
-export function wantsSuppression({ claims, keepSuppression }: ProcessAudioEntry): boolean {
+export function wantsSuppression({ claims, keepSuppression, suppressed }: ProcessAudioEntry): boolean {
   const routed = [...claims.values()].filter(({ observation }) => !observation)
-  return routed.length === claims.size || keepSuppression || routed.some(({ enabled, takesOutput }) => enabled || takesOutput)
+  if (routed.length === claims.size || keepSuppression) return true
+  // That may be the hall: what a take sends back to Preview must not go on there by itself.
+  const isOnPreview = [...claims.values()].some(({ observation, originSurface }) => observation && originSurface !== 'solo')
+  return (suppressed === true && isOnPreview) || routed.some(({ enabled, takesOutput }) => enabled || takesOutput)
 }

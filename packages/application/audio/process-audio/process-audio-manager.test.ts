@@ -163,6 +163,24 @@ test('who only listens leaves the application its own sound; who plays it takes 
   await vi.waitFor(() => expect(log.filter((one) => one === 'page removes')).toHaveLength(1))
 })
 
+test('a window that a take sends back to Preview is silent by itself until it leaves that, too', async () => {
+  const { manager, log } = openManager()
+  const wish = { materialId: 'm', settings: {}, isCurrent: () => true }
+  const owner = { pid: 20, name: 'Browser' }
+  const chosen = await manager.acquireObservation({ ...wish, pid: 20, originSurface: 'preview' })
+  const onAir = await manager.prepareCapture({ ...wish, surface: 'program', findOwner: async () => owner })
+  manager.showCaptures({ program: { kind: 'capture', processAudioToken: onAir.processAudioToken } } as never)
+  chosen.resourceLease.release()
+  await vi.waitFor(() => expect(log).toContain('page plays'))
+  const sentBack = await manager.acquireObservation({ ...wish, pid: 20, originSurface: 'preview' })
+  manager.showCaptures({ program: null })
+  await onAir.resourceLease?.release()
+  await vi.waitFor(() => expect(manager.snapshot()[0]?.sourceReferences).toHaveLength(1))
+  expect(log.filter((one) => one.startsWith('set-suppressed'))).toEqual(['set-suppressed true'])
+  sentBack.resourceLease.release()
+  await vi.waitFor(() => expect(log.at(-1)).toBe('stop'))
+})
+
 test('a change that the page refuses is taken back', async () => {
   const { manager, setRefusal, state } = openManager()
   await manager.setMediaSource({ ...film, enabled: false })
