@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PresentationChanges } from '#contracts/scene/scene-source.ts'
-import { codedError } from '#contracts/core/coded-error.ts'
+import { codedError, errorCode } from '#contracts/core/coded-error.ts'
 import { createSceneCaptures } from './scene-captures.ts'
 
 const settled = () => new Promise((resolve) => setTimeout(resolve, 5))
@@ -9,10 +9,10 @@ function openCaptures() {
   const claims = new Map<string, { pid: number; enabled: boolean }>()
   const heard: string[][] = []
   const note = () => heard.push([...claims].flatMap(([id, { enabled }]) => (enabled ? [id] : [])))
-  const state = { server: true, pid: 7, failed: false }
+  const state = { refusal: '', pid: 7, failed: false }
   const captures = createSceneCaptures({
     async setClaim(id, { pid, enabled = false }) {
-      if (!state.server) throw codedError('AUDIO_PROCESS_NOT_READY', '')
+      if (state.refusal) throw codedError(state.refusal, '')
       claims.set(id, { pid, enabled })
       note()
     },
@@ -22,7 +22,7 @@ function openCaptures() {
     },
     hasFailed: () => state.failed,
     isOpen: () => true,
-    report: (error) => expect.fail(String(error)),
+    report: (error) => expect(errorCode(error)).toBe('PROCESS_AUDIO_GRAPH_FAILED'),
   })
   const prepare = (settings = {}) =>
     captures.prepare({
@@ -37,7 +37,12 @@ function openCaptures() {
     await settled()
     return [...claims.values()].map(({ enabled }) => enabled)
   }
-  return { captures, claims, heard, state, prepare, show }
+  /** What there is of them after another look. */
+  function looked() {
+    captures.lookAfterLost()
+    return [...claims.values()]
+  }
+  return { heard, claims, state, prepare, show, looked }
 }
 
 test('a captured window is silent while its take is prepared, heard while it is shown, and let go afterwards', async () => {
@@ -65,16 +70,21 @@ test('programs that stay on air are not let go in between', async () => {
 })
 
 test('a missing sound server holds up no take, and a program that was started anew is heard again', async () => {
-  const { captures, claims, state, prepare, show } = openCaptures()
-  state.server = false
+  const { state, prepare, show, looked } = openCaptures()
+  state.refusal = 'AUDIO_PROCESS_NOT_READY'
   const { processAudioToken } = await prepare()
   expect(await show(processAudioToken)).toEqual([])
-  state.server = true
-  const looked = () => {
-    captures.lookAfterLost()
-    return [...claims.values()]
-  }
+  state.refusal = ''
   await expect.poll(looked).toEqual([{ pid: 7, enabled: true }])
   Object.assign(state, { pid: 8, failed: true })
   await expect.poll(looked).toEqual([{ pid: 8, enabled: true }])
+})
+
+test('a sound that could not be switched on with its picture is heard soon after it', async () => {
+  const { state, prepare, show, looked } = openCaptures()
+  const { processAudioToken } = await prepare()
+  state.refusal = 'PROCESS_AUDIO_GRAPH_FAILED'
+  expect(await show(processAudioToken)).toEqual([false])
+  state.refusal = ''
+  await expect.poll(looked).toEqual([{ pid: 7, enabled: true }])
 })

@@ -102,9 +102,9 @@ export function createSceneCaptures({ setClaim, removeClaim, hasFailed, isOpen, 
     try {
       await setClaim(id, claimWish(capture, owner))
     } catch (error) {
+      capture.isClaimed = false
       // Without a sound server there is nothing to hear yet, and the picture can be shown all the same.
       if (errorCode(error) !== 'AUDIO_PROCESS_NOT_READY') throw error
-      capture.isClaimed = false
     }
     // Nobody wanted it any more by then.
     if (!captures.has(capture.token)) await removeClaim(id)
