@@ -158,6 +158,7 @@ test.each(['usb', 'default'])(
     listPrograms = async () => Promise.reject(new Error('Программа не отдаёт звук.'))
     getUserMedia.mockRejectedValueOnce(new Error('Микрофон не найден.'))
     await expect(controller.start()).rejects.toThrow('Микрофон не найден.')
+    expect(find('[data-external-microphone-settings] .is-error').textContent).toBe('Микрофон не найден.')
     microphones.push({ kind: 'audioinput', deviceId: 'usb', groupId: '', label: 'USB' })
     getUserMedia.mockResolvedValue(capture)
     await controller.refresh().catch(() => undefined)

@@ -90,7 +90,8 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
   let applications: readonly PresentedApplication[] = []
   let captured: readonly CapturedApplication[] = []
   let devices: readonly InputDevice[] = []
-  let trouble = ''
+  /** Why the last thing that was asked for in a line failed. */
+  const troubles = new Map<SerialQueue, string>()
   let refreshing: Promise<void> | undefined
   let lastReading = 0
   /** The microphone is wanted and can't be had; it is on as soon as it can. */
@@ -125,13 +126,14 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
       isConnected: microphone.isConnected(),
       isGone: isMicrophoneGone,
       label: microphone.label(),
+      trouble: troubles.get(microphoneLine) ?? '',
     })
     const rows = applications.map((application) => ({
       key: application.key,
       title: application.name,
       ...audioApplicationState(application, captured, ownEntry(settings.apps, application.key), state),
     }))
-    pane.show(rows, state, refreshing !== undefined, trouble)
+    pane.show(rows, state, refreshing !== undefined, troubles.get(programLine) ?? '')
   }
 
   /** One thing after another; the next one goes on whatever became of this one. */
@@ -141,7 +143,7 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
       try {
         await work()
       } catch (error) {
-        trouble = userFacingError(error)
+        troubles.set(line, userFacingError(error))
         onError(error)
         throw error
       } finally {
@@ -203,7 +205,7 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
     // The operator may have chosen another one meanwhile.
     if (!isMicrophoneGone || !isListed(settings.microphone.deviceId) || areInputsOn() || signal.aborted) return
     await connectMicrophone(settings.microphone, microphone.lastWish()).catch(() => undefined)
-    if (!isMicrophoneGone) trouble = ''
+    if (!isMicrophoneGone) troubles.delete(microphoneLine)
     render()
   }
 
@@ -219,7 +221,7 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
       if (!isWished()) return
       isMicrophoneGone = false
       keep({ ...settings, microphone: { ...settings.microphone, ...choice, label: labelOf(choice.deviceId) } })
-      trouble = ''
+      troubles.delete(microphoneLine)
     })
   }
 
@@ -282,7 +284,7 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
     // The microphone's gain may have been moved and stored meanwhile.
     keep(withPolicy())
     await readCaptured()
-    trouble = ''
+    troubles.delete(programLine)
   }
 
   /* ------------------------------------------------------------ what comes and goes */

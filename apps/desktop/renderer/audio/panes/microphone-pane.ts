@@ -17,6 +17,8 @@ export interface ShownMicrophone {
   /** Wanted, but its device has gone. */
   readonly isGone: boolean
   readonly label: string
+  /** Why it could not be had, or nothing. */
+  readonly trouble: string
 }
 
 /** The one microphone that needs no sound desk. */
@@ -45,7 +47,7 @@ export function createMicrophonePane(document: Document, place: HTMLElement | nu
     ),
   )
 
-  return ({ settings, devices, isConnected, isGone, label }: ShownMicrophone): void => {
+  return ({ settings, devices, isConnected, isGone, label, trouble }: ShownMicrophone): void => {
     const { choices, used } = microphoneChoices(devices, settings.deviceId, label)
     offerChoices(
       device,
@@ -58,8 +60,8 @@ export function createMicrophonePane(document: Document, place: HTMLElement | nu
       settings.deviceId,
     )
     enabled.checked = isConnected || isGone
-    showTrouble(line, isGone ? 'Микрофон отключён.' : '')
-    if (!isGone) line.textContent = `${isConnected ? 'Микрофон включён' : 'Микрофон выключен'} · Сейчас: ${used}`
+    showTrouble(line, trouble || (isGone ? 'Микрофон отключён.' : ''))
+    if (!trouble && !isGone) line.textContent = `${isConnected ? 'Микрофон включён' : 'Микрофон выключен'} · Сейчас: ${used}`
     const gainDb = inputGainDb(settings.gainDb)
     gain.value = String(gainDb)
     gainValue.textContent = gainText(gainDb)
