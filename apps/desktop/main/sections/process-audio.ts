@@ -7,6 +7,7 @@ import type { PhysicalAudioPresentation, PhysicalSoundOwner } from '#application
 import { captureSourceOf } from '#contracts/capture/capture-source.ts'
 import { ownField, textOf } from '#contracts/core/shape.ts'
 import { PROCESS_AUDIO_CHANNELS as CHANNEL } from '#contracts/audio/process-audio-state.ts'
+import type { ListedApplication } from '#domain/audio/audio-applications.ts'
 import type { DecoderSound, DecoderSounds } from '#ports/video/decoder-process.ts'
 import { findOwner, findWindow } from '../capture-owner.ts'
 import type { MainSection, Root } from '../root.ts'
@@ -154,9 +155,25 @@ function installChannels(root: Root): void {
   })
 }
 
-function installList(root: Root): void {
+/** Programs that play, and after them those with a window: where they are heard can be chosen before they begin. */
+async function listApplications(root: Root): Promise<readonly ListedApplication[]> {
+  const audio = root.find('processAudio')
   // Where no sound can be captured the operator's list is empty.
-  const list = async () => (await root.find('processAudio')?.list()) ?? []
+  if (!audio) return []
+  const playing = await audio.list()
+  const windows = (await root.shell.sources?.windows.listWindows().catch(() => undefined)) ?? []
+  const owners = new Set(windows.flatMap(({ pid, regularApplication }) => (pid && regularApplication ? [pid] : [])))
+  const open = await Promise.all([...owners].map((pid) => audio.describe(pid).catch(() => undefined)))
+  const silent = open.flatMap((row): readonly ListedApplication[] => {
+    if (!row || playing.some(({ bundleId }) => bundleId === row.bundleId)) return []
+    const { startedAt: _startedAt, ...known } = row
+    return [known]
+  })
+  return [...playing, ...silent]
+}
+
+function installList(root: Root): void {
+  const list = () => listApplications(root)
   const end = root.need('operatorChannels').handle(CHANNEL.list, 'PROCESS_AUDIO_SENDER_DENIED', list)
   root.atShutdown('subscriptions', 5, end)
 }

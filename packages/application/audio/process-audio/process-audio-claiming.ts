@@ -288,6 +288,7 @@ export function createProcessAudioClaiming({ entries, link, report, bringBack }:
 
   return Object.freeze({
     refresh,
+    describe: describeLiving,
     async set(claimId: string, wish: ClaimWish): Promise<ClaimResult> {
       const entry = entries.ofClaim(claimId)
       const old = entry?.claims.get(claimId)

@@ -162,6 +162,8 @@ export function createProcessAudioManager(options: ProcessAudioManagerOptions) {
 
   return Object.freeze({
     list: (): Promise<readonly AudioProcessRow[]> => (isOpen() ? enqueue(claiming.refresh) : Promise.resolve([])),
+    /** A program that may play later; nothing when it has ended. */
+    describe: claiming.describe,
 
     /** The operator's own routes for a running application. */
     async configureManual({ pid, startedAt, enabled, routes }: Readonly<Record<string, unknown>>) {
