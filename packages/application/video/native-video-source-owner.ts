@@ -34,6 +34,7 @@ export interface VideoDestination {
 export interface VideoControl {
   readonly position?: number
   readonly playing?: boolean
+  /** Those that change. */
   readonly settings?: Settings
 }
 
@@ -230,11 +231,12 @@ export function createNativeVideoSourceOwner({
     await entry.work.whenIdle()
     return inTurn(() =>
       on(entry, async () => {
-        if (settings) await configureLoop(entry, settings)
         const before = activationOf(entry)
+        const own = { ...before.settings, ...deepCopy(settings) }
+        if (settings) await configureLoop(entry, own)
         // What was said of Preview does not count for a film that a take has put on air meanwhile.
         const wanted = order === role.playOrders && before.surface === surface ? playing : undefined
-        const next = { ...before, playing: wanted ?? before.playing, settings: settings ? deepCopy(settings) : before.settings }
+        const next = { ...before, playing: wanted ?? before.playing, settings: own }
         await sounding.apply(entry, next, {
           updatePlayback: wanted !== undefined,
           updateTap: settings !== undefined,

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { VideoEvent } from '#contracts/video/video-event.ts'
 import type { VideoSettingsPatch } from '#contracts/video/video-settings-patch.ts'
+import type { DecoderSound } from '#ports/video/decoder-process.ts'
 import type { VideoFiles } from '#ports/video/video-files.ts'
 import { createPlayedProject } from '../image/played-images.ts'
 import { createNativeVideoSourceOwner } from './native-video-source-owner.ts'
@@ -22,7 +23,7 @@ const files: VideoFiles = {
     soundEnd: null,
     frameRate: '25/1',
     duration: 10,
-    hasAudio: false,
+    hasAudio: true,
   }),
   preparePlayback: async (location) => location,
   async preparePingPong(_, { start, end }) {
@@ -51,9 +52,11 @@ const inComposition = (presentation: object) =>
 async function openFilm(location = '/film.mp4', refresh: () => Promise<unknown> = async () => {}) {
   const decoders = createPlayedDecoders()
   const events: VideoEvent[] = []
+  const hear = vi.fn(async (_sound: DecoderSound) => {})
   const owner = createNativeVideoSourceOwner({
     frames: decoders.frames,
     workerPool: decoders.pool(),
+    audio: { prepare: async () => {}, set: hear, release: async () => {} },
     onClock: (clock) => service.observeNativeClock(clock),
     onError: (error, context) => service.observeNativeFailure(error, context),
   })
@@ -82,7 +85,7 @@ async function openFilm(location = '/film.mp4', refresh: () => Promise<unknown> 
   service.subscribe((event) => void events.push(event))
   await service.importMaterial({ location, catalogScope: 'studio' })
   const program = () => events.flatMap((event) => (event.type === 'video.position.changed.v1' ? [event.state] : [])).at(-1)
-  return { service, project, decoders: decoders.all, events, show, refreshed, program }
+  return { service, project, decoders: decoders.all, events, show, refreshed, program, hear }
 }
 
 test('a film that goes forth and back is saved and shown by its own time', async () => {
@@ -259,6 +262,20 @@ test('of buttons pressed while a film still jumps the last one counts', async ()
     expect(pauses()?.at(-1)).toBe(!isPlaying)
     expect(events.at(-1)).toMatchObject({ state: { playing: isPlaying } })
   }
+})
+
+test('a film on air is as loud as its fader says, from its take on and whatever changes then', async () => {
+  const { service, hear } = await openFilm()
+  const change = (patch: VideoSettingsPatch) => service.updateSettings({ materialId: 'film', patch })
+  const source = await service.resolveSceneSource('film', { surface: 'program', sourceSurface: 'preview' })
+  await change({ volume: 20 })
+  const take = service.prepareSceneActivation({ program: source!.presentation as never })
+  await take.activate()
+  take.commit(() => {})
+  await change({ volume: 30 })
+  await change({ trimEnd: 5 })
+  await service.prepareSceneActivation({ preview: null }).activate()
+  expect([...new Set(hear.mock.calls.map(([{ settings }]) => settings['volume']))]).toEqual([20, 30])
 })
 
 test('a film that was replaced by another version is shown as it is now, by its older card too', async () => {

@@ -73,6 +73,7 @@ export function createVideoMaterialService({
   const surfaces = createVideoSurfaces({
     decoders: nativeSources,
     isReady: (materialId) => library.loaded.has(materialId),
+    settingsOf: (materialId) => find(materialId)?.settings,
     publish: events.publish,
   })
   /** Decoders made ready for cards that the pointer rests on. */

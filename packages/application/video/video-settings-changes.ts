@@ -88,8 +88,7 @@ export function createVideoSettingsChanges({
       own.map(async (layer) => {
         const sourceId = sourceOf(layer) ?? ''
         const position = (await decoders?.control(sourceId, {}))?.['time-pos'] ?? -1
-        if (position >= start && position <= end)
-          await decoders?.control(sourceId, { settings: { ...layer.settings, trimStart, trimEnd } })
+        if (position >= start && position <= end) await decoders?.control(sourceId, { settings: { trimStart, trimEnd } })
       }),
     )
   }

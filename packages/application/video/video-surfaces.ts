@@ -11,6 +11,7 @@ import type { SceneEvent } from '#contracts/scene/scene-event.ts'
 import type { MaterialPresentation, PresentationChanges } from '#contracts/scene/scene-source.ts'
 import type { StreamSceneEvent } from '#contracts/scene/stream-scene-event.ts'
 import type { VideoPlaybackState, VideoRuntimeFailure } from '#contracts/video/video-event.ts'
+import type { VideoSettings } from '#contracts/video/video-settings.ts'
 import { compositionPresentationLeaves } from '#domain/composition/composition-presentation-leaves.ts'
 import { changedStages } from '#domain/scene/changed-stages.ts'
 import type { NativeVideoSourceOwner, VideoDestination } from './native-video-source-owner.ts'
@@ -50,13 +51,18 @@ export function nativeLayersOf(presentation: MaterialPresentation | null | undef
   return layers.filter((layer) => layer.kind === 'video' && sourceOf(layer) !== undefined)
 }
 
-function destinationsOf(committed: Committed): VideoDestination[] {
+type Settings = Readonly<Record<string, unknown>>
+
+function destinationsOf(
+  committed: Committed,
+  settingsOf = ({ settings = {} }: MaterialPresentation): Settings => settings,
+): VideoDestination[] {
   return Object.entries(committed).flatMap(([surface, presentation]) =>
     nativeLayersOf(presentation).map((layer) => ({
       sourceId: sourceOf(layer) ?? '',
       surface: surface as MaterialSurface,
       playing: layer.playing === true,
-      settings: layer.settings ?? {},
+      settings: settingsOf(layer),
     })),
   )
 }
@@ -64,17 +70,27 @@ function destinationsOf(committed: Committed): VideoDestination[] {
 export interface VideoSurfacesOptions {
   readonly decoders: VideoDecoders | undefined
   readonly isReady: (materialId: string) => boolean
+  /** As the film's card says them now. */
+  readonly settingsOf: (materialId: string) => VideoSettings | undefined
   readonly publish: (event: VideoRuntimeFailure) => void
 }
 
 /** Where every film stands on every surface, and which decoders have to run for it. */
-export function createVideoSurfaces({ decoders, isReady, publish }: VideoSurfacesOptions) {
+export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: VideoSurfacesOptions) {
   const states = createMaterialSurfaceStates(() => new Map<string, VideoPlaybackState>())
   let committed: Committed = createMaterialSurfaceStates(() => null)
   let applied = JSON.stringify([])
 
+  /** A scene remembers how loud its film was when it was made ready; the operator may have moved the fader since. */
+  function settingsNow(layer: MaterialPresentation): Settings {
+    const { materialId, settings = {} } = layer as ShownVideo
+    const now = settingsOf(materialId)
+    return now ? { ...settings, volume: now.volume, muted: now.muted, pauseOnHide: now.pauseOnHide } : settings
+  }
+
   const signatureOf = (scene: Committed) => JSON.stringify(destinationsOf(scene))
-  const running = (scene: Committed) => destinationsOf(scene).filter(({ sourceId }) => decoders?.has(sourceId) !== false)
+  const running = (scene: Committed) =>
+    destinationsOf(scene, settingsNow).filter(({ sourceId }) => decoders?.has(sourceId) !== false)
 
   function keep(surface: MaterialSurface, presentation: MaterialPresentation | null | undefined): void {
     const isKept = presentation && (nativeLayersOf(presentation).length > 0 || presentation.kind === 'video')
