@@ -278,6 +278,17 @@ test('a film on air is as loud as its fader says, from its take on and whatever 
   expect([...new Set(hear.mock.calls.map(([{ settings }]) => settings['volume']))]).toEqual([20, 30])
 })
 
+test('a film within a composition is muted also while a camera of that is away', async () => {
+  const { service, hear } = await openFilm('/film.mp4', () => Promise.reject(new Error('away')))
+  const compositionLayer = { role: 'window', key: 'layer', playing: true } as never
+  const layer = (await service.resolveSceneSource('film', { surface: 'program', compositionLayer }))!.presentation
+  const plan = service.prepareSceneActivation({ program: inComposition(layer) })
+  await plan.activate()
+  plan.commit(() => {})
+  await service.updateSettings({ materialId: 'film', patch: { muted: true } })
+  expect(hear.mock.lastCall).toMatchObject([{ settings: { muted: true, compositionGainDb: 0 } }])
+})
+
 test('a film that was replaced by another version is shown as it is now, by its older card too', async () => {
   const { service, project, events } = await openFilm()
   const { prepare } = files

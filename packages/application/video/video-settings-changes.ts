@@ -56,19 +56,23 @@ export function createVideoSettingsChanges({
     })
   }
 
-  /** Decoders that show the film by itself follow at once. */
+  const layersOf = (materialId: string): readonly ShownVideo[] =>
+    surfaces
+      .all()
+      .flatMap(([, presentation]) => nativeLayersOf(presentation) as readonly ShownVideo[])
+      .filter((layer) => layer.materialId === materialId)
+
+  /** Decoders follow at once, also within a composition that can't be shown anew while a camera of it is away. */
   async function applyToDecoders(materialId: string): Promise<void> {
-    const { settings: stored, resource } = need(materialId)
-    const settings = playableSettings(stored, resource.probe)
-    const shown = MATERIAL_SURFACES.flatMap((surface) => surfaces.shown(surface, materialId) ?? [])
+    const { volume, muted, pauseOnHide } = need(materialId).settings
     await Promise.all(
-      shown.map(async ({ nativeSourceId, ...presentation }) => {
-        if (nativeSourceId === undefined || !decoders) return
+      layersOf(materialId).map(async (layer) => {
+        const sourceId = sourceOf(layer) ?? ''
         try {
-          await decoders.control(nativeSourceId, { settings: nativeSettings(settings, presentation) })
+          await decoders?.control(sourceId, { settings: { volume, muted, pauseOnHide } })
         } catch (error) {
           // The film may have left its surface meanwhile.
-          if (decoders.has(nativeSourceId)) throw error
+          if (decoders?.has(sourceId)) throw error
         }
       }),
     )
@@ -82,8 +86,7 @@ export function createVideoSettingsChanges({
     const { settings, resource } = need(materialId)
     const { start, end } = sourceRange(settings, resource.probe)
     const { trimStart, trimEnd } = playableSettings(settings, resource.probe)
-    const layers = surfaces.all().flatMap(([, presentation]) => nativeLayersOf(presentation) as readonly ShownVideo[])
-    const own = layers.filter((layer) => layer.materialId === materialId && !layer.trimPreview)
+    const own = layersOf(materialId).filter(({ trimPreview }) => !trimPreview)
     await Promise.all(
       own.map(async (layer) => {
         const sourceId = sourceOf(layer) ?? ''
@@ -93,37 +96,11 @@ export function createVideoSettingsChanges({
     )
   }
 
-  function nativeSettings(
-    settings: VideoSettings,
-    {
-      footage,
-      duration,
-      trimPreview,
-      queueVideoLoop,
-    }: Pick<ShownVideo, 'footage' | 'duration' | 'trimPreview' | 'queueVideoLoop'>,
-  ): VideoSettings {
-    const loop = queueVideoLoop?.enabled
-    if (footage) return { ...settings, muted: true, loop: loop ?? true, trimStart: 0, trimEnd: duration }
-    if (trimPreview) return { ...settings, loop: false, trimStart: 0, trimEnd: duration }
-    return loop === undefined ? settings : { ...settings, loop }
-  }
-
-  function isLayerSomewhere(materialId: string): boolean {
-    return surfaces
-      .all()
-      .some(
-        ([, presentation]) =>
-          presentation?.kind === 'composition' &&
-          nativeLayersOf(presentation).some((layer) => (layer as ShownVideo).materialId === materialId),
-      )
-  }
-
   async function changeLightly(materialId: string, patch: VideoSettingsPatch): Promise<VideoSettingsEvent> {
     const { resource, settings } = need(materialId)
     store(materialId, patch)
     if (resource.pending) resource.pending = { ...resource.pending, ...patch } as VideoSettings
-    const isLouder = 'volume' in patch || 'muted' in patch
-    if ((isLouder && isLayerSomewhere(materialId)) || ('loop' in patch && !settings.pingPong)) await refreshMaterial(materialId)
+    if ('loop' in patch && !settings.pingPong) await refreshMaterial(materialId)
     await applyToDecoders(materialId)
     return changed(materialId)
   }
@@ -222,11 +199,7 @@ export function createVideoSettingsChanges({
     }
   }
 
-  const isShown = (materialId: string, revision: number) =>
-    surfaces
-      .all()
-      .flatMap(([, presentation]) => nativeLayersOf(presentation) as readonly ShownVideo[])
-      .some((layer) => layer.materialId === materialId && layer.revision === revision)
+  const isShown = (materialId: string, revision: number) => layersOf(materialId).some((layer) => layer.revision === revision)
 
   return async function updateSettings({
     materialId,

@@ -17,7 +17,7 @@ import { createMaterialLevels, type MaterialLevelsOptions } from './material-lev
 import { createStageRoles } from './stage-roles.ts'
 import { createVolumeCommands } from './volume-commands.ts'
 
-export interface MaterialAudioStripOptions extends Omit<MaterialLevelsOptions, 'roles' | 'report'> {
+export interface MaterialAudioStripOptions extends Omit<MaterialLevelsOptions, 'roles' | 'settingsOf' | 'report'> {
   readonly document: Document
   readonly window: Window
   readonly bridge: Pick<
@@ -76,7 +76,7 @@ export function createMaterialAudioStripController(options: MaterialAudioStripOp
       message: userFacingError(error),
     })
   const roles = createStageRoles(clock)
-  const levels = createMaterialLevels({ ...options, roles, report })
+  const levels = createMaterialLevels({ ...options, roles, settingsOf: (id) => materials.get(id)?.settings, report })
   const volumes = createVolumeCommands({
     window,
     send: sendVolume,

@@ -19,6 +19,8 @@ export interface MaterialLevelsOptions {
     'observeSourceLevel' | 'observeProcessSourceLevel' | 'observeMaterialStream' | 'createCompositionMeter' | 'activateProcessing'
   >
   readonly roles: StageRoles
+  /** Of a material as they are now. */
+  readonly settingsOf: (materialId: string) => SoundSettings | undefined
   readonly solo?: MaterialSoloPort | undefined
   readonly readCaptureAudioStream: (materialId: string) => MediaStream | null | undefined
   /** The node that feeds the sound of such a stream, when it comes from a device of its own. */
@@ -60,7 +62,7 @@ const graphSourcesOf = (id: string, sources: AudioGraphState['sources']): readon
 
 /** Measures how loud each material is, wherever its sound comes from. */
 export function createMaterialLevels(options: MaterialLevelsOptions) {
-  const { runtime, roles, solo, readCaptureAudioStream, nodeOf = () => null, report } = options
+  const { runtime, roles, settingsOf, solo, readCaptureAudioStream, nodeOf = () => null, report } = options
   const applications = new Map<string, ProcessAudioState>()
   const meters = new Map<string, LevelMeter>()
   const compositions = new Map<string, CompositionMeter>()
@@ -160,8 +162,8 @@ export function createMaterialLevels(options: MaterialLevelsOptions) {
     surface: DirectionStage,
   ): CompositionMeterEntry | undefined {
     const { kind, nativeSourceId, audioSourceToken: token } = presentation
-    const settings = presentation.settings ?? {}
-    const gainDb = Number(ownField(presentation, 'compositionGainDb') ?? 0)
+    const settings = settingsOf(materialId) ?? {}
+    const gainDb = Number(ownField(presentation.settings, 'compositionGainDb') ?? 0)
     const gain = settings['muted'] === true ? 0 : dbToGain(gainDb)
     if (!(gain > 0)) return undefined
     const loud = gain * levelOf(settings)
