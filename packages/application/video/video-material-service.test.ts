@@ -271,11 +271,12 @@ test('a film on air is as loud as its fader says, from its take on and whatever 
   await change({ volume: 20 })
   const take = service.prepareSceneActivation({ program: source!.presentation as never })
   await take.activate()
+  await change({ volume: 25 })
   take.commit(() => {})
   await change({ volume: 30 })
   await change({ trimEnd: 5 })
   await service.prepareSceneActivation({ preview: null }).activate()
-  expect([...new Set(hear.mock.calls.map(([{ settings }]) => settings['volume']))]).toEqual([20, 30])
+  expect([...new Set(hear.mock.calls.map(([{ settings }]) => settings['volume']))]).toEqual([20, 25, 30])
 })
 
 test('a film within a composition is muted also while a camera of that is away', async () => {

@@ -79,6 +79,8 @@ export interface VideoSurfacesOptions {
 export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: VideoSurfacesOptions) {
   const states = createMaterialSurfaceStates(() => new Map<string, VideoPlaybackState>())
   let committed: Committed = createMaterialSurfaceStates(() => null)
+  /** What decoders play already while everybody else still gets ready for the change. */
+  let arriving: PresentationChanges = {}
   let applied = JSON.stringify([])
 
   /** A scene remembers how loud its film was when it was made ready; the operator may have moved the fader since. */
@@ -171,11 +173,13 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
         const incoming = Object.values(changes).flatMap((presentation) => nativeLayersOf(presentation))
         if (incoming.some((layer) => !decoders.has(sourceOf(layer) ?? '')))
           throw codedError('NATIVE_VIDEO_SOURCE_MISSING', 'Подготовленный видеоисточник больше недоступен.')
+        arriving = changes
         await decoders.activate(running(next()), scope)
       },
       commit<Result>(commitState: () => Result): Result {
         if (phase !== 'activated') throw new Error('VIDEO_SCENE_NOT_ACTIVATED')
         const before = [committed, applied] as const
+        arriving = {}
         committed = next()
         applied = signatureOf(committed)
         try {
@@ -191,6 +195,7 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
       },
       async rollback() {
         if (phase === 'committed') throw new Error('VIDEO_SCENE_ALREADY_COMMITTED')
+        arriving = {}
         await decoders?.activate(running(committed), scope)
       },
     })
@@ -206,7 +211,7 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
         : undefined
     },
     all: (): readonly (readonly [MaterialSurface, MaterialPresentation | null])[] =>
-      Object.entries(committed) as [MaterialSurface, MaterialPresentation | null][],
+      [committed, arriving].flatMap((shown) => Object.entries(shown) as [MaterialSurface, MaterialPresentation | null][]),
     /** The state of a film and what its surface says of it change together. */
     setState(surface: MaterialSurface, materialId: string, state: VideoPlaybackState): void {
       states[surface].set(materialId, state)
