@@ -330,19 +330,25 @@ test('a film trimmed to nothing plays two pictures, and tells its end once', asy
   expect(events.filter(({ type }) => type === 'video.playback.ended.v1')).toHaveLength(1)
 })
 
-test.each(['before', 'after'])(
-  'a film paused %s the decoders follow another change of the scene stays paused',
-  async (moment) => {
-    const { service, show, decoders } = await openFilm()
-    await show('preview')
-    const pause = () => service.playback({ materialId: 'film', surface: 'program', action: 'pause' })
-    const plan = service.prepareSceneActivation({ preview: null })
-    if (moment === 'before') await pause()
-    await plan.activate()
-    if (moment === 'after') await pause()
-    plan.commit(() => {})
-    await service.prepareSceneActivation({ preview: null }).activate()
-    const pauses = decoders[0]?.orders.flatMap((order) => (order.type === 'properties' ? [order.values['pause']] : []))
-    expect(pauses?.at(-1)).toBe(true)
-  },
-)
+test.each([
+  ['before', 'another change of the scene'],
+  ['after', 'another change of the scene'],
+  ['before', 'its own picture anew'],
+  ['after', 'its own picture anew'],
+])('a film paused %s the decoders follow %s stays paused', async (moment, change) => {
+  const { service, show, decoders } = await openFilm()
+  await show('preview')
+  const press = (action: 'play' | 'pause') => service.playback({ materialId: 'film', surface: 'program', action })
+  await press('play')
+  const program = (await service.resolveSceneSource('film', { surface: 'program' }))!.presentation as never
+  const plan = service.prepareSceneActivation(change === 'its own picture anew' ? { program } : { preview: null })
+  if (moment === 'before') await press('pause')
+  await plan.activate()
+  if (moment === 'after') await press('pause')
+  plan.commit(() => {})
+  // Scenes tell of a film as it was when its picture was prepared.
+  service.commitPhysicalSurface('program', 'film', program)
+  await service.prepareSceneActivation({ preview: null }).activate()
+  const pauses = decoders[0]?.orders.flatMap((order) => (order.type === 'properties' ? [order.values['pause']] : []))
+  expect(pauses?.at(-1)).toBe(true)
+})

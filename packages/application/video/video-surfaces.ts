@@ -4,6 +4,7 @@ import { ownField } from '#contracts/core/shape.ts'
 import {
   createMaterialSurfaceStates,
   isMaterialSurface,
+  MATERIAL_SURFACES,
   type MaterialSurface,
 } from '#contracts/presentation/material-surfaces.ts'
 import type { SceneActivationPlan } from '#contracts/scene/scene-activation.ts'
@@ -94,16 +95,22 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
   const running = (scene: Committed) =>
     destinationsOf(scene, settingsNow).filter(({ sourceId }) => decoders?.has(sourceId) !== false)
 
+  /** With the decoder that it has there, a film is only shown anew: it may have been played or paused while that was prepared. */
+  const isThere = (surface: MaterialSurface, shown: MaterialPresentation | null | undefined): shown is ShownVideo =>
+    shown?.kind === 'video' && shown.nativeSourceId !== undefined && shown.nativeSourceId === committed[surface]?.nativeSourceId
+
   function keep(surface: MaterialSurface, presentation: MaterialPresentation | null | undefined): void {
     const isKept = presentation && (nativeLayersOf(presentation).length > 0 || presentation.kind === 'video')
-    committed = { ...committed, [surface]: isKept ? deepCopy(presentation) : null }
+    const now = isThere(surface, presentation) && { playing: committed[surface]?.playing === true }
+    committed = { ...committed, [surface]: isKept ? { ...deepCopy(presentation), ...now } : null }
   }
 
   function rememberState(surface: MaterialSurface, presentation: MaterialPresentation | null | undefined): void {
     if (presentation?.kind !== 'video') return
-    const { materialId, position, playing, ended, trimPreview } = presentation as ShownVideo
+    const { materialId, position, ended, trimPreview } = presentation as ShownVideo
     if (!isReady(materialId)) return
-    states[surface].set(materialId, { position, playing: playing === true, ended, ...(trimPreview && { trimPreview }) })
+    const playing = committed[surface]?.playing === true
+    states[surface].set(materialId, { position, playing, ended, ...(trimPreview && { trimPreview }) })
   }
 
   async function applyScene(): Promise<void> {
@@ -132,6 +139,8 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
         break
       case 'scene.surface.refreshed.v1':
         keep(event.surface, event.presentation)
+        // Pages were just told otherwise: from here the film's clock has something new for them.
+        if (event.presentation?.playing !== committed[event.surface]?.playing) rememberState(event.surface, event.presentation)
         break
       default:
         return Promise.resolve()
@@ -161,8 +170,17 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
     { surfaces }: { readonly surfaces?: readonly MaterialSurface[] } = {},
   ): SceneActivationPlan {
     if (!Object.keys(changes).every(isMaterialSurface)) throw new Error('VIDEO_SCENE_SURFACE_INVALID')
-    // The operator may play or pause a film meanwhile: what does not change here is taken as it is then.
-    const next = (): Committed => ({ ...committed, ...changes })
+    /** The operator may play or pause a film meanwhile: what does not change here, or is only shown anew, is taken as it is then. */
+    function next(): Committed {
+      const scene = { ...committed, ...changes }
+      for (const surface of MATERIAL_SURFACES) {
+        const shown = changes[surface]
+        if (!isThere(surface, shown)) continue
+        const { playing } = states[surface].get(shown.materialId) ?? shown
+        scene[surface] = { ...shown, playing: playing === true }
+      }
+      return scene
+    }
     const scope = surfaces && { surfaces }
     let phase: 'prepared' | 'activated' | 'committed' = 'prepared'
     return Object.freeze({
