@@ -212,12 +212,23 @@ test('a film that was just changed on Preview is taken as it is by then', async 
   expect(service.getLocation('film', 'pingpong', revision)).toBe('/there-and-back.mp4')
 })
 
-test('a film that goes forth and back is taken at its beginning while its range is being chosen', async () => {
+test.each([
+  [{ pingPong: true }, { position: 0, duration: 3.92 }],
+  [{ loop: true }, { position: 2, duration: 10 }],
+])('with %j a film whose range is being chosen is taken, and chosen again, at its beginning', async (repeating, beginning) => {
   const { service } = await openFilm()
-  await service.updateSettings({ materialId: 'film', patch: { pingPong: true, trimStart: 2, trimEnd: 4 } })
-  await service.seek({ materialId: 'film', surface: 'preview', positionSeconds: 2, purpose: 'trim-preview' })
+  const choose = async () => {
+    const { presentation } = (await service.resolveSceneSource('film', { surface: 'preview' }))!
+    await service.commitScene({ type: 'scene.preview.changed.v1', presentation } as never)
+    return presentation
+  }
+  await service.updateSettings({ materialId: 'film', patch: { ...repeating, trimStart: 2, trimEnd: 4 } })
+  await choose()
+  await service.seek({ materialId: 'film', surface: 'preview', positionSeconds: 4, purpose: 'trim-preview' })
   const taken = await service.resolveSceneSource('film', { surface: 'program', sourceSurface: 'preview' })
-  expect(taken?.presentation).toMatchObject({ position: 0, duration: 3.92 })
+  expect(taken?.presentation).toMatchObject(beginning)
+  await service.commitScene({ type: 'scene.preview.changed.v1', presentation: { kind: 'image' } } as never)
+  expect(await choose()).toMatchObject({ ...beginning, trimPreview: false })
 })
 
 test.each(['by itself', 'in a composition'])(

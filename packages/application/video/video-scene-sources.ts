@@ -45,6 +45,12 @@ interface Start {
 
 /** Makes films ready to be shown: which range, from where, on which decoder. */
 export function createVideoSceneSources({ files, decoders, surfaces, scope, find, preparePageFile }: VideoSceneSourcesOptions) {
+  /** Nothing for a film that left while its range was being chosen: it stood wherever the operator looked for its bounds. */
+  function standingOn(surface: MaterialSurface, materialId: string): VideoPlaybackState | undefined {
+    const state = surfaces.states[surface].get(materialId)
+    return state?.trimPreview && !surfaces.shown(surface, materialId) ? undefined : state
+  }
+
   function startOf(
     video: ReadyVideo,
     base: number,
@@ -59,9 +65,11 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
         state: { position: base, playing: isLiveMaterialSurface(surface) || compositionLayer.playing },
         restarts: isTake,
       }
-    const known = (programVideoClock as VideoPlaybackState | undefined) ?? surfaces.states[sourceSurface].get(materialId)
+    const known = (programVideoClock as VideoPlaybackState | undefined) ?? standingOn(sourceSurface, materialId)
     const from: VideoPlaybackState = known ?? { position: base, playing: false }
-    const isOver = hasRunToEnd(from, rangeOf(video))
+    const range = rangeOf(video)
+    // Of a film that stands at its end, as when that was just chosen, the last picture would flash up before it repeats.
+    const isOver = hasRunToEnd(from, { ...range, loops: range.loops && (from.playing || !isTake) })
     if (isTake) {
       const { settings, resource } = video
       const playing = Boolean(queueVideoLoop) || settings.autoplay
@@ -105,9 +113,7 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
     const { probe, location } = resource
     const queueVideoLoop = surface === 'program' && !compositionLayer ? request.queueVideoLoop : undefined
     const trimPreview =
-      !compositionLayer &&
-      isPreviewMaterialSurface(surface) &&
-      surfaces.states[sourceSurface].get(materialId)?.trimPreview === true
+      !compositionLayer && isPreviewMaterialSurface(surface) && standingOn(sourceSurface, materialId)?.trimPreview === true
     const footage = video.settings.pingPong && !trimPreview ? resource.footage : undefined
     const base = footage ? 0 : sourceRange(video.settings, probe).start
     const asked = { ...request, queueVideoLoop: queueVideoLoop ?? null }
