@@ -460,8 +460,10 @@ export function createRunningDecoders({
 
   async function clearWarm(materialId?: string): Promise<void> {
     const own = [...entries.values()].filter(({ request }) => materialId === undefined || request.materialId === materialId)
+    // One that is not warm either has only just begun: somebody is about to take it.
+    const idle = own.filter(({ warm, references, stopping }) => warm && references === 0 && !stopping)
     for (const entry of own) entry.warm = false
-    await Promise.all(own.filter(({ references, stopping }) => references === 0 && !stopping).map(stop))
+    await Promise.all(idle.map(stop))
   }
 
   async function dispose(): Promise<void> {

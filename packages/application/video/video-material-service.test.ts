@@ -60,6 +60,7 @@ async function openFilm(location = '/film.mp4', refresh: () => Promise<unknown> 
     onClock: (clock) => service.observeNativeClock(clock),
     onError: (error, context) => service.observeNativeFailure(error, context),
   })
+  let letGo = () => {}
   /** Plays the scene of Program: shows the film there, anew when asked. */
   async function show(surface: 'preview' | 'program' = 'program'): Promise<void> {
     const source = await service.resolveSceneSource('film', { surface: 'program', sourceSurface: surface })
@@ -70,6 +71,8 @@ async function openFilm(location = '/film.mp4', refresh: () => Promise<unknown> 
     await service.commitScene(
       structuredClone({ type: 'scene.surface.refreshed.v1', surface: 'program', presentation: source!.presentation } as never),
     )
+    letGo()
+    letGo = () => void source!.resourceLease?.release()
   }
   const refreshed = vi.fn(async () => show())
   const project = createPlayedProject()
@@ -236,7 +239,7 @@ test.each(['by itself', 'in a composition'])(
   async (way) => {
     const refresh = async () => (decoders.length > 0 && way === 'by itself' ? show() : undefined)
     const { service, decoders, show } = await openFilm('/film.mp4', refresh)
-    await service.updateSettings({ materialId: 'film', patch: { loop: true } })
+    await service.updateSettings({ materialId: 'film', patch: { loop: true, pauseOnHide: false } })
     const compositionLayer = { role: 'background', key: 'layer', playing: true } as never
     const layer = async () => (await service.resolveSceneSource('film', { surface: 'program', compositionLayer }))!.presentation
     if (way === 'by itself') await show()
@@ -256,6 +259,8 @@ test.each(['by itself', 'in a composition'])(
     // One that lies behind its new end begins again.
     await service.updateSettings({ materialId: 'film', patch: { trimStart: 1, trimEnd: 3 } })
     expect(decoders[1]?.orders).toContainEqual(expect.objectContaining({ type: 'start', position: 1, trimEnd: 3 }))
+    // Although it may play on while it is hidden, nobody wants it as it was.
+    await vi.waitFor(() => expect(decoders[0]?.orders.at(-1)?.type).toBe('park'))
   },
 )
 

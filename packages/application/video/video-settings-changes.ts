@@ -184,6 +184,8 @@ export function createVideoSettingsChanges({
     carryPositions(materialId, before)
     // A decoder that can't follow is replaced.
     if (!before && !footage) await moveRange(materialId).catch(() => undefined)
+    // Nobody will ask again for one that plays as it was: it must not go on hidden when it is replaced.
+    decoders?.clearWarm(materialId).catch(() => undefined)
     await refreshMaterial(materialId)
     if (!isCurrent()) return superseded
     releaseFootage(resource, (old) => old === revision || isShown(materialId, old))
