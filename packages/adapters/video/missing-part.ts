@@ -6,14 +6,17 @@ const BOX_HEAD = 16
 const MOST_BOXES = 4096
 const MATROSKA_SEGMENT = 0x18538067
 
-/** Where the last box begins and ends by its own word. A box of size 0 goes to the end of the file, whatever that is. */
+/**
+ * Where the last box ends by its own word. One of size 0 goes to the end of the file, whatever that is. Some cameras write notes of
+ * their own behind the boxes: only those with pictures or sound tell what lacks.
+ */
 async function endOfBoxes(file: MediaFile, size: number): Promise<number> {
   const head = Buffer.alloc(BOX_HEAD)
   let at = 0
   for (let box = 0; box < MOST_BOXES && at + 8 <= size; ++box) {
     const isLarge = (await file.read(head, at)) === BOX_HEAD && head.readUInt32BE(0) === 1
     const length = isLarge ? Number(head.readBigUInt64BE(8)) : head.readUInt32BE(0)
-    if (length < 8) return size
+    if (length < 8 || (at + length > size && head.toString('latin1', 4, 8) !== 'mdat')) return size
     at += length
   }
   return at

@@ -1,5 +1,5 @@
 import { execFile, spawn } from 'node:child_process'
-import { copyFile, mkdir, mkdtemp, rm, stat, truncate, writeFile } from 'node:fs/promises'
+import { appendFile, copyFile, mkdir, mkdtemp, rm, stat, truncate, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -32,6 +32,8 @@ afterAll(async () => {
 test('a phone video is probed as it is displayed', async () => {
   const upright = join(folder, 'upright.mp4')
   await promisify(execFile)('ffmpeg', ['-v', 'error', '-i', clip, '-c', 'copy', '-metadata:s:v', 'rotate=270', upright])
+  // Cameras write such things behind the film.
+  await appendFile(upright, 'notes of the camera')
   expect(await adapter.probe(upright)).toMatchObject({
     location: upright,
     codedWidth: 128,
