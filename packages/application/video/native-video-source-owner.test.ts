@@ -177,15 +177,20 @@ test('a seek in a film whose share has fallen silent holds up no scene, and fail
   let fallSilent: (error: Error) => void = () => {}
   let isHeard = true
   const assertReadable = () => (isHeard ? Promise.resolve() : new Promise<void>((_, reject) => (fallSilent = reject)))
-  const { owner, decoders } = desk({ assertReadable })
+  const { owner, decoders, reports } = desk({ assertReadable })
   const film = await owner.prepare(playedRequest())
   const other = await owner.prepare(playedRequest({ materialId: 'other', location: '/other.mp4' }))
+  await owner.activate([{ sourceId: film.sourceId, surface: 'preview', playing: true }])
   isHeard = false
   const seeking = owner.control(film.sourceId, { position: 3 })
   await owner.activate([{ sourceId: other.sourceId, surface: 'program', playing: true }])
+  await film.resourceLease.release()
   fallSilent(codedError(FILE_SILENCE, 'Диск или сетевая папка не отвечает.'))
   await expect(seeking).rejects.toMatchObject({ code: FILE_SILENCE })
   expect(decoders[0]?.orders.map(({ type }) => type)).not.toContain('seek')
+  // It was let go, and has not failed.
+  await vi.waitFor(() => expect(owner.diagnostics().sources).toBe(1))
+  expect(reports).toEqual([])
 })
 
 test('a take leaves a film behind whose share falls silent in the middle of a seek', async () => {

@@ -267,7 +267,7 @@ export function createNativeVideoSourceOwner({
     })
     if (roleOf(entry).seeks === 0 || isOnAir(next)) return switched
     // Its file may have fallen silent, and the show does not wait for a film that it leaves: that one stops when it can.
-    switched.catch((error: unknown) => report(error, { sourceId: entry.id }))
+    switched.catch((error: unknown) => isAvailable(entry) && report(error, { sourceId: entry.id }))
     await sounding.silence(entry)
   }
 
