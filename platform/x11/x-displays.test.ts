@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Display } from '../shell.ts'
-import { monitorName, nameApart, workAreas } from './x-displays.ts'
+import { monitorName, nameApart, repeatsDesk, workAreas } from './x-displays.ts'
 
 test('reads the name of a monitor from its identification', () => {
   const identification = Buffer.alloc(128)
@@ -31,4 +31,10 @@ test.each([
   ['a display that is new to the desktop', [LAPTOP, LARGE], at(0, 0, 1366, 741), [at(0, 0, 1366, 741), LARGE]],
 ])('panels take nothing from the neighbours: %s', (_, displays, free, expected) => {
   expect(workAreas(displays, free)).toEqual(expected)
+})
+
+test('a projector beside the desk is no copy of it', () => {
+  const at = (id: number, x: number, primary = false) => ({ id, bounds: { x, y: 0 }, primary }) as Display
+  const displays = [at(1, 0, true), at(2, 0), at(3, 1920), at(4, 1920)]
+  expect(displays.filter((display) => repeatsDesk(display, displays)).map(({ id }) => id)).toEqual([2])
 })

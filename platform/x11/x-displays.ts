@@ -74,6 +74,19 @@ export function nameApart(displays: readonly { readonly display: Display; readon
   })
 }
 
+/** Some screens name no primary display: then it is the one at the origin. */
+function withPrimary(displays: readonly Display[]): readonly Display[] {
+  if (displays.some((display) => display.primary)) return displays
+  const first = displays.find(({ bounds }) => bounds.x === 0 && bounds.y === 0) ?? displays[0]
+  return displays.map((display) => (display === first ? { ...display, primary: true } : display))
+}
+
+/** Whether a monitor repeats the operator's own: a program there would cover his desk. */
+export function repeatsDesk({ id, bounds: { x, y } }: Display, displays: readonly Display[]): boolean {
+  const isAtSameCorner = ({ bounds }: Display) => bounds.x === x && bounds.y === y
+  return displays.some((other) => other.id !== id && (other.primary || other.internal) && isAtSameCorner(other))
+}
+
 /** The monitors of a real or virtual screen as its desktop divides it, in the browser's units. */
 export async function openXDisplays(x: XConnection, scaleFactor: number) {
   const { atom, atomName, readNumbers } = createXProperties(x)
@@ -134,7 +147,7 @@ export async function openXDisplays(x: XConnection, scaleFactor: number) {
       rotation: output?.rotation ?? 0,
       internal: output?.internal ?? false,
     }
-    return { display, plug }
+    return { display, plug, isWhole }
   }
 
   async function list(): Promise<readonly Display[]> {
@@ -152,11 +165,12 @@ export async function openXDisplays(x: XConnection, scaleFactor: number) {
       left === undefined || top === undefined || width === undefined || height === undefined
         ? places
         : workAreas(places, { x: scaled(left), y: scaled(top), width: scaled(width), height: scaled(height) })
-    const displays = nameApart(described).map((display, index) => ({ ...display, workArea: areas[index] ?? display.bounds }))
-    // Some screens name no primary display: then it is the one at the origin.
-    if (displays.some((display) => display.primary)) return displays
-    const first = displays.find(({ bounds }) => bounds.x === 0 && bounds.y === 0) ?? displays[0]
-    return displays.map((display) => (display === first ? { ...display, primary: true } : display))
+    const named = nameApart(described).map((display, index) => ({ ...display, workArea: areas[index] ?? display.bounds }))
+    const displays = withPrimary(named)
+    // It is as little for the audience as a built-in one. Parts of a divided wall may begin where the desk does.
+    return displays.map((display, index) =>
+      described[index]?.isWhole && repeatsDesk(display, displays) ? { ...display, internal: true } : display,
+    )
   }
 
   function onChange(changed: () => void): void {

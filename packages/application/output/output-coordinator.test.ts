@@ -73,6 +73,8 @@ test('a display that goes away is told and taken again when it returns', async (
   const { output, events, change } = setUp({ strictTarget: true })
   await output.attach('2')
   events.length = 0
+  // It repeats the operator's for a moment.
+  change([playedDisplay('1', { primary: true }), playedDisplay('2', { internal: true })])
   expect(await output.reconcileDisplays('display-metrics-changed')).toMatchObject({ state: 'ready' })
   change([playedDisplay('1', { primary: true })])
   expect(await output.reconcileDisplays('display-removed')).toMatchObject({ state: 'lost' })

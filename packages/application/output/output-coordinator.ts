@@ -211,7 +211,8 @@ export function createOutputCoordinator<Candidate>({
       const displays = await adapter.listDisplays({ ensureExtended: false })
       if (own !== generation) return snapshot()
       const current = displays.find((display) => String(display.id) === displayId)
-      if (current && isPhysicalOutputDisplay(current, { allowPrimary: true }) && isShowing(state)) {
+      // Whoever is on air stays there, though monitors may lie on each other for a moment while they are plugged in.
+      if (current && isShowing(state)) {
         const hasWindow = (await adapter.retarget?.(current)) !== false
         if (hasWindow) return tell('output.display.metrics.v1', { reason })
       }
