@@ -70,9 +70,8 @@ function buildPdfs(root: Root): void {
   root.contribute('positionTables', 1, pdfs.snapshotPositions)
   root.contribute('materialReleases', 3, { kind: 'pdf', release: async (id) => pdfs.releaseMaterial(id) })
   root.contribute('sceneFollowers', 1, (event) => {
-    if (event.type !== 'scene.program.committed.v1') return
     pdfs.commitScene(event)
-    pdfs.handleProgramChange(event.scene.programMaterialId)
+    if (event.type === 'scene.program.committed.v1') pdfs.handleProgramChange(event.scene.programMaterialId)
   })
   root.contribute('directionFollowers', 3, followPhysicalSurfaces(pdfs))
   root.contribute('turningPages', 1, (materialId, surface) => pdfs.getSurfaceState(materialId, surface)?.playing)

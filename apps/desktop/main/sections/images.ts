@@ -108,9 +108,8 @@ function buildImageFolders(root: Root): void {
   root.contribute('positionTables', 2, folders.snapshotPositions)
   root.contribute('materialReleases', 2, { kind: 'image-folder', release: async (id) => folders.releaseMaterial(id) })
   root.contribute('sceneFollowers', 2, (event) => {
-    if (event.type !== 'scene.program.committed.v1') return
     folders.commitScene(event)
-    folders.handleProgramChange(event.scene.programMaterialId)
+    if (event.type === 'scene.program.committed.v1') folders.handleProgramChange(event.scene.programMaterialId)
   })
   root.contribute('directionFollowers', 2, followPhysicalSurfaces(folders))
   root.contribute('turningPages', 2, (materialId, surface) => folders.getSurfaceState(materialId, surface)?.playing)
