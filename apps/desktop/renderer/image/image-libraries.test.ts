@@ -109,6 +109,7 @@ test('buttons and the position bar send what they say, within the folder', async
   // Faster than a picture comes.
   await Promise.all([actions?.transport('preview', 'next'), actions?.transport('preview', 'next')])
   await actions?.transport('preview', 'play')
+  await Promise.all([actions?.seek('preview', 5, { preview: false }), actions?.transport('preview', 'next')])
   await actions?.seek('preview', 6, { preview: true })
   const [materialId, surface] = ['trip', 'preview']
   expect(sent).toEqual([
@@ -116,6 +117,8 @@ test('buttons and the position bar send what they say, within the folder', async
     { materialId, surface, index: 2, purpose: 'navigation' },
     { materialId, surface, index: 3, purpose: 'navigation' },
     { materialId, surface, action: 'play' },
+    { materialId, surface, index: 5, purpose: 'navigation' },
+    { materialId, surface, index: 6, purpose: 'navigation' },
     { materialId, surface, index: 6, purpose: 'scrub-preview' },
   ])
 })

@@ -167,15 +167,19 @@ export function createPagedLibraryController({
     const materialId = placeOf(stage)?.materialId
     if (!materialId) return
     const command = commands.select(stamp(), { materialId, surface: stage, page }, purpose)
-    await (purpose === 'scrub-preview' ? send(command) : sendTurn(stage, command))
+    if (purpose === 'scrub-preview') {
+      await send(command)
+      return
+    }
+    const next = { materialId, page }
+    turning[stage] = next
+    await sendTurn(stage, command)
+    if (turning[stage] === next) turning[stage] = null
   }
 
   async function turn(stage: DirectionStage, { materialId, page, pageCount }: PagedPlace, step: 1 | -1): Promise<void> {
     const from = turning[stage]?.materialId === materialId ? turning[stage].page : page
-    const next = { materialId, page: Math.min(pageCount, Math.max(1, from + step)) }
-    turning[stage] = next
-    await select(stage, next.page, 'navigation')
-    if (turning[stage] === next) turning[stage] = null
+    await select(stage, Math.min(pageCount, Math.max(1, from + step)), 'navigation')
   }
 
   async function control(materialId: string, surface: DirectionStage, action: string, deliver = send): Promise<void> {
