@@ -91,6 +91,15 @@ test('the transports follow what stands on their stages', () => {
   expect(renderImageFolders.mock.lastCall?.[0][0]?.frame?.index).toBe(5)
 })
 
+test('a page that comes back hears from the scene that a show plays', () => {
+  const { sceneEvents, transports } = folderDesk()
+  const programPresentation = { kind: 'image-folder', index: 4, count: 9, playing: true }
+  const scene = { previewMaterialId: null, programMaterialId: 'trip' }
+  sceneEvents.tell({ type: 'scene.program.committed.v1', scene, previewPresentation: null, programPresentation })
+  const place = { materialId: 'trip', index: 4, count: 9, playing: true }
+  expect(transports).toHaveBeenLastCalledWith({ preview: null, program: place })
+})
+
 test('a damaged picture stays named on the card while the next ones come', () => {
   const { events, renderImageFolders, at } = folderDesk()
   const error = { code: 'IMAGE_FOLDER_PICTURE_DAMAGED', message: 'Изображение «2.png» повреждено.' }

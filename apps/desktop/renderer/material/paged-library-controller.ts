@@ -269,7 +269,9 @@ export function createPagedLibraryController({
       if (materialId === null || !steps) return
       // Where such a material stood when it came says nothing about where it went since.
       const isOutdated = stays && placeOf(stage)?.stepsItself === true
-      keepPlace(stage, materialId, stays && places[stage].get(materialId)?.playing === true, isOutdated ? undefined : steps)
+      // Only a page that has missed everything is told by the scene whether it plays.
+      const playing = ownField(presentation, 'playing') ?? (stays && places[stage].get(materialId)?.playing)
+      keepPlace(stage, materialId, playing === true, isOutdated ? undefined : steps)
     }
     if (event.type === 'scene.preview.changed.v1') arrive('preview', event.presentation, true)
     if (event.type === 'scene.program.committed.v1') {
