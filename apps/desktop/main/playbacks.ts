@@ -1,5 +1,6 @@
+import { ownField } from '#contracts/core/shape.ts'
 import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
-import type { ScenePresentation } from '#contracts/scene/scene-source.ts'
+import type { MaterialPresentation, ScenePresentation } from '#contracts/scene/scene-source.ts'
 import type { Root } from './root.ts'
 
 export interface Playback {
@@ -26,14 +27,21 @@ export function playbackOn(root: Root, materialId: string, surface: MaterialSurf
 
 /** A scene remembers how its material began. Whoever sees it only now has to know what became of it since, and where it stands. */
 export function asItStands(root: Root, shown: ScenePresentation | null, surface: MaterialSurface): ScenePresentation | null {
-  if (!shown) return null
-  const { materialId } = shown
-  const playback = playbackOn(root, materialId, surface)
-  if (playback) {
-    const { position, playing, ended = false } = playback
-    const now = { position, playing, ended }
-    return { ...shown, ...now }
-  }
+  const playback = shown && playbackOn(root, shown.materialId, surface)
+  if (!playback) return asItTurns(root, shown, surface)
+  const { position, playing, ended = false } = playback
+  const now = { position, playing, ended }
+  return { ...shown, ...now }
+}
+
+/** The same for what has pages: whether they turn by themselves there is not for the scene to know. */
+export function asItTurns<Shown extends MaterialPresentation | null | undefined>(
+  root: Root,
+  shown: Shown,
+  surface: MaterialSurface,
+): Shown {
+  const materialId = ownField(shown, 'materialId')
+  if (typeof materialId !== 'string') return shown
   const turning = root.contributions('turningPages').flatMap((turns) => turns(materialId, surface) ?? [])
   const now = {
     ...(turning.length > 0 && { playing: turning.includes(true) }),

@@ -7,6 +7,7 @@ import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-s
 import { ownField } from '#contracts/core/shape.ts'
 import { isAdditionalDirection, MAIN_DIRECTION_ID, type DirectionId } from '#contracts/output/directions.ts'
 import { overlayFailureEvent } from '#contracts/overlay/overlay-event.ts'
+import type { StreamSceneEvent } from '#contracts/scene/stream-scene-event.ts'
 import type { StreamSceneMode } from '#contracts/scene/scene-activation.ts'
 import type { StreamStageRecord, StreamSurface, StreamViewsChange } from '#contracts/stream/stream-views.ts'
 import { shownProgram } from '#domain/scene/shown-program.ts'
@@ -15,6 +16,7 @@ import { createFinalCompositionReferenceRouter } from '../../adapters/stream/fin
 import { finalProgramReference } from '../../adapters/stream/final-program-reference.ts'
 import { createStreamComposition, type StreamComposition } from '../../adapters/stream/stream-composition.ts'
 import { createStreamViewBindings } from '../../adapters/stream/stream-view-bindings.ts'
+import { asItTurns } from '../playbacks.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
@@ -53,8 +55,21 @@ function buildScene(root: Root): void {
   root.atShutdown('scene', 2, scene.dispose, { together: true })
   const { handle } = createStreamSceneCommandHandler({ coordinator: scene })
   root.contribute('shellRequests', 3, { channel: CHANNEL.streamSceneCommand, run: handle })
-  root.contribute('shellEvents', 3, { channel: CHANNEL.streamSceneEvent, source: scene })
-  root.contribute('missedEvents', 7, { channel: CHANNEL.streamSceneEvent, list: scene.currentEvents })
+  // Its followers, who start and stop what turns by itself, have heard of it before the page does.
+  const toPage = (event: StreamSceneEvent): StreamSceneEvent =>
+    event.type === 'stream.scene.mirror.updated.v1'
+      ? event
+      : {
+          ...event,
+          previewPresentation: asItTurns(root, event.previewPresentation, 'stream-preview'),
+          presentation: asItTurns(root, event.presentation, 'stream-preview'),
+          livePresentation: asItTurns(root, event.livePresentation, 'stream-program'),
+        }
+  root.contribute('shellEvents', 3, {
+    channel: CHANNEL.streamSceneEvent,
+    source: { subscribe: (listener) => scene.subscribe((event) => listener(toPage(event))) },
+  })
+  root.contribute('missedEvents', 7, { channel: CHANNEL.streamSceneEvent, list: () => scene.currentEvents().map(toPage) })
   root.contribute('restoreScenes', 3, {
     name: 'Сцена трансляции',
     restore: (_project, { signal }) => scene.restoreProject({ signal }),
