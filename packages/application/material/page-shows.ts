@@ -9,7 +9,7 @@ import type { SceneEvent } from '#contracts/scene/scene-event.ts'
 import type { MaterialPresentation } from '#contracts/scene/scene-source.ts'
 import type { StreamSceneEvent } from '#contracts/scene/stream-scene-event.ts'
 import { compositionPresentationLeaves } from '#domain/composition/composition-presentation-leaves.ts'
-import { stopPageSession, takeNextPage, type PageSession, type PageSessions } from './page-session.ts'
+import { shownPage, stopPageSession, takeNextPage, type PageSession, type PageSessions } from './page-session.ts'
 
 /** Asks the owner of a surface to show the material again, if it shows it. */
 export type RefreshSurface = (
@@ -95,7 +95,11 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
     try {
       await preparePage(paged, session, page, isLatest)
     } catch (error) {
-      if (isLatest()) session.wantedPage = undefined
+      if (isLatest()) {
+        session.wantedPage = undefined
+        // The operator has found what he searched for, and it does not come: the page that he looked at last stays.
+        if (!isSearch) Object.assign(session, { page: shownPage(session), scrubPage: undefined })
+      }
       throw error
     }
 

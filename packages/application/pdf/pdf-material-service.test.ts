@@ -81,6 +81,17 @@ test('a searched page is looked at without leaving the one that stands', async (
   ).rejects.toMatchObject({ code: 'PDF_PAGE_MISSING' })
 })
 
+test('when the page that a search ended on does not come, the one looked at last stays, and a show goes on from there', async () => {
+  const { service, document } = desk()
+  await service.importPdf({ location: '/talk.pdf', catalogScope: 'studio' })
+  const select = (page: number, purpose: 'navigation' | 'scrub-preview') =>
+    service.selectPage({ materialId: 'talk', page, surface: 'program', purpose })
+  await select(2, 'scrub-preview')
+  vi.spyOn(document, 'renderPage').mockRejectedValueOnce(new Error('PDF_FILE_CHANGED'))
+  await expect(select(3, 'navigation')).rejects.toThrow('PDF_FILE_CHANGED')
+  expect(service.getSurfaceState('talk', 'program')?.page).toBe(2)
+})
+
 test('a surface whose turn fails still has the page that it stood on, whatever others turned to meanwhile', async () => {
   let fail: (error: Error) => void = () => {}
   const outcomes = [undefined, new Promise((_, reject) => (fail = reject)), undefined]
