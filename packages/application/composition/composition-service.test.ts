@@ -5,6 +5,7 @@ import { codedError } from '#contracts/core/coded-error.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import { testMaterial, testProject } from '#contracts/project/test-project.ts'
 import type { SceneSourceRequest } from '#contracts/scene/scene-source.ts'
+import { removeMaterialsFromProject } from '#domain/scene/remove-materials.ts'
 import { createProjectStateCoordinator } from '../project/project-state-coordinator.ts'
 import { createPlayedLeases } from '../scene/played-studio.ts'
 import { sceneError } from '../scene/scene-failure.ts'
@@ -132,6 +133,17 @@ test('a change that cannot be shown is taken back', async () => {
   expect(refreshMaterial).toHaveBeenCalledTimes(2)
   await run('save', change)
   expect(find('c')).toMatchObject({ name: 'Новая', composition: { windows: [{ id: 'w' }] } })
+})
+
+test('a change that is taken back brings no layer back that was removed meanwhile', async () => {
+  const { run, project, refreshMaterial, find } = create([testMaterial('gone'), composition('c', { backgroundId: 'gone' })])
+  refreshMaterial.mockImplementationOnce(async () => {
+    project.updateActive((document) => removeMaterialsFromProject(document, new Set(['gone'])))
+    throw new Error('Нет кадра.')
+  })
+  const payload = { materialId: 'c', label: 'Новая', composition: { windows: [] } }
+  await expect(run('save', payload)).rejects.toThrow('Нет кадра.')
+  expect(find('c')).toMatchObject({ name: 'c', composition: { backgroundId: null } })
 })
 
 test('a change is refused for the layer that is away, not for what was never lost', async () => {

@@ -6,7 +6,7 @@ import { codedError } from '#contracts/core/coded-error.ts'
 import { isOneOf, isRecord, isText, ownField, type PlainRecord } from '#contracts/core/shape.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import type { SceneSourceRequest } from '#contracts/scene/scene-source.ts'
-import { copyCompositionLayers } from '#domain/composition/composition-edits.ts'
+import { clearCompositionReferences, copyCompositionLayers } from '#domain/composition/composition-edits.ts'
 import type { SceneSourceOwner, SceneSourceResolver } from '#ports/scene/scene-sources.ts'
 import { createCommandExecutor } from '../core/command-executor.ts'
 import { createSerialQueue } from '../core/serial-queue.ts'
@@ -87,7 +87,11 @@ export function createCompositionService({
     projectCoordinator.updateActive(({ workspace }) => {
       const material = workspace.materials.find(({ id }) => id === materialId)
       if (!isComposition(material)) throw notFound('Композиция удалена.')
-      Object.assign(material, { name, composition })
+      Object.assign(material, { name, composition: structuredClone(composition) })
+      // One that comes back may name what has left the project meanwhile: it could never be shown again.
+      const gone = new Set(compositionLayers(composition).flatMap(({ materialId }) => materialId ?? []))
+      for (const { id } of workspace.materials) gone.delete(id)
+      clearCompositionReferences(material.composition, gone)
     })
   }
 
