@@ -92,3 +92,29 @@ test('a take that fails while another project is opened ends all the same', asyn
   await next.rollback()
   expect(surfaces.places.program).toEqual({})
 })
+
+test('a song that was paused stays so when it is shown anew as it stood before', async () => {
+  const element = {
+    paused: true,
+    play: async () => void (element.paused = false),
+    pause: () => void (element.paused = true),
+  }
+  const surfaces = createAudioSurfaces({
+    createPlayer(_surface, materialId) {
+      const player = { materialId, element, metadata: Promise.resolve(), setLoop() {}, moveTo() {}, bind: async () => {} }
+      return { ...player, isReleased: () => false } as unknown as AudioPlayer
+    },
+    preparations: () => ({ owns: () => false }) as never,
+    loudnessOf: () => ({}),
+    changed() {},
+    observe() {},
+  })
+  const program = { kind: 'audio', materialId: 'song', position: 0, duration: 60, playing: true, settings: {} }
+  const show = () => surfaces.prepareSceneActivation({ program } as never).activate()
+  await show()
+  expect(element.paused).toBe(false)
+  const isPressedLast = surfaces.begin('program')
+  element.pause()
+  await show()
+  expect([element.paused, isPressedLast()]).toEqual([true, true])
+})

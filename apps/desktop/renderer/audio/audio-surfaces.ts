@@ -89,7 +89,9 @@ export function createAudioSurfaces({ createPlayer, preparations, loudnessOf, ch
     const kept = !prepared && before.player?.materialId === materialId ? before.player : undefined
     const player = prepared?.player ?? kept ?? createPlayer(surface, materialId, presentation.location)
     const isNew = player !== before.player
-    const own = ++generations[surface]
+    // What is only shown anew goes on as it is: a button may have been pressed since somebody looked how it stands.
+    if (isNew) generations[surface]++
+    const own = generations[surface]
     const { element } = player
     const { position, playing } = presentation
     const settings = soundOf(player, presentation)
@@ -101,14 +103,13 @@ export function createAudioSurfaces({ createPlayer, preparations, loudnessOf, ch
       player.metadata,
       isNew ? player.bind({ ...settings, muted: true }, { staged: true }) : player.bind(settings),
     ])
-    if (disposed || places[surface].player !== player) return
-    if (isNew) player.moveTo(position)
+    if (disposed || places[surface].player !== player || !isNew) return
+    player.moveTo(position)
     // Whoever pressed a button meanwhile has the last word, but the sound still takes its place.
     if (generations[surface] === own) {
       if (playing) await play(player)
       else element.pause()
     }
-    if (!isNew) return
     // First the old one falls silent, then the new one is heard.
     await before.player?.silence(soundOf(before.player, before.presentation), { isHeardOut: playing })
     await player.bind(soundOf(player, presentation))
