@@ -118,3 +118,30 @@ test('a song that was paused stays so when it is shown anew as it stood before',
   await show()
   expect([element.paused, isPressedLast()]).toEqual([true, true])
 })
+
+test('a song of a composition follows its fader also while that comes on air', async () => {
+  let volume = 100
+  let heard: unknown
+  const player = {
+    materialId: 'song',
+    element: { play: async () => {}, pause() {} },
+    isReleased: () => false,
+    isHeard: () => true,
+    setLoop() {},
+    moveTo() {},
+    bind: async (settings: { readonly volume: number }) => void (heard = settings.volume),
+  }
+  const surfaces = createAudioSurfaces({
+    createPlayer: () => expect.fail(),
+    preparations: () => ({ find: () => ({ surface: 'program', materialId: 'song', player }) }) as never,
+    loudnessOf: () => ({ volume }),
+    changed() {},
+    observe() {},
+  })
+  const presentation = { kind: 'audio', audioSourceToken: 'ready', position: 0, playing: true, settings: {} }
+  const program = { kind: 'composition', materialId: 'both', layers: [{ id: 'window', materialId: 'song', presentation }] }
+  await surfaces.prepareSceneActivation({ program } as never).activate()
+  volume = 30
+  await surfaces.setLoudness('song')
+  expect(heard).toBe(30)
+})

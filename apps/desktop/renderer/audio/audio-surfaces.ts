@@ -152,6 +152,10 @@ export function createAudioSurfaces({ createPlayer, preparations, loudnessOf, ch
     return found
   }
 
+  function setTracks(next: ReadonlyMap<MaterialSurface, Tracks>): void {
+    for (const [surface, own] of next) tracks[surface] = own
+  }
+
   async function switchTracks(from: Tracks, to: Tracks, playedBefore?: ReadonlySet<string>): Promise<void> {
     for (const [token, { sound, presentation }] of from)
       if (!to.has(token) && !sound.player.isReleased()) await sound.player.silence(soundOf(sound.player, presentation))
@@ -209,12 +213,13 @@ export function createAudioSurfaces({ createPlayer, preparations, loudnessOf, ch
         phase = 'active'
         holding.add(plan)
         for (const surface of surfaces) await bind(surface, changes[surface])
+        // From now on they follow the faders: one may be moved before the change is complete.
+        setTracks(nextTracks)
         await switchTracks(all(oldTracks), all(nextTracks))
       },
       commit<Result>(commitState: () => Result): Result {
         const result = commitState()
         if (result instanceof Promise) throw new TypeError('AUDIO_SCENE_COMMIT_MUST_BE_SYNCHRONOUS')
-        for (const [surface, own] of nextTracks) tracks[surface] = own
         phase = 'committed'
         tell()
         return result
@@ -225,6 +230,7 @@ export function createAudioSurfaces({ createPlayer, preparations, loudnessOf, ch
         const failures: unknown[] = []
         const attempt = (step: Promise<void>) => step.catch((error: unknown) => failures.push(error))
         for (const [surface, { place, wasPlaying }] of before) await attempt(putBack(surface, place, wasPlaying))
+        setTracks(oldTracks)
         await attempt(switchTracks(all(nextTracks), all(oldTracks), playing))
         phase = 'finished'
         tell()
