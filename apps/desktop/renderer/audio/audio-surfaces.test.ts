@@ -41,18 +41,18 @@ test('a sound is heard also when its button is pressed while it comes on air, an
   }
 })
 
-test('a sound that ends on Program while something else is put on Preview is told of afterwards', async () => {
+test.each(['ended', 'paused'])('a sound %s on Program while Preview changes is told of afterwards', async (state) => {
   const told: string[] = []
   const surfaces = createAudioSurfaces({
     createPlayer(_surface, materialId) {
-      const element = { play: async () => {}, pause() {}, ended: false }
+      const element = { play: async () => {}, pause() {}, [state]: false }
       const player = { materialId, element, metadata: Promise.resolve(), setLoop() {}, moveTo() {}, bind: async () => {} }
       return { ...player, isReleased: () => false } as unknown as AudioPlayer
     },
     preparations: () => ({ owns: () => false }) as never,
     loudnessOf: () => ({}),
     changed() {},
-    observe: (surface, { element }) => element.ended && told.push(surface),
+    observe: (surface, { element }) => element[state as 'ended'] && told.push(surface),
   })
   const take = async (surface: string, meanwhile = () => {}) => {
     const song = { kind: 'audio', materialId: surface, position: 0, duration: 60, playing: true, settings: {} }
@@ -63,7 +63,7 @@ test('a sound that ends on Program while something else is put on Preview is tol
   }
   await take('program')
   expect(told).toEqual([])
-  await take('preview', () => void Object.assign(surfaces.places.program.player?.element ?? {}, { ended: true }))
+  await take('preview', () => void Object.assign(surfaces.places.program.player?.element ?? {}, { [state]: true }))
   expect(told).toEqual(['program'])
 })
 

@@ -13,7 +13,6 @@ import type { AudioPresentation } from '#application/audio/audio-material-servic
 import type { AudioPlayer } from './audio-player.ts'
 import type { AudioPreparations, PreparedSound } from './audio-preparations.ts'
 import type { SoundSettings } from './graph-sources.ts'
-import { hasEnded } from './sound-element.ts'
 
 export interface AudioTransport {
   readonly materialId: string
@@ -190,10 +189,10 @@ export function createAudioSurfaces({ createPlayer, preparations, loudnessOf, ch
     function tell(): void {
       holding.delete(plan)
       changed()
-      // Also a sound that has ended elsewhere while nobody was told of anything.
+      // Also a sound that was paused, or has ended, elsewhere while nobody was told of anything.
       for (const surface of MATERIAL_SURFACES) {
         const { player } = places[surface]
-        if (player && (surfaces.includes(surface) || hasEnded(player.element))) observe(surface, player)
+        if (player) observe(surface, player)
       }
     }
 
