@@ -46,10 +46,11 @@ function playDesk(cameras: readonly Camera[], options: object = {}) {
   const devices = new Set<Camera>()
   const tracks: PlayedTrack[] = []
   const followers = { setHint: vi.fn(), recovered: vi.fn() }
+  const list = () => Array.from(devices, (camera) => ({ ...camera, kind: 'videoinput', groupId: '' }) as MediaDeviceInfo)
   const acquisition = createCaptureAcquisition({
     document,
     mediaDevices: {
-      enumerateDevices: async () => Array.from(devices, (camera) => ({ ...camera, kind: 'videoinput', groupId: '' })),
+      enumerateDevices: async () => list(),
       async getUserMedia({ video }: { readonly video: { readonly deviceId: { readonly exact: string } } }) {
         const camera = [...devices].find(({ deviceId }) => deviceId === video.deviceId.exact)
         const track = new PlayedTrack({ ...(camera && { camera }) })
@@ -64,7 +65,7 @@ function playDesk(cameras: readonly Camera[], options: object = {}) {
     testMaterial(captureId, 'capture', { source: { uri: '', captureKind: 'device', captureId, deviceLabel } }),
   )
   for (const material of materials) acquisition.materials.set(material.id, material)
-  return { acquisition, materials, devices, tracks, followers }
+  return { acquisition, materials, devices, list, tracks, followers }
 }
 
 test('a card that is plugged in after the project was opened brings its pictures to the program', async () => {
@@ -79,9 +80,12 @@ test('a card that is plugged in after the project was opened brings its pictures
 
 test('a camera that was unplugged is not replaced by another of its kind', async () => {
   const cameras = ['left', 'right'].map((deviceId) => ({ deviceId, label: 'Камера' }))
-  const { acquisition, materials, devices, tracks, followers } = playDesk(cameras)
+  const { acquisition, materials, devices, list, tracks, followers } = playDesk(cameras)
   for (const camera of cameras) devices.add(camera)
   for (const material of materials) await acquisition.acquire(material)
+  // Nobody shows this one.
+  devices.add({ deviceId: 'spare', label: 'Камера' })
+  acquisition.checkDevices(list())
   devices.delete(cameras[0]!)
   tracks[0]!.stop()
   tracks[0]!.dispatchEvent(new Event('ended'))

@@ -151,6 +151,7 @@ export function createCaptureAcquisition({
     readonly stream: MediaStream
     readonly captureId: string
     readonly deckLinkId?: string
+    readonly others?: readonly string[]
   }
 
   interface DeviceOpening {
@@ -183,14 +184,18 @@ export function createCaptureAcquisition({
     return { stream, captureId: captureSourceOf(material).captureId, deckLinkId: device.id }
   }
 
+  const camerasBeside = (own: string, devices: readonly MediaDeviceInfo[]) =>
+    devices.flatMap(({ kind, deviceId }) => (kind === 'videoinput' && deviceId !== own ? deviceId : []))
+
   const cameraOf = ({ stream, captureId }: AcquiredCapture) => liveTrack(stream)?.getSettings().deviceId ?? captureId
 
   async function openDevice(material: Material, mode: CaptureMode | null, opening: DeviceOpening = {}): Promise<OpenedDevice> {
     const { signal, retained } = opening
     const card = isDeckLinkCaptureSource(material.source) ? await deckLink.resolve(material) : null
     if (card) return openDeckLink(material, card, opening)
-    const devices = (await mediaDevices.enumerateDevices()).filter(({ deviceId }) => !retained?.others?.includes(deviceId))
-    const { video, audio } = resolveCaptureDevicePair(devices, material)
+    const devices = await mediaDevices.enumerateDevices()
+    const possible = devices.filter(({ deviceId }) => !retained?.others?.includes(deviceId))
+    const { video, audio } = resolveCaptureDevicePair(possible, material)
     if (!video) throw unavailable('Видеовход отключён. Подключите устройство и повторите.')
     const keepsSound = liveSounds(retained?.stream).length > 0
     const sound = audio && !keepsSound && { ...PLAIN_SOUND, deviceId: { exact: audio.deviceId } }
@@ -208,7 +213,7 @@ export function createCaptureAcquisition({
     const track = liveTrack(stream)
     try {
       if (track) await verifyCameraCaptureMode(track, mode, { signal })
-      return { stream, captureId: video.deviceId }
+      return { stream, captureId: video.deviceId, others: camerasBeside(video.deviceId, devices) }
     } catch (error) {
       stopTracks(stream)
       throw error
@@ -383,7 +388,7 @@ export function createCaptureAcquisition({
         return isStillThere(now(), capture)
       },
       connect: ({ signal }) => reconnect(now(), capture, own, signal),
-      async install({ stream, captureId, deckLinkId, windowIdentity }, stillCurrent) {
+      async install({ stream, captureId, deckLinkId, others, windowIdentity }, stillCurrent) {
         if (!stillCurrent()) return
         const before = capture.stream
         const sounds = before?.getAudioTracks() ?? []
@@ -394,6 +399,7 @@ export function createCaptureAcquisition({
         capture.stream = next
         capture.captureId = captureId
         capture.deckLinkId = deckLinkId
+        capture.others = others
         capture.windowIdentity = windowIdentity ?? capture.windowIdentity
         capture.preparedVideo = undefined
         for (const track of before?.getVideoTracks() ?? []) track.stop()
@@ -403,8 +409,6 @@ export function createCaptureAcquisition({
       },
       onRetry: (error) => followers.setHint(id, error),
       onUnavailable() {
-        const running = [...captures.values()].filter(isLive).map(cameraOf)
-        capture.others = running.filter((id) => id !== cameraOf(capture))
         followers.sourceUnavailable(capture.sourceId)
         followers.setHealth(id, false)
         const message = `Источник «${now().name}» временно недоступен. Восстанавливаем изображение.`
@@ -428,6 +432,7 @@ export function createCaptureAcquisition({
       key: keyOf(captureSourceOf(material).captureId, material),
       captureId: opened.captureId,
       deckLinkId: opened.deckLinkId,
+      others: opened.others,
       stream: opened.stream,
       noVideoSignal: false,
       captureMode: captureModeOf(material),
@@ -576,9 +581,15 @@ export function createCaptureAcquisition({
         const track = liveTrack(capture.stream)
         const deviceId = ownField(track?.getSettings() ?? {}, 'deviceId')
         const isGone = !capture.stream?.active || !track || (typeof deviceId === 'string' && !ids.has(deviceId))
-        if (isGone && capture.deckLinkId === undefined) capture.recovery?.lost()
+        if (capture.deckLinkId === undefined) {
+          if (isGone) {
+            capture.recovery?.lost()
+            continue
+          }
+          capture.others = camerasBeside(cameraOf(capture), devices)
+        }
         // Its microphone may have been away when it was looked for.
-        else checkSound(material, capture)
+        checkSound(material, capture)
       }
     },
     reset,

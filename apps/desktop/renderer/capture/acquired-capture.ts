@@ -26,8 +26,8 @@ export interface AcquiredCapture {
   /** Its pictures for the program. */
   offer?: VideoOffer | undefined
   unavailable: boolean
-  /** The cameras that went on when this one was lost: none of them is this one, however alike. */
-  others?: readonly string[]
+  /** The cameras that were there beside this one as long as it was: none of them is this one, however alike. */
+  others?: readonly string[] | undefined
   recovery?: CaptureRecoverySession | undefined
   recoveryError: string
   /** The element in which its first picture was proved. */
