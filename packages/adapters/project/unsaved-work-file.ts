@@ -42,3 +42,5 @@ export function createUnsavedWorkFile({ filePath, migrate }: UnsavedWorkFileOpti
     remove: () => rm(filePath, { force: true }),
   })
 }
+
+export type UnsavedWorkFile = ReturnType<typeof createUnsavedWorkFile>

@@ -59,8 +59,8 @@ export function createPlayedDecks() {
     },
     async controlPlayback(session, action) {
       const show = showOf(session)
-      if (action === 'next') show.step += 1
-      if (action === 'previous') show.step -= 1
+      if (action === 'next') show.step = Math.min(show.step + 1, 19)
+      if (action === 'previous') show.step = Math.max(show.step - 1, 0)
       return { slide: slideOf(show) }
     },
     async close(session) {

@@ -1,6 +1,6 @@
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import { testMaterial, testProject } from '#contracts/project/test-project.ts'
-import type { ProgramCompositor, StagedFrameCommit } from '#contracts/scene/program-compositor.ts'
+import type { ProgramCompositor, ProgramRequest, StagedFrameCommit } from '#contracts/scene/program-compositor.ts'
 import type { SceneEvent } from '#contracts/scene/scene-event.ts'
 import type { SceneActivationPlan } from '#contracts/scene/scene-activation.ts'
 import type { SceneSource, SceneSourceRequest } from '#contracts/scene/scene-source.ts'
@@ -47,17 +47,20 @@ export function createPlayedLeases() {
   }
 }
 
-/** Shows one picture. Like the real one it stages one frame at a time and gives up what a newer command supersedes. */
-export function createPlayedCompositor() {
+/**
+ * Shows one picture. Like the real one it stages one frame at a time, gives up what a newer command supersedes, and is ready for
+ * the next take when its transition has ended. `lag` is how long it has to draw.
+ */
+export function createPlayedCompositor(lag: () => Promise<unknown> = async () => {}) {
   const behaviour = { prepare: PROMPT, stage: PROMPT }
   const waiting = new Set<(error: unknown) => void>()
   const stages = new Set<string>()
-  let onAir: string | null = null
+  let onAir: ProgramRequest | undefined
   let count = 0
   let previousStage: Promise<void> = Promise.resolve()
   /** Pictures prepared for a command that a newer one has ended since, and what ended it. */
   const outdated = new Map<string, unknown>()
-  const prepared = new Set<string>()
+  const prepared = new Map<string, ProgramRequest>()
 
   async function preemptible(work: Promise<void>): Promise<void> {
     const cancelled = new Promise<never>((_resolve, reject) => {
@@ -69,21 +72,25 @@ export function createPlayedCompositor() {
 
   const compositor: ProgramCompositor = {
     start: async () => true,
-    async prepare({ materialId }) {
-      await preemptible(behave(behaviour.prepare, 'PREPARE_FAILED'))
+    async prepare(request) {
+      const { materialId } = request
+      await preemptible(lag().then(() => behave(behaviour.prepare, 'PREPARE_FAILED')))
       const token = `${materialId ?? 'black'}@${(count += 1)}`
-      prepared.add(token)
+      prepared.set(token, request)
       return { token, materialId }
     },
     cancelPreparation(error) {
       for (const reject of waiting) reject(error)
-      for (const token of prepared) outdated.set(token, error)
+      for (const token of prepared.keys()) outdated.set(token, error)
     },
-    async stageCommit({ token, materialId }): Promise<StagedFrameCommit> {
+    async stageCommit({ token }, { transition } = {}): Promise<StagedFrameCommit> {
+      const request = prepared.get(token)
       const before = previousStage
       let end = () => {}
       previousStage = new Promise((resolve) => (end = resolve))
+      let isShown = false
       const finish = async () => {
+        if (isShown && transition && transition.type !== 'cut') await behave({ ms: transition.durationMs }, '')
         stages.delete(token)
         end()
       }
@@ -91,7 +98,7 @@ export function createPlayedCompositor() {
         await before
         if (outdated.has(token)) throw outdated.get(token)
         prepared.delete(token)
-        await preemptible(behave(behaviour.stage, 'STAGE_FAILED'))
+        await preemptible(lag().then(() => behave(behaviour.stage, 'STAGE_FAILED')))
       } catch (error) {
         end()
         throw error
@@ -102,7 +109,8 @@ export function createPlayedCompositor() {
         assertReady() {},
         commit<Result>(commitState?: () => Result) {
           const result = commitState?.() as Result
-          onAir = materialId
+          onAir = request
+          isShown = true
           return { token, result }
         },
         finalize: finish,
@@ -114,7 +122,13 @@ export function createPlayedCompositor() {
     diagnostics: () => ({ overlayRevision: 0 }),
     dispose: async () => {},
   }
-  return { compositor, behaviour, onAir: () => onAir, openStages: () => stages.size }
+  return {
+    compositor,
+    behaviour,
+    onAir: () => onAir?.materialId ?? null,
+    picture: () => onAir?.presentation,
+    openStages: () => stages.size,
+  }
 }
 
 export interface PlayedStudioOptions {

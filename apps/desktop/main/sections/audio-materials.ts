@@ -1,5 +1,4 @@
 import { join } from 'node:path'
-import { locateAudioFile } from '#adapters/audio/locate-audio-file.ts'
 import { createPhysicalLoopPcmCache, type PhysicalLoopPcmCache } from '#adapters/audio/physical-loop-pcm-cache.ts'
 import { createPlayableAudioFiles, type PlayableAudioFiles } from '#adapters/audio/playable-audio-files.ts'
 import type { RuntimeTool } from '#adapters/tools/runtime-tool-paths.ts'
@@ -105,7 +104,7 @@ function buildAudioMaterials(root: Root): void {
   })
   root.atShutdown('audio-preparation', 1, preparation.dispose)
   const service = createAudioMaterialService({
-    locateFile: locateAudioFile,
+    locateFile: root.need('mediaFiles').locateAudio,
     projectCoordinator: root.need('projectCoordinator'),
     idFactory: root.idFactory,
     removeMaterial: root.need('materialRemoval').removeMaterial,

@@ -93,7 +93,7 @@ const pictureVariants = (root: Root): PictureVariants => ({
 
 function buildImageFolders(root: Root): void {
   const folders = createImageFolderMaterialService({
-    folders: imageFolderLister,
+    folders: root.need('imageFolderSource'),
     images: root.need('imageSource'),
     projectCoordinator: root.need('projectCoordinator'),
     idFactory: root.idFactory,

@@ -6,10 +6,9 @@ import {
 } from '#adapters/preferences/preference-store.ts'
 import { createRecentProjectsFile } from '#adapters/preferences/recent-projects-file.ts'
 import { lookAt } from '#adapters/files/media-files.ts'
-import type { ImageFolderLister } from '#adapters/project/asset-batch.ts'
 import { createProjectPathResolver } from '#adapters/project/project-path-resolver.ts'
 import { createProjectRepository } from '#adapters/project/project-repository.ts'
-import { createUnsavedWorkFile } from '#adapters/project/unsaved-work-file.ts'
+import { createUnsavedWorkFile, type UnsavedWorkFile } from '#adapters/project/unsaved-work-file.ts'
 import {
   createProjectApplicationService,
   type ProjectApplicationService,
@@ -22,6 +21,7 @@ import { restoreProjectRuntime, type RestoreBlock } from '#application/project/r
 import { createUnsavedWorkKeeper, type UnsavedWorkKeeper } from '#application/project/unsaved-work.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { convertLegacyProject } from '#domain/project/convert-legacy-project.ts'
+import type { ImageFolderSource } from '#ports/image/image-sources.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
@@ -34,9 +34,10 @@ declare module '../root.ts' {
     recentProjects: RecentProjectsService
     projectService: ProjectApplicationService
     projectCommandHandler: ProjectCommandHandler
+    unsavedWorkFile: UnsavedWorkFile
     unsavedWork: UnsavedWorkKeeper
     /** Lists the pictures of a folder; there once image folders are. */
-    imageFolderSource: ImageFolderLister
+    imageFolderSource: ImageFolderSource
     /** Removes an ordinary page with its materials from every scene and service. */
     catalogPageRemoval: (pageId: string) => Promise<unknown>
   }
@@ -62,7 +63,7 @@ const isKind = (path: string, folder: boolean): Promise<boolean> =>
   )
 
 function buildRepository(root: Root): void {
-  const imageFolders: ImageFolderLister = { list: (folder, options) => root.need('imageFolderSource').list(folder, options) }
+  const imageFolders: ImageFolderSource = { list: (folder, options) => root.need('imageFolderSource').list(folder, options) }
   root.provide('projectRepository', createProjectRepository({ imageFolders }))
 }
 
@@ -85,11 +86,12 @@ function buildCoordinator(root: Root): void {
   root.provide('projectCoordinator', coordinator)
 }
 
-async function buildRecentProjects(root: Root): Promise<void> {
-  const filePath = join(root.shell.application.folder('userData'), 'recent-projects.json')
-  const recent = createRecentProjectsService({ repository: createRecentProjectsFile({ filePath }), now: root.now })
-  root.provide('recentProjects', recent)
-  await recent.load()
+async function buildOwnFiles(root: Root): Promise<void> {
+  const userData = root.shell.application.folder('userData')
+  const { migrate } = root.need('projectMigrations')
+  root.provide('unsavedWorkFile', createUnsavedWorkFile({ filePath: join(userData, 'unsaved-work.json'), migrate }))
+  const repository = createRecentProjectsFile({ filePath: join(userData, 'recent-projects.json') })
+  await root.provide('recentProjects', createRecentProjectsService({ repository, now: root.now })).load()
 }
 
 /** Writes where every material stands into the document that is about to be saved. */
@@ -129,8 +131,7 @@ function buildService(root: Root): void {
   })
   root.provide('projectService', service)
   root.atShutdown('project', 1, () => service.dispose())
-  const filePath = join(root.shell.application.folder('userData'), 'unsaved-work.json')
-  const file = createUnsavedWorkFile({ filePath, migrate: root.need('projectMigrations').migrate })
+  const file = root.need('unsavedWorkFile')
   const coordinator = root.need('projectCoordinator')
   const onFailure = () => {
     const message =
@@ -155,7 +156,7 @@ export const projectSection: MainSection = {
     },
     10: buildPathResolver,
     11: buildCoordinator,
-    12: buildRecentProjects,
+    12: buildOwnFiles,
     13: buildService,
     14: (root) => root.provide('projectCommandHandler', createProjectCommandHandler({ service: root.need('projectService') })),
   },

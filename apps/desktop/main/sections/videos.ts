@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { locateAudioFile } from '#adapters/audio/locate-audio-file.ts'
 import { assertReadable } from '#adapters/files/media-files.ts'
 import { removeAbandonedWorkFolders } from '#adapters/files/work-folder.ts'
 import { createRuntimeToolPaths, type RuntimeTool, type RuntimeToolPaths } from '#adapters/tools/runtime-tool-paths.ts'
@@ -17,7 +18,7 @@ import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-s
 import type { CommandEnvelope } from '#contracts/core/envelopes.ts'
 import { directionSurface } from '#contracts/output/directions.ts'
 import { loadFrameTransport } from '#native/frame-transport/index.ts'
-import type { DecoderSounds } from '#ports/video/decoder-process.ts'
+import type { DecoderFrames, DecoderSounds } from '#ports/video/decoder-process.ts'
 import { videoScheme } from '../../adapters/media-schemes/media-file-scheme.ts'
 import { createDecoderFrames } from '../../adapters/video/decoder-frames.ts'
 import type { MainSection, Root } from '../root.ts'
@@ -27,7 +28,10 @@ declare module '../root.ts' {
     /** Where the media tools and the native programs lie. */
     runtimeTools: RuntimeToolPaths
     videoSource: VideoSourceAdapter
+    /** Whether the files of films and songs can be had. */
+    mediaFiles: { readonly assertReadable: typeof assertReadable; readonly locateAudio: typeof locateAudioFile }
     videoWorkers: NativeVideoWorkerPool
+    decoderFrames: DecoderFrames
     /** To be awaited before an output begins. */
     prepareAirVideoReserve: PrepareAirVideoReserve
     /** Starts the decoders that larger pictures need, unless somebody watches. */
@@ -52,6 +56,7 @@ function buildVideoSource(root: Root): void {
   const tools = root.provide('runtimeTools', createRuntimeToolPaths(paths))
   const source = createVideoSourceAdapter({ resolveBinary: (tool) => tools.resolve(tool as RuntimeTool) })
   root.provide('videoSource', source)
+  root.provide('mediaFiles', { assertReadable, locateAudio: locateAudioFile })
   for (const folders of [TRANSPORT_WORK_FOLDERS, THUMBNAIL_WORK_FOLDERS])
     removeAbandonedWorkFolders(folders).catch((error: unknown) => console.error('[LYR2 VIDEO CLEANUP FAILED]', error))
   root.atShutdown('media', 1, source.dispose, { together: true })
@@ -67,6 +72,7 @@ function buildWorkerPool(root: Root): void {
     onError: (error) => console.error('[LYR2 VIDEO POOL FAILED]', error),
   })
   root.provide('videoWorkers', pool)
+  root.provide('decoderFrames', createDecoderFrames({ transport: loadFrameTransport(), view: root.need('nativeFrames').view }))
   const isOnAir = () => root.contributions('runningOutputs').some((names) => names().length > 0)
   const reserve = createAirVideoReserve({ pool, isNeeded: () => isUltraHd(root), isOnAir, log: console.info })
   root.provide('prepareAirVideoReserve', reserve)
@@ -77,10 +83,10 @@ function buildWorkerPool(root: Root): void {
 
 function buildNativeVideos(root: Root): void {
   const owner = createNativeVideoSourceOwner({
-    frames: createDecoderFrames({ transport: loadFrameTransport(), view: root.need('nativeFrames').view }),
+    frames: root.need('decoderFrames'),
     workerPool: root.need('videoWorkers'),
     audio: root.find('decoderSounds'),
-    assertReadable,
+    assertReadable: root.need('mediaFiles').assertReadable,
     maxSources: MOST_DECODERS,
     renderBoundsForSurface: (surface) =>
       surface === 'preview' || surface === 'program'
