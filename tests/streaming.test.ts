@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -7,7 +7,7 @@ import { dropFiles } from './drop-files.ts'
 import { readFrames } from './encoded-file.ts'
 import { openKeyring } from './keyring.ts'
 import { startRtmpServer, type RtmpServer } from './rtmp-server.ts'
-import { levelOf, openSoundServer } from './sound-server.ts'
+import { levelOf, openSoundServer, type SoundServer } from './sound-server.ts'
 import { processesOf, startStudio, temporaryFolder, until, untilClosed, type Studio } from './studio.ts'
 
 // Four programs of the studio's own and four of the tests' encode, send and receive side by side.
@@ -16,7 +16,15 @@ vi.setConfig({ testTimeout: PATIENCE_MS, hookTimeout: PATIENCE_MS })
 
 const KEYS = ['first-secret-key', 'second-secret-key']
 
+/** Finishes no recording before it is told to, as if that were a long one. */
+const SLOW_TOOL = `#!/bin/sh
+case "$*" in *"-copyts -i"*) until [ -e "$0.go" ]; do sleep 0.1; done;; esac
+exec ffmpeg "$@"
+`
+
 let folder: string
+let tool: string
+let sound: SoundServer
 let studio: Studio
 let servers: readonly RtmpServer[]
 const closers: (() => unknown)[] = []
@@ -26,11 +34,14 @@ beforeAll(async () => {
   const film = join(folder, 'film.mp4')
   const inputs = ['-f', 'lavfi', '-i', 'color=red:s=320x180:r=25', '-f', 'lavfi', '-i', 'sine=440:r=48000']
   execFileSync('ffmpeg', ['-v', 'error', ...inputs, '-t', '600', '-preset', 'ultrafast', '-c:a', 'aac', film])
-  const sound = await openSoundServer()
+  tool = join(folder, 'ffmpeg')
+  writeFileSync(tool, SLOW_TOOL, { mode: 0o755 })
+  sound = await openSoundServer()
   const keyring = await openKeyring()
   servers = [await startRtmpServer(folder), await startRtmpServer(folder)]
   closers.push(sound.close, keyring.close, ...servers.map(({ kill }) => kill))
-  studio = await startStudio({ folder: join(folder, 'studio'), environment: keyring.environment })
+  const environment = { ...keyring.environment, LYR_FFMPEG_PATH: tool }
+  studio = await startStudio({ folder: join(folder, 'studio'), environment })
   const { page } = studio
   page.setDefaultTimeout(PATIENCE_MS)
   await dropFiles(page, [film])
@@ -119,19 +130,28 @@ test('a start that is taken back, and one taken back twice, leave the stream off
   await isOff()
 })
 
-test('a studio that is closed while it streams asks first, and ends the stream as it should', async () => {
+test('a studio that is closed on air asks first, is silent at once, says what it still does, and ends stream and file whole', async () => {
   await button().click()
   await areReached()
+  await studio.page.evaluate(() => window.lyrStudio2!.record.command({ type: 'record.start.v1' }))
   const received = servers.map((server) => server.streamEnd())
   studio.process.kill('SIGINT')
   await studio.page.getByRole('button', { name: 'Закрыть без сохранения' }).press('Enter')
   const question = await studio.dialog(PATIENCE_MS)
   question.setDefaultTimeout(PATIENCE_MS)
   await question.getByText('Трансляция').waitFor()
+  await question.getByText('Запись').waitFor()
+  const heard = async () => (await sound.listen('hall', 440))[0]!
+  expect(await heard()).toBeGreaterThan(-40)
   await untilClosed(question, () => question.getByRole('button', { name: 'Остановить и выйти' }).click())
+  await studio.page.getByText('Запись завершается…').waitFor()
+  await vi.waitFor(async () => expect(await heard()).toBeLessThan(-100))
+  expect(studio.process.exitCode).toBe(null)
+  writeFileSync(`${tool}.go`, '')
   expect(await studio.exited).toBe(0)
   await Promise.all(received)
   expect(studio.output()).not.toContain('SHUTDOWN FAILED')
+  expect(readdirSync(join(studio.folder, 'videos'))).toEqual([expect.stringMatching(/^[^.].*\.mkv$/)])
   // On a busy machine the last sender may need a moment longer than the studio.
   for (const key of KEYS) await until(async () => (await processesOf(key)).length === 0, { what: 'The end of every sender' })
 })

@@ -91,6 +91,7 @@ export function createStudioBridge({ link, pathFromFile, post }: StudioBridgeOpt
       unfinishedWork: ask('lyr2:lifecycle:unfinished-work'),
       keepUnfinished: notice('lyr2:lifecycle:keep-unfinished'),
       rendererReady: ask('lyr2:lifecycle:renderer-ready'),
+      subscribeEnding: subscription('lyr2:lifecycle:ending'),
       subscribePrepareClose: subscription('lyr2:lifecycle:prepare-close'),
       completeClose: notice('lyr2:lifecycle:closed'),
     },

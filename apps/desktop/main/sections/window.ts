@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { createShutdownSequence, type ShutdownSequence } from '#application/core/shutdown-sequence.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
+import { isRecording } from '#contracts/record/record-output-snapshot.ts'
 import { createOperatorChannels, type OperatorChannels } from '../../adapters/lifecycle/operator-channels.ts'
 import { installOperatorWindowRules, type OperatorWindowRules } from '../../adapters/lifecycle/operator-window.ts'
 import { installProjectCloseGuard } from '../../adapters/lifecycle/project-close-guard.ts'
@@ -129,6 +130,15 @@ function installPageRules(root: Root): void {
   const handshake = createRendererShutdownHandshake({ channels: root.shell.channels, getWindow })
   root.provide('rendererShutdown', handshake)
   const lifecycle = root.need('lifecycle')
+
+  /** The audience sees and hears nothing more, however long it takes to finish the recording. */
+  function tellEnding(): void {
+    const { state } = root.need('recordOutput').snapshot()
+    root.need('operatorChannels').send('lyr2:lifecycle:ending', { isRecording: isRecording(state) })
+  }
+  root.atShutdown('outputs', 0, tellEnding)
+  root.atShutdown('outputs', 4, tellEnding, { always: true })
+
   // A page whose process ended has nothing left to stop, and nobody to say so.
   window.page.on('render-process-gone', () => {
     if (lifecycle.closing) handshake.dispose()

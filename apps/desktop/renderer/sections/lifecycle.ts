@@ -3,6 +3,7 @@ import { ownField } from '#contracts/core/shape.ts'
 import { PAGE_SHUTDOWN_STEPS } from '../page-plan.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
 import { cancelStudioDialogs } from '../toolkit/studio-dialog.ts'
+import { createEndingCover } from '../window/ending-cover.ts'
 
 declare module '../page-root.ts' {
   interface PageServices {
@@ -52,6 +53,13 @@ function installClosing(root: PageRoot): void {
     lifecycle.completeClose({ token, ...(await sequence.run()) })
   }
 
+  const cover = createEndingCover(root.document)
+  lifecycle.subscribeEnding(({ isRecording }: { readonly isRecording: boolean }) => {
+    cancelStudioDialogs(root.document)
+    cover.say(isRecording ? 'Запись завершается…' : 'Студия закрывается…')
+    root.find('materialSolo')?.stop()
+    root.need('audioRuntime').closeOutputs()
+  })
   lifecycle.subscribeCloseRequest((request: CloseRequest) => void decide(request))
   lifecycle.subscribePrepareClose((request: CloseRequest) => void prepareClose(request))
   root.window.addEventListener('beforeunload', (event) => {

@@ -167,6 +167,8 @@ export function createAudioGraphRuntime({
     getDestinationStream: (id: AudioDestinationId): MediaStream | undefined =>
       Object.hasOwn(mixes, id) ? mixes[id].output.stream : undefined,
     outputState: outputs.outputState,
+    /** From now on nothing is heard on any device. The mixes go on for whoever records them. */
+    closeOutputs: outputs.dispose,
     listOutputDevices: ({ labelDisplays = true } = {}) =>
       listOutputDevices(window, labelDisplays ? listDisplayAudioLabels : async () => []),
     observeSourceLevel: meters.observeSourceLevel,

@@ -212,6 +212,7 @@ export function createPhysicalOutputs({ window, mixes, roads, state, refresh, se
     },
     /** From now on the mixes are heard where the routes say, whenever that can be. */
     follow({ routes }: Pick<AudioGraphState, 'routes'>): void {
+      if (isDisposed) return
       for (const id of PHYSICAL_AUDIO_DESTINATIONS) outputs[id].follow(routes[id])
     },
     /** Brings back at once what stands still. Nobody has to wait for it. */
