@@ -123,3 +123,18 @@ test('a deck that waits for its audience goes round by itself', async () => {
   await card.locator('.media-preview').click()
   for (const colour of [BLUE, RED, BLUE]) await stageShows('preview', colour)
 })
+
+test('every quick press turns a slide, however slowly slides come', async () => {
+  const { page } = studio
+  const extra = '<p:transition spd="slow"><p:fade/></p:transition>'
+  await writeTestDeck(join(folder, 'slow.pptx'), { slides: Array.from({ length: 6 }, () => ({ extra })) })
+  await dropFiles(page, [join(folder, 'slow.pptx')])
+  const card = page.locator('.media-item:visible', { hasText: 'slow' })
+  await card.locator('[data-material-control=prepare]').click()
+  await card.locator('.is-prepared').waitFor()
+  await card.locator('.media-preview').click()
+  const preview = page.locator('.lyr-preview-panel')
+  await preview.getByText('1 / 6').waitFor()
+  for (let press = 0; press < 5; press++) await preview.getByRole('button', { name: 'Следующая страница' }).click()
+  await preview.getByText('6 / 6').waitFor()
+})

@@ -381,8 +381,24 @@ def go(slide):
     return state()
 
 
+def show_at_once(index):
+    page = document.DrawPages.getByIndex(numbers[index] - 1)
+    transition = page.TransitionType
+    page.TransitionType = 0
+    controller.gotoSlideIndex(index)
+    page.TransitionType = transition
+
+
+def arrive():
+    """The office forgets a click that comes while a slide is still on its way: that one gives up its transition."""
+    index = controller.getCurrentSlideIndex()
+    if index >= 0 and not audience.has_picture.is_set():
+        show_at_once(index)
+
+
 def click():
-    audience.has_picture.wait(LONGEST_ARRIVAL)  # The office forgets a click that comes while a slide is still on its way.
+    among_windows(arrive)
+    audience.has_picture.wait(LONGEST_ARRIVAL)
 
     def step():
         # The office tells from the same thread what has been seen, so nothing can come in between.
@@ -413,12 +429,8 @@ def replay():
     def begin_anew():
         index = controller.getCurrentSlideIndex()
         page = document.DrawPages.getByIndex(numbers[index] - 1)
-        if audience.has_clicked or not any(page.getByIndex(number).ShapeType.endswith('.MediaShape') for number in range(page.Count)):
-            return
-        transition = page.TransitionType
-        page.TransitionType = 0
-        controller.gotoSlideIndex(index)
-        page.TransitionType = transition
+        if not audience.has_clicked and any(page.getByIndex(number).ShapeType.endswith('.MediaShape') for number in range(page.Count)):
+            show_at_once(index)
 
     among_windows(begin_anew)
     return state()
