@@ -1,6 +1,8 @@
 import { ownField } from '#contracts/core/shape.ts'
+import { directionSurface, type DirectionId } from '#contracts/output/directions.ts'
 import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
-import type { MaterialPresentation, ScenePresentation } from '#contracts/scene/scene-source.ts'
+import type { SceneEvent } from '#contracts/scene/scene-event.ts'
+import type { ScenePresentation } from '#contracts/scene/scene-source.ts'
 import type { Root } from './root.ts'
 
 export interface Playback {
@@ -35,11 +37,7 @@ export function asItStands(root: Root, shown: ScenePresentation | null, surface:
 }
 
 /** The same for what has pages: whether they turn by themselves there is not for the scene to know. */
-export function asItTurns<Shown extends MaterialPresentation | null | undefined>(
-  root: Root,
-  shown: Shown,
-  surface: MaterialSurface,
-): Shown {
+function asItTurns<Shown>(root: Root, shown: Shown, surface: MaterialSurface): Shown {
   const materialId = ownField(shown, 'materialId')
   if (typeof materialId !== 'string') return shown
   const turning = root.contributions('turningPages').flatMap((turns) => turns(materialId, surface) ?? [])
@@ -48,4 +46,23 @@ export function asItTurns<Shown extends MaterialPresentation | null | undefined>
     ...root.find('presentations')?.liveShowOf(materialId),
   }
   return { ...shown, ...now }
+}
+
+/** What a page is to hear of a scene. The fields of the event that show something are given with their surfaces. */
+export function withTurns<Event extends object>(
+  root: Root,
+  event: Event,
+  surfaces: Readonly<Record<string, MaterialSurface>>,
+): Event {
+  const shown = Object.entries(surfaces).filter(([field]) => Object.hasOwn(event, field))
+  return {
+    ...event,
+    ...Object.fromEntries(shown.map(([field, surface]) => [field, asItTurns(root, ownField(event, field), surface)])),
+  }
+}
+
+export function directionSceneWithTurns(root: Root, event: SceneEvent, directionId: DirectionId): SceneEvent {
+  const [preview, program] = [directionSurface(directionId, 'preview'), directionSurface(directionId, 'program')]
+  const presentation = ownField(event, 'surface') === 'program' ? program : preview
+  return withTurns(root, event, { presentation, previewPresentation: preview, programPresentation: program })
 }

@@ -303,7 +303,6 @@ export function createImageFolderMaterialService({
     handleProgramChange: shows.handleProgramChange,
     commitStreamScene: shows.commitStreamScene,
     commitPhysicalSurface: shows.commitPhysicalSurface,
-    renewPhysicalSurface: shows.renewPhysicalSurface,
     releasePhysicalSurface: shows.releasePhysicalSurface,
     subscribe: events.subscribe,
     dispose(): void {

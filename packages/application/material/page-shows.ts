@@ -331,18 +331,21 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
     }
   }
 
-  /** The scene of a physical output decides itself whether the show goes on. */
-  function commitPhysicalSurface(surface: MaterialSurface, materialId: string | null, presentation: Presentation): void {
-    const paged = adopt(surface, materialId, presentation)
+  /** The scene of a physical output decides itself whether the show goes on. A page that comes there stands for its whole time. */
+  function commitPhysicalSurface(
+    surface: MaterialSurface,
+    materialId: string | null,
+    presentation: Presentation,
+    isShownAnew = false,
+  ): void {
+    const paged = isShownAnew ? materials.get(materialId ?? '') : adopt(surface, materialId, presentation)
     if (!paged) return
-    stopPageSession(paged.sessions[surface])
-    if (presentation?.playing === true) start(paged, surface)
-  }
-
-  /** A page that comes there stands for its whole time. */
-  function renewPhysicalSurface(surface: MaterialSurface, materialId: string): void {
-    const paged = materials.get(materialId)
-    if (paged) arm(paged, surface)
+    const session = paged.sessions[surface]
+    if (!isShownAnew) {
+      stopPageSession(session)
+      session.playing = presentation?.playing === true
+    }
+    arm(paged, surface)
   }
 
   function releasePhysicalSurface(surface: MaterialSurface, materialId: string | null): void {
@@ -372,7 +375,6 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
     handleProgramChange,
     commitStreamScene,
     commitPhysicalSurface,
-    renewPhysicalSurface,
     releasePhysicalSurface,
     end,
     reset,

@@ -246,7 +246,6 @@ export function createPdfMaterialService({
     handleProgramChange: shows.handleProgramChange,
     commitStreamScene: shows.commitStreamScene,
     commitPhysicalSurface: shows.commitPhysicalSurface,
-    renewPhysicalSurface: shows.renewPhysicalSurface,
     releasePhysicalSurface: shows.releasePhysicalSurface,
     subscribe: events.subscribe,
     dispose(): void {

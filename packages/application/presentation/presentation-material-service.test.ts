@@ -156,18 +156,6 @@ test('a deck with animations waits to be prepared, then goes click by click on a
   })
 })
 
-test('a stage hears where a running show stands that went on while it came there', async () => {
-  const { service, add, told } = desk()
-  const materialId = await add('/live.pptx')
-  await service.openPresentation({ materialId })
-  const programPresentation = { ...shown(materialId, 'pptx'), slide: 1 }
-  await service.changeSlide({ materialId, slide: 5, surface: 'preview' })
-  await service.controlPlayback({ materialId, action: 'play', surface: 'preview' })
-  const scene = { previewMaterialId: null, programMaterialId: materialId }
-  service.commitScene({ type: 'scene.program.committed.v1', scene, previewPresentation: null, programPresentation } as never)
-  expect(told('pptx.playback.changed.v1').at(-1)).toMatchObject({ surface: 'program', playing: true, frame: { slide: 5 } })
-})
-
 test('two decks of one file are one show: it moves for both, and goes on for the one that stays', async () => {
   const { service, released, add, told } = desk()
   const [one, two] = [await add('/live.pptx'), await add('/live.pptx')]

@@ -19,8 +19,7 @@ import type {
 } from '#contracts/presentation/presentation-event.ts'
 import { isLiveSlideShow } from '#contracts/project/normalize-catalog.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
-import type { SceneEvent } from '#contracts/scene/scene-event.ts'
-import type { ScenePresentation, SceneSource, SceneSourceRequest } from '#contracts/scene/scene-source.ts'
+import type { SceneSource, SceneSourceRequest } from '#contracts/scene/scene-source.ts'
 import { compositionsUsing } from '#domain/composition/compositions-using.ts'
 import { shownMaterials, surfacesShowing } from '#domain/scene/shown-materials.ts'
 import { assertPresentationControllerPort } from '#ports/core/port-checks.ts'
@@ -183,12 +182,6 @@ export function createPresentationMaterialService({
     const event = surfaceEvent(...of)
     if (event) publish(event)
     return event
-  }
-
-  /** A show goes on while a stage makes it ready: whoever steers it there is told where it stands by now. */
-  function tellShow(surface: MaterialSurface, presentation: ScenePresentation | null): void {
-    const deck = presentation?.kind === 'pptx' ? loaded.get(presentation.materialId) : undefined
-    if (deck?.mode === 'live' && !lives.isClosed(deck)) publishSurface('pptx.playback.changed.v1', deck.id, surface)
   }
 
   function need(materialId: string): Material {
@@ -518,17 +511,10 @@ export function createPresentationMaterialService({
     currentEvents,
     prepareSceneActivation: sound.prepareSceneActivation,
     physicalSound: sound.physicalOutputs,
-    commitScene(event: SceneEvent): void {
-      stills.commitScene(event)
-      if (event.type === 'scene.preview.changed.v1') tellShow('preview', event.presentation)
-      if (event.type !== 'scene.program.committed.v1') return
-      tellShow('preview', event.previewPresentation)
-      tellShow('program', event.programPresentation)
-    },
+    commitScene: stills.commitScene,
     handleProgramChange: stills.handleProgramChange,
     commitStreamScene: stills.commitStreamScene,
     commitPhysicalSurface: stills.commitPhysicalSurface,
-    renewPhysicalSurface: stills.renewPhysicalSurface,
     releasePhysicalSurface: stills.releasePhysicalSurface,
     subscribe: events.subscribe,
     async dispose(): Promise<void> {

@@ -6,8 +6,7 @@ import { followPhysicalSurfaces } from './follow-physical-surfaces.ts'
 test('a service hears what arrives on an output, and before that what leaves', () => {
   const heard: unknown[] = []
   const follow = followPhysicalSurfaces({
-    commitPhysicalSurface: (surface, materialId) => heard.push(['shows', surface, materialId]),
-    renewPhysicalSurface: (surface, materialId) => heard.push(['shows anew', surface, materialId]),
+    commitPhysicalSurface: (surface, materialId, _, isAnew) => heard.push([isAnew ? 'shows anew' : 'shows', surface, materialId]),
     releasePhysicalSurface: (surface, materialId) => heard.push(['leaves', surface, materialId]),
   })
   const shows = (materialId: string) => ({ materialId }) as ScenePresentation

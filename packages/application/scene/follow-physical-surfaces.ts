@@ -7,9 +7,13 @@ import type { DirectionPresentations } from './direction-scene-router.ts'
 
 /** A material service that keeps something for every surface. */
 export interface PhysicalSurfaceOwner {
-  commitPhysicalSurface(surface: MaterialSurface, materialId: string | null, presentation: ScenePresentation | null): unknown
-  /** The material is only shown anew, for an owner who knows better than the picture where it stands by now. */
-  renewPhysicalSurface?(surface: MaterialSurface, materialId: string): unknown
+  /** Of a material that is only shown anew, its owner may know better than the picture where it stands by now. */
+  commitPhysicalSurface(
+    surface: MaterialSurface,
+    materialId: string | null,
+    presentation: ScenePresentation | null,
+    isShownAnew: boolean,
+  ): unknown
   releasePhysicalSurface(surface: MaterialSurface, materialId: string, presentation: ScenePresentation): unknown
 }
 
@@ -29,8 +33,7 @@ export function followPhysicalSurfaces(owner: PhysicalSurfaceOwner) {
       shownBefore.set(surface, now)
       const stays = before?.materialId === now?.materialId
       if (before && !stays) owner.releasePhysicalSurface(surface, before.materialId, before)
-      if (now && stays && owner.renewPhysicalSurface && isRefresh(event)) owner.renewPhysicalSurface(surface, now.materialId)
-      else owner.commitPhysicalSurface(surface, now?.materialId ?? null, now)
+      owner.commitPhysicalSurface(surface, now?.materialId ?? null, now, stays && isRefresh(event))
     }
   }
 }

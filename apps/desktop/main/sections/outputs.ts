@@ -20,19 +20,11 @@ import {
 import { STORED_OUTPUTS_VERSION } from '#application/output/stored-outputs.ts'
 import { DISPLAY_INVENTORY_CHANGED, PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
 import { ownField } from '#contracts/core/shape.ts'
-import {
-  ADDITIONAL_DIRECTION_IDS,
-  directionSurface,
-  isAdditionalDirection,
-  type DirectionId,
-  type DirectionStage,
-} from '#contracts/output/directions.ts'
+import { ADDITIONAL_DIRECTION_IDS, isAdditionalDirection, type DirectionId } from '#contracts/output/directions.ts'
 import type { OutputEvent } from '#contracts/output/output-event.ts'
 import { normalizeOverlayDefinition } from '#contracts/overlay/overlay-definition.ts'
 import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
 import { isShowing } from '#contracts/output/output-snapshot.ts'
-import type { SceneEvent } from '#contracts/scene/scene-event.ts'
-import type { ScenePresentation } from '#contracts/scene/scene-source.ts'
 import { shownProgram } from '#domain/scene/shown-program.ts'
 import type { DisplayRecord } from '#ports/output/display-output.ts'
 import type { Unsubscribe } from '#platform/shell.ts'
@@ -43,7 +35,7 @@ import { createDisplayOutputWindowAdapter } from '../../adapters/output/display-
 import { createOutputCommands } from '../../adapters/output/output-commands.ts'
 import type { DirectionProgram, PictureSize } from '../../adapters/program-compositor/direction-program.ts'
 import { createNativeProgramPresenter } from '../../adapters/program-view/native-program-presenter.ts'
-import { asItTurns, playbackOn } from '../playbacks.ts'
+import { directionSceneWithTurns, playbackOn } from '../playbacks.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
@@ -259,26 +251,6 @@ function followPlayback(root: Root): Unsubscribe[] {
   return [root.need('videos').subscribe(follow), root.need('audioMaterials').subscribe(follow)]
 }
 
-/** What a workspace hears of a scene: who starts and stops what turns by itself has heard of it before. */
-function withTurns(root: Root, event: SceneEvent, directionId: DirectionId): SceneEvent {
-  const asShown = <Shown extends ScenePresentation | null>(shown: Shown, stage: DirectionStage): Shown =>
-    asItTurns(root, shown, directionSurface(directionId, stage))
-  switch (event.type) {
-    case 'scene.preview.changed.v1':
-      return { ...event, presentation: asShown(event.presentation, 'preview') }
-    case 'scene.surface.refreshed.v1':
-      return { ...event, presentation: asShown(event.presentation, event.surface) }
-    case 'scene.program.committed.v1':
-      return {
-        ...event,
-        previewPresentation: asShown(event.previewPresentation, 'preview'),
-        programPresentation: asShown(event.programPresentation, 'program'),
-      }
-    default:
-      return event
-  }
-}
-
 function publishOutputs(root: Root): void {
   const { shell } = root
   const outputs = root.need('outputs')
@@ -309,10 +281,12 @@ function publishOutputs(root: Root): void {
     }),
     root.need('directionScenes').subscribeAll((event) => {
       const sourceDirectionId = event.directionId ?? 'main'
+      // Who starts and stops what turns by itself has heard of the event before.
+      const told = directionSceneWithTurns(root, event, sourceDirectionId)
       for (const directionId of ADDITIONAL_DIRECTION_IDS) {
         if (outputs.sourceDirection(directionId) !== sourceDirectionId) continue
         const sourceMode = sourceDirectionId === directionId ? 'independent' : 'main'
-        send('lyr2:direction:scene', { ...withTurns(root, event, sourceDirectionId), directionId, sourceDirectionId, sourceMode })
+        send('lyr2:direction:scene', { ...told, directionId, sourceDirectionId, sourceMode })
       }
     }),
   ]

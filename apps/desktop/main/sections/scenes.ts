@@ -42,7 +42,7 @@ import {
   createRendererSceneAudioBridge,
   type RendererSceneAudioBridge,
 } from '../../adapters/scene/renderer-scene-audio-bridge.ts'
-import { asItStands } from '../playbacks.ts'
+import { asItStands, directionSceneWithTurns } from '../playbacks.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
@@ -229,7 +229,7 @@ function buildMainScene(root: Root): void {
     2,
     scene.subscribe((event) => {
       // The page has to know what stands on the stages before it hears what the followers do with it.
-      toPage.publish(event)
+      toPage.publish(directionSceneWithTurns(root, event, MAIN_DIRECTION_ID))
       // Read at each event: many of them join after the scene stands.
       publishEvent(new Set(root.contributions('sceneFollowers')), event)
     }),

@@ -16,7 +16,7 @@ import { createFinalCompositionReferenceRouter } from '../../adapters/stream/fin
 import { finalProgramReference } from '../../adapters/stream/final-program-reference.ts'
 import { createStreamComposition, type StreamComposition } from '../../adapters/stream/stream-composition.ts'
 import { createStreamViewBindings } from '../../adapters/stream/stream-view-bindings.ts'
-import { asItTurns } from '../playbacks.ts'
+import { withTurns } from '../playbacks.ts'
 import type { MainSection, Root } from '../root.ts'
 
 declare module '../root.ts' {
@@ -56,15 +56,12 @@ function buildScene(root: Root): void {
   const { handle } = createStreamSceneCommandHandler({ coordinator: scene })
   root.contribute('shellRequests', 3, { channel: CHANNEL.streamSceneCommand, run: handle })
   // Its followers, who start and stop what turns by itself, have heard of it before the page does.
-  const toPage = (event: StreamSceneEvent): StreamSceneEvent =>
-    event.type === 'stream.scene.mirror.updated.v1'
-      ? event
-      : {
-          ...event,
-          previewPresentation: asItTurns(root, event.previewPresentation, 'stream-preview'),
-          presentation: asItTurns(root, event.presentation, 'stream-preview'),
-          livePresentation: asItTurns(root, event.livePresentation, 'stream-program'),
-        }
+  const toPage = (event: StreamSceneEvent) =>
+    withTurns(root, event, {
+      previewPresentation: 'stream-preview',
+      presentation: 'stream-preview',
+      livePresentation: 'stream-program',
+    })
   root.contribute('shellEvents', 3, {
     channel: CHANNEL.streamSceneEvent,
     source: { subscribe: (listener) => scene.subscribe((event) => listener(toPage(event))) },

@@ -259,24 +259,18 @@ export function createPagedLibraryController({
 
   function followScene(event: SceneEvent): void {
     if (event.type === 'scene.take.prepared.v1' || event.type === 'scene.take.failed.v1') return
-    const before = { ...shown }
     shown.preview = event.scene.previewMaterialId
     shown.program = event.scene.programMaterialId
 
-    function arrive(stage: DirectionStage, presentation: MaterialPresentation | null, stays: boolean): void {
+    function arrive(stage: DirectionStage, presentation: MaterialPresentation | null): void {
       const materialId = shown[stage]
       const steps = presentations.includes(presentation?.kind ?? '') ? stepsOf(presentation) : undefined
-      if (materialId === null || !steps) return
-      // Where such a material stood when it came says nothing about where it went since.
-      const isOutdated = stays && placeOf(stage)?.stepsItself === true
-      // Only a page that has missed everything is told by the scene whether it plays.
-      const playing = ownField(presentation, 'playing') ?? (stays && places[stage].get(materialId)?.playing)
-      keepPlace(stage, materialId, playing === true, isOutdated ? undefined : steps)
+      if (materialId !== null && steps) keepPlace(stage, materialId, presentation?.playing === true, steps)
     }
-    if (event.type === 'scene.preview.changed.v1') arrive('preview', event.presentation, true)
+    if (event.type === 'scene.preview.changed.v1') arrive('preview', event.presentation)
     if (event.type === 'scene.program.committed.v1') {
-      arrive('preview', event.previewPresentation, before.preview === shown.preview)
-      arrive('program', event.programPresentation, before.program === shown.program)
+      arrive('preview', event.previewPresentation)
+      arrive('program', event.programPresentation)
     }
     drawTransport()
   }
