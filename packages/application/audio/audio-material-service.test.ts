@@ -35,12 +35,15 @@ test('a take goes on where the preview stood, on a player of its own', async () 
   expect(decodeURIComponent(source?.presentation.url ?? '')).toContain('>song 1.mp3</text>')
 })
 
-test('a sound stays where the operator has it on Preview while something of Program is changed', async () => {
+test.each([
+  ['changed', { programMaterialId: 'logo' }, { refreshedMaterialId: 'logo' }],
+  ['removed', { programMaterialId: null }, { removedMaterialIds: ['logo'] }],
+])('a sound stays where the operator has it on Preview while what is on Program is %s', async (_, program, cause) => {
   const { service } = await setUp()
   service.clock({ materialId: 'song', surface: 'preview', position: 30, duration: 180, playing: false })
-  const scene = { revision: 2, previewMaterialId: 'song', programMaterialId: 'logo' }
+  const scene = { revision: 2, previewMaterialId: 'song', ...program }
   const previewPresentation = { kind: 'audio', position: 0, duration: 180, playing: false }
-  const shown = { scene, previewPresentation, programPresentation: null, refreshedMaterialId: 'logo' }
+  const shown = { scene, previewPresentation, programPresentation: null, ...cause }
   service.commitScene({ type: 'scene.program.committed.v1', ...shown } as never)
   expect(service.playbackOn('song', 'preview')).toMatchObject({ position: 30 })
 })
