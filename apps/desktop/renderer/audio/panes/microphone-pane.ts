@@ -60,8 +60,9 @@ export function createMicrophonePane(document: Document, place: HTMLElement | nu
       settings.deviceId,
     )
     enabled.checked = isConnected || isGone
-    showTrouble(line, trouble || (isGone ? 'Микрофон отключён.' : ''))
-    if (!trouble && !isGone) line.textContent = `${isConnected ? 'Микрофон включён' : 'Микрофон выключен'} · Сейчас: ${used}`
+    const problem = trouble || (isGone ? 'Микрофон отключён.' : '')
+    showTrouble(line, problem)
+    if (!problem) line.textContent = `${isConnected ? 'Микрофон включён' : 'Микрофон выключен'} · Сейчас: ${used}`
     const gainDb = inputGainDb(settings.gainDb)
     gain.value = String(gainDb)
     gainValue.textContent = gainText(gainDb)
