@@ -27,8 +27,10 @@ test('a silent share is asked once, refuses all others meanwhile, and is heard a
     expect(asked).toBe(0)
     const answer = patiently(ask, 60_000)
     closeSync(server)
-    // The share is gone for good, and says so.
-    await expect(answer).rejects.toMatchObject({ code: 'ENOTCONN' })
+    // Its server is gone, and the system says so: that is not the answer that everybody waits for.
+    await expect(ask()).rejects.toMatchObject({ code: 'FILE_PLACE_SILENT' })
+    spawnSync('umount', ['-l', share])
+    expect((await answer).isDirectory()).toBe(true)
     expect(await readFile(beside, 'utf8')).toBe('film')
   } finally {
     spawnSync('umount', ['-l', share])

@@ -1,13 +1,16 @@
 import { readFileSync, realpathSync } from 'node:fs'
 import { lstat, statfs } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { patiently, settlesWithin } from '#application/core/patiently.ts'
-import { codedError } from '#contracts/core/coded-error.ts'
+import { codedError, errorCode } from '#contracts/core/coded-error.ts'
 import { FILE_SILENCE, isFileSilence, type FileSilence } from '#contracts/material/file-silence.ts'
 
 /** File systems that ask another machine or program. One that is gone often says nothing at all, for ever. */
 const SHARES = /^(nfs4?|cifs|smb3|smbfs|ceph|9p|afs|glusterfs|davfs2?|autofs|fuse(\..+)?)$/
 const SHARE_PATIENCE_MS = 1_000
+/** What the system says of a share whose server it can't reach. That is no answer: the files are there once the server is. */
+const UNREACHABLE = /^(ENOTCONN|EHOSTDOWN|EHOSTUNREACH|ENETDOWN|ENETUNREACH|ETIMEDOUT)$/
 /** A disk that sleeps takes its time to wake up. */
 const DISK_PATIENCE_MS = 10_000
 const MOUNTS_KNOWN_FOR_MS = 100
@@ -86,10 +89,18 @@ function writtenBelow(path: string): string | undefined {
   }
 }
 
+const isUnreachable = (error: unknown) => UNREACHABLE.test(errorCode(error) ?? '')
+
+/** Until its server is there again, or something else lies in its place. */
+async function untilReached(share: string): Promise<void> {
+  while (shareOf(share) === share && isUnreachable(await statfs(share).catch((error: unknown) => error)))
+    await pause(WATCH_PAUSE_MS, undefined, { ref: false })
+}
+
 function placeOf(path: string): Place {
   const share = shareOf(path)
   const key = share ?? dirname(path)
-  const place = places.get(key) ?? openPlace(share ? SHARE_PATIENCE_MS : DISK_PATIENCE_MS, () => places.delete(key))
+  const place = places.get(key) ?? openPlace(share, () => places.delete(key))
   places.set(key, place)
   return place
 }
@@ -99,7 +110,7 @@ interface Turn {
   readonly refuse: (error: FileSilence) => void
 }
 
-function openPlace(patienceMs: number, onIdle: () => void): Place {
+function openPlace(share: string | undefined, onIdle: () => void): Place {
   let waiting: Turn[] = []
   let isAsked = false
   let silence: FileSilence | undefined
@@ -123,19 +134,27 @@ function openPlace(patienceMs: number, onIdle: () => void): Place {
     if (silence) throw silence
     if (isAsked) await new Promise<void>((begin, refuse) => waiting.push({ begin, refuse }))
     isAsked = true
-    const answer = question()
+    let giveUp = () => {}
+    const answer = question().catch(async (error: unknown) => {
+      if (share !== undefined && isUnreachable(error)) {
+        giveUp()
+        await untilReached(share)
+      }
+      throw error
+    })
     const heard = answer.then(endTurn, endTurn)
     return new Promise<Answer>((resolve, reject) => {
-      let isAnswered = false
-      function giveUp(): void {
-        if (isAnswered) return
+      let isOver = false
+      giveUp = () => {
+        if (isOver) return
+        isOver = true
         reject(fallSilent(heard))
         answer.then(onLate).catch(() => undefined)
       }
       // An answer may have come while the studio itself was busy: it is looked at first.
-      const timer = setTimeout(() => setImmediate(giveUp), patienceMs)
+      const timer = setTimeout(() => setImmediate(giveUp), share === undefined ? DISK_PATIENCE_MS : SHARE_PATIENCE_MS)
       const end = () => {
-        isAnswered = true
+        isOver = true
         clearTimeout(timer)
       }
       answer.finally(end).then(resolve, reject)

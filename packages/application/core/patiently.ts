@@ -12,7 +12,7 @@ export async function patiently<Answer>(ask: () => Promise<Answer>, limitMs = 10
   }
 }
 
-export async function settlesWithin(work: Promise<void>, ms: number): Promise<boolean> {
+export async function settlesWithin(work: Promise<unknown>, ms: number): Promise<boolean> {
   let timer: ReturnType<typeof setTimeout> | undefined
   const limit = new Promise<false>((resolve) => {
     timer = setTimeout(resolve, ms, false)
