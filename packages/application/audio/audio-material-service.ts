@@ -337,6 +337,7 @@ export function createAudioMaterialService({
           Object.fromEntries(MATERIAL_SURFACES.map((surface) => [surface, stateOn(surface, id).position])),
         ]),
       ),
+    whenPrepared: library.whenPrepared,
     currentEvents: library.currentEvents,
     whenIdle: settings.whenIdle,
     subscribe: events.subscribe,

@@ -187,18 +187,25 @@ export function createCompositionService({
     )
   }
 
-  /** Whether everything a composition shows can come back. Says nothing about other materials. */
-  function canRestore(materialId: string): boolean | undefined {
+  /** All that a composition shows, also by way of others, and what of it has left the project; nothing for other materials. */
+  function shownBy(materialId: string) {
     const materials = materialsOf(projectCoordinator.snapshot())
     if (!isComposition(materials.get(materialId))) return undefined
     const reached = new Set([materialId])
     for (const id of reached) {
       const material = materials.get(id)
-      if (isComposition(material)) {
-        for (const layer of compositionLayers(material.composition)) if (layer.materialId !== null) reached.add(layer.materialId)
-      } else if (!material || materialSources.canRestore?.(id) === false) return false
+      for (const layer of isComposition(material) ? compositionLayers(material.composition) : [])
+        if (layer.materialId !== null) reached.add(layer.materialId)
     }
-    return true
+    return [...reached].filter((id) => !isComposition(materials.get(id))).map((id) => ({ id, isThere: materials.has(id) }))
+  }
+
+  const canRestore = (materialId: string): boolean | undefined =>
+    shownBy(materialId)?.every(({ id, isThere }) => isThere && materialSources.canRestore?.(id) !== false)
+
+  function whenPrepared(materialId: string): Promise<unknown> | undefined {
+    const preparations = shownBy(materialId)?.flatMap(({ id }) => materialSources.whenPrepared?.(id) ?? []) ?? []
+    return preparations.length > 0 ? Promise.all(preparations) : undefined
   }
 
   function resolveSceneSource(materialId: string, request: SceneSourceRequest = {}) {
@@ -208,8 +215,13 @@ export function createCompositionService({
     return prepareComposition(material, { materials, resolveMaterial: materialSources.resolve, request })
   }
 
-  return Object.freeze({ handle, canRestore, resolveSceneSource, whenIdle: commands.whenIdle }) satisfies SceneSourceOwner &
-    PlainRecord
+  return Object.freeze({
+    handle,
+    canRestore,
+    whenPrepared,
+    resolveSceneSource,
+    whenIdle: commands.whenIdle,
+  }) satisfies SceneSourceOwner & PlainRecord
 }
 
 export type CompositionService = ReturnType<typeof createCompositionService>

@@ -295,6 +295,7 @@ export function createImageFolderMaterialService({
     releaseMaterial: library.releaseMaterial,
     synchronizeProject,
     resolveSceneSource,
+    whenPrepared: library.whenPrepared,
     currentEvents,
     getRuntimeLocation,
     getSurfaceState,

@@ -80,6 +80,7 @@ export function createImageMaterialService({
     releaseMaterial: library.releaseMaterial,
     synchronizeProject: library.synchronizeProject,
     resolveSceneSource,
+    whenPrepared: library.whenPrepared,
     currentEvents: library.currentEvents,
     /** The file that pages read. */
     getRuntimeLocation: (materialId: string) => library.loaded.get(materialId)?.runtimeLocation,

@@ -64,6 +64,8 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
 }: MaterialLibraryOptions<Domain, Loaded, Ready>) {
   const loaded = new Map<string, Loaded>()
   const failures = new Map<string, Failure>()
+  /** Materials that are being made ready, each with those who wait for the end of that. */
+  const preparing = new Map<string, (() => void)[]>()
   const scope = createMaterialOperationScope(projectCoordinator)
 
   const find = (materialId: string): Material | undefined =>
@@ -85,6 +87,17 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
 
   const preparingEvent = (materialId: string, location: string) =>
     ({ type: `${domain}.preparing.v1`, materialId, location }) as const
+  function beginPreparation(event: ReturnType<typeof preparingEvent>): void {
+    preparing.set(event.materialId, preparing.get(event.materialId) ?? [])
+    publish(event)
+  }
+
+  function endPreparation(materialId: string): void {
+    const waiting = preparing.get(materialId) ?? []
+    preparing.delete(materialId)
+    for (const tell of waiting) tell()
+  }
+
   /** A file that is gone has no place any more, but the operator knows it by its name. */
   const restoringEvent = ({ id, name, source }: Material) => preparingEvent(id, source.lastKnownPath ?? name)
 
@@ -97,6 +110,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
     failures.delete(material.id)
     const event = readyEvent(one, material)
     publish(event)
+    endPreparation(material.id)
     return event
   }
 
@@ -104,6 +118,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
     const failure = failureOf(error, failureCode)
     failures.set(materialId, failure)
     publish(failedEvent(materialId, failure))
+    endPreparation(materialId)
   }
 
   /** Decides where an import lands: work on it may take as long as it likes. */
@@ -111,7 +126,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
     const token = scope.begin()
     const target = projectCoordinator.read((project) => captureMaterialImportTarget(project, catalogScope, pageId))
     const id = idFactory()
-    publish(preparingEvent(id, location))
+    beginPreparation(preparingEvent(id, location))
 
     /** A part of the import: when it fails, the import has failed. */
     async function attempt<Result>(work: () => Promise<Result>): Promise<Result> {
@@ -162,7 +177,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
       returning = returning.then(async () => {
         if (!isCurrent() || !find(stored.id)) return
         failures.delete(stored.id)
-        publish(restoringEvent(stored))
+        beginPreparation(restoringEvent(stored))
         await restore(stored, isLast)
       })
     }
@@ -198,7 +213,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
       ...(comesAtOnce && { comesAtOnce }),
       ...(takesLong && { takesLong }),
       isCurrent,
-      announce: (material) => publish(restoringEvent(material)),
+      announce: (material) => beginPreparation(restoringEvent(material)),
       restore: (material) => restore(material),
     })
   }
@@ -235,7 +250,13 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
     const all = [...loaded.values()]
     loaded.clear()
     failures.clear()
+    for (const materialId of preparing.keys()) endPreparation(materialId)
     for (const one of all) void close(one)
+  }
+
+  const whenPrepared = (materialId: string): Promise<void> | undefined => {
+    const waiting = preparing.get(materialId)
+    return waiting && new Promise((resolve) => waiting.push(resolve))
   }
 
   /** What somebody has to hear who was not there before. */
@@ -259,6 +280,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
     remove,
     releaseMaterial,
     unload,
+    whenPrepared,
     currentEvents,
     dispose(): void {
       scope.dispose()

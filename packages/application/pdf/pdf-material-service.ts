@@ -229,6 +229,7 @@ export function createPdfMaterialService({
         ]),
       ),
     /** What somebody has to hear who was not there before. */
+    whenPrepared: library.whenPrepared,
     currentEvents: (): PdfEvent[] =>
       library.currentEvents().flatMap((event): PdfEvent[] => {
         const pdf = event.type === 'pdf.ready.v1' ? loaded.get(event.material.id) : undefined

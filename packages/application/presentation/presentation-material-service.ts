@@ -488,6 +488,8 @@ export function createPresentationMaterialService({
     updateSettings,
     exportPdf,
     resolveSceneSource,
+    whenPrepared: (materialId: string): Promise<unknown> | undefined =>
+      preparations.get(materialId)?.result.catch(() => undefined) ?? library.whenPrepared(materialId),
     /** A deck that a program has to run first can't come back by itself. */
     canRestore: (materialId: string): boolean | undefined =>
       findMaterial(materialId) && loaded.get(materialId)?.mode !== 'deferred',

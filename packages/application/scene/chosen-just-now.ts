@@ -1,7 +1,11 @@
+import { settlesWithin } from '../core/patiently.ts'
+import { sceneError } from './scene-failure.ts'
 import { superseded } from './scene-transactions.ts'
 
 /** Later the operator has seen that his choice isn't there yet, and means what he sees. */
 const JUST_NOW_MS = 2000
+/** Later nobody expects any more that the program changes by itself. */
+const LONGEST_WAIT_MS = 20_000
 
 /** A press on TAKE right after one on a card means that card, though it is still on its way to Preview. */
 export function createChosenJustNow() {
@@ -24,9 +28,14 @@ export function createChosenJustNow() {
     return assignment
   }
 
+  async function wait(awaited: Promise<unknown>): Promise<void> {
+    if (!(await settlesWithin(awaited, LONGEST_WAIT_MS)))
+      throw sceneError('SCENE_SOURCE_NOT_READY', 'Источник материала ещё не готов.')
+  }
+
   return Object.freeze({
     choose,
-    /** Nothing when there is nothing to wait for. Fails when the card does, and when another one is pressed. */
-    arrival: () => arrival,
+    /** Nothing when there is nothing to wait for. Fails when the card does or takes too long, and when another one is pressed. */
+    arrival: () => arrival && wait(arrival),
   })
 }

@@ -28,5 +28,13 @@ export function createCompositeSceneSourceResolver({ services }: CompositeSceneS
 
   const canRestore = (materialId: string) => services.every((service) => service.canRestore?.(materialId) !== false)
 
-  return Object.freeze({ resolve, canRestore }) satisfies SceneSourceResolver
+  function whenPrepared(materialId: string): Promise<unknown> | undefined {
+    for (const service of services) {
+      const preparation = service.whenPrepared?.(materialId)
+      if (preparation) return preparation
+    }
+    return undefined
+  }
+
+  return Object.freeze({ resolve, canRestore, whenPrepared }) satisfies SceneSourceResolver
 }

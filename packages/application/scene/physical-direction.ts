@@ -54,6 +54,7 @@ export function createPhysicalDirection({
       return source && { ...source, presentation: adjust(materialId, source.presentation, request) }
     },
     canRestore: (materialId) => sourceResolver.canRestore?.(materialId) ?? true,
+    whenPrepared: (materialId) => sourceResolver.whenPrepared?.(materialId),
   }
 
   const ownProject = createScopedSceneProject(project, directionId)

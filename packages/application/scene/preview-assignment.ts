@@ -1,7 +1,8 @@
 import type { PreviewChangedEvent } from '#contracts/scene/scene-event.ts'
+import { untilAborted } from '../core/until-aborted.ts'
 import { createChosenJustNow } from './chosen-just-now.ts'
 import { sceneError } from './scene-failure.ts'
-import type { SceneTransactions } from './scene-transactions.ts'
+import { superseded, type SceneTransactions } from './scene-transactions.ts'
 
 /** A material whose source is being made ready. */
 interface Arrival {
@@ -21,8 +22,9 @@ export function createPreviewAssignment(
   const running = new Set<Promise<unknown>>()
   const arriving = new Set<Arrival>()
   const justNow = createChosenJustNow()
+  const ending = new AbortController()
 
-  async function run(arrival: Arrival): Promise<PreviewChangedEvent> {
+  async function run(arrival: Arrival, isAutomatic: boolean): Promise<PreviewChangedEvent> {
     const { materialId } = arrival
     transactions.preempt({ sparesLasting: true })
     newest += 1
@@ -30,6 +32,14 @@ export function createPreviewAssignment(
     const session = transactions.sessionToken()
     const assertNewest = () => {
       if (own !== newest) throw sceneError('SCENE_CANDIDATE_STALE', 'Выбран другой материал Preview.')
+    }
+
+    // Its card is there first, after a crash maybe for a minute: whoever chose it then need not choose it again.
+    const preparation = isAutomatic ? undefined : transactions.whenPrepared(materialId)
+    if (preparation) {
+      await untilAborted(preparation, ending.signal)
+      if (session !== transactions.sessionToken()) throw superseded()
+      assertNewest()
     }
 
     const programBefore = transactions.state().shown.program
@@ -85,7 +95,7 @@ export function createPreviewAssignment(
   async function assign(materialId: string, isAutomatic = false): Promise<PreviewChangedEvent> {
     const arrival = { materialId, hasChanged: false }
     arriving.add(arrival)
-    const assignment = justNow.choose(run(arrival), isAutomatic)
+    const assignment = justNow.choose(run(arrival, isAutomatic), isAutomatic)
     running.add(assignment)
     try {
       return await assignment
@@ -98,6 +108,7 @@ export function createPreviewAssignment(
   /** Lets nothing that still runs commit, and waits for it. */
   async function dispose(): Promise<void> {
     newest += 1
+    ending.abort(superseded())
     await Promise.allSettled(running)
   }
 

@@ -154,6 +154,19 @@ test('a take that waits for its card is told when the card does not come', async
   expect(scene.snapshot()).toMatchObject({ previewMaterialId: 'c', programMaterialId: null })
 })
 
+test('a take waits no longer for a card that is still being prepared than anybody expects it', async () => {
+  const { scene, sourceResolver } = createPlayedStudio()
+  await scene.assignPreview('a')
+  Object.assign(sourceResolver, { whenPrepared: () => new Promise(() => {}) })
+  const chosen = expect(scene.assignPreview('b')).rejects.toMatchObject({ code: 'SCENE_OPERATION_SUPERSEDED' })
+  const take = expect(scene.take()).rejects.toMatchObject({ code: 'SCENE_SOURCE_NOT_READY' })
+  await vi.advanceTimersByTimeAsync(20_000)
+  await take
+  expect(scene.snapshot()).toMatchObject({ previewMaterialId: 'a', programMaterialId: null })
+  await scene.dispose()
+  await chosen
+})
+
 test('a material that changes on its way to Preview is shown there as it is now', async () => {
   const { scene, sources, requests, events } = createPlayedStudio()
   sources.set('a', { ms: 200 })

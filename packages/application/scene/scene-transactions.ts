@@ -367,6 +367,7 @@ export function createSceneTransactions({
     change,
     insist,
     resolve: stages.resolve,
+    whenPrepared: (materialId: string) => sourceResolver.whenPrepared?.(materialId),
     /** For a source that no change took over. */
     release: resources.release,
     publish: events.publish,

@@ -290,16 +290,25 @@ export function createStreamSceneCoordinator({
 
   async function assignPreview({ mode = 'custom', materialId, mixId }: StreamStageWish): Promise<StreamStagesEvent> {
     const assertLast = choices()
-    const arrival = command(async (own) => {
-      assertLast()
-      const next = streamStage(mode, materialId, mixId, 'custom')
-      const { presentation } = await prepare(own, next, { stage: 'stream-preview' })
-      return commit(own, {
-        stages: { 'stream-preview': next },
-        shown: { 'stream-preview': presentation },
+    const session = project.sessionToken()
+    const next = streamStage(mode, materialId, mixId, 'custom')
+    const assign = () =>
+      command(async (own) => {
+        assertLast()
+        const { presentation } = await prepare(own, next, { stage: 'stream-preview' })
+        return commit(own, {
+          stages: { 'stream-preview': next },
+          shown: { 'stream-preview': presentation },
+        })
       })
-    })
-    return justNow.choose(arrival)
+    async function assignPrepared(preparation: Promise<unknown>): Promise<StreamStagesEvent> {
+      await preparation
+      if (session !== project.sessionToken()) throw superseded()
+      assertLast()
+      return assign()
+    }
+    const preparation = next.materialId === null ? undefined : sourceResolver.whenPrepared?.(next.materialId)
+    return justNow.choose(preparation ? assignPrepared(preparation) : assign())
   }
 
   async function take(): Promise<StreamStagesEvent> {

@@ -366,6 +366,7 @@ export function createVideoMaterialService({
       const picture = (resource && (await source.motionThumbnail?.(resource.location))) ?? null
       return library.loaded.get(materialId) === resource && !resource?.thumbnails.signal.aborted ? picture : null
     },
+    whenPrepared: library.whenPrepared,
     currentEvents: library.currentEvents,
     subscribe: events.subscribe,
     async dispose(): Promise<void> {

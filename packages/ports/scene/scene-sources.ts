@@ -7,6 +7,8 @@ export interface SceneSourceResolver {
   resolve(materialId: string, request: SceneSourceRequest): Promise<SceneSource>
   /** False for a material that can never be shown again, such as a composition of what is gone. */
   canRestore?(materialId: string): boolean
+  /** Resolves when a material that is still being made ready is there, or has failed; nothing for all others. */
+  whenPrepared?(materialId: string): Promise<unknown> | undefined
 }
 
 /** The service that owns the materials of one kind. It answers nothing for the materials of others. */
@@ -17,6 +19,7 @@ export interface SceneSourceOwner {
   ): Promise<SceneSource | null | undefined> | SceneSource | null | undefined
   /** Nothing for the materials of others. */
   canRestore?(materialId: string): boolean | undefined
+  whenPrepared?(materialId: string): Promise<unknown> | undefined
 }
 
 export interface PreparedSurface {
