@@ -72,4 +72,10 @@ test('the operator hears of a failed command once, and not of one that a newer o
   fail(5)
   expect(await slow).toBe(null)
   expect(told.at(-1)).toBe('preview: Материал не найден.')
+
+  // Beside Program it would read as if the picture there were at fault.
+  const refused = actions?.take({ type: 'cut', durationMs: 0 })
+  failures[7]?.(new Error('Камера недоступна.'))
+  expect(await refused).toBe(null)
+  expect(told.at(-1)).toBe('preview: Камера недоступна.')
 })

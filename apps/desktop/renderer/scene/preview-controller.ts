@@ -43,7 +43,8 @@ export function createPreviewController({ view, commandPort, events, report, idF
       if (newest === command && code !== SCENE_SUPERSEDED) {
         // Whoever waits for a file that is gone waits in vain: its card knows why.
         const message = explain() || userFacingError(error)
-        view.renderFailure(command.type === 'scene.take.v1' ? 'program' : 'preview', message)
+        // Also of a refused TAKE: Program is as it was, and what could not be taken is Preview's.
+        view.renderFailure('preview', message)
         report({ source: 'scene', code, message, isReadable: true })
       }
       return null

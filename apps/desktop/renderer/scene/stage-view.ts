@@ -271,9 +271,9 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
     },
 
     bindPreviewActions({ assign, take }: PreviewActions): void {
-      /** What was said of the last TAKE is not true of what the operator does next, however long that takes. */
-      const forgetLastTake = () => {
-        if (stages.program.meta.classList.contains('is-error')) sayShown('program')
+      /** What was said of the last press is not true of what the operator does next, however long that takes. */
+      const forgetFailures = () => {
+        for (const surface of DIRECTION_STAGES) if (stages[surface].meta.classList.contains('is-error')) sayShown(surface)
       }
       for (const list of CARD_LISTS) {
         pageElement(document, list).addEventListener(
@@ -282,7 +282,7 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
             if (!(target instanceof Element) || target.closest(OWN_CONTROLS)) return
             const materialId = target.closest<HTMLElement>(CARD)?.dataset['materialId']
             if (materialId === undefined) return
-            forgetLastTake()
+            forgetFailures()
             assign(materialId)
           },
           { signal },
@@ -291,7 +291,7 @@ export function createStageView(document: Document, { showScene }: StageViewOpti
       takeButton.addEventListener(
         'click',
         () => {
-          forgetLastTake()
+          forgetFailures()
           void take(chosenTransition())
         },
         { signal },
