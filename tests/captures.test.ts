@@ -1,10 +1,14 @@
+import { execFileSync } from 'node:child_process'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { browserPageViewport } from '#contracts/browser/managed-browser.ts'
+import { loadScreenCapture } from '#native/screen-capture/index.ts'
+import { openXBox } from '#platform/x11/x-box.ts'
 import { openColourWindow } from './colour-window.ts'
 import { playCard } from './played-card.ts'
 import { playCameras } from './played-cameras.ts'
 import { BLUE, coloursOf, RED } from './colours.ts'
 import { startScreen, type Screen } from './screen.ts'
-import { startStudio, temporaryFolder, type Studio } from './studio.ts'
+import { startStudio, temporaryFolder, until, type Studio } from './studio.ts'
 
 let screen: Screen
 let studio: Studio
@@ -58,6 +62,28 @@ test('the window that was chosen stands on Program, also after it was closed and
   await expect.poll(() => colourOf('program')).toBe(BLUE)
   await page.locator('#programMeta:not(.is-error)', { hasText: 'chosen' }).waitFor()
   for (const window of [other, second]) window.close()
+})
+
+test('a browser whose page has not come yet shows the audience nothing of the desk behind it', async () => {
+  const { display } = screen
+  const size = { width: 1280, height: 808 }
+  const quiet = { changed() {}, closeWished() {} }
+  const box = await openXBox({
+    display,
+    title: 'Браузер',
+    className: 'test',
+    size,
+    scaleFactor: 1,
+    headHeight: 88,
+    stageIn: browserPageViewport,
+    ...quiet,
+  })
+  box.appear()
+  const { readThumbnail } = loadScreenCapture()
+  const png = await until(() => readThumbnail(display, { window: box.stage }, 16), { what: 'The picture of the window' })
+  box.close()
+  const colours = execFileSync('ffmpeg', ['-v', 'error', '-i', '-', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'], { input: png })
+  expect(new Set(colours)).toEqual(new Set([0]))
 })
 
 test('a window on another desktop comes to this one when it is chosen', async () => {

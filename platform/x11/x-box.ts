@@ -7,6 +7,7 @@ import { createXWindow } from './x-window.ts'
 
 const Request = {
   CreateWindow: 1,
+  ChangeAttributes: 2,
   ReparentWindow: 7,
   MapWindow: 8,
   UnmapWindow: 10,
@@ -28,6 +29,7 @@ const Event = {
   ClientMessage: 33,
 } as const
 
+const BACKGROUND_PICTURE = 1 << 0
 const BACKGROUND = 1 << 1
 const OVERRIDE_REDIRECT = 1 << 9
 const EVENTS = 1 << 11
@@ -111,8 +113,8 @@ export async function openXBox(options: XBoxOptions) {
     [BACKGROUND, 0],
     [OVERRIDE_REDIRECT, 1],
   ])
-  // Without a colour of its own: whoever captures it keeps the last picture of a page whose browser is gone.
-  const stage = createWindow(box, inPixels(stageIn(content)), [])
+  // Black until a page stands there: through a window without a colour the audience would see the desk behind it.
+  const stage = createWindow(box, inPixels(stageIn(content)), [[BACKGROUND, 0]])
   const { frame } = createXWindow(box, { x, display, properties, scaleFactor, lastActive: () => [] })
 
   let head = 0
@@ -287,6 +289,8 @@ export async function openXBox(options: XBoxOptions) {
       if (typist === before) typist = window
       arrange()
       x.send(Request.MapWindow, 0, words(window))
+      // From now on whoever captures the stage keeps the last picture of a page whose browser is gone.
+      x.send(Request.ChangeAttributes, 0, words(stage, BACKGROUND_PICTURE, 0))
       if (before !== 0) x.send(Request.UnmapWindow, 0, words(before))
       if (now.focused && typist === window) giveKeyboard(window, 0)
     },
