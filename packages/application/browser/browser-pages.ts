@@ -7,7 +7,7 @@ import type { ManagedBrowsers } from './managed-browsers.ts'
 export interface BrowserPagesOptions {
   readonly browsers: () => ManagedBrowsers | undefined
   readonly catalog: Pick<CaptureSourceCatalog, 'list' | 'thumbnail'>
-  /** A picture of a window as it is now. */
+  /** A picture of a window as it is now: a moment ago it may have shown another page. */
   readonly snapshot: (windowNumber: number) => Promise<string>
 }
 
@@ -23,14 +23,19 @@ export function createBrowserPages({ browsers, catalog, snapshot }: BrowserPages
         return page ? { ...entry, ...page, thumbnailUrl: entry.thumbnailUrl || page.thumbnailUrl || '' } : entry
       })
     },
-    /** Of a page only while its browser shows what the material wants. */
+    /** Of a page only while its browser shows what the material wants. Nobody who looks again soon waits until it has loaded. */
     async thumbnail(request: unknown): Promise<string> {
       const browserSlot = Number(ownField(request, 'browserSlot')) || 0
       if (browserSlot === 0) return catalog.thumbnail(request)
       const browserUrl = textOf(ownField(request, 'browserUrl'))
-      const source = sourceOf(browsers()?.slotOf({ browserSlot, browserUrl }) ?? 0)
-      if (!source || source.browserUrl !== browserUrl) return ''
-      return (await snapshot(windowNumberOf(source.id))) || (source.thumbnailUrl ?? '')
+      const slot = browsers()?.slotOf({ browserSlot, browserUrl }) ?? 0
+      const shown = () => (sourceOf(slot)?.browserUrl === browserUrl ? sourceOf(slot) : undefined)
+      const loading = browsers()?.loading(slot)
+      if (loading && ownField(request, 'live') === true) return ''
+      await loading
+      const picture = await snapshot(windowNumberOf(shown()?.id ?? ''))
+      // It may have been sent elsewhere meanwhile.
+      return shown() ? picture : ''
     },
   })
 }

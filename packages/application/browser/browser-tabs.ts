@@ -116,9 +116,12 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
     const tab: Tab = { id, url, page, fullScreen: false }
     tabs.push(tab)
     select(tab)
-    await page.load(url)
+    await load(page, text)
     tellState()
   }
+
+  const load = (page: WebPage, url: string) =>
+    page.load(normalizeTypedAddress(url)).finally(() => report({ type: 'loaded', url }))
 
   async function close(tab: Tab): Promise<void> {
     // Its window stays until there is another one to see.
@@ -140,7 +143,7 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
       const tab = tabOf(request)
       return tab && close(tab)
     },
-    navigate: (request) => active?.page.load(normalizeTypedAddress(urlOf(request))),
+    navigate: (request) => active && load(active.page, urlOf(request)),
     back: () => active?.page.travel(-1),
     forward: () => active?.page.travel(1),
     reload: () => active?.page.reload(),

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { BrowserPage } from '#contracts/capture/capture-source.ts'
+import { createBrowserPages } from './browser-pages.ts'
 import { createManagedBrowsers } from './managed-browsers.ts'
 
 type Listeners = { [name: string]: ((value: never) => void)[] }
@@ -105,6 +106,29 @@ test('two pages that began at the same address keep a browser each, also when on
   children[1]!.ended = true
   children[1]!.emit('exit')
   expect(await slotsOf(2)).toEqual([2])
+})
+
+test('the picture of a page is taken once it is there, and none of the page that took its place', async () => {
+  const { browsers, children } = playBrowsers()
+  await later(browsers.open({ url: 'a.org' }))
+  const load = (url: string) => children[0]!.emit('message', { type: 'loaded', url })
+  load('https://a.org/')
+  let seen = 'a'
+  const pages = createBrowserPages({
+    browsers: () => browsers,
+    catalog: { list: vi.fn(), thumbnail: vi.fn() },
+    snapshot: async () => seen,
+  })
+  const look = (browserUrl: string, live = false) => pages.thumbnail({ browserSlot: 1, browserUrl, live })
+  expect(await look('https://a.org/')).toBe('a')
+
+  const late = look('https://a.org/')
+  await browsers.open({ url: 'b.org', slotId: 1 })
+  const next = look('https://b.org/')
+  expect([await late, await look('https://b.org/', true)]).toEqual(['', ''])
+  seen = 'b'
+  load('https://b.org/')
+  expect([await next, await look('https://b.org/', true), await look('https://a.org/')]).toEqual(['b', 'b', ''])
 })
 
 test('a closed browser starts anew, also when it is wanted while it closes', async () => {

@@ -37,6 +37,8 @@ interface Slot {
   /** Where the studio last sent it, and whose page that is: the other browser's, if that has to keep what it shows. */
   page: BrowserPage
   source: ManagedBrowserSource | undefined
+  /** Until it ends, the window still shows the page before, or none. */
+  loading: Promise<void> | undefined
   opening: Promise<OpenedBrowser> | undefined
   closing: Promise<{ readonly ok: true; readonly closed: true }> | undefined
 }
@@ -111,6 +113,24 @@ export function createManagedBrowsers({ start, shownPages, listWindows, readyMs 
     })
   }
 
+  function load(slot: Slot, url: string): void {
+    const { child } = slot
+    const loading = new Promise<void>((resolve) => {
+      const ends = [
+        child.on('message', (message) => {
+          if (ownField(message, 'type') === 'loaded' && ownField(message, 'url') === url) settle()
+        }),
+        child.on('exit', () => settle()),
+      ]
+      function settle(): void {
+        for (const end of ends) end()
+        if (slot.loading === loading) slot.loading = undefined
+        resolve()
+      }
+    })
+    slot.loading = loading
+  }
+
   async function prepare(slot: Slot, browserUrl: string): Promise<OpenedBrowser> {
     const ready = whenReady(slot)
     try {
@@ -131,8 +151,9 @@ export function createManagedBrowsers({ start, shownPages, listWindows, readyMs 
   function begin(slotId: number, page: BrowserPage): Promise<OpenedBrowser> {
     const url = page.browserUrl
     const child = start({ url, slotId })
-    const slot: Slot = { slotId, child, page, source: undefined, opening: undefined, closing: undefined }
+    const slot: Slot = { slotId, child, page, source: undefined, loading: undefined, opening: undefined, closing: undefined }
     slots.set(slotId, slot)
+    load(slot, url)
     child.on('error', (error) => report('[LYR2 MANAGED BROWSER START FAILED]', errorMessage(error)))
     child.on('exit', () => {
       if (isCurrent(slot)) slots.delete(slotId)
@@ -183,6 +204,7 @@ export function createManagedBrowsers({ start, shownPages, listWindows, readyMs 
     await slot.opening
     if (!isCurrent(slot) || !slot.source) throw cancelled()
     if (!isReused || !shows(slot, page)) {
+      load(slot, url)
       slot.child.send({ type: ownField(request, 'addAsTab') === true ? 'tab-add' : 'navigate', url })
       slot.page = page
       slot.source = { ...slot.source, browserUrl: url }
@@ -235,6 +257,8 @@ export function createManagedBrowsers({ start, shownPages, listWindows, readyMs 
     slotOf: (page: BrowserPage): number => slotShowing(page) ?? page.browserSlot,
     /** What a slot shows now; nothing while it starts or when it is closed. */
     source: (slotId: number): ManagedBrowserSource | undefined => running(slotId)?.source,
+    /** Ends when a slot shows the page that it was sent to last; nothing when it does so already. */
+    loading: (slotId: number): Promise<void> | undefined => running(slotId)?.loading,
     /** Its process and all that it started make its sound. */
     processId: (slotId: number): number => running(slotId)?.child.pid ?? 0,
     openSlots: (): readonly number[] => [...slots.keys()],

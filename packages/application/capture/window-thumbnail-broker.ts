@@ -139,18 +139,25 @@ export function createWindowThumbnailBroker({
     return value
   }
 
+  async function get(windowId: number): Promise<string> {
+    if (disposing || !isWindowNumber(windowId)) return ''
+    const known = cache.get(windowId)
+    if (known && performance.now() < known.expires) return known.value
+    const own = asked.get(windowId)
+    if (own) return own
+    if (asked.size >= MOST) return ''
+    const reading = readAndKeep(windowId)
+    asked.set(windowId, reading)
+    return reading
+  }
+
   return Object.freeze({
     /** The address of a picture, empty when the window has none. */
-    async get(windowId: number): Promise<string> {
-      if (disposing || !isWindowNumber(windowId)) return ''
-      const known = cache.get(windowId)
-      if (known && performance.now() < known.expires) return known.value
-      const own = asked.get(windowId)
-      if (own) return own
-      if (asked.size >= MOST) return ''
-      const reading = readAndKeep(windowId)
-      asked.set(windowId, reading)
-      return reading
+    get,
+    /** The same, but none from a moment ago. */
+    getNew(windowId: number): Promise<string> {
+      cache.delete(windowId)
+      return get(windowId)
     },
     dispose(): Promise<void> {
       disposing ??= (async () => {

@@ -184,7 +184,7 @@ function buildSelection(root: Root): void {
   const pages = createBrowserPages({
     browsers: () => root.find('managedBrowsers'),
     catalog,
-    snapshot: root.need('windowThumbnails').get,
+    snapshot: root.need('windowThumbnails').getNew,
   })
   root.contribute('shellRequests', 10, { channel: CHANNEL.captureSources, run: pages.list })
   root.contribute('shellRequests', 10, { channel: CHANNEL.captureSelect, run: selection.select })

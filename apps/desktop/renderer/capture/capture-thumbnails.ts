@@ -131,6 +131,11 @@ export function createCaptureThumbnails({
   function publishFrame(material: Material, video: HTMLVideoElement, capture: AcquiredCapture, force = false): void {
     const stream = shownStream(capture)
     if (!materials.has(material.id) || !stream || (!force && taken.get(capture) === stream)) return
+    if (captureSourceOf(material).captureKind === 'browser') {
+      // Its window may still show the page before: the main process knows when this one is there.
+      taken.set(capture, stream)
+      return void askDesktop(material, false, readMaterialThumbnail(document, material.id))
+    }
     try {
       remember(material, captureThumbnail(document, video))
       taken.set(capture, stream)
