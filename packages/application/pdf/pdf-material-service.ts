@@ -228,8 +228,8 @@ export function createPdfMaterialService({
           Object.fromEntries(MATERIAL_SURFACES.map((surface) => [surface, sessions[surface].page])),
         ]),
       ),
-    /** What somebody has to hear who was not there before. */
     whenPrepared: library.whenPrepared,
+    /** What somebody has to hear who was not there before. */
     currentEvents: (): PdfEvent[] =>
       library.currentEvents().flatMap((event): PdfEvent[] => {
         const pdf = event.type === 'pdf.ready.v1' ? loaded.get(event.material.id) : undefined
