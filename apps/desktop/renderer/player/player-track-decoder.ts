@@ -49,6 +49,8 @@ export interface PlayerSound extends DecodedSound {
   readonly released: AbortController
   duration: number
   isHeld: boolean
+  /** Playing was asked for last. */
+  isWanted: boolean
   isSeeking: boolean
   hasEnded: boolean
   tick: number | undefined
@@ -124,6 +126,7 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
       }),
       released,
       isHeld: false,
+      isWanted: false,
       isSeeking: false,
       // Nothing comes to its end before it has begun: a damaged file is only not opened.
       hasEnded: true,
@@ -222,8 +225,9 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
   }
 
   async function pause(sound: PlayerSound, isHeardOut = false): Promise<void> {
-    await audioRuntime.pauseMediaElement(sound.element, { isHeardOut })
-    stopClock(sound)
+    sound.isWanted = false
+    await audioRuntime.pauseMediaElement(sound.element, { isHeardOut, stillWanted: () => !sound.isWanted })
+    if (!sound.isWanted) stopClock(sound)
   }
 
   /** Files that are being looked at before their turn. */
@@ -285,6 +289,7 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
     clearPreload,
     async play(sound: PlayerSound): Promise<void> {
       if (isReleased(sound)) throw new Error('Аудиофайл закрыт.')
+      sound.isWanted = true
       await reviveSoundFile(sound.element, sound.location, readingOf(sound))
       if (!sound.isHeld) files.hold(sound.location)
       sound.isHeld = true
