@@ -108,6 +108,8 @@ function withinRange(transport: StreamTransportState, place: number): number {
   return Math.min(transport.kind === 'audio' ? duration : max, Math.max(min, place))
 }
 
+const isSuperseded = (error: unknown) => failureCode(error)?.endsWith('_SUPERSEDED') === true
+
 interface Seek {
   readonly transport: StreamTransportState
   readonly place: number
@@ -132,7 +134,7 @@ export function createStreamTransportController({
 
   /** A page that gave way to the operator's next press is no trouble. */
   function report(error: unknown): void {
-    if (!failureCode(error)?.endsWith('_SUPERSEDED')) onError(error)
+    if (!isSuperseded(error)) onError(error)
   }
 
   const transportOf = (role: StageRole) => projectStreamTransport(catalog.snapshot(), role, surfaceForRole)
@@ -179,8 +181,9 @@ export function createStreamTransportController({
         try {
           await bridge[port].handle(command(targetOf(role, transport), withinRange(transport, place)))
         } catch (error) {
-          waiting = undefined
-          aim = undefined
+          // What gave way to a newer press takes nothing with it that was asked for since.
+          if (!isSuperseded(error)) waiting = undefined
+          if (!waiting) aim = undefined
           if (!signal.aborted) report(error)
         }
       }
