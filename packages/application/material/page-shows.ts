@@ -288,9 +288,15 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
 
   function commitStages(stages: readonly (readonly [MaterialSurface, string | null, Presentation])[]): void {
     for (const [surface, materialId, presentation] of stages) {
-      const session = adopt(surface, materialId, presentation)?.sessions[surface]
-      if (session) session.scrubPage = undefined
-      if (session && committed.get(surface) !== materialId) stopPageSession(session)
+      const paged = adopt(surface, materialId, presentation)
+      if (!paged) continue
+      const session = paged.sessions[surface]
+      session.scrubPage = undefined
+      if (committed.get(surface) === materialId) continue
+      const { playing } = session
+      stopPageSession(session)
+      // Pages have just been told that it plays: it was pressed for while it was on its way.
+      if (playing) onPlaybackChanged(paged.id, surface)
     }
     for (const [surface, materialId] of stages) {
       for (const id of stopOthers(surface, materialId)) onPlaybackChanged(id, surface)
