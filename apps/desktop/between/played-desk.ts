@@ -3,12 +3,13 @@ import { createPlayedDecks } from '#application/presentation/played-decks.ts'
 import { createRecentProjectsService } from '#application/project/recent-projects.ts'
 import { createPlayedCompositor } from '#application/scene/played-studio.ts'
 import { createPlayedDecoders } from '#application/video/played-decoders.ts'
+import { codedError } from '#contracts/core/coded-error.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { createOperatorChannels } from '../adapters/lifecycle/operator-channels.ts'
 import { takeAtOnce } from '../adapters/compositor/take-at-once.ts'
 import type { PageCompositor } from '../adapters/compositor/page-compositor.ts'
 import type { DirectionProgram } from '../adapters/program-compositor/direction-program.ts'
-import { build, planOf } from '../composition/composition.ts'
+import { build, planOf, type Section } from '../composition/composition.ts'
 import { ROOT_STEPS, SHUTDOWN_STEPS, type RootStep } from '../main/plan.ts'
 import { createRoot, type MainSection, type Root } from '../main/root.ts'
 import { audioMaterialsSection } from '../main/sections/audio-materials.ts'
@@ -28,11 +29,11 @@ import { createStudioBridge } from '../preload/studio-bridge.ts'
 import { createPlayedFiles } from './played-files.ts'
 import { createPlayedShell } from './played-shell.ts'
 
-/** Some steps of a section of the main process. */
-const only = ({ name, steps }: MainSection, ...numbers: readonly RootStep[]): MainSection => ({
-  name,
-  steps: Object.fromEntries(numbers.map((number) => [number, steps[number]])),
-})
+/** Some steps of a section. */
+export const only = <Root, Step extends number>(
+  { name, steps }: Section<Root, Step>,
+  ...numbers: readonly NoInfer<Step>[]
+): Section<Root, Step> => ({ name, steps: Object.fromEntries(numbers.map((number) => [number, steps[number]])) as typeof steps })
 
 /** As the main process puts them together. What is left out reaches for disks, screens and processes. */
 const SECTIONS: readonly MainSection[] = [
@@ -62,7 +63,13 @@ function slowly<Program extends object>(program: Program, lag: () => Promise<unk
 
 /** One picture that a hall, an encoder or the operator sees. */
 function createScreen(lag: () => Promise<unknown>) {
-  const played = createPlayedCompositor(lag)
+  let isFailing = false
+  const played = createPlayedCompositor(async () => {
+    await lag()
+    if (!isFailing) return
+    isFailing = false
+    throw codedError('STAGE_FAILED', 'The picture did not come.')
+  })
   const { compositor } = played
   const nobody = () => () => {}
   const program: Partial<DirectionProgram & PageCompositor> = {
@@ -76,7 +83,11 @@ function createScreen(lag: () => Promise<unknown>) {
     prewarmOverlays: async () => true,
     setCover: async () => {},
   }
-  return { ...played, program: program as DirectionProgram & PageCompositor }
+  return {
+    ...played,
+    program: program as DirectionProgram & PageCompositor,
+    failNext: (isWanted = true) => void (isFailing = isWanted),
+  }
 }
 
 export interface PlayedDeskOptions {
@@ -95,7 +106,7 @@ export interface PlayedDeskOptions {
 export async function createPlayedDesk({ lag = async () => {}, delay = () => 0, sections = [] }: PlayedDeskOptions = {}) {
   const { shell, operatorWindow, link } = createPlayedShell(delay)
   const files = createPlayedFiles(lag)
-  const decoders = createPlayedDecoders()
+  const decoders = createPlayedDecoders({ getOn: true })
   const decks = createPlayedDecks()
   const screens = new Map<string, ReturnType<typeof createScreen>>()
   const projects = new Map<string, unknown>()

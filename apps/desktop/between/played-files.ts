@@ -103,7 +103,7 @@ export function createPlayedFiles(lag: () => Promise<unknown>) {
     async prepare(location) {
       await reach(location)
       const size = { codedWidth: 1920, codedHeight: 1080, width: 1920, height: 1080, rotation: 0 }
-      const time = { frameCount: 250, clockStart: 0, firstPicture: 0, soundEnd: null, frameRate: '25/1', duration: 10 }
+      const time = { frameCount: 900_000, clockStart: 0, firstPicture: 0, soundEnd: null, frameRate: '25/1', duration: 36_000 }
       return { location, ...size, ...time, hasAudio: true }
     },
     preparePlayback: async (location) => location,
@@ -126,15 +126,21 @@ export function createPlayedFiles(lag: () => Promise<unknown>) {
     folders,
     films,
     documentAt,
+    saveAnew(location: string, pageCount: number): void {
+      const file = documentAt(location)
+      file.version += 1
+      file.pageCount = pageCount
+    },
     /** Documents and pictures that somebody holds. */
     open,
     pictured: images.alive,
     /** The next question about the file ends badly. */
     failNext: (location: string) => void failing.add(location),
-    /** Everything below /share/ says nothing until it is called again. */
-    switchShare(): void {
+    /** Everything below /share/ says nothing, until it is called again. */
+    switchShare(isSilent = share === undefined): void {
       share?.wake()
-      if (share) return void (share = undefined)
+      share = undefined
+      if (!isSilent) return
       let wake = () => {}
       const heard = new Promise<void>((resolve) => (wake = resolve))
       share = { heard, wake }

@@ -8,6 +8,7 @@ export interface PlayedDecoder extends DecoderProcess {
   readonly orders: DecoderOrder[]
   say(message: object): void
   end(code: number | null): void
+  tellTime(): void
 }
 
 export interface PlayedDecodersOptions {
@@ -15,10 +16,16 @@ export interface PlayedDecodersOptions {
   readonly refuses?: (order: DecoderOrder) => boolean
   /** What they never answer. */
   readonly ignores?: (order: DecoderOrder) => boolean
+  /** Films that play get on, instead of standing where they were told to be. */
+  readonly getOn?: boolean
 }
 
 /** Decoder processes that do at once what they are asked. */
-export function createPlayedDecoders({ refuses = () => false, ignores = () => false }: PlayedDecodersOptions = {}) {
+export function createPlayedDecoders({
+  refuses = () => false,
+  ignores = () => false,
+  getOn = false,
+}: PlayedDecodersOptions = {}) {
   const all: PlayedDecoder[] = []
 
   function spawnWorker(): PlayedDecoder {
@@ -34,10 +41,17 @@ export function createPlayedDecoders({ refuses = () => false, ignores = () => fa
       width: 0,
       height: 0,
     }
+    let lookedAt = Date.now()
+    function look(): typeof state {
+      const seconds = getOn && !state.paused ? (Date.now() - lookedAt) / 1000 : 0
+      lookedAt = Date.now()
+      return { ...state, 'time-pos': state['time-pos'] + seconds }
+    }
     const tell = (message: object) => [...listeners.message].forEach((listener) => listener(message))
     const end = (code: number | null) => [...listeners.exit].forEach((listener) => listener(code))
 
     function follow(order: DecoderOrder): void {
+      state = look()
       if (order.type === 'start') {
         const { position, width, height } = order
         state = { ...state, continuousTimeline: continuousTimelineOf(order) !== null, 'time-pos': position, width, height }
@@ -60,6 +74,10 @@ export function createPlayedDecoders({ refuses = () => false, ignores = () => fa
       pid: 1000 + all.length,
       orders,
       say: tell,
+      tellTime() {
+        state = look()
+        tell({ type: 'clock', state: { 'estimated-vf-fps': 25, eofReached: false, ...state } })
+      },
       end,
       postMessage(order) {
         orders.push(order)
@@ -87,6 +105,8 @@ export function createPlayedDecoders({ refuses = () => false, ignores = () => fa
   return {
     all,
     frames,
+    /** Every film says where it is, as it does all the time. */
+    tellTime: () => all.forEach((decoder) => decoder.tellTime()),
     pool: (maxWorkers = 14) => createNativeVideoWorkerPool({ spawnWorker, warmFile: '/warm.mp4', maxWorkers }),
   }
 }
