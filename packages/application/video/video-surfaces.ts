@@ -95,14 +95,17 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
   const running = (scene: Committed) =>
     destinationsOf(scene, settingsNow).filter(({ sourceId }) => decoders?.has(sourceId) !== false)
 
-  /** With the decoder that it has there, a film is only shown anew: it may have been played or paused while that was prepared. */
-  const isThere = (surface: MaterialSurface, shown: MaterialPresentation | null | undefined): shown is ShownVideo =>
-    shown?.kind === 'video' && shown.nativeSourceId !== undefined && shown.nativeSourceId === committed[surface]?.nativeSourceId
+  /** With the decoder that it has there a film is only shown anew: it may have been played or paused while that was prepared. */
+  function asItPlays(surface: MaterialSurface, shown: MaterialPresentation): MaterialPresentation {
+    const before = committed[surface]
+    const isThere =
+      shown.kind === 'video' && shown.nativeSourceId !== undefined && shown.nativeSourceId === before?.nativeSourceId
+    return isThere ? { ...shown, playing: before.playing === true } : shown
+  }
 
   function keep(surface: MaterialSurface, presentation: MaterialPresentation | null | undefined): void {
     const isKept = presentation && (nativeLayersOf(presentation).length > 0 || presentation.kind === 'video')
-    const now = isThere(surface, presentation) && { playing: committed[surface]?.playing === true }
-    committed = { ...committed, [surface]: isKept ? { ...deepCopy(presentation), ...now } : null }
+    committed = { ...committed, [surface]: isKept ? deepCopy(asItPlays(surface, presentation)) : null }
   }
 
   function rememberState(surface: MaterialSurface, presentation: MaterialPresentation | null | undefined): void {
@@ -170,14 +173,12 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
     { surfaces }: { readonly surfaces?: readonly MaterialSurface[] } = {},
   ): SceneActivationPlan {
     if (!Object.keys(changes).every(isMaterialSurface)) throw new Error('VIDEO_SCENE_SURFACE_INVALID')
-    /** The operator may play or pause a film meanwhile: what does not change here, or is only shown anew, is taken as it is then. */
+    // The operator may play or pause a film meanwhile: what does not change here is taken as it is then.
     function next(): Committed {
-      const scene = { ...committed, ...changes }
+      const scene = { ...committed }
       for (const surface of MATERIAL_SURFACES) {
         const shown = changes[surface]
-        if (!isThere(surface, shown)) continue
-        const { playing } = states[surface].get(shown.materialId) ?? shown
-        scene[surface] = { ...shown, playing: playing === true }
+        if (shown !== undefined) scene[surface] = shown && asItPlays(surface, shown)
       }
       return scene
     }
