@@ -285,6 +285,7 @@ export function createDirectionWorkspaceController({
       capture: bridge.captureEvents,
     },
     sceneEvents: directionViews,
+    onPageMissing: report,
   })
   /** An output that follows the main one shows where things stand there. */
   const surfaceForRole = (role: StageRole) =>

@@ -39,7 +39,10 @@ export interface DirectionSceneEvent extends DomainEvent, Partial<Omit<Direction
   readonly presentation?: MaterialPresentation | null
 }
 
-export interface DirectionWorkspaceModelOptions extends Pick<StreamCatalogOptions, 'projectEvents' | 'materialEvents'> {
+export interface DirectionWorkspaceModelOptions extends Pick<
+  StreamCatalogOptions,
+  'projectEvents' | 'materialEvents' | 'onPageMissing'
+> {
   readonly sceneEvents: EventSource<DirectionSceneEvent>
 }
 
@@ -48,7 +51,12 @@ const FIRST = 'physical-1'
 const EMPTY = { scene: { revision: 0, previewMaterialId: null, programMaterialId: null } }
 
 /** The scene and the materials of one further output, as the cards and transports of a workspace read them. */
-export function createDirectionWorkspaceModel({ projectEvents, materialEvents, sceneEvents }: DirectionWorkspaceModelOptions) {
+export function createDirectionWorkspaceModel({
+  projectEvents,
+  materialEvents,
+  sceneEvents,
+  onPageMissing = () => {},
+}: DirectionWorkspaceModelOptions) {
   const stages = createPublisher<DomainEvent & StageSceneEvent>()
   let direction: AdditionalDirectionId | undefined
   let source: DirectionId | undefined
@@ -81,6 +89,7 @@ export function createDirectionWorkspaceModel({ projectEvents, materialEvents, s
       ]),
     ),
     sceneEvents: { subscribe: (listener) => stages.subscribe(listener) },
+    onPageMissing: (error) => isVisible && onPageMissing(error),
     // Nobody sees the cards of a closed workspace, and a catalogue may hold thousands.
     selectMaterialIds({ workspace: { catalog: stored } }) {
       if (!isVisible) return []

@@ -18,7 +18,9 @@ function openModel(materialIds: readonly string[], listed: readonly string[]) {
   const projects = source<{ readonly project?: ProjectDocument }>()
   const videos = source<DomainEvent>()
   const scenes = source<StageSceneEvent>()
+  const onPageMissing = vi.fn()
   const model = createStreamCatalogReadModel({
+    onPageMissing,
     projectEvents: projects,
     materialEvents: { video: videos },
     sceneEvents: scenes,
@@ -31,11 +33,11 @@ function openModel(materialIds: readonly string[], listed: readonly string[]) {
   projects.send({ project: { projectId: 'p', workspace } as unknown as ProjectDocument })
   const tell = (type: string, fields: object = {}) => videos.send({ type, ...fields })
   const item = (id: string) => model.snapshot().items.find(({ material }) => material.id === id)
-  return { model, tell, item, scenes }
+  return { model, tell, item, scenes, onPageMissing }
 }
 
 test('materials are listed in the order of the stream, each as its owner last told of it', () => {
-  const { model, tell, item } = openModel(['a', 'b', 'composed'], ['b', 'gone', 'a', 'composed'])
+  const { model, tell, item, onPageMissing } = openModel(['a', 'b', 'composed'], ['b', 'gone', 'a', 'composed'])
   expect(model.snapshot().items.map(({ material, status }) => [material.id, status])).toEqual([
     ['b', 'preparing'],
     ['a', 'preparing'],
@@ -47,6 +49,7 @@ test('materials are listed in the order of the stream, each as its owner last to
   tell('video.runtime.failed.v1', { materialId: 'a', error: { message: 'Декодер.' } })
   tell('image-folder.failed.v1', { materialId: 'a', surface: 'stream-program', error: { message: 'Одно изображение.' } })
   expect(item('a')).toMatchObject({ status: 'needs-prepare', error: null })
+  expect(onPageMissing.mock.calls).toEqual([[{ message: 'Одно изображение.' }]])
   tell('video.failed.v1', { materialId: 'a', error: { message: 'Нет.' } })
   tell('video.position.changed.v1', { material: { id: 'a' }, surface: 'stream-preview', state: { position: 3 }, playing: true })
   expect(item('a')).toMatchObject({

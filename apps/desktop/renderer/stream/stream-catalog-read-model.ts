@@ -53,6 +53,8 @@ export interface StreamCatalogOptions {
   /** Which materials are listed, in their order. */
   readonly selectMaterialIds?: (project: ProjectDocument) => readonly string[]
   readonly roleSurfaces?: () => Readonly<Record<StageRole, MaterialSurface>>
+  /** Told why a page did not come to one of the stages: its material is as good as before. */
+  readonly onPageMissing?: (error: unknown) => void
 }
 
 type Known = Omit<StreamCatalogItem, 'material'> & { readonly kind?: string }
@@ -92,6 +94,7 @@ export function createStreamCatalogReadModel({
   sceneEvents,
   selectMaterialIds = streamMaterials,
   roleSurfaces = () => STREAM_SURFACES,
+  onPageMissing = () => {},
 }: StreamCatalogOptions) {
   const readers = new Set<(snapshot: StreamCatalogSnapshot) => unknown>()
   const known = new Map<string, Known>()
@@ -153,6 +156,7 @@ export function createStreamCatalogReadModel({
     const surface = ownField(event, 'surface') as string | undefined
     const isOnStage = Object.values(roleSurfaces()).some((own) => own === surface)
     if (ownField(event, 'purpose') === 'clock-observation' && !isOnStage) return
+    if (isOnStage && /^[\w-]+\.failed\./.test(event.type)) onPageMissing(ownField(event, 'error'))
     if (event.type.includes('.library.reset.')) {
       for (const [id, entry] of known) if (entry.kind === kind) known.delete(id)
       changed()

@@ -161,6 +161,7 @@ export function createStreamWorkspaceController({
       presentation: bridge.presentationEvents,
       capture: bridge.captureEvents,
     },
+    onPageMissing: (error) => report(error),
   })
 
   /* ------------------------------------------------------------ showing */
