@@ -47,6 +47,7 @@ SLIDES = '{http://schemas.openxmlformats.org/presentationml/2006/main}'
 RELATION = '{http://schemas.openxmlformats.org/officeDocument/2006/relationships}id'
 MANY_BYTES = 64 * 1024 ** 2
 LONGEST_ARRIVAL = 3
+QUICK = 0.3
 RESTART = 81  # What a new profile answers at its first start.
 
 program, folder, *switches = sys.argv[1:]
@@ -266,6 +267,7 @@ class Audience(unohelper.Base, XSlideShowListener):
         self.has_picture = threading.Event()
         self.has_seen_all = False  # Of this slide: the next click leaves it.
         self.has_clicked = False  # Since this slide began.
+        self.clicked_at = 0
 
     def slideEnded(self, _):
         self.has_picture.clear()
@@ -397,6 +399,7 @@ def arrive():
 
 
 def click():
+    is_quick = time.monotonic() - audience.clicked_at < QUICK
     among_windows(arrive)
     audience.has_picture.wait(LONGEST_ARRIVAL)
 
@@ -405,14 +408,20 @@ def click():
         leaves = audience.has_seen_all
         slide = controller.getCurrentSlideIndex()
         # A show without hidden slides names the number of its slides as the one behind the last.
-        has_next = 0 <= controller.getNextSlideIndex() < len(numbers)
+        following = controller.getNextSlideIndex()
+        has_next = 0 <= following < len(numbers)
         if not leaves or has_next or document.Presentation.IsEndless:
             audience.has_clicked = True
-            controller.gotoNextEffect()  # Otherwise a black page would follow.
+            if is_quick and leaves and has_next:
+                show_at_once(following)  # Drawing a transition that nobody wants to see may take seconds.
+            else:
+                controller.gotoNextEffect()  # Otherwise a black page would follow.
             return slide, 1 if leaves else 0
         return slide, 0
 
-    return settle(*among_windows(step))
+    now = settle(*among_windows(step))
+    audience.clicked_at = time.monotonic()
+    return now
 
 
 def click_back():
