@@ -35,6 +35,7 @@ function look() {
 }
 look()
 link.on('report', () => link.send('seen', seen.splice(0)))
+link.on('count', async () => link.send('counted', (await navigator.storage.estimate()).usage))
 receiveTextures(link, (texture, metadata) => {
   const frame = texture.getVideoFrame()
   copy.drawImage(frame, 0, 0)
@@ -178,10 +179,15 @@ test('a painted page forgets the pictures that it has shown', async () => {
   film.destroy()
 })
 
-test('pages that die hold nobody up, and show the program again when they come back', async () => {
+test('pages that die hold nobody up, and show the program again when they come back, in no more room', async () => {
   const painted = await openCompositor()
   const air = await putOnAir(painted().handle.provider, { cropBottom: (2 / HEIGHT) * 100 })
   const { page } = air.operator
+  const countedBytes = () => {
+    page.send('count')
+    return heard<number>('counted')
+  }
+  const bytes = await countedBytes()
   const renderers = desk.renderers()
   for (const id of renderers) process.kill(id, 'SIGSTOP')
 
@@ -204,6 +210,8 @@ test('pages that die hold nobody up, and show the program again when they come b
 
   await page.load()
   await expect.poll(async () => (await seen(air.operator)).at(-1)?.[0]).toBeGreaterThan(0)
+  // The browser's own notes grow a little.
+  expect(await countedBytes()).toBeLessThan(bytes + 1e6)
   await air.end()
 })
 

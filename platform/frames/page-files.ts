@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs'
+import { renameSync, rmSync, writeFileSync } from 'node:fs'
 import { isRecord, isText } from '#contracts/core/shape.ts'
 import type { Channels, Page, Unsubscribe } from '../shell.ts'
 import { findPageFile } from './find-page-file.ts'
@@ -8,28 +8,48 @@ const reportFailure = (error: unknown) => console.error('[LYR2 FRAMES] The file 
 
 type Opened = (path: string) => void
 
+/** So long after somebody was done with a file its page has let go of it, too. */
+const LET_GO_MS = 10_000
+
+/**
+ * Takes a page's file out of the browser's sight. The browser counts it until the page lets go of it, and looks then how large it has
+ * become. Were it missing it would be counted for good, so an empty one lies in its place until then.
+ */
+function takeAway(place: string) {
+  const path = `${place}.taken`
+  renameSync(place, path)
+  writeFileSync(place, '')
+  return {
+    path,
+    /** Whoever has it open keeps it; its memory goes with the last of them. */
+    remove(): void {
+      rmSync(path, { force: true })
+      setTimeout(() => rmSync(place, { force: true }), LET_GO_MS).unref()
+    },
+  }
+}
+
 /** The files through which pages and native code exchange pictures, each known by its page and its road. */
 export function createPageFiles(channels: Pick<Channels, 'on'>) {
-  const paths = new Map<string, string>()
+  const taken = new Map<string, ReturnType<typeof takeAway>>()
   const listeners = new Map<string, Opened>()
   const keyOf = (page: Page, road: string) => `${page.id} ${road}`
 
   function forget(key: string): void {
-    const path = paths.get(key)
-    paths.delete(key)
-    // Whoever has the file open keeps it; its memory goes with the last of them.
-    if (path !== undefined) rmSync(path, { force: true })
+    taken.get(key)?.remove()
+    taken.delete(key)
   }
 
   async function arrive(page: Page, mark: string, road: string): Promise<void> {
-    const path = await findPageFile(page.storageFolder(), mark).catch(() => undefined)
-    if (path === undefined) return console.warn('[LYR2 FRAMES] The file of a page is missing', road)
+    const place = await findPageFile(page.storageFolder(), mark).catch(() => undefined)
+    if (place === undefined) return console.warn('[LYR2 FRAMES] The file of a page is missing', road)
     const key = keyOf(page, road)
     // A page that has loaded anew brings a new file.
     forget(key)
-    paths.set(key, path)
+    const file = takeAway(place)
+    taken.set(key, file)
     if (page.isDestroyed()) forget(key)
-    else listeners.get(key)?.(path)
+    else listeners.get(key)?.(file.path)
   }
   // One after another: of two files for the same road the later one counts, however long the search took.
   let arrivals = Promise.resolve()
@@ -43,8 +63,8 @@ export function createPageFiles(channels: Pick<Channels, 'on'>) {
   function follow(page: Page, road: string, opened: Opened): Unsubscribe {
     const key = keyOf(page, road)
     listeners.set(key, opened)
-    const known = paths.get(key)
-    if (known !== undefined) opened(known)
+    const known = taken.get(key)
+    if (known) opened(known.path)
     const end = () => {
       if (listeners.get(key) !== opened) return
       listeners.delete(key)

@@ -22,7 +22,8 @@ export async function openSharedFile(name: string, mark: string, size: number): 
   const handle = (await folder.getFileHandle(name, { create: true })) as unknown as ShareableFileHandle
   const file = await handle.createSyncAccessHandle({ mode: 'readwrite-unsafe' })
   file.truncate(0)
-  file.truncate(size)
+  // Where there is no room for this, none is taken.
   file.write(new TextEncoder().encode(mark), { at: MARK_PLACE })
+  file.truncate(size)
   return file
 }

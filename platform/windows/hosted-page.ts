@@ -122,6 +122,9 @@ export function createHostedPage(options: HostedPageOptions) {
     admissionUsed = true
     const { address, cookie } = admission
     await page.send('Network.setCookie', { ...cookie, url: address, httpOnly: true, sameSite: 'Strict' })
+    // Its files lie in shared memory: how large the disk is says nothing about their room.
+    const room = { origin: new URL(address).origin, quotaSize: Number.MAX_SAFE_INTEGER }
+    await page.send('Storage.overrideQuotaForOrigin', room).catch(() => undefined)
     const source = openingScript(admission, options.developerTools)
     const script = await page.send('Page.addScriptToEvaluateOnNewDocument', { source })
     try {
