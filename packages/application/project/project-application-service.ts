@@ -230,13 +230,18 @@ export function createProjectApplicationService({
     }
   }
 
+  /** Tells of the project that has just become the open one, and brings back its sources. */
+  async function activate(reason: string, project: ProjectDocument) {
+    const isCurrent = whileOpen()
+    publishActivation('project-shell.activated.v1', { reason, runtimeStatus: 'restoring' })
+    return { isCurrent, runtimeStatus: await restore(project, isCurrent) }
+  }
+
   async function create({ title = 'Новый проект' }: { readonly title?: string | undefined } = {}): Promise<ProjectDocument> {
     startUseCase()
     location = null
     const project = coordinator.activateNew(createEmptyProject({ projectId: idFactory(), now, title }))
-    const isCurrent = whileOpen()
-    publishActivation('project-shell.activated.v1', { reason: 'created', runtimeStatus: 'restoring' })
-    const runtimeStatus = await restore(project, isCurrent)
+    const { isCurrent, runtimeStatus } = await activate('created', project)
     if (!isCurrent()) return project
     publishActivation('project-shell.created.v1', { runtimeStatus })
     return snapshot()
@@ -270,11 +275,9 @@ export function createProjectApplicationService({
     const isWanted = startUseCase()
     const project = await openUndisturbed(place, isWanted)
     if (!isWanted()) return project
-    const isCurrent = whileOpen()
     const isConverted = location === null
     if (project.workspace.catalog) coordinator.updateActive(normalizeCatalog)
-    publishActivation('project-shell.activated.v1', { reason: 'opened', runtimeStatus: 'restoring' })
-    const runtimeStatus = await restore(snapshot(), isCurrent)
+    const { isCurrent, runtimeStatus } = await activate('opened', snapshot())
     if (!isCurrent()) return project
     if (!isConverted) await remember(place, project.title, isCurrent)
     if (!isCurrent()) return project
@@ -327,9 +330,7 @@ export function createProjectApplicationService({
     try {
       const project = await openUndisturbed(place, isWanted, before)
       if (!isWanted()) return project
-      const isCurrent = whileOpen()
-      publishActivation('project-shell.activated.v1', { reason: 'recovered', runtimeStatus: 'restoring' })
-      const runtimeStatus = await restore(project, isCurrent)
+      const { isCurrent, runtimeStatus } = await activate('recovered', project)
       if (!isCurrent()) return project
       await remember(place, project.title, isCurrent)
       if (!isCurrent()) return project
@@ -340,8 +341,7 @@ export function createProjectApplicationService({
         // Without a location: its next save must not land on the file that could not be recovered.
         location = null
         coordinator.activateNew(before)
-        publishActivation('project-shell.activated.v1', { reason: 'recovery-rollback', runtimeStatus: 'restoring' })
-        await restore(before, whileOpen())
+        await activate('recovery-rollback', before)
       }
       throw error
     }
@@ -372,10 +372,8 @@ export function createProjectApplicationService({
   function resume({ location: place, project }: UnsavedWork): void {
     startUseCase()
     const active = coordinator.activateNew(project)
-    const isCurrent = whileOpen()
     location = place
-    publishActivation('project-shell.activated.v1', { reason: 'recovered', runtimeStatus: 'restoring' })
-    void restore(active, isCurrent).then((runtimeStatus) => {
+    void activate('recovered', active).then(({ isCurrent, runtimeStatus }) => {
       if (!isCurrent()) return
       publishActivation('project-shell.recovered.v1', { runtimeStatus })
       warn('PROJECT_UNSAVED_WORK_RESUMED', 'Несохранённое возвращено.')
