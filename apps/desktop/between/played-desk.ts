@@ -28,6 +28,7 @@ import { videosSection } from '../main/sections/videos.ts'
 import { createStudioBridge } from '../preload/studio-bridge.ts'
 import { createPlayedFiles } from './played-files.ts'
 import { createPlayedShell } from './played-shell.ts'
+import { playSoundProcess } from './played-sound.ts'
 
 /** Some steps of a section. */
 export const only = <Root, Step extends number>(
@@ -104,9 +105,9 @@ export interface PlayedDeskOptions {
  * operator's page has of it.
  */
 export async function createPlayedDesk({ lag = async () => {}, delay = () => 0, sections = [] }: PlayedDeskOptions = {}) {
-  const { shell, operatorWindow, link } = createPlayedShell(delay)
-  const files = createPlayedFiles(lag)
   const decoders = createPlayedDecoders({ getOn: true })
+  const { shell, operatorWindow, link } = createPlayedShell(delay, () => playSoundProcess(decoders.all))
+  const files = createPlayedFiles(lag)
   const decks = createPlayedDecks()
   const screens = new Map<string, ReturnType<typeof createScreen>>()
   const projects = new Map<string, unknown>()
@@ -190,6 +191,7 @@ export async function createPlayedDesk({ lag = async () => {}, delay = () => 0, 
 
   return {
     root,
+    link,
     bridge: createStudioBridge({ link, pathFromFile: ({ name }) => name, post() {} }),
     files,
     decoders,

@@ -2,7 +2,8 @@ import { errorMessage } from '#contracts/core/coded-error.ts'
 import { NO_CAPABILITIES } from '#platform/capabilities.ts'
 import { createNotices } from '#platform/notices.ts'
 import type { PageLink } from '#platform/page/page-link.ts'
-import type { Channels, Page, Sender, Shell, StudioWindow, WindowOptions } from '#platform/shell.ts'
+import type { Channels, Page, Sender, Shell, StudioWindow, UtilityProcess, WindowOptions } from '#platform/shell.ts'
+import { createPipe } from './played-sound.ts'
 
 /** Words arrive in their order, each as a copy and after a while. */
 function createRoad(delay: () => number) {
@@ -13,7 +14,7 @@ function createRoad(delay: () => number) {
   }
 }
 
-const CAPABILITIES = { ...NO_CAPABILITIES, nativeFrames: true }
+const CAPABILITIES = { ...NO_CAPABILITIES, nativeFrames: true, applicationAudio: true }
 const SCREEN = { x: 0, y: 0, width: 1920, height: 1080 }
 const DISPLAYS = [1, 2, 3].map((id) => {
   const bounds = { ...SCREEN, x: id * 1920 }
@@ -31,20 +32,22 @@ const DISPLAYS = [1, 2, 3].map((id) => {
 })
 
 /** A desktop that nobody sees, with the way between the studio and the operator's page. `delay` says how long a word is on it. */
-export function createPlayedShell(delay: () => number) {
+export function createPlayedShell(delay: () => number, fork: () => UtilityProcess) {
   const handlers = new Map<string, Parameters<Channels['handle']>[1]>()
   const heard = createNotices<Record<string, (sender: Sender, payload: unknown) => void>>()
   const told = createNotices<Record<string, Parameters<PageLink['on']>[1]>>()
   const [toPage, toStudio] = [createRoad(delay), createRoad(delay)]
   let pages = 0
 
-  function createWindow(hear: (page: Page, channel: string, payload: unknown) => void): StudioWindow {
+  function createWindow(
+    hear: (page: Page, channel: string, payload: unknown, ports: readonly MessagePort[]) => void,
+  ): StudioWindow {
     const notices = createNotices<Record<string, () => void>>()
     let isDestroyed = false
     const page: Partial<Page> = {
       id: (pages += 1),
       load: async () => {},
-      send: (channel, payload) => hear(page as Page, channel, payload),
+      send: (channel, payload, ports = []) => hear(page as Page, channel, payload, ports as readonly unknown[] as MessagePort[]),
       isDestroyed: () => isDestroyed,
       isCrashed: () => false,
       on: () => () => {},
@@ -63,9 +66,9 @@ export function createPlayedShell(delay: () => number) {
     return window as StudioWindow
   }
 
-  const operatorWindow = createWindow((_, channel, payload) => {
+  const operatorWindow = createWindow((_, channel, payload, ports) => {
     const copy = structuredClone(payload)
-    toPage(() => told.emit(channel, copy, []))
+    toPage(() => told.emit(channel, copy, ports))
   })
   const operator: Sender = { page: operatorWindow.page, mainFrame: true }
 
@@ -112,6 +115,8 @@ export function createPlayedShell(delay: () => number) {
     displays: { all: () => DISPLAYS, on: () => () => {} } as Partial<Shell['displays']> as Shell['displays'],
     surfaces: { removeKeyedNativeSurface: () => ({ ok: true }) } as Partial<Shell['surfaces']> as Shell['surfaces'],
     schemes: {} as Shell['schemes'],
+    processes: { fork } as Partial<Shell['processes']> as Shell['processes'],
+    createMessageChannel: createPipe,
   }
   return { shell: shell as Shell, operatorWindow, link }
 }

@@ -41,8 +41,8 @@ export const sequenceOf = <Step>(step: fc.Arbitrary<Step>) => fc.noBias(fc.array
 
 const MINUTES = Number(process.env['BETWEEN_MINUTES'] ?? 0)
 export const PATIENCE_MS = MINUTES * 60_000 + 180_000
-/** Of each seed, and how long it may take with the search for the fewest steps. */
-const [RUNS, LONGEST_MS] = [100, 60_000]
+/** Of each seed, with the search for the fewest steps. */
+const LONGEST_MS = 60_000
 
 /**
  * Takes sequences of steps after which nothing may be wrong, and tells of the fewest steps that still show a fault: always the
@@ -51,6 +51,7 @@ const [RUNS, LONGEST_MS] = [100, 60_000]
 export async function expectNoFault<Step>(
   sequence: fc.Arbitrary<readonly Step[]>,
   faultsAfter: (steps: readonly Step[]) => Promise<readonly string[]>,
+  numRuns = 100,
 ): Promise<void> {
   const property = fc.asyncProperty(sequence, async (steps) => {
     const faults = await faultsAfter(steps)
@@ -60,12 +61,12 @@ export async function expectNoFault<Step>(
   const found: string[] = []
   let sequences = 0
   for (let seed = Number(process.env['BETWEEN_SEED'] ?? (MINUTES > 0 ? Date.now() % 2 ** 31 : 1)); ; seed += 1) {
-    const { numRuns, errorInstance } = await fc.check(property, {
+    const { numRuns: taken, errorInstance } = await fc.check(property, {
       seed,
-      numRuns: RUNS,
+      numRuns,
       interruptAfterTimeLimit: LONGEST_MS,
     })
-    sequences += numRuns
+    sequences += taken
     if (errorInstance) found.push(`Seed ${seed}:\n${errorMessage(errorInstance)}`)
     if (MINUTES > 0) console.info(errorInstance ? found.at(-1) : `${sequences} sequences, ${found.length} faults`)
     if (Date.now() >= end) break
