@@ -595,6 +595,7 @@ export function createDirectionWorkspaceController({
   onPress(panel.settings, () => outputSettings.openDirection(opened()))
   onPress(panel.choosePage, () => outputSettings.openPageChoice(opened()))
   onPress(panel.close, close)
+  for (const stage of [panel.preview, panel.program]) onPress(stage.root, paint)
   onPress(panel.air, toggleAir)
   for (const button of [panel.air, panel.take]) passKeysOnClick(button, panel.root)
   onPress(panel.take, toldHere(take))

@@ -42,6 +42,7 @@ function openWorkspace() {
     streamScene: { command: commandScene, subscribe: subscribe('scene') },
     sceneEvents: { subscribe: subscribe('studio') },
     directionViews: { subscribe: subscribe('outputs') },
+    pdfEvents: { subscribe: subscribe('pdf') },
   }
   const quiet = { subscribe: () => () => {}, handle: async () => ({ ok: true, state: { revision: 0, slots: [] } }) }
   const workspace = createStreamWorkspaceController({
@@ -66,6 +67,8 @@ function openWorkspace() {
     onError,
     storeMix,
     commandScene,
+    failPage: (message: string) =>
+      listeners['pdf']?.({ type: 'pdf.failed.v1', materialId: 'talk', surface: 'stream-program', error: { message } }),
     showScene: (scene: object) => listeners['scene']?.({ scene }),
     /** A further output names itself; the studio's own doesn't. */
     showProgram: (programPresentation: object | null, sourceDirectionId?: string) =>
@@ -124,6 +127,14 @@ test.each([
   }
   expect([button.textContent, button.getAttribute('aria-label'), button.title, button.hidden]).toEqual([text, text, title, false])
   expect(Object.entries(seen).flatMap(([name, is]) => (is ? [name] : []))).toEqual(marks.split(' ').filter(Boolean))
+})
+
+test('why a page did not come to a stage is said until somebody turns on there', () => {
+  const { failPage, troubles } = openWorkspace()
+  failPage('Файл изменился.')
+  expect(troubles()).toEqual(['Файл изменился.'])
+  document.querySelector<HTMLElement>('[data-stream-transport=live]')?.click()
+  expect(troubles()).toEqual([])
 })
 
 test('a second press while the stream starts is no second start, and later news win over its answer', async () => {

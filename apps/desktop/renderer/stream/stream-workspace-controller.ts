@@ -540,6 +540,7 @@ export function createStreamWorkspaceController({
     return untilNextPress(bridge.streamScene.command({ type: 'stream.scene.mirror.v1' }))
   })
   onPress(panel.close, close)
+  for (const role of STAGE_ROLES) onPress(panel[role].root, () => {})
   for (const { mixId, button } of panel.mixes) onPress(button, () => untilOnPreview(assignPreview({ mode: 'mix', mixId })))
   panel.settingsButton.addEventListener('click', () => run(openSettings), { signal })
   panel.sheetClose.addEventListener('click', closeSettings, { signal })
