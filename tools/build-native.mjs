@@ -7,31 +7,34 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { NODE_HEADERS, root } from './setup.mjs'
 
-const tree = join(root, 'build/cmake/components')
-
-function run(args) {
-  // Two builds at once, say of a test run and of the studio, would leave half a library behind.
-  const locked = [join(tree, 'lock'), 'cmake', ...args]
-  const { status, stdout, stderr } = spawnSync('flock', locked, { encoding: 'utf8', maxBuffer: 1 << 26 })
-  if (status !== 0) throw new Error(`The native components could not be built:\n${stdout ?? ''}${stderr ?? ''}`)
-}
-
-export function buildNative() {
-  const options = [
-    `-DNODE_INCLUDE_DIR=${NODE_HEADERS.find((folder) => existsSync(join(folder, 'node_api.h')))}`,
-    `-DNODE_ADDON_API_DIR=${dirname(createRequire(import.meta.url).resolve('node-addon-api'))}`,
-    `-DCMAKE_LIBRARY_OUTPUT_DIRECTORY=${join(root, 'build/native')}`,
-  ]
+/** Builds native/ in a tree of its own, which it answers. Costs a blink when there is nothing to do. */
+export function buildTree(name, options) {
+  const tree = join(root, 'build/cmake', name)
+  function run(args) {
+    // Two builds at once, say of a test run and of the studio, would leave half a library behind.
+    const locked = [join(tree, 'lock'), 'cmake', ...args]
+    const { status, stdout, stderr } = spawnSync('flock', locked, { encoding: 'utf8', maxBuffer: 1 << 26 })
+    if (status !== 0) throw new Error(`The native components could not be built:\n${stdout ?? ''}${stderr ?? ''}`)
+  }
   mkdirSync(tree, { recursive: true })
   // The build tree looks after changed sources and build files by itself, not after another Node or another place.
   const stampFile = join(tree, 'options')
-  const stamp = options.join('\n')
+  const stamp = [tree, ...options].join('\n')
   if (!existsSync(stampFile) || readFileSync(stampFile, 'utf8') !== stamp) {
     // A folder that was moved or copied brings a tree that still knows the old place.
     run(['--fresh', '-S', join(root, 'native'), '-B', tree, ...options])
     writeFileSync(stampFile, stamp)
   }
   run(['--build', tree, '--parallel', String(availableParallelism())])
+  return tree
+}
+
+export function buildNative() {
+  buildTree('components', [
+    `-DNODE_INCLUDE_DIR=${NODE_HEADERS.find((folder) => existsSync(join(folder, 'node_api.h')))}`,
+    `-DNODE_ADDON_API_DIR=${dirname(createRequire(import.meta.url).resolve('node-addon-api'))}`,
+    `-DCMAKE_LIBRARY_OUTPUT_DIRECTORY=${join(root, 'build/native')}`,
+  ])
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) buildNative()

@@ -1,10 +1,9 @@
 // node native/tests/run.mjs: the native code's own tests, under the address, undefined-behaviour and thread sanitizers.
 import { execFile } from 'node:child_process'
-import { dirname, join } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { buildTree } from '../../tools/build-native.mjs'
 
-const native = dirname(dirname(fileURLToPath(import.meta.url)))
 const execute = promisify(execFile)
 
 async function run(command, ...args) {
@@ -16,12 +15,10 @@ async function run(command, ...args) {
 }
 
 async function testUnder(sanitizers) {
-  const folder = join(native, '../build/cmake', sanitizers.replace(',', '-'))
-  await run('cmake', '-S', native, '-B', folder, `-DLYR_SANITIZE=${sanitizers}`)
-  await run('cmake', '--build', folder, '--parallel', '4')
+  const tree = buildTree(sanitizers.replace(',', '-'), [`-DLYR_SANITIZE=${sanitizers}`])
   let report = `Sanitizers: ${sanitizers}\n`
   for (const test of ['pool_test', 'picture_test', 'core_test', 'encoder_test', 'pages_test', 'window_test'])
-    report += await run(join(folder, test))
+    report += await run(join(tree, test))
   return report
 }
 
