@@ -78,6 +78,25 @@ export async function openPlayedShow() {
   await settled(compose('photos', 'short document'))
   const names = new Map([...ids].map(([name, id]) => [id, name]))
 
+  const overlaysOf = (on: Desk) => root.need(on === 'stream' ? 'streamOverlays' : 'studioOverlays').snapshot().slots
+  /** Writes over the picture. Null takes away what is written there, and leaves it in its slot. */
+  async function write(on: Desk, slot: number, text: string | null): Promise<void> {
+    const { handle } = on === 'stream' ? bridge.streamOverlayCommands : bridge.overlayCommands
+    const stamp = () => ({ commandId: crypto.randomUUID(), createdAt: 'now', slot })
+    const overlay = { kind: 'text', text, transitionDuration: 0 }
+    if (text === null) await handle({ type: 'overlay.slot.hide.v1', ...stamp() })
+    else
+      await Promise.all([
+        handle({ type: 'overlay.slot.put.v1', ...stamp(), overlay }),
+        handle({ type: 'overlay.slot.show.v1', ...stamp() }),
+      ])
+  }
+  /** What the hall reads there. Nobody looks at the stream here: for that it is what the studio says. */
+  function readOn(on: Desk, slot: number): string | null {
+    const layers = on === 'stream' ? overlaysOf(on).filter((layer) => layer?.visible) : screens.get('main')?.overlays()
+    return layers?.find((layer) => layer?.slot === slot)?.text ?? null
+  }
+
   /** What the scenes say that stands there, as far as it has come by now. */
   function shownOn(surface: MaterialSurface): Shown | null {
     const directionId = surfaceDirection(surface)
@@ -119,10 +138,15 @@ export async function openPlayedShow() {
     stages,
     reopen,
     failPicture,
+    overlaysOf,
+    write,
+    readOn,
     compose,
     shownOn,
     pictureOn,
     nameOf: (id: unknown) => names.get(String(id)) ?? 'nothing',
+    intervalOf: (id: unknown) =>
+      project.read((opened) => Number(opened?.workspace.materials.find((one) => one.id === id)?.settings['intervalMs'])),
     /** The material's id while it is in the project. */
     idOf: (name: MaterialName) =>
       project.read((opened) => opened?.workspace.materials.find(({ id }) => id === ids.get(name))?.id),

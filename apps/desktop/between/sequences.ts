@@ -40,9 +40,10 @@ export function createPace() {
 export const sequenceOf = <Step>(step: fc.Arbitrary<Step>) => fc.noBias(fc.array(step, { maxLength: 40, size: 'max' }))
 
 const MINUTES = Number(process.env['BETWEEN_MINUTES'] ?? 0)
-export const PATIENCE_MS = MINUTES * 60_000 + 180_000
-/** Of each seed, with the search for the fewest steps. */
-const LONGEST_MS = 60_000
+/** Whoever tests a change waits no longer for it, also on a busy machine. */
+const TEST_MS = 15_000
+const SHRINKING_MS = 60_000
+export const PATIENCE_MS = MINUTES * 60_000 + 3 * SHRINKING_MS
 
 /**
  * Takes sequences of steps after which nothing may be wrong, and tells of the fewest steps that still show a fault: always the
@@ -53,23 +54,29 @@ export async function expectNoFault<Step>(
   faultsAfter: (steps: readonly Step[]) => Promise<readonly string[]>,
   numRuns = 100,
 ): Promise<void> {
-  const property = fc.asyncProperty(sequence, async (steps) => {
-    const faults = await faultsAfter(steps)
-    if (faults.length > 0) throw new Error(faults.join('\n'))
-  })
-  const end = Date.now() + MINUTES * 60_000
+  const end = Date.now() + (MINUTES * 60_000 || TEST_MS)
   const found: string[] = []
   let sequences = 0
-  for (let seed = Number(process.env['BETWEEN_SEED'] ?? (MINUTES > 0 ? Date.now() % 2 ** 31 : 1)); ; seed += 1) {
-    const { numRuns: taken, errorInstance } = await fc.check(property, {
-      seed,
-      numRuns,
-      interruptAfterTimeLimit: LONGEST_MS,
+
+  async function lookFrom(seed: number): Promise<void> {
+    let until = end
+    const property = fc.asyncProperty(sequence, async (steps) => {
+      if (Date.now() > until) return
+      sequences += 1
+      const faults = await faultsAfter(steps)
+      if (faults.length === 0) return
+      if (until === end) until = Date.now() + SHRINKING_MS
+      throw new Error(faults.join('\n'))
     })
-    sequences += taken
-    if (errorInstance) found.push(`Seed ${seed}:\n${errorMessage(errorInstance)}`)
-    if (MINUTES > 0) console.info(errorInstance ? found.at(-1) : `${sequences} sequences, ${found.length} faults`)
-    if (Date.now() >= end) break
+    const { errorInstance } = await fc.check(property, { seed, numRuns })
+    if (!errorInstance) return
+    found.push(`Seed ${seed}:\n${errorMessage(errorInstance)}`)
+    if (MINUTES > 0) console.info(found.at(-1))
   }
+
+  let seed = Number(process.env['BETWEEN_SEED'] ?? (MINUTES > 0 ? Date.now() % 2 ** 31 : 1))
+  do await lookFrom(seed++)
+  while (MINUTES > 0 && Date.now() < end)
+  if (MINUTES > 0) console.info(`${sequences} sequences, ${found.length} faults`)
   if (found.length > 0) throw new Error(found.join('\n\n'))
 }

@@ -24,6 +24,8 @@ const HABITS = {
   set: 4,
   // Everywhere at once.
   compose: 1,
+  write: 1.5,
+  wipe: 1,
   prepare: 1,
   remove: 0.5,
   mirror: 0.5,
@@ -92,6 +94,9 @@ async function hurry(press: () => Promise<unknown>, pauseMs: number): Promise<vo
   await Promise.all(presses)
 }
 
+const overlaid = (desk: Desk) => (desk === 'stream' ? desk : 'main')
+const slotOf = (number: number) => 1 + (number % 2)
+
 /** A step in the operator's words, and as it is done. */
 function doing(
   show: PlayedShow,
@@ -115,7 +120,10 @@ function doing(
     case 'turn':
       return [`moves the slider under ${surface} to ${page}`, () => stages.turnTo(surface, page)]
     case 'look':
-      return [`looks for ${page} with the slider under ${surface}`, () => stages.turnTo(surface, page, true)]
+      return [
+        `looks through the pages with the slider under ${surface}, up to ${page}`,
+        () => Promise.all([stages.turnTo(surface, 1, true).catch(() => {}), stages.turnTo(surface, page)]),
+      ]
     case 'set':
       return [
         `sets the ${nameOf(bar?.materialId)} to ${JSON.stringify(setting)}`,
@@ -128,6 +136,13 @@ function doing(
         `presses next ${QUICK} times under ${surface}, quickly`,
         () => hurry(() => stages.press(surface, 'next'), number * 10),
       ]
+    case 'write':
+      return [
+        `writes "${number}" over the picture, in slot ${slotOf(number)} of ${overlaid(desk)}`,
+        () => show.write(desk, slotOf(number), String(number)),
+      ]
+    case 'wipe':
+      return [`hides slot ${slotOf(number)} of ${overlaid(desk)}`, () => show.write(desk, slotOf(number), null)]
     case 'prepare':
       return ['prepares the live show', () => stages.materials.prepare(idOf('live show') ?? '')]
     case 'remove':
@@ -179,7 +194,7 @@ function wishAfter(
   if (act === 'pause') return { ...last, isPaused: true }
   if (act === 'set') return last
   if (playing || PASSING.includes(name)) return { id }
-  if (act === 'turn') return turned(number)
+  if (act === 'turn' || act === 'look') return turned(number)
   const steps = { next: 1, previous: -1, hurry: QUICK }[act as string]
   const from = last.page ?? (isCalm ? place : undefined)
   return steps && from !== undefined ? turned(from + steps) : { id }
@@ -225,7 +240,7 @@ async function lastingFaults(show: PlayedShow): Promise<readonly string[]> {
 }
 
 /** Pictures of a show that plays follow one another, and others stand. */
-async function faultsInTime({ shownOn, nameOf }: PlayedShow): Promise<readonly string[]> {
+async function faultsInTime({ shownOn, nameOf, intervalOf }: PlayedShow): Promise<readonly string[]> {
   const before = SURFACES.map(shownOn)
   const pages = SURFACES.map(() => new Set<unknown>())
   for (let tenth = 0; tenth < 32; tenth += 1) {
@@ -236,10 +251,37 @@ async function faultsInTime({ shownOn, nameOf }: PlayedShow): Promise<readonly s
     const shown = before[index]
     const seen = pages[index]?.size ?? 0
     if (!shown || pageOf(shown) === undefined || shown.kind === 'pptx') return []
-    const isQuick = Number(shown.settings?.['intervalMs']) < 1000
+    const isQuick = intervalOf(shown.materialId) < 1000
     if (!shown.playing && seen > 1) return [`the ${nameOf(shown.materialId)} on ${surface} turns its pages though it is paused`]
     return shown.playing && isQuick && seen === 1 ? [`the ${nameOf(shown.materialId)} on ${surface} plays and never turns`] : []
   })
+}
+
+/** What stands everywhere, in words. */
+const tellStages = ({ shownOn, nameOf, overlaysOf }: PlayedShow): readonly string[] => [
+  ...SURFACES.map((surface) => {
+    const parts = partsOf(shownOn(surface)).filter(({ kind }) => kind !== 'pptx')
+    return `${surface} with ${parts.map((part) => [nameOf(part.materialId), pageOf(part)].join(' ')).join(' and ') || 'nothing'}`
+  }),
+  ...(['main', 'stream'] as const).map(
+    (desk) =>
+      `the overlays of ${desk} with "${overlaysOf(desk)
+        .map((layer) => layer?.text)
+        .join()}"`,
+  ),
+]
+
+/** What is stored comes back the same. A live show waits until its operator prepares it. */
+async function faultsAfterReopening(show: PlayedShow): Promise<readonly string[]> {
+  const { stages, shownOn } = show
+  for (const surface of SURFACES) if (stages.barOn(surface)?.playing) await settled(stages.press(surface, 'pause'))
+  const isWaiting = SURFACES.map((surface) => partsOf(shownOn(surface)).some(({ kind }) => kind === 'pptx'))
+  const before = tellStages(show)
+  await settled(show.reopen())
+  const now = tellStages(show)
+  return before.flatMap((told, index) =>
+    told === now[index] || isWaiting[index] ? [] : [`the project was saved having ${told}, and opened having ${now[index]}`],
+  )
 }
 
 /** What is kept for nobody. */
@@ -262,6 +304,8 @@ async function faultsAfter(steps: readonly Step[]): Promise<readonly string[]> {
   const wishes = new Map<MaterialSurface, Wish>()
   /** Scenes that are being changed: what is pressed meanwhile may mean what goes or what comes. */
   const changing: MaterialSurface[] = []
+  /** What he has written last in each slot. */
+  const texts = new Map<string, readonly [Desk, number, string | null]>()
   let pressed: MaterialSurface | undefined
   let unanswered = 0
 
@@ -274,8 +318,14 @@ async function faultsAfter(steps: readonly Step[]): Promise<readonly string[]> {
     if (isPress) pressed = surface
     pace.set(step.pace)
     const bar = stages.barOn(surface)
-    const touched = isPress ? [] : SCENES.includes(act) ? surfacesOf(desk) : SURFACES
+    const isWriting = act === 'write' || act === 'wipe'
+    const touched = isPress || isWriting ? [] : SCENES.includes(act) ? surfacesOf(desk) : SURFACES
     for (const one of touched) wishes.delete(one)
+    if (isWriting) {
+      const slot = slotOf(step.number)
+      texts.set(`${overlaid(desk)} ${slot}`, [desk, slot, act === 'write' ? String(step.number) : null])
+    }
+    if (act === 'reopen') texts.clear()
     changing.push(...touched)
     if (isPress && bar && !changing.includes(surface))
       wishes.set(surface, wishAfter(step, bar, nameOf(bar.materialId), unanswered === 0, wishes.get(surface)))
@@ -287,6 +337,7 @@ async function faultsAfter(steps: readonly Step[]): Promise<readonly string[]> {
       .catch((error: unknown) => void report.push(`    ${sentence}: ${errorMessage(error)}`))
       .finally(() => {
         unanswered -= 1
+        if (act === 'reopen') texts.clear()
         for (const one of touched) {
           changing.splice(changing.indexOf(one), 1)
           wishes.delete(one)
@@ -305,7 +356,11 @@ async function faultsAfter(steps: readonly Step[]): Promise<readonly string[]> {
   for (const [sentence, job] of jobs) await settled(job).catch(() => faults.push(`nobody answers "${sentence}"`))
   await vi.advanceTimersByTimeAsync(3000)
   faults.push(...(await lastingFaults(show)))
-  if (steps.some(({ act }) => TROUBLES.includes(act))) wishes.clear()
+  for (const [place, [desk, slot, text]] of texts)
+    if (show.readOn(desk, slot) !== text)
+      faults.push(`overlay ${place} shows "${show.readOn(desk, slot)}", "${text}" was written last`)
+  const isTroubled = steps.some(({ act }) => TROUBLES.includes(act))
+  if (isTroubled) wishes.clear()
   for (const [surface, { id, page, isPaused }] of wishes) {
     const shown = shownOn(surface)
     if (shown?.materialId !== id) continue
@@ -314,6 +369,7 @@ async function faultsAfter(steps: readonly Step[]): Promise<readonly string[]> {
       faults.push(`page ${page} of the ${nameOf(id)} on ${surface} was asked for last, there stands ${pageOf(shown)}`)
   }
   faults.push(...faultsBehind(show), ...(await faultsInTime(show)))
+  if (!isTroubled) faults.push(...(await faultsAfterReopening(show)), ...(await lastingFaults(show)))
   await stages.dispose()
   await settled(show.close()).catch((error: unknown) => faults.push(`the studio can't be closed: ${errorMessage(error)}`))
   log.mockRestore()

@@ -1,3 +1,4 @@
+import type { OverlayLayer } from '#contracts/overlay/overlay-state.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import { testMaterial, testProject } from '#contracts/project/test-project.ts'
 import type { ProgramCompositor, ProgramRequest, StagedFrameCommit } from '#contracts/scene/program-compositor.ts'
@@ -56,6 +57,7 @@ export function createPlayedCompositor(lag: () => Promise<unknown> = async () =>
   const waiting = new Set<(error: unknown) => void>()
   const stages = new Set<string>()
   let onAir: ProgramRequest | undefined
+  let overlays: { readonly layers: readonly OverlayLayer[]; readonly revision: number } = { layers: [], revision: 0 }
   let count = 0
   let previousStage: Promise<void> = Promise.resolve()
   /** Pictures prepared for a command that a newer one has ended since, and what ended it. */
@@ -118,8 +120,11 @@ export function createPlayedCompositor(lag: () => Promise<unknown> = async () =>
       }
     },
     discard: async () => {},
-    paintOverlays: async () => true,
-    diagnostics: () => ({ overlayRevision: 0 }),
+    async paintOverlays(layers, { revision }) {
+      overlays = { layers, revision }
+      return true
+    },
+    diagnostics: () => ({ overlayRevision: overlays.revision }),
     dispose: async () => {},
   }
   return {
@@ -127,6 +132,7 @@ export function createPlayedCompositor(lag: () => Promise<unknown> = async () =>
     behaviour,
     onAir: () => onAir?.materialId ?? null,
     picture: () => onAir?.presentation,
+    overlays: () => overlays.layers,
     openStages: () => stages.size,
   }
 }
