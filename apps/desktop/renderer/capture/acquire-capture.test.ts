@@ -96,6 +96,23 @@ test('a camera that was unplugged is not replaced by another of its kind', async
   acquisition.dispose()
 })
 
+test('a camera comes back under the id of another one that was unplugged with it', async () => {
+  const cameras = ['Сцена', 'Зал'].map((label, index) => ({ deviceId: `/dev/video${index}`, label }))
+  const { acquisition, materials, devices, list, tracks, followers } = playDesk(cameras)
+  for (const camera of cameras) devices.add(camera)
+  for (const material of materials) await acquisition.acquire(material)
+  acquisition.checkDevices(list())
+  devices.clear()
+  for (const track of [...tracks]) {
+    track.stop()
+    track.dispatchEvent(new Event('ended'))
+  }
+  await vi.waitFor(() => expect(followers.setHint).toHaveBeenCalledTimes(2))
+  devices.add({ deviceId: '/dev/video0', label: 'Зал' })
+  await vi.waitFor(() => expect(followers.recovered).toHaveBeenCalledWith('/dev/video1', expect.anything()))
+  acquisition.dispose()
+})
+
 test('a camera that another program has is asked for again by itself, and says meanwhile why it is away', async () => {
   const getUserMedia = vi.fn().mockRejectedValue(new DOMException('Could not start video source', 'NotReadableError'))
   const camera = { deviceId: 'stage', label: 'Сцена' }

@@ -184,8 +184,11 @@ export function createCaptureAcquisition({
     return { stream, captureId: captureSourceOf(material).captureId, deckLinkId: device.id }
   }
 
+  /** Once they are all unplugged, one may come back under the id of another. */
+  const identityOf = ({ deviceId, label }: MediaDeviceInfo) => `${deviceId} ${label}`
+
   const camerasBeside = (own: string, devices: readonly MediaDeviceInfo[]) =>
-    devices.flatMap(({ kind, deviceId }) => (kind === 'videoinput' && deviceId !== own ? deviceId : []))
+    devices.filter(({ kind, deviceId }) => kind === 'videoinput' && deviceId !== own).map(identityOf)
 
   const cameraOf = ({ stream, captureId }: AcquiredCapture) => liveTrack(stream)?.getSettings().deviceId ?? captureId
 
@@ -194,7 +197,7 @@ export function createCaptureAcquisition({
     const card = isDeckLinkCaptureSource(material.source) ? await deckLink.resolve(material) : null
     if (card) return openDeckLink(material, card, opening)
     const devices = await mediaDevices.enumerateDevices()
-    const possible = devices.filter(({ deviceId }) => !retained?.others?.includes(deviceId))
+    const possible = devices.filter((device) => !retained?.others?.includes(identityOf(device)))
     const { video, audio } = resolveCaptureDevicePair(possible, material)
     if (!video) throw unavailable('Видеовход отключён. Подключите устройство и повторите.')
     const keepsSound = liveSounds(retained?.stream).length > 0
