@@ -12,7 +12,11 @@ test('what is chosen while it is still being prepared comes to its stage as soon
     const ready = service === 'images' ? root.need('images').importImage(payload) : root.need('videos').importMaterial(payload)
     return (await ready).material.id
   }
-  const [photo, film] = [await add('images', '/photo.png'), await add('videos', '/film.mp4')]
+  const [photo, film, logo] = [
+    await add('images', '/photo.png'),
+    await add('videos', '/film.mp4'),
+    await add('images', '/logo.png'),
+  ]
   const composition = { backgroundId: photo, frameId: null, windows: [] }
   const saved = await root
     .need('compositions')
@@ -31,6 +35,9 @@ test('what is chosen while it is still being prepared comes to its stage as soon
     directions.assignPreview(photo, 'physical-1'),
     root.need('streamScene').assignPreview({ materialId: both }),
   ]
+  const removed = expect(directions.assignPreview(logo, 'physical-2')).rejects.toThrow()
+  await root.need('images').removeImage({ materialId: logo })
+  await removed
   wakeUp()
   expect((await Promise.allSettled(chosen)).map(({ status }) => status)).toEqual([
     'rejected',

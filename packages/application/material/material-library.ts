@@ -230,6 +230,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
   /** Lets go of a material that left the project by other ways. */
   function releaseMaterial(materialId: string): void {
     if (loaded.has(materialId)) forget(materialId)
+    else endPreparation(materialId)
   }
 
   /** Lets go of what was loaded; the material stays. */
@@ -241,6 +242,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
 
   function forget(materialId: string): MaterialRemovedEvent<Domain> {
     unload(materialId)
+    endPreparation(materialId)
     const event = { type: `${domain}.removed.v1`, materialId } as const
     publish(event)
     return event
