@@ -34,7 +34,7 @@ test.each([
 })
 
 test('a projector beside the desk is no copy of it', () => {
-  const at = (id: number, x: number, primary = false) => ({ id, bounds: { x, y: 0 }, primary }) as Display
-  const displays = [at(1, 0, true), at(2, 0), at(3, 1920), at(4, 1920)]
+  const at = (id: number, x: number, rest = {}) => ({ id, bounds: { x, y: 0 }, ...rest }) as Display
+  const displays = [at(1, 0, { primary: true }), at(2, 0), at(3, 1920), at(4, 1920, { internal: true })]
   expect(displays.filter((display) => repeatsDesk(display, displays)).map(({ id }) => id)).toEqual([2])
 })

@@ -81,10 +81,13 @@ function withPrimary(displays: readonly Display[]): readonly Display[] {
   return displays.map((display) => (display === first ? { ...display, primary: true } : display))
 }
 
-/** Whether a monitor repeats the operator's own: a program there would cover his desk. */
-export function repeatsDesk({ id, bounds: { x, y } }: Display, displays: readonly Display[]): boolean {
+/**
+ * Whether a monitor repeats the operator's own: a program there would cover his desk. He works on the primary one; a laptop beside
+ * it may well show what the projector does.
+ */
+export function repeatsDesk({ id, primary, bounds: { x, y } }: Display, displays: readonly Display[]): boolean {
   const isAtSameCorner = ({ bounds }: Display) => bounds.x === x && bounds.y === y
-  return displays.some((other) => other.id !== id && (other.primary || other.internal) && isAtSameCorner(other))
+  return displays.some((other) => other.id !== id && (other.primary || (primary && other.internal)) && isAtSameCorner(other))
 }
 
 /** The monitors of a real or virtual screen as its desktop divides it, in the browser's units. */
