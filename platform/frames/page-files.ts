@@ -1,4 +1,4 @@
-import { renameSync, rmSync, writeFileSync } from 'node:fs'
+import { renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { isRecord, isText } from '#contracts/core/shape.ts'
 import type { Channels, Page, Unsubscribe } from '../shell.ts'
 import { findPageFile } from './find-page-file.ts'
@@ -19,12 +19,18 @@ function takeAway(place: string) {
   const path = `${place}.taken`
   renameSync(place, path)
   writeFileSync(place, '')
+  const { mtimeMs } = statSync(place)
+
+  /** A browser that was started anew begins to count its files anew, and may have one there by now. */
+  function leavePlace(): void {
+    if (statSync(place, { throwIfNoEntry: false })?.mtimeMs === mtimeMs) rmSync(place, { force: true })
+  }
   return {
     path,
     /** Whoever has it open keeps it; its memory goes with the last of them. */
     remove(): void {
       rmSync(path, { force: true })
-      setTimeout(() => rmSync(place, { force: true }), LET_GO_MS).unref()
+      setTimeout(leavePlace, LET_GO_MS).unref()
     },
   }
 }
