@@ -206,6 +206,11 @@ export function createStreamTransportController({
           : isTimed(transport)
             ? transport.position
             : transport.index,
+      /** Somewhere else is where the operator goes now. */
+      forgetSeek(): void {
+        waiting = undefined
+        aim = undefined
+      },
       seek(next: Seek): Promise<void> {
         waiting = next
         aim = next
@@ -233,7 +238,10 @@ export function createStreamTransportController({
     const { port, control: command, step } = STEERING[transport.kind]
     if (step !== undefined && (action === 'previous' || action === 'next'))
       await seek(role, stages[role].placeOf(transport) + (action === 'next' ? step : -step))
-    else await bridge[port].handle(command(targetOf(role, transport), action as never))
+    else {
+      if (action !== 'play' && action !== 'pause') stages[role].forgetSeek()
+      await bridge[port].handle(command(targetOf(role, transport), action as never))
+    }
   }
 
   function draw(): void {
