@@ -1,4 +1,5 @@
 import { createPlayedImages, playedFolders } from '#application/image/played-images.ts'
+import { playedFilms } from '#application/video/played-films.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { FrameFile } from '#contracts/frame/frame-file.ts'
 import { FILE_SILENCE, type FileSilence } from '#contracts/material/file-silence.ts'
@@ -99,24 +100,12 @@ export function createPlayedFiles(lag: () => Promise<unknown>) {
     },
   }
   const films: VideoFiles = {
-    probe: (location) => films.prepare(location),
+    ...playedFilms,
     async prepare(location) {
       await reach(location)
-      const size = { codedWidth: 1920, codedHeight: 1080, width: 1920, height: 1080, rotation: 0 }
-      const time = { frameCount: 900_000, clockStart: 0, firstPicture: 0, soundEnd: null, frameRate: '25/1', duration: 36_000 }
-      return { location, ...size, ...time, hasAudio: true }
+      // Longer than any show here.
+      return { ...(await playedFilms.prepare(location)), frameCount: 900_000, duration: 36_000 }
     },
-    preparePlayback: async (location) => location,
-    async preparePingPong(_, { start, end }) {
-      const frames = Math.round((end - start) * 25)
-      const cycle = { forwardFrameCount: frames, cycleFrameCount: 2 * frames - 2, duration: (2 * frames - 2) / 25 }
-      const source = { sourceStart: start, sourceEnd: end, sourceLast: end - 1 / 25 }
-      return { location: '/there-and-back.mp4', frameRate: { numerator: 25, denominator: 1 }, ...cycle, ...source, release() {} }
-    },
-    hasPingPong: async () => true,
-    relocate: async () => {},
-    cancelPending: async () => {},
-    dispose: async () => {},
   }
 
   return {

@@ -32,6 +32,9 @@ export const surfacesOf = (desk: Desk): readonly [MaterialSurface, MaterialSurfa
     : ['stream-preview', 'stream-program']
 export const SURFACES = DESKS.flatMap(surfacesOf)
 
+/** What has overlays of its own. */
+export type Overlaid = 'main' | 'stream'
+
 export type Shown = MaterialPresentation & { readonly materialId?: string }
 
 /** A page, a picture or a slide; nothing for what has none. */
@@ -56,7 +59,7 @@ export async function openPlayedShow() {
   for (const [kind, location] of Object.values(FILES)) await settled(stages.add({ kind, location }))
 
   const project = root.need('projectCoordinator')
-  const ids = new Map<MaterialName, string>()
+  const ids = new Map<MaterialName | 'nothing', string>()
   for (const { id, source } of project.snapshot()?.workspace.materials ?? [])
     for (const [name, [, location]] of Object.entries(FILES))
       if (location === source.lastKnownPath) ids.set(name as MaterialName, id)
@@ -78,23 +81,19 @@ export async function openPlayedShow() {
   await settled(compose('photos', 'short document'))
   const names = new Map([...ids].map(([name, id]) => [id, name]))
 
-  const overlaysOf = (on: Desk) => root.need(on === 'stream' ? 'streamOverlays' : 'studioOverlays').snapshot().slots
-  /** Writes over the picture. Null takes away what is written there, and leaves it in its slot. */
-  async function write(on: Desk, slot: number, text: string | null): Promise<void> {
-    const { handle } = on === 'stream' ? bridge.streamOverlayCommands : bridge.overlayCommands
-    const stamp = () => ({ commandId: crypto.randomUUID(), createdAt: 'now', slot })
-    const overlay = { kind: 'text', text, transitionDuration: 0 }
-    if (text === null) await handle({ type: 'overlay.slot.hide.v1', ...stamp() })
-    else
-      await Promise.all([
-        handle({ type: 'overlay.slot.put.v1', ...stamp(), overlay }),
-        handle({ type: 'overlay.slot.show.v1', ...stamp() }),
-      ])
+  const overlay = (over: Overlaid) => root.need(over === 'main' ? 'studioOverlays' : 'streamOverlays').snapshot().slots[0]
+  /** Writes over the picture. Null hides what is written there. */
+  async function write(over: Overlaid, text: string | null): Promise<void> {
+    const { handle } = over === 'main' ? bridge.overlayCommands : bridge.streamOverlayCommands
+    const order = (name: string, fields?: object) =>
+      handle({ type: `overlay.slot.${name}.v1`, commandId: crypto.randomUUID(), createdAt: 'now', slot: 1, ...fields })
+    if (text === null) await order('hide')
+    else await Promise.all([order('put', { overlay: { kind: 'text', text, transitionDuration: 0 } }), order('show')])
   }
-  /** What the hall reads there. Nobody looks at the stream here: for that it is what the studio says. */
-  function readOn(on: Desk, slot: number): string | null {
-    const layers = on === 'stream' ? overlaysOf(on).filter((layer) => layer?.visible) : screens.get('main')?.overlays()
-    return layers?.find((layer) => layer?.slot === slot)?.text ?? null
+  /** What can be read there. Nobody looks at the stream here: of that the studio is believed. */
+  function readOver(over: Overlaid): string | null {
+    const layer = over === 'main' ? screens.get('main')?.overlays()[0] : overlay(over)
+    return layer?.visible ? layer.text : null
   }
 
   /** What the scenes say that stands there, as far as it has come by now. */
@@ -138,9 +137,9 @@ export async function openPlayedShow() {
     stages,
     reopen,
     failPicture,
-    overlaysOf,
+    overlay,
     write,
-    readOn,
+    readOver,
     compose,
     shownOn,
     pictureOn,
@@ -148,7 +147,7 @@ export async function openPlayedShow() {
     intervalOf: (id: unknown) =>
       project.read((opened) => Number(opened?.workspace.materials.find((one) => one.id === id)?.settings['intervalMs'])),
     /** The material's id while it is in the project. */
-    idOf: (name: MaterialName) =>
+    idOf: (name: MaterialName | 'nothing') =>
       project.read((opened) => opened?.workspace.materials.find(({ id }) => id === ids.get(name))?.id),
   }
 }

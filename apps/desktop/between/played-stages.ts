@@ -16,12 +16,12 @@ import type { StudioBridge } from '../preload/studio-bridge.ts'
 import { createDirectionWorkspaceModel } from '../renderer/direction/direction-workspace-model.ts'
 import { PAGE_SHUTDOWN_STEPS, PAGE_STEPS } from '../renderer/page-plan.ts'
 import { createPageRoot, type PageSection } from '../renderer/page-root.ts'
-import { createMaterialImportCommandRouter } from '../renderer/material/material-import-command-router.ts'
 import type { MaterialCardEntry } from '../renderer/project/material-card.ts'
 import { isTimed, type StageTransport, type StageTransports } from '../renderer/scene/stage-transport-state.ts'
 import { directionsSection } from '../renderer/sections/directions.ts'
 import { documentsSection } from '../renderer/sections/documents.ts'
 import { imagesSection } from '../renderer/sections/images.ts'
+import { materialsSection } from '../renderer/sections/materials.ts'
 import { presentationsSection } from '../renderer/sections/presentations.ts'
 import { videosSection } from '../renderer/sections/videos.ts'
 import { createStreamCatalogReadModel, type StageRole } from '../renderer/stream/stream-catalog-read-model.ts'
@@ -120,7 +120,14 @@ export async function createPlayedStages(bridge: StudioBridge, onTrouble: (error
   }
   const root = createPageRoot(page, bridge)
   const playedView: PageSection = { name: 'played view', steps: { 15: (own) => own.provide('projectView', view as never) } }
-  const sections = [documentsSection, imagesSection, presentationsSection, only(directionsSection, 14), only(videosSection, 25)]
+  const sections = [
+    documentsSection,
+    imagesSection,
+    presentationsSection,
+    only(directionsSection, 14),
+    only(videosSection, 25),
+    only(materialsSection, 70),
+  ]
   await build(root, planOf(PAGE_STEPS, [playedView, ...sections]))
 
   const stream = openWorkspace(bridge, undefined, onTrouble)
@@ -140,19 +147,14 @@ export async function createPlayedStages(bridge: StudioBridge, onTrouble: (error
   const roleOf = (surface: MaterialSurface): StageRole => (isPreviewMaterialSurface(surface) ? 'preview' : 'live')
   const kindOn = (stage: DirectionStage) => [...bars].find(([, stages]) => stages[stage])?.[0] ?? ''
 
+  async function turnTo(surface: MaterialSurface, place: number, isLooking = false): Promise<void> {
+    const workspace = workspaceOf(surface)
+    if (workspace) await workspace.control.seek(roleOf(surface), place)
+    else if (isDirectionStage(surface)) await actions.get(kindOn(surface))?.seek(surface, place, { preview: isLooking })
+  }
+
   return {
-    add: createMaterialImportCommandRouter({
-      ports: {
-        image: bridge.imageCommands,
-        pdf: bridge.pdfCommands,
-        'image-folder': bridge.imageFolderCommands,
-        presentation: bridge.presentationCommands,
-        video: bridge.videoCommands,
-        audio: bridge.audioMaterialCommands,
-      },
-      idFactory,
-      now,
-    }),
+    add: root.need('importSelection'),
     /** The materials' own cards and menus. */
     materials: createStreamMaterialActions({ bridge, catalog: outputs['physical-1'].catalog, idFactory, now }),
     choose: (on: Desk, materialId: string, isAutomatic = false): Promise<unknown> =>
@@ -177,12 +179,10 @@ export async function createPlayedStages(bridge: StudioBridge, onTrouble: (error
       if (workspace) await workspace.control.control(roleOf(surface), action)
       else if (isDirectionStage(surface)) await actions.get(kindOn(surface))?.transport(surface, action)
     },
-    /** With `isLooking` the operator still holds the slider. */
-    async turnTo(surface: MaterialSurface, place: number, isLooking = false): Promise<void> {
-      const workspace = workspaceOf(surface)
-      if (workspace) await workspace.control.seek(roleOf(surface), place)
-      else if (isDirectionStage(surface)) await actions.get(kindOn(surface))?.seek(surface, place, { preview: isLooking })
-    },
+    turnTo,
+    /** He looks at the first page before he lets the slider go. */
+    lookUpTo: (surface: MaterialSurface, place: number) =>
+      Promise.all([turnTo(surface, 1, true).catch(() => {}), turnTo(surface, place)]),
     async dispose(): Promise<void> {
       for (const one of [stream, ...Object.values(outputs)]) one.dispose()
       for (const step of PAGE_SHUTDOWN_STEPS) await root.runShutdown(step)

@@ -42,8 +42,8 @@ export const sequenceOf = <Step>(step: fc.Arbitrary<Step>) => fc.noBias(fc.array
 const MINUTES = Number(process.env['BETWEEN_MINUTES'] ?? 0)
 /** Whoever tests a change waits no longer for it, also on a busy machine. */
 const TEST_MS = 15_000
-const SHRINKING_MS = 60_000
-export const PATIENCE_MS = MINUTES * 60_000 + 3 * SHRINKING_MS
+const SHRINKING_MS = MINUTES > 0 ? 60_000 : 15_000
+export const PATIENCE_MS = MINUTES * 60_000 + 180_000
 
 /**
  * Takes sequences of steps after which nothing may be wrong, and tells of the fewest steps that still show a fault: always the

@@ -2,49 +2,11 @@ import { expect, test, vi } from 'vitest'
 import type { VideoEvent } from '#contracts/video/video-event.ts'
 import type { VideoSettingsPatch } from '#contracts/video/video-settings-patch.ts'
 import type { DecoderSound } from '#ports/video/decoder-process.ts'
-import type { VideoFiles } from '#ports/video/video-files.ts'
 import { createPlayedProject } from '../image/played-images.ts'
 import { createNativeVideoSourceOwner } from './native-video-source-owner.ts'
 import { createPlayedDecoders } from './played-decoders.ts'
+import { playedFilms as files } from './played-films.ts'
 import { createVideoMaterialService } from './video-material-service.ts'
-
-const files: VideoFiles = {
-  probe: (location) => files.prepare(location),
-  prepare: async (location) => ({
-    location,
-    codedWidth: 1920,
-    codedHeight: 1080,
-    width: 1920,
-    height: 1080,
-    rotation: 0,
-    frameCount: 250,
-    clockStart: 0,
-    firstPicture: 0,
-    soundEnd: null,
-    frameRate: '25/1',
-    duration: 10,
-    hasAudio: true,
-  }),
-  preparePlayback: async (location) => location,
-  async preparePingPong(_, { start, end }) {
-    const frames = Math.round((end - start) * 25)
-    return {
-      location: '/there-and-back.mp4',
-      frameRate: { numerator: 25, denominator: 1 },
-      forwardFrameCount: frames,
-      cycleFrameCount: 2 * frames - 2,
-      duration: (2 * frames - 2) / 25,
-      sourceStart: start,
-      sourceEnd: end,
-      sourceLast: end - 1 / 25,
-      release() {},
-    }
-  },
-  hasPingPong: async () => true,
-  relocate: async () => {},
-  cancelPending: async () => {},
-  dispose: async () => {},
-}
 
 const inComposition = (presentation: object) =>
   ({ kind: 'composition', layers: [{ id: 'layer', materialId: 'film', presentation }] }) as never
