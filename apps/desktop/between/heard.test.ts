@@ -6,7 +6,7 @@ import { playbackOn } from '../main/playbacks.ts'
 import { createPlayedDesk } from './played-desk.ts'
 import { createPlayedPage, SOUND_SECTIONS } from './played-page.ts'
 import { type Heard, PLAYED_NODES } from './played-sound.ts'
-import { createPace, expectNoFault, PATIENCE_MS, settled } from './sequences.ts'
+import { createPace, expectNoFault, PATIENCE_MS, sequenceOf, settled } from './sequences.ts'
 
 const FILES = ['/film.mp4', '/jingle.mp3', '/clip.mp4', '/song.mp3'] as const
 /** The first two files are its parts. */
@@ -30,11 +30,12 @@ const does = <Name extends string>(name: Name) => ({ does: fc.constant(name) })
 const on = fc.constantFrom<Desk[]>('main', 'main', 'display', 'stream')
 const file = fc.constantFrom(...FILES)
 const volume = fc.constantFrom(0, 20, 50, 100)
+const loudness = fc.oneof(fc.record({ volume }), fc.record({ muted: fc.boolean() }))
 const action = fc.oneof(
+  { weight: 4, arbitrary: fc.record({ ...does('set'), file, patch: loudness }) },
   fc.record({ ...does('choose'), on, card: fc.constantFrom(...CARDS) }),
   fc.record({ ...does('take'), on }),
   fc.record({ ...does('press'), on, button: fc.constantFrom('play', 'pause') }),
-  fc.record({ ...does('set'), file, patch: fc.oneof(fc.record({ volume }), fc.record({ muted: fc.boolean() })) }),
   fc.record({ ...does('set'), file, patch: fc.record({ loop: fc.boolean() }) }),
   fc.record({ ...does('remove'), file }),
   fc.record({ ...does('mix'), bus: fc.constantFrom('material', 'player', 'master'), volume }),
@@ -46,7 +47,6 @@ const action = fc.oneof(
 )
 type Action = typeof action extends fc.Arbitrary<infer Value> ? Value : never
 const step = fc.record({ action, pace: fc.nat(10_000), wait: fc.constantFrom(0, 0, 5, 50, 1000) })
-const evening = fc.noBias(fc.array(step, { maxLength: 20, size: 'max' }))
 type Step = typeof step extends fc.Arbitrary<infer Value> ? Value : never
 
 /** A studio on air, before which somebody sits who listens. */
@@ -214,4 +214,4 @@ async function faultsAfter(steps: readonly Step[]): Promise<readonly string[]> {
   return faults.length > 0 ? [...steps.map((taken) => JSON.stringify(taken)), ...faults] : []
 }
 
-test('what is seen is heard, as loud as its faders say', () => expectNoFault(evening, faultsAfter, 50), PATIENCE_MS)
+test('what is seen is heard, as loud as its faders say', () => expectNoFault(sequenceOf(step), faultsAfter), PATIENCE_MS)

@@ -52,7 +52,6 @@ export const PATIENCE_MS = MINUTES * 60_000 + 180_000
 export async function expectNoFault<Step>(
   sequence: fc.Arbitrary<readonly Step[]>,
   faultsAfter: (steps: readonly Step[]) => Promise<readonly string[]>,
-  numRuns = 100,
 ): Promise<void> {
   const end = Date.now() + (MINUTES * 60_000 || TEST_MS)
   const found: string[] = []
@@ -68,7 +67,7 @@ export async function expectNoFault<Step>(
       if (until === end) until = Date.now() + SHRINKING_MS
       throw new Error(faults.join('\n'))
     })
-    const { errorInstance } = await fc.check(property, { seed, numRuns })
+    const { errorInstance } = await fc.check(property, { seed })
     if (!errorInstance) return
     found.push(`Seed ${seed}:\n${errorMessage(errorInstance)}`)
     if (MINUTES > 0) console.info(found.at(-1))
