@@ -90,7 +90,7 @@ export class PlayedContext extends EventTarget {
   }
 }
 
-/** A player of the browser, `reach` fails where a file can't be read. */
+/** A player of the browser. `reach` fails where a file can't be read. */
 export class PlayedPlayer extends EventTarget {
   readonly HAVE_CURRENT_DATA = 2
   readonly HAVE_FUTURE_DATA = 3
