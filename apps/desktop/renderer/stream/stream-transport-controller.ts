@@ -171,22 +171,28 @@ export function createStreamTransportController({
     /** Whose place the bar shows. */
     let drawnId: string | undefined
 
-    async function send(): Promise<void> {
-      while (waiting && !signal.aborted) {
-        const { transport, place, session } = waiting
-        waiting = undefined
-        // Neither another project nor another material may be moved.
-        if (session !== getSession() || transportOf(role)?.materialId !== transport.materialId) break
-        const { port, seek: command } = STEERING[transport.kind]
-        try {
-          await bridge[port].handle(command(targetOf(role, transport), withinRange(transport, place)))
-        } catch (error) {
-          // What gave way to a newer press takes nothing with it that was asked for since.
-          if (!isSuperseded(error)) waiting = undefined
-          if (!waiting) aim = undefined
-          if (!signal.aborted) report(error)
-        }
+    async function deliver({ transport, place, session }: Seek): Promise<void> {
+      // Neither another project nor another material may be moved.
+      if (session !== getSession() || transportOf(role)?.materialId !== transport.materialId) return
+      const { port, seek: command } = STEERING[transport.kind]
+      try {
+        await bridge[port].handle(command(targetOf(role, transport), withinRange(transport, place)))
+      } catch (error) {
+        // What gave way to a newer press takes nothing with it that was asked for since.
+        if (!isSuperseded(error)) waiting = undefined
+        if (!waiting) aim = undefined
+        if (!signal.aborted) report(error)
       }
+    }
+
+    function takeWaiting(): Seek | undefined {
+      const next = waiting
+      waiting = undefined
+      return next
+    }
+
+    async function send(): Promise<void> {
+      for (let next = takeWaiting(); next && !signal.aborted; next = takeWaiting()) await deliver(next)
       sending = undefined
     }
 
@@ -206,9 +212,10 @@ export function createStreamTransportController({
           : isTimed(transport)
             ? transport.position
             : transport.index,
-      /** Somewhere else is where the operator goes now. */
-      forgetSeek(): void {
-        waiting = undefined
+      /** For a step that begins where the operator was going. */
+      hurry(): void {
+        const next = takeWaiting()
+        if (next) void deliver(next)
         aim = undefined
       },
       seek(next: Seek): Promise<void> {
@@ -239,7 +246,7 @@ export function createStreamTransportController({
     if (step !== undefined && (action === 'previous' || action === 'next'))
       await seek(role, stages[role].placeOf(transport) + (action === 'next' ? step : -step))
     else {
-      if (action !== 'play' && action !== 'pause') stages[role].forgetSeek()
+      if (action !== 'play' && action !== 'pause') stages[role].hurry()
       await bridge[port].handle(command(targetOf(role, transport), action as never))
     }
   }
