@@ -215,7 +215,9 @@ export function createOperator(show: PlayedShow) {
   /** What he does not have, though he asked for it last. */
   function missed(): readonly string[] {
     const faults = [...texts].flatMap(([over, text]) =>
-      show.readOver(over) === text ? [] : [`"${show.readOver(over)}" is written over ${over}, and should be "${text}"`],
+      show.readOver(over) === text
+        ? []
+        : [`over ${over} stands ${show.readOver(over) ?? 'nothing'}, and should stand ${text ?? 'nothing'}`],
     )
     for (const [surface, { id, page, isPaused }] of wishes) {
       const shown = show.shownOn(surface)

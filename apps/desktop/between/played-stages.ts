@@ -157,11 +157,11 @@ export async function createPlayedStages(bridge: StudioBridge, onTrouble: (error
     add: root.need('importSelection'),
     /** The materials' own cards and menus. */
     materials: createStreamMaterialActions({ bridge, catalog: outputs['physical-1'].catalog, idFactory, now }),
-    choose: (on: Desk, materialId: string, isAutomatic = false): Promise<unknown> =>
+    choose: (on: Desk, materialId: string): Promise<unknown> =>
       on === 'stream'
         ? bridge.streamScene.command({ type: 'stream.scene.preview.assign.v1', mode: 'custom', materialId })
         : bridge.sceneCommands.handle({
-            ...createScenePreviewAssignCommand({ ...stamp(), materialId, isAutomatic }),
+            ...createScenePreviewAssignCommand({ ...stamp(), materialId }),
             directionId: on,
           }),
     take: (on: Desk, transition?: TakeTransition): Promise<unknown> =>

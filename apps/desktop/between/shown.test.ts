@@ -2,7 +2,8 @@ import { test, vi } from 'vitest'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import { createOperator, evening, isTrouble, type Step } from './operator.ts'
-import { FILES, openPlayedShow, pageOf, partsOf, SURFACES, type PlayedShow } from './played-show.ts'
+import { FILES, openPlayedShow, pageOf, partsOf, SURFACES, surfacesOf, type PlayedShow } from './played-show.ts'
+import { createPlayedStages, type Bar } from './played-stages.ts'
 import { expectNoFault, PATIENCE_MS, settled } from './sequences.ts'
 
 /** What is wrong on a surface while nobody does anything. */
@@ -72,6 +73,20 @@ function faultsBehind({ files, decks, idOf }: PlayedShow): readonly string[] {
   ]
 }
 
+/** A page whose process ended comes back with the same bars. */
+async function faultsAfterReturn({ bridge, stages, nameOf }: PlayedShow): Promise<readonly string[]> {
+  const page = await createPlayedStages(bridge, () => {})
+  await settled(bridge.lifecycle.rendererReady())
+  const tell = (bar: Bar | null) =>
+    bar ? `the ${nameOf(bar.materialId)} ${bar.playing ? 'playing' : `at ${bar.place}`}` : 'nothing'
+  const faults = [...surfacesOf('main'), ...surfacesOf('stream')].flatMap((surface) => {
+    const [before, now] = [tell(stages.barOn(surface)), tell(page.barOn(surface))]
+    return before === now ? [] : [`the bar under ${surface} says ${now} on a page that came back, and said ${before}`]
+  })
+  await page.dispose()
+  return faults
+}
+
 /** What stands everywhere, in words. A live show waits until its operator prepares it again. */
 const tellStages = ({ shownOn, nameOf, overlay }: PlayedShow): readonly string[] => [
   ...SURFACES.map((surface) => {
@@ -104,7 +119,7 @@ async function faultsAfter(steps: readonly Step[]): Promise<readonly string[]> {
   const faults = [...(await operator.rest()), ...(await lastingFaults(show))]
   const isQuiet = !steps.some(isTrouble)
   if (isQuiet) faults.push(...operator.missed())
-  faults.push(...faultsBehind(show), ...(await faultsInTime(show)))
+  faults.push(...faultsBehind(show), ...(await faultsInTime(show)), ...(await faultsAfterReturn(show)))
   if (isQuiet) faults.push(...(await faultsAfterReopening(show)))
   await show.stages.dispose()
   await settled(show.close()).catch((error: unknown) => faults.push(`the studio can't be closed: ${errorMessage(error)}`))
