@@ -12,14 +12,15 @@ const reports = join(root, 'build/test-reports')
 rmSync(reports, { recursive: true, force: true })
 mkdirSync(reports, { recursive: true })
 
-const vitest = (project) => [
+const vitest = (step) => [
   'vitest',
   'run',
   '--passWithNoTests',
-  `--project=${project}`,
+  // A step may have more than one project.
+  `--project=${step}*`,
   '--reporter=default',
   '--reporter=json',
-  `--outputFile.json=${join(reports, `${project}.json`)}`,
+  `--outputFile.json=${join(reports, `${step}.json`)}`,
 ]
 
 /** Steps of one group run side by side; what measures time or needs the machine for itself runs alone. */
