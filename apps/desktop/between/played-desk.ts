@@ -111,7 +111,6 @@ export async function createPlayedDesk({ lag = async () => {}, delay = () => 0, 
   const decks = createPlayedDecks()
   const screens = new Map<string, ReturnType<typeof createScreen>>()
   const projects = new Map<string, unknown>()
-  const captures = new Set<string>()
 
   function openScreen(name: string) {
     const screen = createScreen(lag)
@@ -165,12 +164,11 @@ export async function createPlayedDesk({ lag = async () => {}, delay = () => 0, 
     },
     52: (root) =>
       root.provide('nativeCapture', {
-        async prepare(id: string) {
+        async prepare() {
           await lag()
-          captures.add(id)
           return { width: 1920, height: 1080 }
         },
-        stop: async (id: string) => void captures.delete(id),
+        stop: async () => {},
       } as never),
     56(root) {
       root.provide('directionCompositors', { has: () => true, get: (id) => screens.get(id)?.program ?? openScreen(id) })
@@ -197,8 +195,6 @@ export async function createPlayedDesk({ lag = async () => {}, delay = () => 0, 
     decoders,
     decks,
     screens,
-    projects,
-    captures,
     /** Everything ends in its order, as when the operator closes the studio. */
     async close(): Promise<void> {
       root.need('lifecycle').closing = true

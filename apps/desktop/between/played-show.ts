@@ -54,7 +54,7 @@ export async function openPlayedShow() {
   const { root, bridge, screens } = desk
   for (const asked of [bridge.sceneAudio, bridge.audioPreparation])
     asked.subscribe((request: object) => asked.acknowledge({ ...request, ok: true, ready: true, duration: 10 }))
-  const stages = await createPlayedStages(bridge, () => {})
+  const stages = await createPlayedStages(bridge)
   await settled(bridge.lifecycle.rendererReady())
   for (const [kind, location] of Object.values(FILES)) await settled(stages.add({ kind, location }))
 

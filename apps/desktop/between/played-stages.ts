@@ -67,7 +67,7 @@ Object.assign(globalThis, {
 })
 
 /** The two bars of a workspace: the stream's, or that of a further output. */
-function openWorkspace(bridge: StudioBridge, directionId: AdditionalDirectionId | undefined, onError: (error: unknown) => void) {
+function openWorkspace(bridge: StudioBridge, directionId?: AdditionalDirectionId) {
   const sources = {
     projectEvents: bridge.projectEvents,
     materialEvents: {
@@ -91,7 +91,7 @@ function openWorkspace(bridge: StudioBridge, directionId: AdditionalDirectionId 
     ? openOutput(directionId)
     : createStreamCatalogReadModel({ ...sources, sceneEvents: bridge.streamScene })
   const [idFactory, now] = [() => crypto.randomUUID(), () => 'now']
-  const control = createStreamTransportController({ root: page, catalog, bridge, idFactory, now, onError, surfaceForRole })
+  const control = createStreamTransportController({ root: page, catalog, bridge, idFactory, now, onError() {}, surfaceForRole })
   return {
     bar: (role: StageRole) => read(projectStreamTransport(catalog.snapshot(), role, surfaceForRole)),
     catalog,
@@ -103,13 +103,13 @@ function openWorkspace(bridge: StudioBridge, directionId: AdditionalDirectionId 
   }
 }
 
-/** The operator's page as far as it shows and steers the stages. `onTrouble` hears of what it tells him. */
-export async function createPlayedStages(bridge: StudioBridge, onTrouble: (error: unknown) => void) {
+/** The operator's page as far as it shows and steers the stages. */
+export async function createPlayedStages(bridge: StudioBridge) {
   const bars = new Map<string, StageTransports<StageTransport>>()
   const actions = new Map<string, Actions>()
   const cards = new Map<string, readonly MaterialCardEntry[]>()
   const view: Record<string, unknown> = {
-    renderFailure: (_stage: string, message: string) => onTrouble(message),
+    renderFailure() {},
     takeKeys() {},
     applyVideoPlayback: (_stage: string, _runtime: object, stages: StageTransports<StageTransport>) => bars.set('Video', stages),
   }
@@ -130,11 +130,8 @@ export async function createPlayedStages(bridge: StudioBridge, onTrouble: (error
   ]
   await build(root, planOf(PAGE_STEPS, [playedView, ...sections]))
 
-  const stream = openWorkspace(bridge, undefined, onTrouble)
-  const outputs = {
-    'physical-1': openWorkspace(bridge, 'physical-1', onTrouble),
-    'physical-2': openWorkspace(bridge, 'physical-2', onTrouble),
-  }
+  const stream = openWorkspace(bridge)
+  const outputs = { 'physical-1': openWorkspace(bridge, 'physical-1'), 'physical-2': openWorkspace(bridge, 'physical-2') }
 
   /** The workspace of a surface; nothing for those of the main desk. */
   function workspaceOf(surface: MaterialSurface) {

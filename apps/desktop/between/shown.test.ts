@@ -63,11 +63,15 @@ async function faultsInTime({ shownOn, nameOf, intervalOf }: PlayedShow): Promis
   })
 }
 
-/** What is kept for nobody. */
-function faultsBehind({ files, decks, idOf }: PlayedShow): readonly string[] {
+/** What is kept for nobody, and cards without a material or the other way round. */
+function faultsBehind({ stages, files, decks, idOf, nameOf }: PlayedShow): readonly string[] {
   const names = Object.keys(FILES) as (keyof typeof FILES)[]
+  const cards = stages.cards().map(({ material }) => nameOf(material.id))
+  // The cards of sounds belong to those who play them.
+  const wrong = names.filter((name) => name !== 'song' && cards.includes(name) !== Boolean(idOf(name)))
   const count = (kind: string) => names.filter((name) => FILES[name][0] === kind && idOf(name)).length
   return [
+    ...wrong.map((name) => `the ${name} ${idOf(name) ? 'has no card' : 'was removed, and has a card'}`),
     ...(files.open.size > count('pdf') ? ['a document is kept open that nobody has'] : []),
     ...(decks.sessions.size > count('presentation') ? ['a deck is kept open that nobody has'] : []),
   ]
@@ -75,7 +79,7 @@ function faultsBehind({ files, decks, idOf }: PlayedShow): readonly string[] {
 
 /** A page whose process ended comes back with the same bars. */
 async function faultsAfterReturn({ bridge, stages, nameOf }: PlayedShow): Promise<readonly string[]> {
-  const page = await createPlayedStages(bridge, () => {})
+  const page = await createPlayedStages(bridge)
   await settled(bridge.lifecycle.rendererReady())
   const tell = (bar: Bar | null) =>
     bar ? `the ${nameOf(bar.materialId)} ${bar.playing ? 'playing' : `at ${bar.place}`}` : 'nothing'
