@@ -10,7 +10,7 @@ export const rows = async () => {
     ['run', 'apps/desktop/between', '--project=unit', '--disable-console-intercept'],
     {
       env: { ...process.env, BETWEEN_MINUTES: MINUTES },
-      stdio: ['ignore', 'pipe', 'ignore'],
+      stdio: ['ignore', 'pipe', 'inherit'],
     },
   )
   let told = ''

@@ -80,6 +80,8 @@ export function createOperator(show: PlayedShow) {
   const texts = new Map<Overlaid, string | null>()
   /** Scenes that are being changed: what is pressed meanwhile may mean what goes or what comes. */
   const changing: MaterialSurface[] = []
+  /** Where he pressed something in the very moment in which something else came. */
+  const hasty = new Set<MaterialSurface>()
   let pressed: MaterialSurface | undefined
   let unanswered = 0
 
@@ -182,7 +184,8 @@ export function createOperator(show: PlayedShow) {
     changing.push(...touched)
     if (act in WRITING) texts.set(overlaidOf(desk), act === 'write' ? String(number) : null)
     if (isPress) pressed = surface
-    if (isPress && bar && !changing.includes(surface)) wishes.set(surface, wishAfter(step, bar, wishes.get(surface)))
+    if (isPress && changing.includes(surface)) hasty.add(surface)
+    else if (isPress && bar) wishes.set(surface, wishAfter(step, bar, wishes.get(surface)))
 
     show.pace.set(pace)
     const [sentence, run] = doing(step, surface)
@@ -230,5 +233,5 @@ export function createOperator(show: PlayedShow) {
     return faults
   }
 
-  return { report, take, rest, missed }
+  return { report, hasty, take, rest, missed }
 }

@@ -92,22 +92,25 @@ async function faultsAfterReturn({ bridge, stages, nameOf }: PlayedShow): Promis
 }
 
 /** What stands everywhere, in words. A live show waits until its operator prepares it again. */
-const tellStages = ({ shownOn, nameOf, overlay }: PlayedShow): readonly string[] => [
+const tellStages = ({ shownOn, nameOf, overlay }: PlayedShow, unknown: ReadonlySet<MaterialSurface>): readonly string[] => [
   ...SURFACES.map((surface) => {
     const parts = partsOf(shownOn(surface))
     const told = parts.map((part) => `${nameOf(part.materialId)} ${pageOf(part) ?? ''}`).join(' with ')
-    return parts.some(({ kind }) => kind === 'pptx') ? '' : `${told || 'nothing'} on ${surface}`
+    return unknown.has(surface) || parts.some(({ kind }) => kind === 'pptx') ? '' : `${told || 'nothing'} on ${surface}`
   }),
   ...(['main', 'stream'] as const).map((over) => `"${overlay(over)?.text}" over ${over}`),
 ]
 
-/** What is stored comes back the same. */
-async function faultsAfterReopening(show: PlayedShow): Promise<readonly string[]> {
+/**
+ * What is stored comes back the same. Where a hasty press may still have turned a page of the material that was just leaving, a
+ * composition with that material opens with the page: nobody would know.
+ */
+async function faultsAfterReopening(show: PlayedShow, hasty: ReadonlySet<MaterialSurface>): Promise<readonly string[]> {
   const { stages, reopen } = show
   for (const surface of SURFACES) if (stages.barOn(surface)?.playing) await settled(stages.press(surface, 'pause'))
-  const before = tellStages(show)
+  const before = tellStages(show, hasty)
   await settled(reopen())
-  const now = tellStages(show)
+  const now = tellStages(show, hasty)
   const changed = before.flatMap((told, index) =>
     told === '' || told === now[index] ? [] : [`${told} was saved, and came back as ${now[index]}`],
   )
@@ -124,7 +127,7 @@ async function faultsAfter(steps: readonly Step[]): Promise<readonly string[]> {
   const isQuiet = !steps.some(isTrouble)
   if (isQuiet) faults.push(...operator.missed())
   faults.push(...faultsBehind(show), ...(await faultsInTime(show)), ...(await faultsAfterReturn(show)))
-  if (isQuiet) faults.push(...(await faultsAfterReopening(show)))
+  if (isQuiet) faults.push(...(await faultsAfterReopening(show, operator.hasty)))
   await show.stages.dispose()
   await settled(show.close()).catch((error: unknown) => faults.push(`the studio can't be closed: ${errorMessage(error)}`))
   log.mockRestore()
