@@ -143,7 +143,8 @@ test('a studio that closes while it records finishes the file first', async () =
     .first()
     .click()
   const before = await filesOf('.mkv')
-  expect(isRecording((await command('record.start.v1')).state)).toBe(true)
+  // A refusal says why.
+  expect(await command('record.start.v1')).toMatchObject({ state: expect.toSatisfy(isRecording), lastError: '' })
   await studio.page.waitForTimeout(2000)
   studio.process.kill('SIGTERM')
   await studio.exited
