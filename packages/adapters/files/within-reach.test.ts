@@ -37,3 +37,20 @@ test('a silent share is asked once, refuses all others meanwhile, and is heard a
     await Promise.all([rm(share, { recursive: true }), rm(join(beside, '..'), { recursive: true })])
   }
 })
+
+test('what lies where a silent share was mounted can be read once that is gone', async ({ skip }) => {
+  const folder = await mkdtemp(join(tmpdir(), 'silent-'))
+  const film = join(folder, 'film')
+  await writeFile(film, 'film')
+  const server = mountSilentShare(folder)
+  try {
+    if (server === undefined) return skip()
+    await expect(withinReach(film, () => new Promise(() => {}))).rejects.toMatchObject({ code: 'FILE_PLACE_SILENT' })
+    closeSync(server)
+    spawnSync('umount', ['-l', folder])
+    await expect.poll(() => readMedia(film).then(String, isFileSilence)).toBe('film')
+  } finally {
+    spawnSync('umount', ['-l', folder])
+    await rm(folder, { recursive: true })
+  }
+})

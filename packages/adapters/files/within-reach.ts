@@ -99,7 +99,8 @@ async function untilReached(share: string): Promise<void> {
 
 function placeOf(path: string): Place {
   const share = shareOf(path)
-  const key = share ?? dirname(path)
+  // Once a share is gone, what lies in its place must not wait for it.
+  const key = share === undefined ? dirname(path) : `share ${share}`
   const place = places.get(key) ?? openPlace(share, () => places.delete(key))
   places.set(key, place)
   return place

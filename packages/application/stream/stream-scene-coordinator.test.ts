@@ -202,6 +202,14 @@ test('a picture that fails before the change leaves everything, and one that fai
   expect([stream.snapshot().previewMaterialId, held, events.length]).toEqual(['a', ['a on stream-preview'], 1])
 })
 
+test('a material that is chosen while it leaves the project does not stay, and any other choice does', async () => {
+  const { stream } = setUp()
+  for (const [materialId, stays] of [['a', 'a'] as const, ['b', null] as const]) {
+    await Promise.all([stream.assignPreview({ materialId }), stream.forgetMaterials(['b'])])
+    expect(stream.snapshot().previewMaterialId).toBe(stays)
+  }
+})
+
 test('removed materials leave both stages at once, and the mirror tells what the main program shows', async () => {
   const { stream, events } = setUp()
   await stream.restore({ previewMaterialId: 'a', liveMode: 'custom', liveMaterialId: 'a' })

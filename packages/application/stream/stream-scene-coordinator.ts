@@ -404,15 +404,22 @@ export function createStreamSceneCoordinator({
     })
   }
 
-  async function removeMaterials(materialIds: readonly string[]): Promise<StreamStagesEvent | StreamSceneState> {
-    return command(async (own) => {
-      const cleared = STREAM_SURFACES.filter((surface) => materialIds.includes(stages[surface].materialId ?? ''))
-      if (cleared.length === 0) return scene()
-      return commit(own, {
-        stages: Object.fromEntries(cleared.map((surface) => [surface, { ...stages[surface], materialId: null }])),
-        shown: Object.fromEntries(cleared.map((surface) => [surface, null])),
-      })
+  const without = (materialIds: readonly string[]) => async (own: OwnChange) => {
+    const cleared = STREAM_SURFACES.filter((surface) => materialIds.includes(stages[surface].materialId ?? ''))
+    if (cleared.length === 0) return scene()
+    return commit(own, {
+      stages: Object.fromEntries(cleared.map((surface) => [surface, { ...stages[surface], materialId: null }])),
+      shown: Object.fromEntries(cleared.map((surface) => [surface, null])),
     })
+  }
+
+  async function removeMaterials(materialIds: readonly string[]): Promise<StreamStagesEvent | StreamSceneState> {
+    return command(without(materialIds))
+  }
+
+  /** Takes out what was chosen while it left the project. What else the operator chooses meanwhile goes on. */
+  async function forgetMaterials(materialIds: readonly string[]): Promise<void> {
+    await insist(without(materialIds))
   }
 
   /** A material looks different now, where the stream shows it. */
@@ -474,6 +481,7 @@ export function createStreamSceneCoordinator({
     restoreProject,
     recoverSource,
     removeMaterials,
+    forgetMaterials,
     refreshSurface,
     async refreshMaterial(materialId: string): Promise<StreamSceneState> {
       for (const surface of STREAM_SURFACES) await refreshSurface(materialId, surface)

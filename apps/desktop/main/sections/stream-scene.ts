@@ -49,6 +49,7 @@ function buildScene(root: Root): void {
     const { liveMode, liveMixId = null } = scene.snapshot()
     return liveMode === 'mirror' ? MAIN_DIRECTION_ID : liveMixId
   })
+  root.contribute('removedMaterialFollowers', 8, (materials) => scene.forgetMaterials(materials.map(({ id }) => id)))
   root.contribute('streamSceneFollowers', 10, (event) => {
     if (event.type !== 'stream.scene.mirror.updated.v1') root.find('physicalAudio')?.refresh()
   })
