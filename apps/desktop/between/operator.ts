@@ -80,6 +80,8 @@ export function createOperator(show: PlayedShow) {
   const texts = new Map<Overlaid, string | null>()
   /** Scenes that are being changed: what is pressed meanwhile may mean what goes or what comes. */
   const changing: MaterialSurface[] = []
+  /** Surfaces under which he has pressed something that is not answered yet. */
+  const pressing: MaterialSurface[] = []
   /** Where he pressed something in the very moment in which something else came. */
   const hasty = new Set<MaterialSurface>()
   let pressed: MaterialSurface | undefined
@@ -174,6 +176,8 @@ export function createOperator(show: PlayedShow) {
     const own = isPress && step.stays && pressed ? pressed : surfacesOf(desk)[step.isLive ? 1 : 0]
     const surface = !isPress || stages.barOn(own) ? own : SURFACES.find(stages.barOn)
     if (!surface || !idOf(step.material)) return
+    // When the last of several quick presses fails, the picture may be one page ahead of the bar.
+    if (act === 'undrawn' && pressing.length > 0) return
     const bar = stages.barOn(surface)
     const touched = isPress || act in WRITING ? [] : act in SCENES ? surfacesOf(desk) : SURFACES
     const forget = () => {
@@ -181,7 +185,9 @@ export function createOperator(show: PlayedShow) {
       if (act === 'reopen') texts.clear()
     }
     forget()
-    changing.push(...touched)
+    const [busy, places] = isPress ? [pressing, [surface]] : [changing, touched]
+    busy.push(...places)
+    for (const one of touched) if (pressing.includes(one)) hasty.add(one)
     if (act in WRITING) texts.set(overlaidOf(desk), act === 'write' ? String(number) : null)
     if (isPress) pressed = surface
     if (isPress && changing.includes(surface)) hasty.add(surface)
@@ -195,7 +201,7 @@ export function createOperator(show: PlayedShow) {
       .catch((error: unknown) => void report.push(`    ${sentence}: ${errorMessage(error)}`))
       .finally(() => {
         unanswered -= 1
-        for (const one of touched) changing.splice(changing.indexOf(one), 1)
+        for (const one of places) busy.splice(busy.indexOf(one), 1)
         forget()
       })
     jobs.push([sentence, job])

@@ -7,10 +7,12 @@ import { createPipe } from './played-sound.ts'
 
 /** Words arrive in their order, each as a copy and after a while. */
 function createRoad(delay: () => number) {
+  const words: (() => void)[] = []
   let due = 0
   return (deliver: () => void): void => {
+    words.push(deliver)
     due = Math.max(due, performance.now() + delay())
-    setTimeout(deliver, due - performance.now())
+    setTimeout(() => words.shift()?.(), due - performance.now())
   }
 }
 

@@ -137,6 +137,7 @@ export class PlayedPlayer extends EventTarget {
   }
   async play(): Promise<void> {
     const loading = this.#loading
+    if (this.paused) this.#tell('play')
     this.paused = false
     await loading
     if (this.paused || loading !== this.#loading) throw new DOMException('Not any more.', 'AbortError')

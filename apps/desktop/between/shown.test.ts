@@ -6,8 +6,14 @@ import { FILES, openPlayedShow, pageOf, partsOf, SURFACES, surfacesOf, type Play
 import { createPlayedStages, type Bar } from './played-stages.ts'
 import { expectNoFault, PATIENCE_MS, settled } from './sequences.ts'
 
+/**
+ * Where a hasty press may still have turned a page of the material that was just leaving. A composition that came there with the
+ * same material keeps its picture, but opens with the other page: nobody would know.
+ */
+type Hasty = ReadonlySet<MaterialSurface>
+
 /** What is wrong on a surface while nobody does anything. */
-function faultsOn(show: PlayedShow, surface: MaterialSurface): string[] {
+function faultsOn(show: PlayedShow, surface: MaterialSurface, hasty: Hasty): string[] {
   const { root, stages, idOf, nameOf, shownOn, pictureOn } = show
   const [shown, bar, picture] = [shownOn(surface), stages.barOn(surface), pictureOn(surface)]
   const [page, name] = [pageOf(shown), nameOf(shown?.materialId)]
@@ -23,7 +29,7 @@ function faultsOn(show: PlayedShow, surface: MaterialSurface): string[] {
     faults.push(`has the ${nameOf(picture?.materialId)} on air, the studio says ${name}`)
   else if (picture && picture.kind !== 'pptx' && pageOf(picture) !== page)
     faults.push(`has page ${pageOf(picture)} on air, the studio says ${page}`)
-  for (const part of partsOf(shown)) {
+  for (const part of shown?.layers && hasty.has(surface) ? [] : partsOf(shown)) {
     const owner = { pdf: root.need('pdfs'), 'pptx-static': root.need('presentations') }[part.kind]
     if (owner && !owner.getFrame(String(part.materialId), pageOf(part) ?? 0))
       faults.push(`has lost a picture of the ${nameOf(part.materialId)}`)
@@ -32,10 +38,10 @@ function faultsOn(show: PlayedShow, surface: MaterialSurface): string[] {
 }
 
 /** What is still wrong after a while: a show that plays may just be turning. */
-async function lastingFaults(show: PlayedShow): Promise<readonly string[]> {
+async function lastingFaults(show: PlayedShow, hasty: Hasty): Promise<readonly string[]> {
   show.decoders.tellTime()
   await vi.advanceTimersByTimeAsync(100)
-  const look = () => SURFACES.flatMap((surface) => faultsOn(show, surface))
+  const look = () => SURFACES.flatMap((surface) => faultsOn(show, surface, hasty))
   let faults = look()
   for (let again = 0; again < 12 && faults.length > 0; again += 1) {
     await vi.advanceTimersByTimeAsync(37)
@@ -92,7 +98,7 @@ async function faultsAfterReturn({ bridge, stages, nameOf }: PlayedShow): Promis
 }
 
 /** What stands everywhere, in words. A live show waits until its operator prepares it again. */
-const tellStages = ({ shownOn, nameOf, overlay }: PlayedShow, unknown: ReadonlySet<MaterialSurface>): readonly string[] => [
+const tellStages = ({ shownOn, nameOf, overlay }: PlayedShow, unknown: Hasty): readonly string[] => [
   ...SURFACES.map((surface) => {
     const parts = partsOf(shownOn(surface))
     const told = parts.map((part) => `${nameOf(part.materialId)} ${pageOf(part) ?? ''}`).join(' with ')
@@ -101,20 +107,19 @@ const tellStages = ({ shownOn, nameOf, overlay }: PlayedShow, unknown: ReadonlyS
   ...(['main', 'stream'] as const).map((over) => `"${overlay(over)?.text}" over ${over}`),
 ]
 
-/**
- * What is stored comes back the same. Where a hasty press may still have turned a page of the material that was just leaving, a
- * composition with that material opens with the page: nobody would know.
- */
-async function faultsAfterReopening(show: PlayedShow, hasty: ReadonlySet<MaterialSurface>): Promise<readonly string[]> {
+/** What is stored comes back the same. */
+async function faultsAfterReopening(show: PlayedShow, hasty: Hasty): Promise<readonly string[]> {
   const { stages, reopen } = show
   for (const surface of SURFACES) if (stages.barOn(surface)?.playing) await settled(stages.press(surface, 'pause'))
+  // A page that is just being turned still comes.
+  await vi.advanceTimersByTimeAsync(500)
   const before = tellStages(show, hasty)
   await settled(reopen())
   const now = tellStages(show, hasty)
   const changed = before.flatMap((told, index) =>
     told === '' || told === now[index] ? [] : [`${told} was saved, and came back as ${now[index]}`],
   )
-  return [...changed, ...(await lastingFaults(show))]
+  return [...changed, ...(await lastingFaults(show, new Set()))]
 }
 
 async function faultsAfter(steps: readonly Step[]): Promise<readonly string[]> {
@@ -123,7 +128,7 @@ async function faultsAfter(steps: readonly Step[]): Promise<readonly string[]> {
   const show = await openPlayedShow()
   const operator = createOperator(show)
   for (const step of steps) await operator.take(step)
-  const faults = [...(await operator.rest()), ...(await lastingFaults(show))]
+  const faults = [...(await operator.rest()), ...(await lastingFaults(show, operator.hasty))]
   const isQuiet = !steps.some(isTrouble)
   if (isQuiet) faults.push(...operator.missed())
   faults.push(...faultsBehind(show), ...(await faultsInTime(show)), ...(await faultsAfterReturn(show)))

@@ -3,6 +3,7 @@ import { codedError, errorCode } from '#contracts/core/coded-error.ts'
 import { FILE_SILENCE } from '#contracts/material/file-silence.ts'
 import { projectFileReferences } from '#contracts/project/project-file-references.ts'
 import { testMaterial, testProject } from '#contracts/project/test-project.ts'
+import { removeMaterialsFromProject } from '#domain/scene/remove-materials.ts'
 import { createProjectStateCoordinator } from '../project/project-state-coordinator.ts'
 import { createMaterialLibrary } from './material-library.ts'
 
@@ -76,6 +77,14 @@ test('what a silent share held back comes when the share is heard, unless anothe
   answer()
   await vi.waitFor(() => expect([...library.loaded.keys()]).toEqual(['on the share']))
   expect(told).toEqual(['test.preparing.v1', 'test.ready.v1'])
+})
+
+test('a material that is removed before its project is prepared gets no card', async () => {
+  const { projectCoordinator, library, told } = desk(async () => {})
+  const project = projectCoordinator.activateNew(testProject([stored('gone')]))
+  projectCoordinator.updateActive((document) => removeMaterialsFromProject(document, new Set(['gone'])))
+  await library.synchronizeProject(project)
+  expect(told).toEqual(['test.library.reset.v1'])
 })
 
 test('a file that is added waits until its disk has woken up', async () => {

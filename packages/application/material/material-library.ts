@@ -213,7 +213,8 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
       ...(comesAtOnce && { comesAtOnce }),
       ...(takesLong && { takesLong }),
       isCurrent,
-      announce: (material) => beginPreparation(restoringEvent(material)),
+      // The operator may be quicker than the opening.
+      announce: (material) => find(material.id) && beginPreparation(restoringEvent(material)),
       restore: (material) => restore(material),
     })
   }
