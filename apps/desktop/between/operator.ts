@@ -158,14 +158,16 @@ export function createOperator(show: PlayedShow) {
   }
 
   /** Only what has one plain meaning: a show that plays turns meanwhile, and some steps are no whole page. */
-  function wishAfter({ act, number }: Step, { materialId: id, place, end, playing }: Bar, before: Wish | undefined): Wish {
+  function wishAfter({ act, number }: Step, { materialId: id, place, end, playing }: Bar, surface: MaterialSurface): Wish {
+    const before = wishes.get(surface)
     const last: Wish = before?.id === id ? before : { id }
     const turned = (page: number) => ({ ...last, page: Math.min(end, Math.max(1, page)) })
     if (act === 'pause') return { ...last, isPaused: true }
     if (act === 'set') return last
     if (playing || ['deck with hidden slides', 'live show'].includes(nameOf(id))) return { id }
     if (act === 'turn' || act === 'look') return turned(number)
-    const from = last.page ?? (unanswered === 0 ? place : undefined)
+    // After a hasty press the next one may still go on from there.
+    const from = last.page ?? (unanswered === 0 && !hasty.has(surface) ? place : undefined)
     const pages = { next: 1, previous: -1, hurry: QUICK }[act as string]
     return pages && from !== undefined ? turned(from + pages) : { id }
   }
@@ -191,7 +193,7 @@ export function createOperator(show: PlayedShow) {
     if (act in WRITING) texts.set(overlaidOf(desk), act === 'write' ? String(number) : null)
     if (isPress) pressed = surface
     if (isPress && changing.includes(surface)) hasty.add(surface)
-    else if (isPress && bar) wishes.set(surface, wishAfter(step, bar, wishes.get(surface)))
+    else if (isPress && bar) wishes.set(surface, wishAfter(step, bar, surface))
 
     show.pace.set(pace)
     const [sentence, run] = doing(step, surface)

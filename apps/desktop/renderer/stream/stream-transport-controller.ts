@@ -178,8 +178,8 @@ export function createStreamTransportController({
       try {
         await bridge[port].handle(command(targetOf(role, transport), withinRange(transport, place)))
       } catch (error) {
-        // What gave way to a newer press takes nothing with it that was asked for since.
-        if (!isSuperseded(error)) waiting = undefined
+        // What gave way to a newer press takes nothing with it that was asked for since, nor does a material that has left the stage.
+        if (!isSuperseded(error) && waiting?.transport.materialId === transport.materialId) waiting = undefined
         if (!waiting) aim = undefined
         if (!signal.aborted) report(error)
       }
