@@ -162,9 +162,11 @@ export function createOperator(show: PlayedShow) {
     const before = wishes.get(surface)
     const last: Wish = before?.id === id ? before : { id }
     const turned = (page: number) => ({ ...last, page: Math.min(end, Math.max(1, page)) })
+    // One show, wherever it stands: he may have pressed something else there.
+    if (nameOf(id) === 'live show') return { id }
     if (act === 'pause') return { ...last, isPaused: true }
     if (act === 'set') return last
-    if (playing || ['deck with hidden slides', 'live show'].includes(nameOf(id))) return { id }
+    if (playing || nameOf(id) === 'deck with hidden slides') return { id }
     if (act === 'turn' || act === 'look') return turned(number)
     // After a hasty press the next one may still go on from there.
     const from = last.page ?? (unanswered === 0 && !hasty.has(surface) ? place : undefined)

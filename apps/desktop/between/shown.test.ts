@@ -31,7 +31,8 @@ function faultsOn(show: PlayedShow, surface: MaterialSurface, hasty: Hasty): str
     faults.push(`has page ${pageOf(picture)} on air, the studio says ${page}`)
   for (const part of shown?.layers && hasty.has(surface) ? [] : partsOf(shown)) {
     const owner = { pdf: root.need('pdfs'), 'pptx-static': root.need('presentations') }[part.kind]
-    if (owner && !owner.getFrame(String(part.materialId), pageOf(part) ?? 0))
+    // A composition that can't be shown anew keeps what was removed.
+    if (owner && idOf(nameOf(part.materialId)) && !owner.getFrame(String(part.materialId), pageOf(part) ?? 0))
       faults.push(`has lost a picture of the ${nameOf(part.materialId)}`)
   }
   return faults.map((fault) => `${surface} ${fault}`)
