@@ -49,7 +49,12 @@ function buildScene(root: Root): void {
     const { liveMode, liveMixId = null } = scene.snapshot()
     return liveMode === 'mirror' ? MAIN_DIRECTION_ID : liveMixId
   })
-  root.contribute('removedMaterialFollowers', 8, (materials) => scene.forgetMaterials(materials.map(({ id }) => id)))
+  // Nobody waits for it: the stream may just be preparing a camera that takes long.
+  root.contribute('removedMaterialFollowers', 8, (materials) => {
+    scene
+      .forgetMaterials(materials.map(({ id }) => id))
+      .catch((error: unknown) => console.error('[LYR2 STREAM REMOVAL FAILED]', error))
+  })
   root.contribute('streamSceneFollowers', 10, (event) => {
     if (event.type !== 'stream.scene.mirror.updated.v1') root.find('physicalAudio')?.refresh()
   })
