@@ -7,8 +7,9 @@ import { createPlayedStages, type Bar } from './played-stages.ts'
 import { expectNoFault, PATIENCE_MS, settled } from './sequences.ts'
 
 /**
- * Where a hasty press may still have turned a page of the material that was just leaving. A composition that came there with the
- * same material keeps its picture, but opens with the other page: nobody would know.
+ * Where a hasty press may still have reached the material that was just leaving. A composition that came there with the same
+ * material keeps its picture, but opens with the other page; and a bar may say "playing" of a film that was paused while the
+ * stream got it anew. The next press is right again.
  */
 type Hasty = ReadonlySet<MaterialSurface>
 
@@ -22,7 +23,7 @@ function faultsOn(show: PlayedShow, surface: MaterialSurface, hasty: Hasty): str
   if (bar && bar.materialId !== shown?.materialId) faults.push(`shows ${name} over the bar of the ${nameOf(bar.materialId)}`)
   else if (bar && page !== undefined && bar.place !== page)
     faults.push(`shows page ${page} of the ${name}, its bar says ${bar.place}`)
-  else if (bar && bar.playing !== (shown?.playing === true))
+  else if (bar && bar.playing !== (shown?.playing === true) && !hasty.has(surface))
     faults.push(`has a bar that says ${bar.playing ? 'playing' : 'paused'}`)
   else if (!bar && page !== undefined && name !== 'live show') faults.push(`has no bar for the ${name}`)
   if (picture !== undefined && picture?.materialId !== shown?.materialId)
