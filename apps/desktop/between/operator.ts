@@ -162,8 +162,8 @@ export function createOperator(show: PlayedShow) {
     const before = wishes.get(surface)
     const last: Wish = before?.id === id ? before : { id }
     const turned = (page: number) => ({ ...last, page: Math.min(end, Math.max(1, page)) })
-    // One show, wherever it stands: he may have pressed something else there.
-    if (nameOf(id) === 'live show') return { id }
+    // A live show is one, wherever it stands. Of a song its player knows, and nobody listens here.
+    if (['live show', 'song'].includes(nameOf(id))) return { id }
     if (act === 'pause') return { ...last, isPaused: true }
     if (act === 'set') return last
     if (playing || nameOf(id) === 'deck with hidden slides') return { id }
