@@ -69,6 +69,8 @@ interface Wish {
   readonly id: string
   readonly page?: number
   readonly isPaused?: boolean
+  /** He has pressed "play". Until that is answered its bar doesn't say so. */
+  readonly plays?: boolean
 }
 
 /** Sits before the studio, writes down what he does, and remembers what he has asked for. */
@@ -166,7 +168,8 @@ export function createOperator(show: PlayedShow) {
     if (['live show', 'song'].includes(nameOf(id))) return { id }
     if (act === 'pause') return { ...last, isPaused: true }
     if (act === 'set') return last
-    if (playing || nameOf(id) === 'deck with hidden slides') return { id }
+    const plays = playing || act === 'play' || (last.plays === true && unanswered > 0)
+    if (plays || nameOf(id) === 'deck with hidden slides') return { id, plays }
     if (act === 'turn' || act === 'look') return turned(number)
     // After a hasty press the next one may still go on from there.
     const from = last.page ?? (unanswered === 0 && !hasty.has(surface) ? place : undefined)
