@@ -66,7 +66,8 @@ async function faultsInTime({ shownOn, nameOf, intervalOf }: PlayedShow): Promis
     if (!shown || pageOf(shown) === undefined || shown.kind === 'pptx') return []
     const turns = (pages[index]?.size ?? 0) > 1
     if (turns && !shown.playing) return [`the ${nameOf(shown.materialId)} on ${surface} turns its pages though it is paused`]
-    const isLate = !turns && shown.playing && intervalOf(shown.materialId) < 1000
+    // On its last page a show comes to its end.
+    const isLate = !turns && shown.playing && shownOn(surface)?.playing && intervalOf(shown.materialId) < 1000
     return isLate ? [`the ${nameOf(shown.materialId)} on ${surface} plays and never turns`] : []
   })
 }
