@@ -193,7 +193,7 @@ async function openStudio() {
 
 async function faultsAfter(steps: readonly Step[]): Promise<readonly string[]> {
   vi.useFakeTimers({ now: 0 })
-  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   for (const [name, node] of Object.entries(PLAYED_NODES)) vi.stubGlobal(name, node)
   const studio = await settled(openStudio())
   const waiting = new Set<Step>()
@@ -209,6 +209,7 @@ async function faultsAfter(steps: readonly Step[]): Promise<readonly string[]> {
   const faults = [...studio.faults(), ...[...waiting].map((taken) => `nobody answers ${JSON.stringify(taken.action)}`)]
   faults.push(...(await settled(studio.faultsBehind())))
   await settled(studio.close())
+  log.mockRestore()
   vi.useRealTimers()
   vi.unstubAllGlobals()
   return faults.length > 0 ? [...steps.map((taken) => JSON.stringify(taken)), ...faults] : []
