@@ -111,9 +111,12 @@ test("a recording that ended with the operator's page goes on in another file wh
   const added = await until(
     async () => {
       const names = (await filesOf('.mkv')).filter((name) => !before.includes(name))
-      return names.some((name) => name.startsWith('.')) ? undefined : names.toSorted()
+      const inOrder = names.toSorted((a, b) => (a.replace(/^\./, '') < b.replace(/^\./, '') ? -1 : 1))
+      // One that was cut off as it began stays hidden for the recovery.
+      const isEnded = [inOrder.at(0), inOrder.at(-1)].every((name = '.') => !name.startsWith('.'))
+      return isEnded ? inOrder.filter((name) => !name.startsWith('.')) : undefined
     },
-    { what: 'The end of every file' },
+    { what: 'The end of the first and the last file' },
   )
   // Between the two losses there may have been time for a short one.
   expect(added.length).toBeGreaterThan(1)
