@@ -18,8 +18,6 @@ import { SOUNDING_PAGE } from './sounding-page.ts'
 const [WIDTH, HEIGHT] = [640, 360]
 const TAG_ROWS = 2
 const profile = { width: WIDTH, height: HEIGHT, fps: 30, videoBitrateKbps: 2000 }
-/** In seconds: one picture and a half. */
-const IN_STEP = 0.05
 const clock = createOutputMediaClock({ loadOutputClock })
 const view = loadOutputView()
 
@@ -132,7 +130,7 @@ function expectEveryFrame({ frames }: Recording): void {
 }
 
 test.each([
-  ['native code', IN_STEP],
+  ['native code', 0.04],
   // It stamps pictures when they arrive, and a busy machine brings them late.
   ['a page', 0.4],
 ] as const)('flash and beep come together out of %s, and the picture is whole', async (road, tolerance) => {
@@ -164,7 +162,7 @@ test('a studio that hangs for seconds goes on streaming and recording, and stays
   for (const recording of (await Promise.all(outputs)).map(read)) {
     expectEveryFrame(recording)
     expect(recording.sound.samples.length / 48_000).toBeGreaterThan(6.5)
-    expect(Math.min(...distances(recording).slice(-2))).toBeLessThan(IN_STEP)
+    expect(Math.min(...distances(recording).slice(-2))).toBeLessThan(0.04)
   }
   stop()
 })
