@@ -1,6 +1,7 @@
 import { mkdtemp, readFile, rm, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { createPdfDocumentAdapter } from './pdf-document-adapter.ts'
@@ -13,7 +14,7 @@ afterEach(() => rm(folder, { recursive: true, force: true }))
 
 const END = '%%EOF'
 
-/** Documents are texts here, a letter for each page before the end. A "?" is never drawn. */
+/** Documents are texts here, a letter for each page before the end. A "?" is never drawn, a "~" slowly. */
 function openAdapter() {
   const drawn: string[] = []
   const jobPage = (name: string): PdfJobPage => {
@@ -32,6 +33,7 @@ function openAdapter() {
         const letter = texts.get(id)?.[page - 1] ?? ''
         drawn.push(`${name} ${letter}`)
         if (letter === '?') await new Promise((_, reject) => (fail = reject))
+        if (letter === '~') await sleep(2_000)
         const picture = Buffer.from(letter)
         return { width: 1920, height: 1080, png: picture, stage: picture }
       },
@@ -93,5 +95,16 @@ test('a slow page that nobody has asked for holds up neither what somebody waits
   await vi.waitFor(() => expect(drawn).toContain('ahead z'), { timeout: 10_000 })
   expect(await talk.read(3)).toBe('z')
   expect(drawn).toEqual(['ahead ?', 'wanted y', 'ahead z'])
+  await adapter.dispose()
+})
+
+test('a slow page that is being drawn ahead comes to whoever asks for it, however often it was wished for', async () => {
+  const { adapter, drawn, open } = openAdapter()
+  const { document, read } = await open('plan.pdf', 'a~')
+  document.drawAhead(2)
+  document.drawAhead(2)
+  await sleep(1_700)
+  expect(await read(2)).toBe('~')
+  expect(drawn).toEqual(['ahead ~'])
   await adapter.dispose()
 })

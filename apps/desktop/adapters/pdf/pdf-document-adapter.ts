@@ -260,7 +260,8 @@ export function createPdfDocumentAdapter({
       })
       assertOpen()
       assertPage(page)
-      const known = running.get(page) ?? cache.get(keyOf(page)) ?? (await ahead.get(page))
+      const coming = ahead.get(page)
+      const known = running.get(page) ?? cache.get(keyOf(page)) ?? (coming && (await coming))
       if (known) return known
       const work = running.get(page) ?? drawWanted(page).finally(() => running.delete(page))
       running.set(page, work)
@@ -270,7 +271,8 @@ export function createPdfDocumentAdapter({
     function drawAhead(page: number): void {
       wished = page
       spares.run(async (own) => {
-        const isNeeded = wished === page && !closed && !failures.has(page) && !running.has(page) && !cache.get(keyOf(page))
+        const isUnderWay = running.has(page) || ahead.has(page)
+        const isNeeded = wished === page && !closed && !failures.has(page) && !isUnderWay && !cache.get(keyOf(page))
         if (!isNeeded || page > version.pageCount) return
         const work = draw(page, own).catch((error: unknown) => {
           failures.set(page, errorCode(error))
