@@ -147,8 +147,8 @@ export function createPdfDocumentAdapter({
 
   function createDocument(location: string, folder: string, first: Version): PdfDocument {
     const running = new Map<number, Promise<FrameFile>>()
-    /** Drawn before anybody asks. Nothing comes of one that fails. */
-    const ahead = new Map<number, Promise<FrameFile | undefined>>()
+    /** Drawn before anybody asks, by their keys. Nothing comes of one that fails. */
+    const ahead = new Map<string, Promise<FrameFile | undefined>>()
     /** Why pages could not be drawn ahead. That is not tried again. */
     const failures = new Map<number, string | undefined>()
     /** Where the cache has the picture that was drawn last of each page. */
@@ -260,7 +260,7 @@ export function createPdfDocumentAdapter({
       })
       assertOpen()
       assertPage(page)
-      const coming = ahead.get(page)
+      const coming = ahead.get(keyOf(page))
       const known = running.get(page) ?? cache.get(keyOf(page)) ?? (coming && (await coming))
       if (known) return known
       const work = running.get(page) ?? drawWanted(page).finally(() => running.delete(page))
@@ -271,16 +271,17 @@ export function createPdfDocumentAdapter({
     function drawAhead(page: number): void {
       wished = page
       spares.run(async (own) => {
-        const isUnderWay = running.has(page) || ahead.has(page)
-        const isNeeded = wished === page && !closed && !failures.has(page) && !isUnderWay && !cache.get(keyOf(page))
+        const key = keyOf(page)
+        const isDrawn = running.has(page) || ahead.has(key) || cache.get(key) !== null
+        const isNeeded = wished === page && !closed && !failures.has(page) && !isDrawn
         if (!isNeeded || page > version.pageCount) return
         const work = draw(page, own).catch((error: unknown) => {
           failures.set(page, errorCode(error))
           return undefined
         })
-        ahead.set(page, work)
+        ahead.set(key, work)
         await work
-        ahead.delete(page)
+        ahead.delete(key)
       })
     }
 
