@@ -8,7 +8,7 @@ import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { expect, test } from 'vitest'
 import { mountSilentShare } from './test-silent-share.ts'
 import { lookAt, readMedia } from './media-files.ts'
-import { withinReach } from './within-reach.ts'
+import { shareOf, withinReach } from './within-reach.ts'
 
 test('a silent share is asked once, refuses all others meanwhile, and is heard again', async ({ skip }) => {
   const share = await mkdtemp(join(tmpdir(), 'silent-'))
@@ -45,6 +45,8 @@ test('what lies where a silent share was mounted can be read once that is gone',
   const server = mountSilentShare(folder)
   try {
     if (server === undefined) return skip()
+    // Another mount is noticed a moment later.
+    await expect.poll(() => shareOf(film)).toBe(folder)
     await expect(withinReach(film, () => new Promise(() => {}))).rejects.toMatchObject({ code: 'FILE_PLACE_SILENT' })
     closeSync(server)
     spawnSync('umount', ['-l', folder])
