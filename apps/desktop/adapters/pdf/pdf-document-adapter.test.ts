@@ -108,3 +108,18 @@ test('a slow page that is being drawn ahead comes to whoever asks for it, howeve
   expect(drawn).toEqual(['ahead ~'])
   await adapter.dispose()
 })
+
+test('a slow page comes also when its file is saved anew while somebody waits for it', async () => {
+  const { adapter, drawn, open } = openAdapter()
+  const { path, document, read } = await open('plan.pdf', 'a~')
+  document.drawAhead(2)
+  await vi.waitFor(() => expect(drawn).toContain('ahead ~'))
+  const slow = read(2)
+  await writeFile(path, `b~c${END}`)
+  expect(await read(1)).toBe('b')
+  document.drawAhead(2)
+  expect(await slow).toBe('~')
+  expect(await read(2)).toBe('~')
+  expect(drawn).toEqual(['ahead ~', 'wanted b', 'ahead ~'])
+  await adapter.dispose()
+})

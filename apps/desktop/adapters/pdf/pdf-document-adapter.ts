@@ -260,10 +260,14 @@ export function createPdfDocumentAdapter({
       })
       assertOpen()
       assertPage(page)
-      const coming = ahead.get(keyOf(page))
-      const known = running.get(page) ?? cache.get(keyOf(page)) ?? (coming && (await coming))
+      // While somebody waits the file may change, and its new page be drawn ahead too.
+      for (let attempt = 1; !running.has(page) && ahead.has(keyOf(page)); attempt++) {
+        if (attempt > MOST_ATTEMPTS) throw changedError()
+        await ahead.get(keyOf(page))
+      }
+      const known = running.get(page) ?? cache.get(keyOf(page))
       if (known) return known
-      const work = running.get(page) ?? drawWanted(page).finally(() => running.delete(page))
+      const work = drawWanted(page).finally(() => running.delete(page))
       running.set(page, work)
       return work
     }
