@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { statSync } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -33,6 +34,7 @@ const button = (name: string) => studio.page.getByRole('button', { name, exact: 
 const command = (type: string) =>
   studio.page.evaluate((given) => window.lyrStudio2!.record.command<RecordOutputSnapshot>({ type: given }), type)
 const filesOf = async (end: string) => (await readdir(recordings)).filter((name) => name.endsWith(end))
+const sizeOf = (name: string) => statSync(join(recordings, name), { throwIfNoEntry: false })?.size
 
 /** How many frames a file really has, and how long its picture lasts: the sound goes on until the last of it has arrived. */
 function measure(name: string) {
@@ -111,12 +113,11 @@ test("a recording that ended with the operator's page goes on in another file wh
   const added = await until(
     async () => {
       const names = (await filesOf('.mkv')).filter((name) => !before.includes(name))
-      const inOrder = names.toSorted((a, b) => (a.replace(/^\./, '') < b.replace(/^\./, '') ? -1 : 1))
-      // One that was cut off as it began stays hidden for the recovery.
-      const isEnded = [inOrder.at(0), inOrder.at(-1)].every((name = '.') => !name.startsWith('.'))
-      return isEnded ? inOrder.filter((name) => !name.startsWith('.')) : undefined
+      // One that was cut off as it began stays, and is empty.
+      const made = names.filter((name) => !name.startsWith('.') || sizeOf(name) !== 0)
+      return made.some((name) => name.startsWith('.')) ? undefined : made.toSorted()
     },
-    { what: 'The end of the first and the last file' },
+    { what: 'The end of every file' },
   )
   // Between the two losses there may have been time for a short one.
   expect(added.length).toBeGreaterThan(1)
