@@ -123,3 +123,15 @@ test('a slow page comes also when its file is saved anew while somebody waits fo
   expect(drawn).toEqual(['ahead ~', 'wanted b', 'ahead ~'])
   await adapter.dispose()
 })
+
+test('a document that is closed while its new version is being opened holds up no other', async () => {
+  const { adapter, open } = openAdapter()
+  const { path, document, read } = await open('talk.pdf', 'ab')
+  await writeFile(path, `ABC${END}`)
+  const page = read(2).catch(() => 'closed')
+  await sleep(1)
+  await document.dispose()
+  expect(await page).toBe('closed')
+  expect(await (await open('next.pdf', 'x')).read(1)).toBe('x')
+  await adapter.dispose()
+})

@@ -107,10 +107,10 @@ export function createPdfDocumentAdapter({
   }
 
   async function openVersion(location: string, replaced?: Version): Promise<Version> {
-    const status = await lookAt(location)
-    if (!status.isFile()) throw codedError('PDF_OPEN_FAILED', 'PDF-файл не найден.')
     // What is being closed is free as soon as the page has let go of it.
     await Promise.allSettled(closing)
+    const status = await lookAt(location)
+    if (!status.isFile()) throw codedError('PDF_OPEN_FAILED', 'PDF-файл не найден.')
     if (disposing) throw disposedError()
     const { size, mtimeMs: savedAt } = status
     if (bytes - (replaced?.size ?? 0) + size > maxDocumentBytes)
@@ -182,7 +182,11 @@ export function createPdfDocumentAdapter({
 
     async function renew(): Promise<void> {
       const next = await assertComplete(place)
-        .then(() => openVersion(place, version))
+        .then(() => {
+          // A document that was closed meanwhile waits for this: they would wait for each other.
+          assertOpen()
+          return openVersion(place, version)
+        })
         .catch((cause: unknown) => {
           throw changedError(cause)
         })
