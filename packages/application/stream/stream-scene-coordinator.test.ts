@@ -26,8 +26,9 @@ function setUp({ isBroken = (_materialId: string, _surface?: string): boolean =>
     }
   })
   const commitViews = vi.fn(async (_change: StreamViewsChange, commitState: () => void) => commitState())
+  const whenPrepared = vi.fn<(materialId: string) => Promise<unknown> | undefined>()
   const stream = createStreamSceneCoordinator({
-    sourceResolver: { resolve, canRestore: (materialId) => materialId !== 'never' },
+    sourceResolver: { resolve, whenPrepared, canRestore: (materialId) => materialId !== 'never' },
     surfaceManager: createPresentationSurfaceManager(),
     projectCoordinator: {
       snapshot: () => project,
@@ -42,7 +43,7 @@ function setUp({ isBroken = (_materialId: string, _surface?: string): boolean =>
   })
   const events: string[] = []
   stream.subscribe(({ type }) => events.push(type))
-  return { stream, held, resolve, events, commitViews, project, openAnother: () => (session += 1) }
+  return { stream, held, resolve, whenPrepared, events, commitViews, project, openAnother: () => (session += 1) }
 }
 
 const both = { mode: 'custom', materialId: 'a' } as const
@@ -200,6 +201,18 @@ test('a picture that fails before the change leaves everything, and one that fai
   })
   await expect(stream.assignPreview(both)).rejects.toThrow('lost picture')
   expect([stream.snapshot().previewMaterialId, held, events.length]).toEqual(['a', ['a on stream-preview'], 1])
+})
+
+test('whoever returns to the main program gives up a take that still waits for its card', async () => {
+  const { stream, whenPrepared } = setUp()
+  let finish = () => {}
+  whenPrepared.mockReturnValue(new Promise<void>((resolve) => (finish = resolve)))
+  const chosen = stream.assignPreview(both)
+  const taken = expect(stream.take()).rejects.toMatchObject({ code: 'SCENE_OPERATION_SUPERSEDED' })
+  await stream.returnToMirror()
+  finish()
+  await Promise.all([chosen, taken])
+  expect(stream.snapshot()).toMatchObject({ previewMaterialId: 'a', liveMode: 'mirror' })
 })
 
 test('a material that is chosen while it leaves the project does not stay, and any other choice does', async () => {

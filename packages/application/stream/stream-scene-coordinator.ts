@@ -339,13 +339,15 @@ export function createStreamSceneCoordinator({
 
   async function returnToMirror(): Promise<StreamStagesEvent> {
     const assertLast = returns()
-    return command((own) => {
+    const back = command((own) => {
       assertLast()
       return commit(own, {
         stages: { 'stream-program': MIRROR },
         shown: { 'stream-program': mirror.presentation },
       })
     })
+    // A take that still waits for its card must not undo this later.
+    return justNow.choose(back, true)
   }
 
   async function showStored(own: OwnChange, document: Partial<StreamScene>, store: boolean): Promise<StreamSceneState> {
