@@ -91,11 +91,9 @@ function writtenBelow(path: string): string | undefined {
 
 const isUnreachable = (error: unknown) => UNREACHABLE.test(errorCode(error) ?? '')
 
-/** Until its server is there again, or something else lies in its place. */
-async function untilReached(share: string): Promise<void> {
-  while (shareOf(share) === share && isUnreachable(await statfs(share).catch((error: unknown) => error)))
-    await pause(WATCH_PAUSE_MS, undefined, { ref: false })
-}
+/** Whether its server can't be reached. Something else may lie in its place by now. */
+const isAway = async (share: string): Promise<boolean> =>
+  shareOf(share) === share && isUnreachable(await statfs(share).catch((error: unknown) => error))
 
 function placeOf(path: string): Place {
   const share = shareOf(path)
@@ -137,9 +135,10 @@ function openPlace(share: string | undefined, onIdle: () => void): Place {
     isAsked = true
     let giveUp = () => {}
     const answer = question().catch(async (error: unknown) => {
-      if (share !== undefined && isUnreachable(error)) {
+      // Where the share itself answers, only this file's own server is away: others need not wait for that.
+      while (share !== undefined && isUnreachable(error) && (await isAway(share))) {
         giveUp()
-        await untilReached(share)
+        await pause(WATCH_PAUSE_MS, undefined, { ref: false })
       }
       throw error
     })
