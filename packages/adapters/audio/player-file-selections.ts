@@ -8,7 +8,7 @@ import { isListOf, isOneOf, isText } from '#contracts/core/shape.ts'
 import { AUDIO_EXTENSIONS, fileExtension } from '#contracts/material/file-extensions.ts'
 import type { PlayerFileAvailability, PlayerFileSelection } from '#contracts/player/player-files.ts'
 import { naturalOrder } from '#domain/media/natural-order.ts'
-import { lookAt } from '../files/media-files.ts'
+import { lookAt, passOverClosed } from '../files/media-files.ts'
 import { askPlace, withinReach } from '../files/within-reach.ts'
 
 const MOST_PATHS = 1000
@@ -34,7 +34,7 @@ export async function resolvePlayerFileSelections(paths: unknown): Promise<reado
     entries.sort((one, other) => naturalOrder(one.name, other.name))
     const files = entries.filter((entry) => entry.isFile() && isPlayable(entry.name)).map(({ name }) => join(folder, name))
     if (files.length > 0) found.push({ kind: 'folder', name: basename(folder), location: folder, files })
-    for (const entry of entries) if (entry.isDirectory()) await scan(join(folder, entry.name))
+    for (const entry of entries) if (entry.isDirectory()) await scan(join(folder, entry.name)).catch(passOverClosed)
   }
 
   for (const location of new Set(paths)) {

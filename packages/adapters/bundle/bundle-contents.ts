@@ -8,7 +8,7 @@ import type { StudioBundle } from '#contracts/bundle/studio-bundle.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import { AUDIO_EXTENSIONS, fileExtension, IMAGE_EXTENSIONS } from '#contracts/material/file-extensions.ts'
 import { missingFilesText } from '#domain/project/missing-files-text.ts'
-import { isMedium } from '../files/media-files.ts'
+import { isMedium, passOverClosed } from '../files/media-files.ts'
 import { ASSET_FOLDER, createFolderNames } from './archive-names.ts'
 import { CHUNK_BYTES } from './bundle-limits.ts'
 import { ASSET_PREFIX, pathFields, type PathField } from './bundle-paths.ts'
@@ -112,7 +112,7 @@ export async function collectBundleContents(manifest: StudioBundle, signal: Abor
     for (const item of await reading(folder, readdir(folder, { withFileTypes: true }))) {
       if (item.isSymbolicLink()) throw new Error('Папка материалов содержит ссылку: перенесите исходные файлы.')
       const path = join(folder, item.name)
-      if (item.isDirectory()) await takeFolder(path, `${entry}/${nameOf(path)}`, endings)
+      if (item.isDirectory()) await takeFolder(path, `${entry}/${nameOf(path)}`, endings).catch(passOverClosed)
       else if (item.isFile() && endings.includes(fileExtension(path))) {
         const inside = `${entry}/${nameOf(path)}`
         files.push({ path, entry: inside, size: (await reading(path, stat(path))).size })

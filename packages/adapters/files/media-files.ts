@@ -1,6 +1,8 @@
 import { stat as statWithCallback, type Stats } from 'node:fs'
 import { constants, open, realpath } from 'node:fs/promises'
 import { promisify } from 'node:util'
+import { errorCode } from '#contracts/core/coded-error.ts'
+import { ownField } from '#contracts/core/shape.ts'
 import { fileExtension, MATERIAL_EXTENSIONS } from '#contracts/material/file-extensions.ts'
 import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { withinReach } from './within-reach.ts'
@@ -12,6 +14,11 @@ const PART_BYTES = 256 * 1024
 const stat = promisify(statWithCallback)
 
 export const lookAt = (path: string): Promise<Stats> => withinReach(path, () => stat(path))
+
+/** Disks and shares have folders that only the system may open, like "lost+found": whoever looks through a whole one goes on. */
+export function passOverClosed(error: unknown): void {
+  if (errorCode(ownField(error, 'cause') ?? error) !== 'EACCES') throw error
+}
 
 const MEDIA = new Set<string>([...MATERIAL_EXTENSIONS, 'tif', 'tiff'])
 const isNamedLikeMedia = (path: string) => MEDIA.has(fileExtension(path))
