@@ -133,6 +133,16 @@ test('a mirror is encoded from the program itself; an overlay of the stream come
   )
 })
 
+test('a recording that begins under an overlay gets its pictures although the overlay could not be painted at first', async () => {
+  const { live, pages, encode, overlay } = await openLive()
+  await overlay(true)
+  live.attachNative('record-encoder', encode)
+  const paint = vi.fn(async () => true).mockRejectedValueOnce(new Error('late'))
+  Object.assign(pages[0]?.page ?? {}, { paintOverlays: paint })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(paint).toHaveBeenCalledTimes(2)
+})
+
 test('a program that is repeated is seen as its own frames, and a resting page is drawn anew before it is seen again', async () => {
   const { live, program, pages, overlay } = await openLive()
   live.attach('operator', {} as Page, { projectMetadata: (metadata) => ({ ...metadata, consumerView: 'live' }) })

@@ -115,7 +115,16 @@ export function createStreamComposition({
     waking = undefined
     if (on === page) awake = on
     followPicture()
-    if (on === page) await layOverlays(on)
+    await bringOverlays(on)
+  }
+
+  /** Encoders wait for a picture with them: what a busy machine could not paint in time is painted again. */
+  async function bringOverlays(on: StageCompositor): Promise<void> {
+    if (on !== page) return
+    await layOverlays(on).catch((error: unknown) => {
+      onError(error)
+      setTimeout(() => void bringOverlays(on), RENEWAL_PAUSE_MS).unref()
+    })
   }
 
   function rest(): void {
