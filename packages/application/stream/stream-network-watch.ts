@@ -7,7 +7,7 @@ export interface StreamNetworkWatchOptions {
   readonly qualityCooldownMs?: number
   /** How long the network must be stable before the bit rate rises. */
   readonly stableRecoveryMs?: number
-  /** The same before the picture's format comes back, which interrupts the stream. */
+  /** The same before the picture's format comes back, which interrupts the stream. It grows while the format does not last. */
   readonly formatRecoveryMs?: number
 }
 
@@ -27,14 +27,17 @@ export function createStreamNetworkWatch({
   let lastChangeAt = Number.NEGATIVE_INFINITY
   let stableSince: number | undefined
   let reading: NetworkReading = 'mixed'
+  let formatPauseMs = formatRecoveryMs
 
   function read(next: NetworkReading, { isLowered, isFormatLowered }: QualityInUse): 'network' | 'recovery' | undefined {
     reading = next
     stableSince = next === 'stable' ? (stableSince ?? now()) : undefined
+    const stableMs = stableSince === undefined ? 0 : now() - stableSince
+    if (!isFormatLowered && stableMs >= formatPauseMs) formatPauseMs = formatRecoveryMs
     if (now() - lastChangeAt < qualityCooldownMs) return undefined
     if (next === 'congested') return 'network'
-    const enough = isFormatLowered ? formatRecoveryMs : stableRecoveryMs
-    return isLowered && stableSince !== undefined && now() - stableSince >= enough ? 'recovery' : undefined
+    const enough = isFormatLowered ? formatPauseMs : stableRecoveryMs
+    return isLowered && stableMs >= enough ? 'recovery' : undefined
   }
 
   return Object.freeze({
@@ -46,9 +49,12 @@ export function createStreamNetworkWatch({
       lastChangeAt = now()
       stableSince = undefined
     },
+    /** Unless the format lasts this time, the next attempt waits twice as long: a slow machine stays slow. */
+    formatTried: () => void (formatPauseMs *= 2),
     reset(): void {
       lastChangeAt = Number.NEGATIVE_INFINITY
       stableSince = undefined
+      formatPauseMs = formatRecoveryMs
     },
   })
 }

@@ -198,7 +198,7 @@ test('the format changes with a new session; one that fails gives way to the one
   output.prepare.mockRejectedValueOnce(new Error('too much'))
   await read('stable', 122)
   expect(quality()).toBe('1080p30 2000 network')
-  await read('stable', 115)
+  await read('stable', 235)
   expect(quality()).toBe('1080p30 2000 network')
   await read('stable', 10)
   expect(quality()).toBe('1080p60 6000 null')
@@ -213,6 +213,23 @@ test('an encoder that can not keep up gets less to do', async () => {
   await vi.advanceTimersByTimeAsync(1000)
   expect([quality(), coordinator.snapshot().state]).toEqual(['1080p30 3300 encoder', 'live'])
   expect(output.prepare.mock.lastCall?.[0].profile).toMatchObject({ fps: 30, videoBitrateKbps: 3300 })
+})
+
+test('a format that the machine can not keep up with interrupts the stream ever more seldom', async () => {
+  const { handle, fail, quality, read } = openStream()
+  await handle(START)
+  for (const [pause, lasts] of [
+    [120, 10],
+    [240, 500],
+    [120, 10],
+  ] as const) {
+    fail({ type: 'sessionFailed', error: { code: 'VIDEO_ENCODER_PROFILE_OVERLOAD', message: 'too slow' } })
+    await vi.advanceTimersByTimeAsync(1000)
+    await read('stable', pause)
+    expect(quality()).toBe('1080p30 3300 encoder')
+    await read('stable', 1 + lasts)
+    expect(quality()).toBe('1080p60 6000 null')
+  }
 })
 
 test('a stop that fails says so, and the next one ends it', async () => {

@@ -216,6 +216,7 @@ export function createStreamOutputCoordinator({
     }
 
     reconnecting(reason)
+    if (reason === 'recovery') network.formatTried()
     await dropSession()
     if (run !== generation) return
     activeProfile = target
