@@ -220,6 +220,18 @@ describe('with servers led by hand', () => {
     await adapter.dispose()
   })
 
+  test('a new server that still lacks its key does not keep a running stream from beginning anew', async () => {
+    const secretStore = storeOf([destinationOf('a')])
+    const resolve = vi.spyOn(secretStore, 'resolve')
+    const { adapter, sinks, goLive } = openAdapter([destinationOf('a')], { secretStore })
+    await goLive()
+    await adapter.stop()
+    resolve.mockRejectedValue(new Error('STREAM_DESTINATION_CREDENTIALS_REQUIRED'))
+    await goLive()
+    expect(sinks.opened).toHaveLength(2)
+    await adapter.dispose()
+  })
+
   test.each([
     [true, undefined],
     [false, 'Не все площадки завершились штатно.'],

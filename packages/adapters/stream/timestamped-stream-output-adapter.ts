@@ -40,7 +40,7 @@ interface Preparation {
 const MOST_DESTINATIONS = 16
 const REMEMBERED_STOPS = 16
 
-/** Sends the program to every enabled server, one session at a time. Keys are asked for when a session needs them. */
+/** Sends the program to every enabled server, one session at a time. Keys are asked for when a stream begins. */
 export function createTimestampedStreamOutputAdapter({
   ffmpegPath,
   secretStore,
@@ -58,6 +58,8 @@ export function createTimestampedStreamOutputAdapter({
   const statuses = createPublisher<StreamStatus>()
   const stops = new Map<string, Promise<void>>()
   let configuration: StreamOutputConfiguration | undefined
+  /** The servers of the stream as it began: settings that change meanwhile must not keep it from beginning anew. */
+  let known: readonly ResolvedStreamDestination[] = []
   let pending: Preparation | undefined
   /** From its commit on. */
   let active: StreamSession | undefined
@@ -73,12 +75,14 @@ export function createTimestampedStreamOutputAdapter({
     assertUsable()
     if (active || pending) throw new Error('STREAM_CONFIGURE_WHILE_ACTIVE')
     configuration = { profile: normalizeStreamProfile(profile), destinations: normalizeStreamDestinations(destinations) }
+    known = []
   }
 
   /** The list only chooses who takes part; addresses and keys are the stored ones. */
   async function resolve(list: readonly StreamDestination[]): Promise<readonly ResolvedStreamDestination[]> {
     const wanted = new Set(list.flatMap(({ id, enabled }) => (enabled ? [id] : [])))
-    const stored = (await secretStore.resolve()).destinations.filter(({ id }) => wanted.has(id))
+    if (known.length === 0) known = (await secretStore.resolve()).destinations
+    const stored = known.filter(({ id }) => wanted.has(id))
     if (stored.length !== wanted.size) throw new Error('STREAM_DESTINATION_CREDENTIALS_REQUIRED')
     if (stored.length > MOST_DESTINATIONS) throw new Error('STREAM_DESTINATION_LIMIT')
     return stored
@@ -177,6 +181,7 @@ export function createTimestampedStreamOutputAdapter({
 
   async function updateDestinations(list: readonly StreamDestination[]): Promise<void> {
     const destinations = normalizeStreamDestinations(list)
+    known = []
     const resolved = await resolve(destinations)
     if (!active) {
       if (configuration) configuration = { ...configuration, destinations }
