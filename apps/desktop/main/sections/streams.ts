@@ -83,6 +83,8 @@ function buildCommands(root: Root): void {
     beforeStart: () => root.find('prepareAirVideoReserve')?.('stream'),
   })
   root.contribute('shellRequests', 13, { channel: CHANNEL.streamCommand, run })
+  // The sound that a page was asked for while it was away never comes. The stream tries again by itself.
+  root.contribute('pageReturns', 9, () => void adapter.cancelPending())
   root.atShutdown('outputs', 2, () => run({ type: 'stream.stop.v1' }), { together: true, always: true })
 }
 
