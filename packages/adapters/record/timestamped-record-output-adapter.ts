@@ -317,6 +317,7 @@ export function createTimestampedRecordOutputAdapter({
         generation,
         bounded: true,
         path: active?.lastFile?.outputPath ?? '',
+        isFileNearlyFull: active?.lastFile?.isNearlyFull() ?? false,
         profile: active?.candidate.profile ?? configuration?.profile ?? null,
         session: active?.session?.diagnostics() ?? null,
         source: active?.source.diagnostics() ?? null,

@@ -23,6 +23,10 @@ const MIB = 1024 * 1024
 const PCM_BYTES_PER_SECOND = 48_000 * 8
 /** What recordings leave of a disk to projects and to whatever else needs a little room. */
 const KEPT_FREE_BYTES = 64 * MIB
+/** What most sticks are formatted with, as the system names it. It takes no file of more than 4 GB, which a long show fills. */
+const FAT = 0x4d44
+/** Until somebody has seen it and the next part has begun, the fastest recording brings half a gigabyte more. */
+const MOST_FAT_BYTES = 3584 * MIB
 /** Sound from before the first picture: a busy machine may take many seconds to bring the second one, which the first waits for. */
 const EARLY_SOUND_BYTES = 8 * MIB
 /** A disk that sleeps takes its time to wake up; one that was being written to is awake. */
@@ -197,6 +201,7 @@ export async function createTimestampedRecordingFile({
   let isSealed = false
   let isClosed = false
   let isCompleted = false
+  let isNearlyFull = false
   let sealing: Promise<void> | undefined
   let finalizing: Promise<RecordingResult> | undefined
   /** When the spool has all that it will ever get, which may be long after a silent disk was given up. */
@@ -216,9 +221,10 @@ export async function createTimestampedRecordingFile({
   async function flushSpool(): Promise<void> {
     try {
       await file.datasync()
-      const [{ ino: own }, { ino: named }] = await Promise.all([file.stat(), stat(paths.spool)])
+      const [{ ino: own, size }, { ino: named }] = await Promise.all([file.stat(), stat(paths.spool)])
       if (own !== named) throw codedError('ENOENT', 'ENOENT')
       if ((await freeBytes(folder)) < KEPT_FREE_BYTES) throw codedError('ENOSPC', 'ENOSPC')
+      isNearlyFull = size > MOST_FAT_BYTES && (await statfs(folder)).type === FAT
     } catch (cause) {
       if (isSealed) return
       const message = 'Файл записи исчез: папка удалена или диск отключён. Начните запись снова.'
@@ -355,6 +361,8 @@ export async function createTimestampedRecordingFile({
       if (!finalizing) void written.then(unregister)
       return { recoveryPath: recoveryPath(), failure: failure ? errorMessage(failure.error) : null }
     },
+    /** Its disk soon takes no more of it, but takes another one. */
+    isNearlyFull: () => isNearlyFull,
     recoveryPath: paths.spool,
     outputPath: paths.output,
     epochUs,

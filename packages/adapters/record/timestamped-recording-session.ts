@@ -9,7 +9,7 @@ import type { TimestampedRecordingFile } from './timestamped-recording-file.ts'
 
 export type RecordingFile = Pick<
   TimestampedRecordingFile,
-  'writeVideo' | 'writeAudio' | 'finalize' | 'abort' | 'epochUs' | 'generation' | 'recoveryPath' | 'outputPath'
+  'writeVideo' | 'writeAudio' | 'finalize' | 'abort' | 'isNearlyFull' | 'epochUs' | 'generation' | 'recoveryPath' | 'outputPath'
 >
 
 export interface RecordingSessionOptions extends Partial<Pick<RecordingStart, 'generation'>> {

@@ -85,6 +85,22 @@ test('a recording that lacks frames says so while it runs, and no longer when th
   }
 })
 
+test('a recording goes on in another file before its disk takes no more of the first', async () => {
+  vi.useFakeTimers()
+  try {
+    const { coordinator, output, run, candidate, news } = openRecorder()
+    await run('start')
+    news()
+    output.diagnostics.mockReturnValueOnce({ isFileNearlyFull: true })
+    output.segment.mockImplementation(async () => ({ candidate: candidate(), completion: Promise.resolve(part(1)) }))
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(news()).toEqual(['segmented', 'segment.completed'])
+    expect(coordinator.snapshot()).toMatchObject({ state: 'recording', lastResult: part(1) })
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
 test('a stop ends what is still being prepared, without a word of failure', async () => {
   const { output, run, news } = openRecorder()
   output.prepare.mockImplementation(

@@ -74,10 +74,11 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
   }
 
   /** A recording goes on where the machine is too slow for it. The operator hears of it while there is still something to save. */
-  function watchFrames({ profile }: RecordConfiguration): void {
+  function watch({ profile }: RecordConfiguration): void {
     const look = () => ({ frames: Number(adapter.diagnostics()['videoPackets']), at: performance.now() })
     let last = look()
     looks = setInterval(() => {
+      followDisk()
       const next = look()
       const due = ((next.at - last.at) / 1000) * profile.fps
       const error = next.frames - last.frames < due * LEAST_FRAMES ? FRAMES_LOST : ''
@@ -86,6 +87,12 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
       lastError = error
       tell({ type: 'record.snapshot.v1' })
     }, LOOK_MS)
+  }
+
+  /** Goes on in another file before the disk takes no more of this one. What fails is tried again with the next look. */
+  function followDisk(): void {
+    if (adapter.diagnostics()['isFileNearlyFull'] !== true) return
+    commands.run(segment).catch((error: unknown) => console.error('[LYR2 RECORD SEGMENT FAILED]', errorMessage(error)))
   }
 
   function endWatch(): void {
@@ -123,7 +130,7 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
       candidate = await adapter.prepare({ ...configuration, ...scene })
       await adapter.commit(candidate)
       state = 'recording'
-      watchFrames(configuration)
+      watch(configuration)
       tell({ type: 'record.started.v1' })
     } catch (error) {
       candidate = undefined
