@@ -2,6 +2,7 @@ import { createShutdownSequence } from '#application/core/shutdown-sequence.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import { PAGE_SHUTDOWN_STEPS } from '../page-plan.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
+import type { ProjectShellSnapshot } from '../project/project-shell-read-model.ts'
 import { cancelStudioDialogs } from '../toolkit/studio-dialog.ts'
 import { createEndingCover } from '../window/ending-cover.ts'
 
@@ -26,6 +27,15 @@ interface CloseRequest {
   readonly token: string
 }
 
+async function until(root: PageRoot, isSo: (project: ProjectShellSnapshot) => boolean): Promise<void> {
+  const { subscribe } = root.need('projectReadModel')
+  let stop = () => {}
+  await new Promise<void>((resolve) => {
+    stop = subscribe((project) => isSo(project) && resolve())
+  })
+  stop()
+}
+
 function installClosing(root: PageRoot): void {
   const { lifecycle } = root.bridge
   const closing = root.provide('closing', { requested: false })
@@ -38,6 +48,8 @@ function installClosing(root: PageRoot): void {
 
   async function decide({ token }: CloseRequest): Promise<void> {
     let approved = false
+    // A page that has only just come, or come back, has yet to hear what would be lost.
+    await until(root, ({ projectId }) => projectId !== null)
     try {
       approved = await root
         .need('projectShell')
@@ -69,14 +81,7 @@ function installClosing(root: PageRoot): void {
 }
 
 /** Unsaved work of the last run is open already while its sources are still on their way back. */
-async function untilRestored(root: PageRoot): Promise<void> {
-  const { subscribe } = root.need('projectReadModel')
-  let stop = () => {}
-  await new Promise<void>((resolve) => {
-    stop = subscribe(({ runtimeStatus }) => runtimeStatus !== 'restoring' && resolve())
-  })
-  stop()
-}
+const untilRestored = (root: PageRoot) => until(root, ({ runtimeStatus }) => runtimeStatus !== 'restoring')
 
 async function resumeUnfinished(root: PageRoot, onlyPage: boolean): Promise<void> {
   const kept: unknown = await root.bridge.lifecycle.unfinishedWork()
