@@ -13,10 +13,13 @@ export interface WaitingFiles {
 
 /**
  * Knows what all trays together are still adding: work of the operator that no save could take along yet. `whenOpened` settles
- * when no other project is being opened: every import would disturb the opening.
+ * when no other project is being opened: every import would disturb the opening. `getSession` names the open project.
  */
-export function createMaterialsUnderWay(whenOpened: () => Promise<unknown> = async () => {}) {
-  const lists = new Map<symbol, WaitingFiles>()
+export function createMaterialsUnderWay(
+  whenOpened: () => Promise<unknown> = async () => {},
+  getSession: () => string | null = () => null,
+) {
+  const lists = new Map<symbol, { readonly session: string | null; readonly files: WaitingFiles }>()
   const listeners = new Set<() => void>()
   let failures: MaterialImportFailure[] = []
   let waiters: ((failures: readonly MaterialImportFailure[]) => void)[] = []
@@ -25,13 +28,18 @@ export function createMaterialsUnderWay(whenOpened: () => Promise<unknown> = asy
     for (const listener of listeners) listener()
   }
 
+  /** A film for the project before this one may still be read: that is no work of the open one. */
+  const waiting = (): readonly WaitingFiles[] =>
+    [...lists.values()].flatMap(({ session, files }) => (session === getSession() ? [files] : []))
+  const isBusy = () => waiting().length > 0
+
   return Object.freeze({
     whenOpened,
-    isBusy: () => lists.size > 0,
-    waiting: (): readonly WaitingFiles[] => [...lists.values()],
+    isBusy,
+    waiting,
     /** Settles when nothing is left, with all that could not be added since the first of it began. */
     whenDone: (): Promise<readonly MaterialImportFailure[]> =>
-      new Promise((resolve) => (lists.size > 0 ? waiters.push(resolve) : resolve([]))),
+      new Promise((resolve) => (isBusy() ? waiters.push(resolve) : resolve([]))),
     /** Called with every change of what waits. */
     subscribe(listener: () => void): () => void {
       listeners.add(listener)
@@ -39,19 +47,22 @@ export function createMaterialsUnderWay(whenOpened: () => Promise<unknown> = asy
     },
     begin(place: Pick<WaitingFiles, 'catalogScope' | 'pageId'>, locations: readonly string[]) {
       const key = Symbol('list')
-      if (lists.size === 0) failures = []
+      const session = getSession()
+      if (!isBusy()) failures = []
       const left = (rest: readonly string[], isFirstBegun = false) => {
-        lists.set(key, { ...place, locations: rest, isFirstBegun })
+        lists.set(key, { session, files: { ...place, locations: rest, isFirstBegun } })
         tell()
       }
       left(locations)
       return {
         left,
-        failed: (failure: MaterialImportFailure) => void failures.push(failure),
+        failed(failure: MaterialImportFailure): void {
+          if (session === getSession()) failures.push(failure)
+        },
         end(): void {
           lists.delete(key)
           tell()
-          if (lists.size > 0) return
+          if (isBusy()) return
           for (const resolve of waiters) resolve(failures)
           waiters = []
         },

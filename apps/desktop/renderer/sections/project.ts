@@ -152,7 +152,7 @@ export const projectSection: PageSection = {
       root.atShutdown('interface', 91, () => model.dispose())
       root.provide(
         'materialsUnderWay',
-        createMaterialsUnderWay(() => root.need('projectShell').whenOpened()),
+        createMaterialsUnderWay(() => root.need('projectShell').whenOpened(), model.session),
       )
     },
     15: (root) => root.provide('projectView', createDomProjectShellView(root.document, root.need('projectReadModel').material)),
