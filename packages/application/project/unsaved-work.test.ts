@@ -16,7 +16,11 @@ function setUp(stored: UnsavedWork | null = null) {
       resume: () => tell({ type: 'project.created.v1' }),
       subscribe: () => () => {},
     },
-    coordinator: { snapshot: () => project, subscribe: (listener) => ((tell = listener as typeof tell), () => {}) },
+    coordinator: {
+      snapshot: () => project,
+      subscribe: (listener) => ((tell = listener as typeof tell), () => void (tell = () => {})),
+      hasUnsavedChanges: () => false,
+    },
     file: {
       load: async () => stored,
       async save(work) {
@@ -56,4 +60,13 @@ test('work that can not be kept is told once', async () => {
     await settled()
   }
   expect(onFailure).toHaveBeenCalledOnce()
+})
+
+test('a save that ends only while the studio does leaves nothing to bring back', async () => {
+  const { keeper, saved, settled, tell } = setUp()
+  await keeper.finish({ decided: false })
+  saved.length = 0
+  tell('project.saved.v1')
+  await settled()
+  expect(saved).toEqual([null])
 })

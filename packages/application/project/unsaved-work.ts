@@ -4,7 +4,7 @@ import type { ProjectStateCoordinator } from './project-state-coordinator.ts'
 
 export interface UnsavedWorkKeeperOptions {
   readonly service: Pick<ProjectApplicationService, 'unsavedWork' | 'resume' | 'subscribe'>
-  readonly coordinator: Pick<ProjectStateCoordinator, 'snapshot' | 'subscribe'>
+  readonly coordinator: Pick<ProjectStateCoordinator, 'snapshot' | 'subscribe' | 'hasUnsavedChanges'>
   readonly file: {
     load(): Promise<UnsavedWork | null>
     save(work: UnsavedWork): Promise<unknown>
@@ -38,11 +38,13 @@ export function createUnsavedWorkKeeper({
     if (coordinator.snapshot()) await file.remove()
   }
 
+  const hasUnfinished = () => Object.keys(unfinished).length > 0
+
   function keep(): Promise<void> {
     clearTimeout(timer)
     timer = undefined
     return writes.run(async () => {
-      const hasMore = Object.keys(unfinished).length > 0
+      const hasMore = hasUnfinished()
       const work = coordinator.snapshot() && service.unsavedWork({ hasMore })
       if (work) await file.save({ ...work, ...(hasMore && { unfinished }) })
       else await forget()
@@ -86,12 +88,18 @@ export function createUnsavedWorkKeeper({
     isOver = true
     for (const end of subscriptions) end()
     clearTimeout(timer)
+    // A save that is still being written may yet take all of it along.
+    coordinator.subscribe(({ type }) => {
+      if (type === 'project.saved.v1' && !hasUnfinished() && !coordinator.hasUnsavedChanges()) writes.run(forget).catch(onFailure)
+    })
     await (decided ? writes.run(forget) : keep())
   }
 
   return Object.freeze({
     resume,
     finish,
+    /** Settles when the last word has reached the disk. */
+    whenKept: writes.whenEmpty,
     unfinished: () => unfinished,
     /** Null for a part that has nothing left. */
     keepUnfinished(part: string, value: unknown): void {

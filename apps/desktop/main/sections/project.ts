@@ -138,7 +138,9 @@ function buildService(root: Root): void {
       'Несохранённая работа не переживёт сбоя: её копия не записывается. Проверьте место на диске и сохраните проект.'
     service.warn('UNSAVED_WORK_NOT_KEPT', message)
   }
-  root.provide('unsavedWork', createUnsavedWorkKeeper({ service, coordinator, file, onFailure }))
+  const keeper = root.provide('unsavedWork', createUnsavedWorkKeeper({ service, coordinator, file, onFailure }))
+  // The last save has ended only now.
+  root.atShutdown('project', 2, keeper.whenKept)
 }
 
 export const projectSection: MainSection = {
