@@ -10,13 +10,15 @@ function display(id: number, x: number, width = 1920): Display {
 
 const desk = display(1, 0)
 const hall = display(2, 1920, 1280)
+const laptop = { ...hall, internal: true }
 
 test.each([
   ['lies wholly on one', { x: 2000, y: 0, width: 100, height: 100 }, hall],
   ['lies mostly on one', { x: 1500, y: 0, width: 800, height: 100 }, desk],
   ['lies beside all', { x: 4000, y: 0, width: 100, height: 100 }, hall],
+  ['lies where a laptop shows the same', hall.bounds, hall],
 ])('a rectangle that %s belongs to it or to the nearest', (_, rectangle, expected) => {
-  expect(matchingDisplay([desk, hall], rectangle)).toBe(expected)
+  expect(matchingDisplay([desk, laptop, hall], rectangle)).toBe(expected)
 })
 
 test('tells what came, went and changed, and still answers when the last cable is out', async () => {

@@ -21,12 +21,16 @@ function distance(a: Rectangle, b: Rectangle): number {
   return Math.hypot(x, y)
 }
 
-/** The display that holds most of the rectangle, or the nearest when it lies beside all of them. */
+/**
+ * The display that holds most of the rectangle, or the nearest when it lies beside all of them. Where several show the same it is
+ * that of the audience.
+ */
 export function matchingDisplay(displays: readonly Display[], rectangle: Rectangle): Display | undefined {
   return displays.toSorted(
     (a, b) =>
       sharedArea(b.bounds, rectangle) - sharedArea(a.bounds, rectangle) ||
-      distance(a.bounds, rectangle) - distance(b.bounds, rectangle),
+      distance(a.bounds, rectangle) - distance(b.bounds, rectangle) ||
+      Number(a.internal) - Number(b.internal),
   )[0]
 }
 

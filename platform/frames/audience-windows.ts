@@ -62,8 +62,9 @@ export function createAudienceWindows(options: AudienceWindowsOptions) {
   }
 
   function place(windowId: number, bounds: Rectangle): void {
-    // Where the operator works his own windows must be able to come to the front.
-    if (displayAt(bounds).primary) {
+    // Where the operator works his own windows must be able to come to the front, also while another display repeats his.
+    const { primary, internal } = displayAt(bounds)
+    if (primary || internal) {
       void giveWay(windowId, bounds)
       return
     }
