@@ -10,6 +10,7 @@ const device = (kind: MediaDevice['kind'], deviceId: string, groupId: string, la
 const now = [
   device('videoinput', 'new id', 'new group', 'Камера'),
   device('videoinput', 'its id', 'its group', 'Карта'),
+  device('videoinput', 'first', 'webcam', 'Webcam (046d:0825)'),
   device('audioinput', 'default', 'new group'),
   device('audioinput', 'own', 'new group'),
   device('audioinput', 'desk', 'mixer'),
@@ -21,6 +22,8 @@ test.each([
   [{ captureId: 'old', deviceGroupId: 'old group', deviceLabel: 'Камера' }, { audioGroupId: 'old group' }, ['new id', 'own']],
   [{ captureId: 'old', deviceLabel: 'Другая' }, { audioGroupId: 'mixer' }, [undefined, 'desk']],
   [{ captureId: 'its id', deviceGroupId: 'its group', deviceLabel: 'Камера' }, {}, ['new id', undefined]],
+  [{ captureId: 'first', deviceLabel: 'USB Video (534d:2109)' }, {}, [undefined, undefined]],
+  [{ captureId: 'first', deviceLabel: 'UVC Camera (046d:0825)' }, {}, ['first', undefined]],
 ])('the source %o with the sound %o means %o', (source, settings, expected) => {
   const material = testMaterial('camera', 'capture', { source: { uri: '', captureKind: 'device', ...source }, settings })
   const { video, audio } = resolveCaptureDevicePair(now, material)

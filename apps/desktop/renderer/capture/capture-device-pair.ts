@@ -12,6 +12,9 @@ export interface CaptureDevicePair {
 /** Stand for the system's choice, not for a device. */
 const PSEUDO_DEVICES: readonly string[] = ['default', 'communications']
 
+/** The browser writes the maker and model of USB devices behind their names. */
+const modelOf = (label: string) => /\([\da-f]{4}:[\da-f]{4}\)$/i.exec(label)?.[0]
+
 /** Finds the camera and the microphone that a material means, also after they came back under other ids. */
 export function resolveCaptureDevicePair(
   devices: readonly MediaDevice[],
@@ -21,7 +24,9 @@ export function resolveCaptureDevicePair(
   const cameras = devices.filter(({ kind }) => kind === 'videoinput')
   // Ids go by the order in which cameras were plugged in: another one may have that of this one now.
   const alike = deviceLabel ? cameras.filter(({ label }) => label === deviceLabel) : []
-  const possible = alike.length > 0 ? alike : cameras
+  const model = modelOf(deviceLabel)
+  const isOther = ({ label }: MediaDevice) => model !== undefined && (modelOf(label) ?? model) !== model
+  const possible = alike.length > 0 ? alike : cameras.filter((camera) => !isOther(camera))
   const video =
     possible.find(({ deviceId }) => deviceId === captureId) ??
     (deviceGroupId ? possible.find(({ groupId }) => groupId === deviceGroupId) : undefined) ??
