@@ -45,7 +45,7 @@ beforeAll(() => {
 function playDesk(cameras: readonly Camera[], options: object = {}) {
   const devices = new Set<Camera>()
   const tracks: PlayedTrack[] = []
-  const followers = { setHint: vi.fn(), recovered: vi.fn() }
+  const followers = { setHint: vi.fn(), recovered: vi.fn(), soundRecovered() {} }
   const list = () => Array.from(devices, (camera) => ({ ...camera, kind: 'videoinput', groupId: '' }) as MediaDeviceInfo)
   const acquisition = createCaptureAcquisition({
     document,
@@ -144,5 +144,26 @@ test('a DeckLink card is asked for again when its adapter was too slow', async (
   const { acquisition, materials } = playDesk([{ deviceId: 'decklink:1', label: 'DeckLink' }], { deckLink })
   await expect(acquisition.acquire(materials[0]!)).rejects.toThrow('не ответил')
   await vi.waitFor(() => expect(list).toHaveBeenCalledTimes(2))
+  acquisition.dispose()
+})
+
+test('a camera is not heard by a microphone that was chosen for it and taken back', async () => {
+  const camera = { deviceId: 'stage', label: 'Сцена' }
+  const devices = [
+    { ...camera, kind: 'videoinput', groupId: '' },
+    { kind: 'audioinput', deviceId: 'desk', groupId: '', label: 'Пульт' },
+  ] as MediaDeviceInfo[]
+  const getUserMedia = async ({ video }: MediaStreamConstraints) => {
+    const track = Object.assign(new PlayedTrack({ camera }), { kind: video ? 'video' : 'audio' })
+    return new MediaStream([track as unknown as MediaStreamTrack])
+  }
+  const { acquisition, materials } = playDesk([camera], { mediaDevices: { getUserMedia, enumerateDevices: async () => devices } })
+  const silent = materials[0]!
+  const { stream } = await acquisition.acquire(silent)
+  acquisition.materials.set(silent.id, { ...silent, settings: { audioDeviceId: 'desk' } })
+  acquisition.checkDevices(devices)
+  await vi.waitFor(() => expect(stream?.getAudioTracks()).toHaveLength(1))
+  acquisition.materials.set(silent.id, silent)
+  expect((await acquisition.acquire(silent)).stream?.getAudioTracks()).toHaveLength(0)
   acquisition.dispose()
 })

@@ -357,6 +357,13 @@ export function createCaptureAcquisition({
     for (const track of liveSounds(stream)) track.addEventListener('ended', () => checkSound(material, capture))
   }
 
+  /** Its microphone may have been chosen since the camera was opened. */
+  function hear(material: Material, capture: AcquiredCapture, stream: MediaStream): void {
+    capture.key = keyOf(captureSourceOf(material).captureId, material)
+    watchSound(material, capture, stream)
+    followers.soundRecovered(material.id, stream)
+  }
+
   function checkSound(material: Material, capture: AcquiredCapture): void {
     bringSoundBack(material, capture)
       .catch((error: unknown) => console.error('[LYR2 CAPTURE AUDIO]', error))
@@ -374,8 +381,7 @@ export function createCaptureAcquisition({
     if (!stream || !isMissing()) return stopTracks(opened)
     for (const track of stream.getAudioTracks()) stream.removeTrack(track)
     for (const track of opened.getAudioTracks()) stream.addTrack(track)
-    watchSound(material, capture, opened)
-    followers.soundRecovered(material.id, stream)
+    hear(now, capture, stream)
   }
 
   function attachRecovery(material: Material, capture: AcquiredCapture, own: number): void {
@@ -406,9 +412,7 @@ export function createCaptureAcquisition({
         capture.windowIdentity = windowIdentity ?? capture.windowIdentity
         capture.preparedVideo = undefined
         for (const track of before?.getVideoTracks() ?? []) track.stop()
-        if (!bringsSound) return
-        watchSound(now(), capture, next)
-        followers.soundRecovered(id, next)
+        if (bringsSound) hear(now(), capture, next)
       },
       onRetry: (error) => followers.setHint(id, error),
       onUnavailable() {

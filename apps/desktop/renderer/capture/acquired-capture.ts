@@ -8,7 +8,7 @@ import type { CaptureVideoContinuity } from './capture-video-continuity.ts'
 /** The one live source of a capture material. It stays the same while its streams come and go. */
 export interface AcquiredCapture {
   /** What is captured, with which microphone. */
-  readonly key: string
+  key: string
   captureId: string
   /** Of a DeckLink card, whatever its material is called by. */
   deckLinkId?: string | undefined
