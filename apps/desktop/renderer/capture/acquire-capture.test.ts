@@ -125,6 +125,16 @@ test('a camera that another program has is asked for again by itself, and says m
   acquisition.dispose()
 })
 
+test('a camera that no longer keeps to its mode, as in the dark, goes on air all the same', async () => {
+  const camera = { deviceId: 'stage', label: 'Сцена' }
+  const { acquisition, materials, devices } = playDesk([camera])
+  devices.add(camera)
+  const slow = { ...materials[0]!, settings: { captureMode: { width: 1920, height: 1080, fps: 30 } } }
+  await expect(acquisition.acquire(slow, { modeUpdate: true })).rejects.toMatchObject({ code: 'CAPTURE_MODE_UNAVAILABLE' })
+  await expect(acquisition.acquire(slow)).resolves.toMatchObject({ unavailable: false })
+  acquisition.dispose()
+})
+
 test('a DeckLink card goes on air without the microphone that another program has', async () => {
   const { acquisition, materials } = playDesk([{ deviceId: 'decklink:1', label: 'DeckLink' }], {
     mediaDevices: {

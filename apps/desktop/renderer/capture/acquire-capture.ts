@@ -55,6 +55,7 @@ export interface CaptureAcquisitionOptions {
 }
 
 export interface AcquireOptions {
+  /** The operator has just chosen the mode. */
   readonly modeUpdate?: boolean
   readonly signal?: AbortSignal
 }
@@ -154,8 +155,7 @@ export function createCaptureAcquisition({
     readonly others?: readonly string[]
   }
 
-  interface DeviceOpening {
-    readonly signal?: AbortSignal | undefined
+  interface DeviceOpening extends AcquireOptions {
     /** What is being brought back: its sound goes on. */
     readonly retained?: AcquiredCapture
   }
@@ -192,8 +192,8 @@ export function createCaptureAcquisition({
 
   const cameraOf = ({ stream, captureId }: AcquiredCapture) => liveTrack(stream)?.getSettings().deviceId ?? captureId
 
-  async function openDevice(material: Material, mode: CaptureMode | null, opening: DeviceOpening = {}): Promise<OpenedDevice> {
-    const { signal, retained } = opening
+  async function openDevice(material: Material, mode: CaptureMode | null, opening: DeviceOpening): Promise<OpenedDevice> {
+    const { signal, retained, modeUpdate } = opening
     const card = isDeckLinkCaptureSource(material.source) ? await deckLink.resolve(material) : null
     if (card) return openDeckLink(material, card, opening)
     const devices = await mediaDevices.enumerateDevices()
@@ -215,7 +215,8 @@ export function createCaptureAcquisition({
       .finally(release)
     const track = liveTrack(stream)
     try {
-      if (track) await verifyCameraCaptureMode(track, mode, { signal })
+      // Later it may give fewer pictures, as cameras do in the dark, and is needed all the same.
+      if (track && modeUpdate) await verifyCameraCaptureMode(track, mode, { signal })
       return { stream, captureId: video.deviceId, others: camerasBeside(video.deviceId, devices) }
     } catch (error) {
       stopTracks(stream)
@@ -462,18 +463,18 @@ export function createCaptureAcquisition({
     if (lacksSound(material, capture)) checkSound(material, capture)
   }
 
-  async function openSource(material: Material, own: number, signal: AbortSignal | undefined) {
+  async function openSource(material: Material, own: number, options: AcquireOptions) {
     const { captureId, captureKind } = captureSourceOf(material)
     if (captureKind !== 'device') return openPicture(material, own)
     const release = occupy([captureId])
     try {
-      return { ...(await openDevice(material, captureModeOf(material), { signal })), windowIdentity: null }
+      return { ...(await openDevice(material, captureModeOf(material), options)), windowIdentity: null }
     } finally {
       release()
     }
   }
 
-  async function acquireFresh(material: Material, { modeUpdate, signal }: AcquireOptions): Promise<AcquiredCapture> {
+  async function acquireFresh(material: Material, options: AcquireOptions): Promise<AcquiredCapture> {
     const own = epoch
     const known = captures.get(material.id)
     if (known?.key === keyOf(captureSourceOf(material).captureId, material)) {
@@ -485,11 +486,11 @@ export function createCaptureAcquisition({
       // Somebody else may have sent its browser to another page.
       const isThere = captureSourceOf(material).captureKind !== 'browser' || (await openPage(material)) === known.captureId
       if (isLive(known) && isThere) {
-        if (modeUpdate) await changeMode(material, known, signal, own)
+        if (options.modeUpdate) await changeMode(material, known, options.signal, own)
         return known
       }
     }
-    const opened = await openSource(material, own, signal)
+    const opened = await openSource(material, own, options)
     if (!isEpoch(own) || !materials.has(material.id)) {
       stopTracks(opened.stream)
       throw replaced()
