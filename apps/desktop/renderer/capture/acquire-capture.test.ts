@@ -78,6 +78,15 @@ test('a card that is plugged in after the project was opened brings its pictures
   acquisition.dispose()
 })
 
+test('a camera that two stages ask for in the same moment is opened once', async () => {
+  const camera = { deviceId: 'stage', label: 'Сцена' }
+  const { acquisition, materials, devices, tracks } = playDesk([camera])
+  devices.add(camera)
+  await Promise.all([1, 2].map(() => acquisition.acquire(materials[0]!)))
+  expect(tracks).toHaveLength(1)
+  acquisition.dispose()
+})
+
 test('a camera that was unplugged is not replaced by another of its kind', async () => {
   const cameras = ['left', 'right'].map((deviceId) => ({ deviceId, label: 'Камера' }))
   const { acquisition, materials, devices, list, tracks, followers } = playDesk(cameras)

@@ -525,7 +525,8 @@ export function createCaptureAcquisition({
     const key = [own, material.id, captureSourceOf(material).captureId, audioOf(material)].join(':')
     const running = pending.get(key)
     if (running && !options.modeUpdate) return running
-    await running?.catch(() => undefined)
+    // With nothing to wait for there is no pause: whoever asks in the same moment would open the source a second time.
+    if (running) await running.catch(() => undefined)
     const acquiring = acquireFresh(material, options)
     pending.set(key, acquiring)
     try {
