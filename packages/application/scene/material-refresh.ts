@@ -11,8 +11,13 @@ export interface MaterialRefreshOptions {
 
 /** Brings a changed material to every surface that shows it. */
 export function createMaterialRefresh({ getProject, scenes }: MaterialRefreshOptions) {
+  /** What has not come anew yet, as with a source that is away: of these the stages still show an old picture. */
+  const awaited = new Set<string>()
+
   async function refreshOneMaterial(materialId: string): Promise<void> {
+    awaited.add(materialId)
     for (const scene of scenes()) await scene.refreshMaterial(materialId)
+    awaited.delete(materialId)
   }
 
   /** With all compositions that it is a part of. */
@@ -21,14 +26,9 @@ export function createMaterialRefresh({ getProject, scenes }: MaterialRefreshOpt
     for (const id of compositionsUsing(getProject(), [materialId])) await refreshOneMaterial(id)
   }
 
-  /** What has not come anew yet: of these the stages still show the last picture that the page gave before it went. */
-  const awaited = new Set<string>()
-
   function revive(materialId: string): void {
-    awaited.add(materialId)
-    whileLate(() => refreshMaterial(materialId)).then(
-      () => awaited.delete(materialId),
-      (error: unknown) => console.error('[LYR2 MATERIAL RESTORE]', materialId, error),
+    whileLate(() => refreshMaterial(materialId)).catch((error: unknown) =>
+      console.error('[LYR2 MATERIAL RESTORE]', materialId, error),
     )
   }
 
@@ -42,9 +42,9 @@ export function createMaterialRefresh({ getProject, scenes }: MaterialRefreshOpt
       const own = project?.workspace.materials.filter((material) => material.kind === kind && shown.has(material.id)) ?? []
       for (const { id } of own) revive(id)
     },
-    /** A source is there now, and may have been away when its page came back. */
+    /** A source is there now, and may have been away when it was to come anew, by itself or within a composition. */
     reviveLate(materialId: string): void {
-      if (awaited.has(materialId)) revive(materialId)
+      for (const id of [materialId, ...compositionsUsing(getProject(), [materialId])]) if (awaited.has(id)) revive(id)
     },
   })
 }
