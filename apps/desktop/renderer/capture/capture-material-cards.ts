@@ -167,6 +167,8 @@ export function createCaptureMaterialCards({
     refresh(material: Material): boolean {
       const card = cards.get(material.id)
       if (card) drawText(card, material)
+      // Another microphone may have been chosen in place of the one that is away, or none.
+      if (card && problems.get(material.id) === NO_MICROPHONE) tell(card, silenceOf(material.id))
       return card !== undefined
     },
     repaint(materialId: string): void {
