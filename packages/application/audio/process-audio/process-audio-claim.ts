@@ -92,6 +92,10 @@ export function claimOf(wish: ClaimWish, ownerCoalitionId: string): ProcessAudio
 
 export const hasEnabledClaim = ({ claims }: ProcessAudioEntry) => [...claims.values()].some(({ enabled }) => enabled)
 
+export const isMaterialClaim = ({ automatic, bus }: ProcessAudioClaim) => automatic && bus === 'material'
+/** Whether the sound of the screen comes without it. */
+export const hasMaterialClaim = ({ claims }: ProcessAudioEntry) => [...claims.values()].some(isMaterialClaim)
+
 /** Whether its material stands on an output, though maybe muted. */
 export const isOnAir = ({ claims }: ProcessAudioEntry) =>
   [...claims.values()].some(({ enabled, takesOutput }) => enabled || takesOutput)

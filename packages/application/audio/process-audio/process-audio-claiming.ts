@@ -6,6 +6,7 @@ import { isSilentPage } from './page-states.ts'
 import {
   claimOf,
   hasEnabledClaim,
+  isMaterialClaim,
   isOnAir,
   ownerRootOf,
   type ClaimWish,
@@ -29,7 +30,6 @@ export interface ProcessAudioClaimingOptions {
 const SCREEN_NAME = 'Звук всего экрана'
 const GONE = new Set(['AUDIO_PROCESS_NOT_READY', 'AUDIO_PROCESS_REPLACED', 'AUDIO_PROCESS_EXITED'])
 
-const isMaterialClaim = ({ automatic, bus }: ProcessAudioClaim) => automatic && bus === 'material'
 /** Materials go on air while the page stands still, and nobody asks for their sound a second time. */
 const comesWithPage = ({ automatic }: ProcessAudioClaim, error: unknown) => automatic && isSilentPage(error)
 

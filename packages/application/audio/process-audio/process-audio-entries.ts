@@ -4,7 +4,7 @@ import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import type { StreamSceneMode } from '#contracts/scene/scene-activation.ts'
 import type { PcmPort } from '#ports/audio/process-audio.ts'
 import type { PageStates } from './page-states.ts'
-import { isOnAir, type ProcessAudioEntry, wantsSuppression } from './process-audio-claim.ts'
+import { hasMaterialClaim, isOnAir, type ProcessAudioEntry, wantsSuppression } from './process-audio-claim.ts'
 import { processAudioRecord } from './process-audio-record.ts'
 import { uniqueProcesses } from './process-family.ts'
 import type { SoundProcessLink } from './sound-process-link.ts'
@@ -15,10 +15,6 @@ export interface ProcessAudioEntriesOptions {
   readonly createMessageChannel: () => { readonly port1: PcmPort; readonly port2: PcmPort }
   readonly report: (error: unknown) => void
 }
-
-const hasMaterialClaim = ({ claims }: ProcessAudioEntry) =>
-  [...claims.values()].some(({ automatic, bus }) => automatic && bus === 'material')
-const isManaged = ({ claims }: ProcessAudioEntry) => [...claims.values()].some(({ automatic }) => automatic)
 
 /** Every captured source, its capture in the sound process and its place in the page's mixer. To be used by one job at a time. */
 export function createProcessAudioEntries(options: ProcessAudioEntriesOptions) {
@@ -110,7 +106,7 @@ export function createProcessAudioEntries(options: ProcessAudioEntriesOptions) {
   async function publish(changed: readonly ProcessAudioEntry[]): Promise<void> {
     for (const entry of changed)
       if (entry.screenCapture && !entry.started && entry.error === null && isOnAir(entry)) await start(entry)
-    const followers = changed.some(({ screenCapture }) => screenCapture) ? all().filter((entry) => !isManaged(entry)) : []
+    const followers = changed.some(({ screenCapture }) => screenCapture) ? all().filter((entry) => !hasMaterialClaim(entry)) : []
     const touched = [...new Set([...changed, ...followers])].filter(({ id }) => entries.has(id))
     const silentFirst = touched.toSorted((a, b) => Number(recordOf(a).enabled) - Number(recordOf(b).enabled))
     for (const entry of silentFirst) await sendState(entry)

@@ -412,6 +412,21 @@ test('a program that is heard with the screen is heard by itself while the scree
   expect(heard()).toEqual(['program 10', 'program 20'])
 })
 
+test('a window on Program is not heard twice while the sound of the screen is on, and by itself before and after', async () => {
+  const { manager } = openManager()
+  const setScreen = (enabled: boolean) => manager.setIndependentCapture({ materialId: 'screen', screenCapture: true, enabled })
+  const heard = () => manager.snapshot().flatMap(({ enabled, name }) => (enabled ? [name] : []))
+  const findOwner = async () => ({ pid: 20, name: 'Browser' })
+  const wish = { materialId: 'm', surface: 'program', settings: {}, findOwner, isCurrent: () => true } as const
+  const { processAudioToken } = await manager.prepareCapture(wish)
+  manager.showCaptures({ program: { kind: 'capture', processAudioToken } } as never)
+  await vi.waitFor(() => expect(heard()).toEqual(['Browser']))
+  await setScreen(true)
+  expect(heard()).toEqual(['Звук всего экрана'])
+  await setScreen(false)
+  expect(heard()).toEqual(['Browser'])
+})
+
 test('the fader of a captured window acts at once, and only its newest place counts', async () => {
   const { manager, log, state } = openManager()
   await manager.setIndependentCapture({ materialId: 'm', pid: 10, enabled: true, settings: { volume: 100 } })

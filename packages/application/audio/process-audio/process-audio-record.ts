@@ -8,7 +8,7 @@ import {
   physicalMaterialAudioDestination,
   streamAudioGroup,
 } from '#domain/audio/surface-audio-routes.ts'
-import type { ProcessAudioClaim, ProcessAudioEntry } from './process-audio-claim.ts'
+import { hasMaterialClaim, type ProcessAudioClaim, type ProcessAudioEntry } from './process-audio-claim.ts'
 
 export interface RecordContext {
   readonly entries: readonly ProcessAudioEntry[]
@@ -50,9 +50,7 @@ export function processAudioRecord(entry: ProcessAudioEntry, context: RecordCont
   // Nothing of the studio's own is in the sound of the screen, web pages included.
   const isApart = entry.screenCapture || entry.processes.some(({ ownProcess }) => ownProcess)
   const screens =
-    isApart || routed.some(({ automatic }) => automatic)
-      ? []
-      : entries.filter((one) => one.screenCapture && one.started && one.error === null)
+    isApart || hasMaterialClaim(entry) ? [] : entries.filter((one) => one.screenCapture && one.started && one.error === null)
   const screenClaims = screens.flatMap(({ claims: all }) => [...all.values()].filter(({ enabled }) => enabled))
   const isCarried = (destination: AudioDestinationId) =>
     MATERIAL_AUDIO_DESTINATIONS.some((one) => one === destination) &&
