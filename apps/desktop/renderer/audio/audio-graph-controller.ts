@@ -7,6 +7,7 @@ import { ownField } from '#contracts/core/shape.ts'
 import { isAdditionalDirection } from '#contracts/output/directions.ts'
 import type { StreamSceneMode } from '#contracts/scene/scene-activation.ts'
 import type { AudioGraphCoordinator } from '#application/audio/audio-graph-coordinator.ts'
+import type { PhysicalAudioNotice } from '#application/output/physical-audio-notices.ts'
 import { createBindingQueue } from './binding-queue.ts'
 import { createCaptureActivation } from './capture-activation.ts'
 import { createCaptureBindings } from './capture-bindings.ts'
@@ -31,6 +32,7 @@ export interface AudioGraphControllerOptions {
   readonly audioMaterialEvents: EventSource
   readonly captureEvents: EventSource
   readonly materialSettingsEvents: EventSource
+  readonly subscribeOutputs: (listener: (notice: PhysicalAudioNotice) => void) => () => void
   readonly idFactory: () => string
   readonly now: () => string
   readonly captureNodeOf?: (stream: MediaStream) => AudioNode | null
@@ -121,6 +123,11 @@ export function createAudioGraphController(options: AudioGraphControllerOptions)
       const audioRoutes = ownField(ownField(event, 'patch'), 'audioRoutes')
       if (event.type === 'material.settings.changed.v1' && audioRoutes !== undefined)
         followRoutes(String(ownField(ownField(event, 'material'), 'id')), audioRoutes)
+    }),
+    options.subscribeOutputs(({ id, material }) => {
+      // Of a closed output that is streamed it is told without this route.
+      const isHeard = material !== null && materialAudioRoutes(material.settings['audioRoutes']).air
+      logged(sources.setOutputHeard(id.replace(/:.*/, ''), isHeard))
     }),
   ]
 

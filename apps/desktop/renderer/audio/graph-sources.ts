@@ -40,6 +40,8 @@ export const levelOf = (settings: SoundSettings): number => {
 export function createGraphSources({ graph, idFactory, now }: GraphSourcesOptions) {
   const attached = new Set<string>()
   const roles = new Map<string, RouteRole>()
+  /** Further outputs that are off or show another program than their own. */
+  const silent = new Set<string>()
   let mode: StreamSceneMode = 'mirror'
 
   const send = (type: AudioCommand['type'], fields: object) =>
@@ -48,12 +50,14 @@ export function createGraphSources({ graph, idFactory, now }: GraphSourcesOption
   const sendStreamedOutput = () =>
     send(TYPES.streamOutput, isAdditionalDirection(mode) ? { outputId: outputAudioDestination(mode) } : {})
 
-  const applyRole = (sourceId: string, { surface, routes, gainDb }: RouteRole) =>
-    send(TYPES.sourceRoutes, {
+  const applyRole = (sourceId: string, { surface, routes, gainDb }: RouteRole) => {
+    const wanted = silent.has(surface) ? { ...routes, air: false } : routes
+    return send(TYPES.sourceRoutes, {
       sourceId,
-      routes: materialAudioRoutesForScene(routes, { surface, streamMode: mode }),
+      routes: materialAudioRoutesForScene(wanted, { surface, streamMode: mode }),
       routeMix: materialAudioRouteMix(surface, gainDb),
     })
+  }
 
   /** It counts at once, for whoever changes the mode meanwhile. */
   async function setRole(sourceId: string, role: RouteRole): Promise<void> {
@@ -90,6 +94,12 @@ export function createGraphSources({ graph, idFactory, now }: GraphSourcesOption
       }),
     setLevel: (sourceId: string, settings: SoundSettings) => send(TYPES.level, { sourceId, level: levelOf(settings) }),
     setMuted: (sourceId: string, muted: boolean) => send(TYPES.mute, { sourceId, muted }),
+    /** The songs of a composition there play on, and are heard with its picture only, or by whoever streams it. */
+    async setOutputHeard(surface: string, isHeard: boolean): Promise<void> {
+      if (isHeard) silent.delete(surface)
+      else silent.add(surface)
+      for (const [sourceId, role] of roles) if (role.surface === surface) await applyRole(sourceId, role)
+    },
     mode: (): StreamSceneMode => mode,
     /** Recording and stream carry either the studio's program or one of their own. */
     async setMode(next: StreamSceneMode): Promise<void> {

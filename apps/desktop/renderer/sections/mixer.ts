@@ -148,6 +148,7 @@ function buildGraph(root: PageRoot): void {
     audioMaterialEvents: bridge.audioMaterialEvents,
     captureEvents: bridge.captureEvents,
     materialSettingsEvents: bridge.materialSettingsEvents,
+    subscribeOutputs: bridge.output.subscribeAudio,
     idFactory,
     now,
     captureNodeOf: deckLinkAudioNode,
