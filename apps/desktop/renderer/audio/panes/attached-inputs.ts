@@ -82,22 +82,28 @@ export function createAttachedInputs({ graph, runtime, streams }: AttachedInputs
     await stream.heard
   }
 
-  async function attach(input: HardwareAudioInput, device: HardwareAudioDevice): Promise<void> {
+  /** A device may take its time, and the operator moves the faders meanwhile: `loudness` tells where they are by then. */
+  async function attach(
+    input: HardwareAudioInput,
+    device: HardwareAudioDevice,
+    loudness: () => Pick<HardwareAudioInput, 'gainDb' | 'level'>,
+  ): Promise<void> {
     const { id } = input
     inputChannels(input.channels, device.channels)
     const stream = await streams.open(device.id)
     stream.users.add(id)
     try {
+      const { gainDb, level } = loudness()
       const channels = inputChannels(input.channels, stream.channels)
       const context = runtime.getProcessingContext()
       const selection = selectHardwareChannels(context, stream.receiver.node, channels, stream.channels)
-      const gain = new GainNode(context, { gain: inputGain(input.gainDb) })
+      const gain = new GainNode(context, { gain: inputGain(gainDb) })
       const analyser = new AnalyserNode(context, { fftSize: METER_SAMPLES })
       selection.node.connect(gain)
       gain.connect(analyser)
       const attachment = { stream, selection, gain, analyser }
       attached.set(id, attachment)
-      await enter(input, attachment)
+      await enter({ ...input, level }, attachment)
     } catch (error) {
       if (attached.has(id)) await detach(id).catch(() => undefined)
       else await streams.leave(stream, id)

@@ -13,6 +13,7 @@ const handle = vi.fn<(command: { readonly type: string; readonly level?: number 
 let stored: Record<string, unknown>
 let isMicrophoneOn = false
 let isBusy = true
+let opening = Promise.resolve()
 let controller: ReturnType<typeof createHardwareAudioInputController>
 
 const open = () =>
@@ -23,6 +24,7 @@ const open = () =>
       list: async () => ['desk', 'broken'].map((id) => ({ id, name: id, channels: 2 })) as never,
       async start(uid) {
         if (uid === 'broken' && isBusy) throw new Error('Пульт занят.')
+        await opening
         return { channels: 2 } as never
       },
       connect: async () => {},
@@ -61,6 +63,18 @@ test('a level that the mixer refuses keeps no later one from it', async () => {
   await vi.waitFor(() => expect(state().map(({ level }) => level)).toEqual([1, 0.5]))
   controller.setLevel('a', 0.25)
   await vi.waitFor(() => expect(state().map(({ level }) => level)).toEqual([0.25, 0.5]))
+})
+
+test('an input comes as loud as its fader was set while the desk took its time', async () => {
+  for (const id of ['a', 'b']) await controller.setEnabled(id, false)
+  let open = () => {}
+  opening = new Promise((resolve) => (open = resolve))
+  const enabled = controller.setEnabled('a', true)
+  controller.setLevel('a', 0.25)
+  await vi.waitFor(() => expect(state()[0]).toMatchObject({ level: 0.25 }))
+  open()
+  await enabled
+  expect(handle.mock.calls.flatMap(([{ level }]) => level ?? []).at(-1)).toBe(0.25)
 })
 
 test('inputs that can not be opened leave those that were there', async () => {

@@ -188,7 +188,7 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
     if (!input?.enabled || attached.has(input.id)) return
     refuseSecondMicrophone()
     const device = devices.find(({ id }) => id === input.deviceId)
-    if (device) await attached.attach(input, device)
+    if (device) await attached.attach(input, device, () => find(input.id) ?? input)
   }
 
   /** An input is heard while it is on and its device is there. */
