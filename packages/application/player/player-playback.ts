@@ -330,15 +330,20 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
     stop,
     endCrossfade,
     advance,
-    /** Silences the music at once, whatever file is being opened meanwhile: its disk may have to wake up. */
-    hush(trackId: string): void {
-      if (trackId !== state().activeTrackId) return
+    /**
+     * Silences the music at once, whatever file is being opened meanwhile: its disk may have to wake up. Answers whether the
+     * music is meant, and not a track beside it.
+     */
+    hush(trackId: string): boolean {
+      const { activeTrackId } = state()
+      if (activeTrackId !== null && activeTrackId !== trackId) return false
       silences++
       for (const id of sounds.openIds()) {
         const sound = sounds.of(id)
         // What fails here is told when the command has its turn.
         if (sound && trackOf(state(), id)?.status === 'playing') void Promise.resolve(decoder.pause(sound)).catch(() => undefined)
       }
+      return true
     },
     isFadingOut: (trackId: string): boolean => crossfade?.trackId === trackId,
 

@@ -40,7 +40,10 @@ function setUp({ files = ['a', 'b', 'c'], stored }: { readonly files?: readonly 
         return sound
       },
       release: (sound) => void (sound.state = 'released'),
-      play: act('play', (sound) => (sound.state = 'playing')),
+      async play(sound) {
+        await disk
+        act('play', () => (sound.state = 'playing'))(sound)
+      },
       pause: act('pause', (sound) => (sound.state = 'paused')),
       stop: (sound, isHeardOut) =>
         act(isHeardOut ? 'end' : 'stop', () => Object.assign(sound, { state: 'open', position: 0 }))(sound),
@@ -92,7 +95,7 @@ function setUp({ files = ['a', 'b', 'c'], stored }: { readonly files?: readonly 
     set: (patch: Partial<PlayerSettings>) => send('settings.update', { patch }),
     play: (trackId: string, more: object = {}) => send('play', { trackId, ...more }),
     refuse: (what?: string) => (refusal = what),
-    /** Files opened from now on wait until the function that it answers is called. */
+    /** Files opened or begun from now on wait until the function that it answers is called. */
     sleep(): () => void {
       let wakeUp = () => {}
       disk = new Promise((resolve) => (wakeUp = resolve))
@@ -318,6 +321,21 @@ test('silence and volume do not wait for a disk that wakes up, and what it was t
   wakeUp()
   await Promise.all(pressed)
   expect([player.playing(), player.track('a').status, player.service.snapshot().activeTrackId]).toEqual([[], 'ready', null])
+})
+
+test('who wants silence while the next song is just beginning does not hear that one either', async () => {
+  const player = setUp()
+  await player.add()
+  await player.play('a')
+  await player.send('seek', { trackId: 'b', position: 0 })
+  const wakeUp = player.sleep()
+  const ended = player.service.ended('a')
+  await new Promise(setImmediate)
+  const stopped = player.send('stop', { trackId: 'a' })
+  await new Promise(setImmediate)
+  wakeUp()
+  await Promise.all([ended, stopped])
+  expect([player.playing(), player.service.snapshot().activeTrackId]).toEqual([[], null])
 })
 
 test('a damaged set is taken over as far as it makes sense, but restored only whole', async () => {

@@ -354,9 +354,10 @@ export function createPlayerService<Sound extends DecodedSound, Timer>(options: 
   return Object.freeze({
     async handle(command: unknown): Promise<PlayerEvent> {
       return executor.run(deepCopy(validatePlayerCommand(command)), async (given) => {
-        if (given.type === TYPES.pause || given.type === TYPES.stop) playback.hush(given.trackId)
+        const isSilence = (given.type === TYPES.pause || given.type === TYPES.stop) && playback.hush(given.trackId)
         const isWanted = playback.wish()
-        const run = () => execute(given, isWanted)
+        // By its turn the next song may have begun. Who wants silence means that one as well.
+        const run = () => execute(isSilence ? { ...given, trackId: set.activeTrackId ?? given.trackId } : given, isWanted)
         // How loud it is has nothing to do with the files that others wait for.
         const event = await (given.type === TYPES.settings && !disposed ? run() : inTurn(run))
         if (!event) throw codedError('PLAYER_DISPOSED', 'Плеер закрыт.')
