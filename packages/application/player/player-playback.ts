@@ -79,8 +79,8 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
   /** The track whose automatic crossfade has been tried. */
   let crossed: string | null = null
   const endingSegments = new Set<string>()
-  /** Rises whenever the operator wants silence: what was about to begin before that does not. */
-  let silences = 0
+  /** Rises whenever the operator wants silence or names a song: what was about to begin before that does not. */
+  let wishes = 0
 
   const changeTrack = (trackId: string, fields: Partial<PlayerTrack>) => change(withTrack(state(), trackId, fields))
 
@@ -180,10 +180,11 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
     if (isStopped && old) changeTrack(old.id, { status: 'ready', position: 0 })
   }
 
-  /** Answers whether nobody has wanted silence since. */
-  function wish(): () => boolean {
-    const own = silences
-    return () => own === silences
+  /** Answers whether nobody has wanted silence or another song since. */
+  function wish({ isNew = false } = {}): () => boolean {
+    if (isNew) wishes++
+    const own = wishes
+    return () => own === wishes
   }
 
   async function start(trackId: string, kind: PlayerTransition, { from, isWanted = wish() }: StartOptions = {}): Promise<void> {
@@ -337,7 +338,7 @@ export function createPlayerPlayback<Sound extends DecodedSound, Timer>(options:
     hush(trackId: string): boolean {
       const { activeTrackId } = state()
       if (activeTrackId !== null && activeTrackId !== trackId) return false
-      silences++
+      wishes++
       for (const id of sounds.openIds()) {
         const sound = sounds.of(id)
         // What fails here is told when the command has its turn.

@@ -323,6 +323,18 @@ test('silence and volume do not wait for a disk that wakes up, and what it was t
   expect([player.playing(), player.track('a').status, player.service.snapshot().activeTrackId]).toEqual([[], 'ready', null])
 })
 
+test('who names another song while a disk wakes up does not hear the first one before it', async () => {
+  const { add, play, sleep, log, playing } = setUp()
+  await add()
+  await play('a')
+  const wakeUp = sleep()
+  const both = Promise.all([play('b'), play('c')])
+  wakeUp()
+  await both
+  expect(log).not.toContain('play b')
+  expect(playing()).toEqual(['a', 'c'])
+})
+
 test('who wants silence while the next song is just beginning does not hear that one either', async () => {
   const player = setUp()
   await player.add()
