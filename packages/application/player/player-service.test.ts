@@ -323,6 +323,17 @@ test('silence and volume do not wait for a disk that wakes up, and what it was t
   expect([player.playing(), player.track('a').status, player.service.snapshot().activeTrackId]).toEqual([[], 'ready', null])
 })
 
+test('the lists do not wait for a disk that wakes up', async () => {
+  const { add, play, send, sleep, track } = setUp()
+  await add()
+  const wakeUp = sleep()
+  const begun = play('a')
+  await send('track.mark', { trackId: 'b', used: true })
+  expect(track('b').used).toBe(true)
+  wakeUp()
+  await begun
+})
+
 test('who names another song while a disk wakes up does not hear the first one before it', async () => {
   const { add, play, sleep, log, playing } = setUp()
   await add()

@@ -8,7 +8,14 @@ import { PLAYER_COMMAND_TYPES as TYPES, validatePlayerCommand, type PlayerComman
 import type { PlayerFileAvailability } from '#contracts/player/player-files.ts'
 import { validatePlayerSettings, type PlayerSet, type PlayerTrack } from '#contracts/player/player-set.ts'
 import { validatePlayerTrackEdit } from '#contracts/player/player-track-edit.ts'
-import { editPlayerSet, homeOfGroup, moveIntoGroup, playlistMissing, trackMissing } from '#domain/player/edit-player-set.ts'
+import {
+  editPlayerSet,
+  homeOfGroup,
+  isPlayerSetEdit,
+  moveIntoGroup,
+  playlistMissing,
+  trackMissing,
+} from '#domain/player/edit-player-set.ts'
 import { EMPTY_PLAYER_SET, loadPlayerSet, MAIN_PLAYLIST, readableFileName } from '#domain/player/load-player-set.ts'
 import { playbackRange, playlistOf, putInOrder, trackOf, withPlaylist, withTrack } from '#domain/player/player-tracks.ts'
 import type { AudioGraphPort, DecodedSound, MediaPathResolverPort, PlayerDecoderPort } from '#ports/audio/audio-decoder.ts'
@@ -358,8 +365,9 @@ export function createPlayerService<Sound extends DecodedSound, Timer>(options: 
         const isWanted = playback.wish({ isNew: given.type === TYPES.play || given.type === TYPES.cuePlay })
         // By its turn the next song may have begun. Who wants silence means that one as well.
         const run = () => execute(isSilence ? { ...given, trackId: set.activeTrackId ?? given.trackId } : given, isWanted)
-        // How loud it is has nothing to do with the files that others wait for.
-        const event = await (given.type === TYPES.settings && !disposed ? run() : inTurn(run))
+        // How loud it is and how the lists look have nothing to do with the files that others wait for.
+        const isAtOnce = given.type === TYPES.settings || isPlayerSetEdit(given)
+        const event = await (isAtOnce && !disposed ? run() : inTurn(run))
         if (!event) throw codedError('PLAYER_DISPOSED', 'Плеер закрыт.')
         return event
       })

@@ -98,6 +98,8 @@ const EDITS = {
 
 type Edit = Command<keyof typeof EDITS>
 
+export const isPlayerSetEdit = ({ type }: PlayerCommand): boolean => Object.hasOwn(EDITS, type)
+
 /** The set with another order, other names or marks: no file is touched, and nothing sounds different. */
 export const editPlayerSet = (set: PlayerSet, command: Edit): PlayerSet =>
   (EDITS[command.type] as (set: PlayerSet, command: Edit) => PlayerSet)(set, command)
