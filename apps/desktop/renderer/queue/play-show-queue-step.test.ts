@@ -26,6 +26,8 @@ function setUp({ takes, during, failure = SCENE_SUPERSEDED }: Operator) {
   let program = 'before'
   const sent: string[] = []
   const committed: unknown[] = []
+  /** How many commands the scene had got each time that the song was moved. */
+  const movedAfter: number[] = []
   const quiet = { handle: async () => ({ ok: true }) }
   const playStep = createShowQueueStepPlayer({
     sceneCommands: {
@@ -38,7 +40,7 @@ function setUp({ takes, during, failure = SCENE_SUPERSEDED }: Operator) {
       },
     },
     videoCommands: quiet,
-    audioMaterialCommands: quiet,
+    audioMaterialCommands: { handle: async () => movedAfter.push(sent.length) },
     presentationCommands: quiet,
     overlays: undefined,
     operatorIsAnswered: async () => {},
@@ -57,7 +59,7 @@ function setUp({ takes, during, failure = SCENE_SUPERSEDED }: Operator) {
     programCommitted: (materialId) => committed.push(materialId),
     retainStepResource() {},
   }
-  return { sent, committed, play: () => playStep(step as unknown as ShowQueueStep, run) }
+  return { sent, committed, movedAfter, play: () => playStep(step as unknown as ShowQueueStep, run) }
 }
 
 test.each([SCENE_SUPERSEDED, 'SCENE_PREVIEW_CHANGED'])(
@@ -68,6 +70,12 @@ test.each([SCENE_SUPERSEDED, 'SCENE_PREVIEW_CHANGED'])(
     expect(sent).toEqual([ASSIGN, TAKE, ASSIGN, TAKE])
   },
 )
+
+test('a song stands at its beginning before it comes to Preview', async () => {
+  const { movedAfter, play } = setUp({})
+  await play()
+  expect(movedAfter[0]).toBe(0)
+})
 
 test.each([
   { during: ASSIGN, steps: [ASSIGN] },

@@ -116,6 +116,8 @@ export function createShowQueueStepPlayer(options: StepPlayerOptions) {
       await presentationCommands.handle(createPresentationOpenCommand({ ...stamp(), materialId }))
       if (!(await mayGoOn())) return undefined
     }
+    // A player that still has to move tells for a moment where the song was heard last, and the take would believe it.
+    if (material.kind === 'audio') await cue(material)
     const assigned = await send(sceneCommands, createScenePreviewAssignCommand({ ...stamp(), materialId, isAutomatic: true }))
     if (!isWanted()) return undefined
     if (!isOk(assigned)) throw new Error('Не удалось подготовить материал в предпросмотре.')
