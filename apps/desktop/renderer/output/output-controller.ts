@@ -48,6 +48,8 @@ export function createOutputController({ document, bridge, displayId }: OutputCo
 
   function paint(): void {
     air.textContent = airText()
+    // Why it could not go on air. Emptied, not removed: under the pointer the tooltip keeps it, and would give it back.
+    if (output.state !== 'lost') air.title = ''
     air.disabled = busy
     air.setAttribute('aria-busy', String(busy))
     air.classList.toggle('active', isShowing(output.state))
@@ -66,7 +68,6 @@ export function createOutputController({ document, bridge, displayId }: OutputCo
     paint()
     try {
       output = (await bridge.command<OutputSnapshot | undefined>(request)) ?? output
-      if (request.type === 'attach') air.removeAttribute('title')
     } catch (error) {
       const hasDisplay = await isDisplayThere().catch(() => false)
       output = { ...output, state: isShowing(output.state) ? output.state : 'lost', hasDisplay }
