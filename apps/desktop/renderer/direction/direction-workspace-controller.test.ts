@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest'
+import { DISPLAY_INVENTORY_CHANGED } from '#contracts/channels/project-shell-channels.ts'
 import { CAPTURE_PROBLEM } from '../capture/capture-problems.ts'
 import { createMaterialsUnderWay } from '../material/materials-under-way.ts'
 import { createDirectionWorkspaceController } from './direction-workspace-controller.ts'
@@ -17,6 +18,7 @@ function openDesk(previewPresentation: object | null) {
   const quiet = { subscribe: () => () => {} }
   const onError = vi.fn()
   let hearOutput = (_event: object) => {}
+  let hearDisplays = (_event: object) => {}
   const groups: Readonly<Record<string, object>> = {
     captureCommands: { handle: async () => ({ materialId: 'camera' }) },
     sceneCommands: {
@@ -25,6 +27,10 @@ function openDesk(previewPresentation: object | null) {
     output: {
       command: async ({ type, outputId }: { readonly type: string; readonly outputId: string }) =>
         type === 'attach' ? ask(outputId, type) : { state: 'detached' },
+      subscribe(listener: typeof hearDisplays) {
+        hearDisplays = listener
+        return () => {}
+      },
     },
     directionViews: {
       connect: async () => ({
@@ -61,7 +67,13 @@ function openDesk(previewPresentation: object | null) {
     onError,
   })
   const find = <Type extends HTMLElement>(id: string) => document.querySelector<Type>(`#${id}`)!
-  return { asked, find, onError, tellOutput: (event: object) => hearOutput(event) }
+  return {
+    asked,
+    find,
+    onError,
+    tellOutput: (event: object) => hearOutput(event),
+    changeDisplays: () => hearDisplays({ type: DISPLAY_INVENTORY_CHANGED }),
+  }
 }
 
 test('what one output still waits for holds up no button of another, and is no trouble there', async () => {
@@ -129,4 +141,15 @@ test('an output that is told in its settings to follow the main one leaves the k
   await expect.poll(() => find('directionTakeBtn').matches(':disabled')).toBe(true)
   await expect.poll(() => find('directionWorkspacePanel').matches('.hidden')).toBe(false)
   expect(document.activeElement).toBe(setting)
+})
+
+test('why an output could not go on air is said only until other displays are there', async () => {
+  const { asked, find, changeDisplays } = openDesk(null)
+  await workspace.open('physical-1')
+  const status = () => find('directionStatus').textContent
+  find('directionAirBtn').click()
+  asked[0]?.refuse(new Error('Экран не подключён.'))
+  await expect.poll(status).toBe('Экран не подключён.')
+  changeDisplays()
+  expect(status()).not.toBe('Экран не подключён.')
 })

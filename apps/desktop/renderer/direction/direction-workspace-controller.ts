@@ -1,3 +1,4 @@
+import { DISPLAY_INVENTORY_CHANGED } from '#contracts/channels/project-shell-channels.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { CommandStamp } from '#contracts/core/payload-commands.ts'
 import {
@@ -121,6 +122,8 @@ export function createDirectionWorkspaceController({
   let choices = 0
   let choicesUnderWay = 0
   let errorText = ''
+  /** Why an output could not go on air. With other displays it may. */
+  let airTrouble = ''
   let displayName = ''
   let output = DETACHED
   let openings = 0
@@ -565,6 +568,9 @@ export function createDirectionWorkspaceController({
     try {
       const state = await bridge.output.command<OutputSnapshot>(request)
       if (outputId === directionId) output = state
+    } catch (error) {
+      airTrouble = userFacingError(error)
+      throw error
     } finally {
       switching.delete(outputId)
       paint()
@@ -654,6 +660,11 @@ export function createDirectionWorkspaceController({
   const ends = [
     model.subscribe(follow),
     directionViews.subscribeOutput(followOutput),
+    bridge.output.subscribe(({ type }: { readonly type: string }) => {
+      if (type !== DISPLAY_INVENTORY_CHANGED || errorText !== airTrouble) return
+      errorText = ''
+      paint()
+    }),
     bridge.projectEvents.subscribe(({ type }: { readonly type: string }) => {
       if (isOpen && OTHER_PROJECT.includes(type)) run(close)
     }),
