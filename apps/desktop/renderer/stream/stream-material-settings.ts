@@ -1,4 +1,5 @@
 import { FIT_CHOICES } from '../material/fit-choices.ts'
+import { withPatch } from '../material/settings/material-records.ts'
 import { fitOf } from '../scene/material-presentation-style.ts'
 import { element } from '../toolkit/element.ts'
 import type { StreamCatalogItem } from './stream-catalog-read-model.ts'
@@ -80,16 +81,17 @@ export function createStreamMaterialSettings(document: Document, change: (materi
       root.hidden = false
       title.textContent = material.name
       title.translate = false
-      const unsettled = unsettledOf(material.id)
-      const isHeld = (control: HTMLElement) => document.activeElement === control || unsettled !== undefined
-      if (!isHeld(name)) name.value = material.name
-      if (!isHeld(fit)) fit.value = fitOf(material)
-      if (!isHeld(volume)) volume.value = String(volumeOf(material))
+      // As it was asked for: footage that runs forth and back takes minutes to make.
+      const wanted = withPatch(material, unsettledOf(material.id) ?? {})
+      const isHeld = (control: HTMLElement) => document.activeElement === control
+      if (!isHeld(name)) name.value = wanted.name
+      if (!isHeld(fit)) fit.value = fitOf(wanted)
+      if (!isHeld(volume)) volume.value = String(volumeOf(wanted))
       volumeText.textContent = `${volume.value}%`
       muted.checked = isSilent(material)
       muted.disabled = isFootage(material)
       loop.checked = material.settings['loop'] === true
-      pingPong.checked = (unsettled?.['pingPong'] ?? material.settings['pingPong']) === true
+      pingPong.checked = wanted.settings['pingPong'] === true
       volumeLine.hidden = !isAudible(material)
       mutedLine.hidden = !isAudible(material)
       loopLine.hidden = !canLoop(material)
