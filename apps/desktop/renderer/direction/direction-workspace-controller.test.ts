@@ -60,6 +60,7 @@ function openDesk(previewPresentation: object | null) {
     outputSettings: { getDirectionSettings: () => ({}) } as never,
     materialMenu: () => undefined,
     importSelection: async () => undefined,
+    reportImportFailure() {},
     underWay: createMaterialsUnderWay(),
     getSession: () => 'project',
     idFactory: () => crypto.randomUUID(),

@@ -18,6 +18,7 @@ import { compositionPresentationLeaves } from '#domain/composition/composition-p
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
 import { followCaptureProblems, problemOnStage } from '../capture/capture-problems.ts'
 import { nativeDestinations } from '../frame/native-scene-controller.ts'
+import type { MaterialImportFailure } from '../material/describe-material-import-failure.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
 import type { ImportSelection } from '../material/material-import-command-router.ts'
 import type { MaterialsUnderWay } from '../material/materials-under-way.ts'
@@ -61,6 +62,7 @@ export interface DirectionWorkspaceOptions {
   /** Opens all settings of a material beside its button; nothing as long as there are only the small ones. */
   readonly materialMenu: () => OpenMaterialMenu | undefined
   readonly importSelection: ImportSelection
+  readonly reportImportFailure: (failure: MaterialImportFailure) => void
   readonly underWay: MaterialsUnderWay
   readonly getSession: () => string
   readonly idFactory: () => string
@@ -91,6 +93,7 @@ export function createDirectionWorkspaceController({
   outputSettings,
   materialMenu,
   importSelection,
+  reportImportFailure,
   underWay,
   getSession,
   idFactory,
@@ -343,7 +346,7 @@ export function createDirectionWorkspaceController({
     underWay,
     filePath: bridge.localFiles.pathFromFile,
     onResult(result) {
-      if (!result.ok) report(codedError(result.error.code, result.error.message))
+      if (!result.ok) reportImportFailure(result)
     },
   })
   let sources: StreamSourcePicker | undefined

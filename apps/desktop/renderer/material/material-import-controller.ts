@@ -20,7 +20,6 @@ export interface MaterialImportView {
   bindMaterialDropAction?(receive: (files: readonly File[]) => unknown): () => void
   /** The file that is on its way now; null when there is none any more. */
   showMaterialImport?(location: string | null, pageId?: string): void
-  reportMaterialImportFailure?(failure: MaterialImportFailure): void
 }
 
 export interface MaterialImportControllerOptions {
@@ -76,7 +75,6 @@ export function createMaterialImportController({
 
   function publish(result: MaterialImportResult): void {
     try {
-      if (!result.ok) view.reportMaterialImportFailure?.(result)
       onResult(result)
     } catch (error) {
       console.error('Ошибка сообщения об импорте.', error)

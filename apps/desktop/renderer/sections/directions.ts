@@ -38,6 +38,7 @@ function buildWorkspace(root: PageRoot): void {
     outputSettings: root.need('outputSettings'),
     materialMenu: () => root.find('openMaterialMenu'),
     importSelection: root.need('importSelection'),
+    reportImportFailure: root.need('reportImportFailure'),
     underWay: root.need('materialsUnderWay'),
     getSession: root.need('projectReadModel').session,
     idFactory,

@@ -1,6 +1,10 @@
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
-import { describeMaterialImportFailure, failedFileName } from '../material/describe-material-import-failure.ts'
+import {
+  describeMaterialImportFailure,
+  failedFileName,
+  type MaterialImportFailure,
+} from '../material/describe-material-import-failure.ts'
 import { createMaterialImportCommandRouter, type ImportSelection } from '../material/material-import-command-router.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
 import type { WaitingFiles } from '../material/materials-under-way.ts'
@@ -11,6 +15,8 @@ import { confirmStudioAction } from '../toolkit/studio-dialog.ts'
 declare module '../page-root.ts' {
   interface PageServices {
     importSelection: ImportSelection
+    /** Tells of a file that could not be added, whichever tray it was for. */
+    reportImportFailure: (failure: MaterialImportFailure) => void
   }
 }
 
@@ -84,6 +90,19 @@ function buildImportRouter(root: PageRoot): void {
     now,
   })
   root.provide('importSelection', router)
+  root.provide('reportImportFailure', (failure) => {
+    root.need('projectView').reportMaterialImportFailure(failure)
+    const { location, error } = failure
+    const { reason } = describeMaterialImportFailure(failure)
+    const name = failedFileName(failure)
+    root.need('journal').push({
+      level: 'error',
+      source: 'materialImport',
+      type: 'material.import.failed.v1',
+      message: name ? `Файл ${name} не добавлен. ${reason}` : reason,
+      details: { location, code: error.code },
+    })
+  })
 }
 
 function buildImport(root: PageRoot): void {
@@ -97,17 +116,7 @@ function buildImport(root: PageRoot): void {
     filePath: localFiles.pathFromFile,
     underWay: root.need('materialsUnderWay'),
     onResult(result) {
-      if (result.ok) return
-      const { location, error } = result
-      const { reason } = describeMaterialImportFailure(result)
-      const name = failedFileName(result)
-      root.need('journal').push({
-        level: 'error',
-        source: 'materialImport',
-        type: 'material.import.failed.v1',
-        message: name ? `Файл ${name} не добавлен. ${reason}` : reason,
-        details: { location, code: error.code },
-      })
+      if (!result.ok) root.need('reportImportFailure')(result)
     },
   })
   root.atShutdown('interface', 20, () => controller.dispose())

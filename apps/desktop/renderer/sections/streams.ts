@@ -25,6 +25,7 @@ function buildWorkspace(root: PageRoot): void {
     captures: () => root.find('captures'),
     appSettings: () => root.find('streamSettingsHost'),
     importSelection: root.need('importSelection'),
+    reportImportFailure: root.need('reportImportFailure'),
     underWay: root.need('materialsUnderWay'),
     getSession: root.need('projectReadModel').session,
     idFactory,

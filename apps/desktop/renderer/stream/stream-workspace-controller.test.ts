@@ -50,6 +50,7 @@ function openWorkspace() {
     bridge: new Proxy({}, { get: (_, name) => groups[String(name)] ?? quiet }) as never,
     audioGraph: { snapshot: () => ({ streamMix: mix }), subscribe: subscribe('mixer'), setStreamMix: mixes.call },
     importSelection: async () => undefined,
+    reportImportFailure() {},
     underWay: createMaterialsUnderWay(),
     getSession: () => `${session}`,
     idFactory: () => crypto.randomUUID(),

@@ -9,6 +9,7 @@ import { SCENE_SUPERSEDED, type SceneEvent } from '#contracts/scene/scene-event.
 import { shownProgram } from '#domain/scene/shown-program.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
 import { followCaptureProblems, problemOnStage } from '../capture/capture-problems.ts'
+import type { MaterialImportFailure } from '../material/describe-material-import-failure.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
 import type { ImportSelection } from '../material/material-import-command-router.ts'
 import type { MaterialsUnderWay } from '../material/materials-under-way.ts'
@@ -62,6 +63,7 @@ export interface StreamWorkspaceOptions {
   readonly appSettings?: () => StreamSettingsHost | undefined
   readonly materialMenu?: () => OpenMaterialMenu | undefined
   readonly importSelection: ImportSelection
+  readonly reportImportFailure: (failure: MaterialImportFailure) => void
   readonly underWay: MaterialsUnderWay
   readonly getSession: () => string
   readonly idFactory: () => string
@@ -116,6 +118,7 @@ export function createStreamWorkspaceController({
   appSettings = () => undefined,
   materialMenu = () => undefined,
   importSelection,
+  reportImportFailure,
   underWay,
   getSession,
   idFactory,
@@ -403,7 +406,7 @@ export function createStreamWorkspaceController({
     filePath: bridge.localFiles.pathFromFile,
     onResult(result) {
       if (result.ok) void showFirst()
-      else report(codedError(result.error.code, result.error.message))
+      else reportImportFailure(result)
     },
   })
 
