@@ -24,10 +24,10 @@ export interface StreamOutputControlsOptions {
   readonly root: HTMLElement
   readonly bridge: Readonly<Record<OutputName, OutputBridge>>
   readonly onState?: (outputs: OutputStatuses) => void
-  readonly onError?: (error: unknown) => void
+  readonly onError?: (error: unknown, output: OutputName) => void
 }
 
-type OutputName = 'stream' | 'record'
+export type OutputName = 'stream' | 'record'
 export type OutputStatuses = Readonly<Record<OutputName, OutputStatus>>
 
 interface Wording {
@@ -127,7 +127,7 @@ export function createStreamOutputControls({ root, bridge, onState, onError }: S
         // An event that came meanwhile is newer.
         if (isStatus(answer) && !signal.aborted && received === before) show(answer)
       } catch (error) {
-        if (!signal.aborted) onError?.(error)
+        if (!signal.aborted) onError?.(error, name)
       } finally {
         inFlight -= 1
       }

@@ -169,6 +169,8 @@ test('trouble stands in words under the state of stream and recording, until it 
   expect(troubles()).toEqual(['Сначала выведите материал на основной экран.', 'Соединение с площадкой завершилось.'])
   expect(line()).toMatch(/^Переподключение…/)
   expect(onError).toHaveBeenCalledOnce()
+  tell('record', 'recording')
+  expect(troubles()).toHaveLength(2)
   tell('stream', 'live', 'Соединение с площадкой завершилось.')
   tell('record', 'finalizing')
   expect(line()).toMatch(/^Трансляция без записи/)

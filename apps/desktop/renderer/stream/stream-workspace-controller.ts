@@ -31,7 +31,7 @@ import {
 } from './stream-catalog-read-model.ts'
 import { createStreamMaterialActions } from './stream-material-actions.ts'
 import { createStreamMaterialCards, type OpenMaterialMenu } from './stream-material-cards.ts'
-import { createStreamOutputControls, type OutputStatuses } from './stream-output-controls.ts'
+import { createStreamOutputControls, type OutputName, type OutputStatuses } from './stream-output-controls.ts'
 import { createStreamOverlayController } from './stream-overlay-controller.ts'
 import { createStreamSourcePicker, type StreamSourcePicker } from './stream-source-picker.ts'
 import { createStreamStageViews } from './stream-stage-views.ts'
@@ -142,6 +142,8 @@ export function createStreamWorkspaceController({
   let openings = 0
   let isTaking = false
   let errorText = ''
+  /** The output that refused what the error says; none when the error is about something else. */
+  let refused: OutputName | undefined
   let drawnMode = ''
   /** Rises whenever the operator chooses what Preview shows. */
   let choices = 0
@@ -238,9 +240,10 @@ export function createStreamWorkspaceController({
     panel.settingsButton.disabled = !appSettings()
   }
 
-  function report(error: unknown): void {
+  function report(error: unknown, output?: OutputName): void {
     if (signal.aborted) return
     errorText = userFacingError(error)
+    refused = output
     paint()
     onError(error)
   }
@@ -283,8 +286,10 @@ export function createStreamWorkspaceController({
     root,
     bridge,
     onState({ stream, record }) {
-      const hasBegun =
-        (stream.state === 'live' && before.stream !== 'live') || (record.state === 'recording' && before.record !== 'recording')
+      const hasBegun = {
+        stream: stream.state === 'live' && before.stream !== 'live',
+        record: record.state === 'recording' && before.record !== 'recording',
+      }
       if (record.state !== 'failed') recordingNotice.hide()
       else if (before.record !== 'failed') recordingNotice.show(userFacingError(record.lastError))
       const trouble = record.state === 'recording' ? (record.lastError ?? '') : ''
@@ -300,7 +305,8 @@ export function createStreamWorkspaceController({
         if (unfinished) brokenOffNotice.add(userFacingError(unfinished))
       }
       before = { stream: stream.state, record: record.state, trouble, ending }
-      if (hasBegun) errorText = ''
+      // That the other one runs changes nothing about it.
+      if (refused && hasBegun[refused]) errorText = ''
       paint()
     },
     onError: report,
