@@ -148,6 +148,26 @@ test('a key that was given by a button of the stream editor reaches the command 
   expect(shown).toHaveBeenCalledOnce()
 })
 
+test('a key that sends positions as a fader does presses once, and not when it is learnt or let go', async () => {
+  const { midi, identity, router, sampler, say } = await plugIn()
+  const take = vi.fn()
+  router.register('studio.take', take)
+  sampler.mode = 'hold'
+  await midi.claim(identity)
+  const press = async (key: number) => {
+    for (const position of [127, 0]) await say(0xb0, key, position)
+  }
+  midi.learnTarget(identity, 'studio.take')
+  await press(46)
+  expect(take).not.toHaveBeenCalled()
+  await press(46)
+  expect(take).toHaveBeenCalledOnce()
+  midi.learnPad(identity, 0)
+  await press(47)
+  await press(47)
+  expect([sampler.triggerPad.mock.calls.length, sampler.stopPad.mock.calls.length]).toEqual([1, 1])
+})
+
 test('of five hundred positions of a fader the last one stays, and few are carried out', async () => {
   const { midi, identity, say, input } = await plugIn()
   await midi.claim(identity)

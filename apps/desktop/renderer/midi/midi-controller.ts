@@ -275,14 +275,17 @@ export function createMidiController(options: MidiControllerOptions) {
     observed.set(identity, controls.set(key, { ...control, key }))
   }
 
-  function act(identity: string, control: MidiSignal): void {
-    const mapping = mappings.resolve(identity, control)
-    if (!mapping) statistics.unmapped(identity, control)
+  function act(identity: string, signal: MidiSignal): void {
+    const mapping = mappings.resolve(identity, signal)
+    if (!mapping) statistics.unmapped(identity, signal)
+    const isFader = signal.type === 'cc' && mapping !== null && isRanged(targetOf(mapping))
+    // Many keys send positions, too, and the lowest one says that they were let go.
+    const control = { ...signal, active: isFader || signal.value > 0 }
     const released = control.active ? null : gate.releaseControl(identity, control)
     if (released) void released.catch(report)
     else if (mapping && (control.active || gate.canHandle(mapping))) {
       const run = () => execute(identity, mapping, control)
-      if (control.type === 'cc' && isRanged(targetOf(mapping))) continuous.push(`${identity}:${controlSignature(control)}`, run)
+      if (isFader) continuous.push(`${identity}:${controlSignature(control)}`, run)
       else run().catch(report)
     }
   }
