@@ -65,6 +65,16 @@ test('a composition that is taken again on air plays the films anew that had com
   expect(decoders[0]?.orders.at(-1)).toMatchObject({ values: { pause: false } })
 })
 
+test('a film goes on while its window in a composition on air gets another size', async () => {
+  const { owner, decoders } = desk()
+  const layer = playedRequest({ surface: 'program', compositionKey: 'window', playing: true })
+  const { sourceId } = await owner.prepare({ ...layer, renderBounds: { width: 960, height: 540 } })
+  await owner.activate([{ sourceId, surface: 'program', playing: true }])
+  decoders[0]?.orders.splice(0)
+  expect(await owner.prepare(layer)).toMatchObject({ sourceId, width: 1920, height: 1080 })
+  expect(decoders[0]?.orders).toMatchObject([{ type: 'resize' }])
+})
+
 test('one film more than there is room for is refused in words, and harms no other', async () => {
   const { owner } = desk({ maxSources: 3 })
   const film = (name: string) => owner.prepare(playedRequest({ materialId: name, location: name, keepWarm: true }))

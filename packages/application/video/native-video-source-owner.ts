@@ -158,6 +158,9 @@ export function createNativeVideoSourceOwner({
     if (!isMaterialSurface(surface) || !materialId || !location)
       throw codedError('NATIVE_VIDEO_SOURCE_INVALID', 'Не определён материал или экран видео.')
     const size = fitInto(request, request.renderBounds ?? renderBoundsForSurface(surface))
+    // A film goes on while its window in a composition on air is made larger or smaller.
+    const layer = request.compositionKey === undefined ? undefined : decoders.findShown(request)
+    if (layer && !deepEqual(layer.size, size)) await inTurn(() => decoders.resize(layer, size))
     const handed = await handOver(request, size)
     const { entry, isReused, resourceLease } = await decoders.obtain(request, size, handed)
     if (request.keepWarm || (prewarm && epoch === warmEpoch)) entry.warm = true

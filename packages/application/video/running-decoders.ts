@@ -482,6 +482,9 @@ export function createRunningDecoders({
   return Object.freeze({
     find: (id: string): RunningDecoder | undefined => entries.get(id),
     available,
+    /** What a scene shows of the same wish already, in whatever size. */
+    findShown: (request: VideoSourceRequest): RunningDecoder | undefined =>
+      available().find((entry) => entry.active && entry.key === keyOf(entry.size, request)),
     obtain,
     lease,
     change,
