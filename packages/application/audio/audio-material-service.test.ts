@@ -35,6 +35,14 @@ test('a take goes on where the preview stood, on a player of its own', async () 
   expect(decodeURIComponent(source?.presentation.url ?? '')).toContain('>song 1.mp3</text>')
 })
 
+test('a song gets another player when its composition is taken, not when that is only changed', async () => {
+  const { service, prepareAudioSource } = await setUp()
+  const compositionLayer = { key: 'window', playing: true, gainDb: 0 } as never
+  for (const sourceSurface of ['preview', 'program'] as const)
+    await service.resolveSceneSource('song', { surface: 'program', sourceSurface, compositionLayer })
+  expect(prepareAudioSource.mock.calls.map(([{ forceNew }]) => forceNew)).toEqual([true, false])
+})
+
 test.each([
   ['changed', { programMaterialId: 'logo' }, { refreshedMaterialId: 'logo' }],
   ['removed', { programMaterialId: null }, { removedMaterialIds: ['logo'] }],

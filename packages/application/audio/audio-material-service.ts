@@ -43,6 +43,8 @@ export interface AudioPreparationRequest {
   readonly materialId: string
   readonly surface: MaterialSurface
   readonly presentation: AudioPresentation
+  /** For a song of a composition: where in that it plays. */
+  readonly layer?: string | undefined
   /** The surface's own player must not be used: it still plays something. */
   readonly forceNew: boolean
   readonly signal: AbortSignal
@@ -201,8 +203,9 @@ export function createAudioMaterialService({
     const controller = new AbortController()
     preparations.set(controller, materialId)
     try {
-      const forceNew = compositionLayer !== undefined || sourceSurface !== surface
-      const request = { materialId, surface, presentation, forceNew, signal: controller.signal }
+      // A song goes on while the composition around it is only changed.
+      const forceNew = compositionLayer ? isTake(sceneRequest) : sourceSurface !== surface
+      const request = { materialId, surface, presentation, layer: compositionLayer?.key, forceNew, signal: controller.signal }
       const { audioSourceToken, duration, resourceLease } = await prepareAudioSource(request)
       if (!scope.current(token) || library.loaded.get(materialId) !== file) {
         await resourceLease.release()

@@ -15,6 +15,7 @@ export interface AudioPreparationsOptions {
 export interface PreparedSound {
   readonly surface: MaterialSurface
   readonly materialId: string
+  readonly layer?: string | undefined
   readonly player: AudioPlayer
 }
 
@@ -26,6 +27,7 @@ type Request =
       readonly materialId: string
       readonly surface: MaterialSurface
       readonly presentation: AudioPresentation
+      readonly layer?: string
       readonly forceNew: boolean
     }
 
@@ -43,17 +45,23 @@ export function createAudioPreparations({ bridge, createPlayer, installed }: Aud
     if (!isUsed) player.release()
   }
 
+  /** What is heard of a layer on air. A file that broke off is opened anew. */
+  const heardIn = (surface: MaterialSurface, layer: string): AudioPlayer | undefined =>
+    [...prepared.values()].find(
+      (sound) => sound.surface === surface && sound.layer === layer && sound.player.isHeard() && !sound.player.element.error,
+    )?.player
+
   async function prepare(request: Extract<Request, { type: 'prepare' }>): Promise<void> {
-    const { token, materialId, surface, presentation, forceNew } = request
+    const { token, materialId, surface, presentation, layer, forceNew } = request
     if (!isMaterialSurface(surface) || presentation?.kind !== 'audio') {
       bridge.acknowledge({ token, ok: false, message: 'AUDIO_PREPARATION_INVALID' })
       return
     }
     try {
-      const present = installed(surface)
+      const present = layer === undefined ? installed(surface) : heardIn(surface, layer)
       const isReused = !forceNew && present?.materialId === materialId
       const player = isReused ? present : createPlayer(surface, materialId, presentation.location)
-      const sound = { surface, materialId, player }
+      const sound = { surface, materialId, layer, player }
       prepared.set(token, sound)
       const isWanted = () => prepared.get(token) === sound
       if (!isReused) player.setLoop(presentation.settings['loop'] === true)

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AudioPlayer } from './audio-player.ts'
+import { createAudioPreparations } from './audio-preparations.ts'
 import { createAudioSurfaces } from './audio-surfaces.ts'
 
 test('a sound is heard also when its button is pressed while it comes on air, and the one before it is not', async () => {
@@ -144,4 +145,37 @@ test('a song of a composition follows its fader also while that comes on air', a
   volume = 30
   await surfaces.setLoudness('song')
   expect(heard).toBe(30)
+})
+
+test.each([
+  ['goes on while the composition around it is changed', false, ['begins']],
+  ['begins anew when its composition is taken again', true, ['begins', 'falls silent', 'begins', 'is let go']],
+])('a song %s', async (_, forceNew, expected) => {
+  const told: string[] = []
+  function createPlayer(_surface: string, materialId: string) {
+    let isHeard = false
+    const player = {
+      materialId,
+      element: { play: async () => void told.push('begins') },
+      bind: async (_settings: object, { staged = false } = {}) => void (isHeard = !staged),
+      silence: async () => void told.push('falls silent'),
+      release: () => void told.push('is let go'),
+      isHeard: () => isHeard,
+      isReleased: () => false,
+    }
+    return { ...player, playable: async () => {}, duration: () => 60, setLoop() {}, moveTo() {} } as unknown as AudioPlayer
+  }
+  let ask = (_request: object) => {}
+  const bridge = { subscribe: (listener: never) => ((ask = listener), () => {}), acknowledge() {} }
+  const preparations = createAudioPreparations({ bridge, createPlayer, installed: () => undefined })
+  const options = { createPlayer, preparations: () => preparations, loudnessOf: () => ({}), changed() {}, observe() {} }
+  const surfaces = createAudioSurfaces(options)
+  for (const token of ['before', 'after']) {
+    const presentation = { kind: 'audio', audioSourceToken: token, position: 0, playing: true, settings: {} }
+    ask({ type: 'prepare', token, materialId: 'song', surface: 'program', presentation, layer: 'window', forceNew })
+    const program = { kind: 'composition', materialId: 'both', layers: [{ id: 'window', materialId: 'song', presentation }] }
+    await surfaces.prepareSceneActivation({ program } as never).activate()
+  }
+  ask({ type: 'release', token: 'before' })
+  expect(told).toEqual(expected)
 })

@@ -44,6 +44,7 @@ interface Track {
   readonly presentation: AudioPresentation
 }
 type Tracks = ReadonlyMap<string, Track>
+const playersOf = (tracks: Tracks) => new Set([...tracks.values()].map(({ sound }) => sound.player))
 
 const MISSING = 'AUDIO_PREPARED_SOURCE_MISSING'
 const transportOf = (materialId: string, { position, duration, playing }: AudioPresentation): AudioTransport => ({
@@ -156,15 +157,18 @@ export function createAudioSurfaces({ createPlayer, preparations, loudnessOf, ch
   }
 
   async function switchTracks(from: Tracks, to: Tracks, playedBefore?: ReadonlySet<string>): Promise<void> {
-    for (const [token, { sound, presentation }] of from)
-      if (!to.has(token) && !sound.player.isReleased()) await sound.player.silence(soundOf(sound.player, presentation))
+    const [heard, wanted] = [playersOf(from), playersOf(to)]
+    for (const { sound, presentation } of from.values())
+      if (!wanted.has(sound.player) && !sound.player.isReleased()) await sound.player.silence(soundOf(sound.player, presentation))
     for (const [token, { sound, presentation }] of to) {
       if (from.has(token)) continue
       const { player } = sound
       if (player.isReleased()) throw new Error(MISSING)
       player.setLoop(presentation.settings['loop'] === true)
-      if (!playedBefore) player.moveTo(presentation.position)
+      const goesOn = heard.has(player)
+      if (!playedBefore && !goesOn) player.moveTo(presentation.position)
       await player.bind(soundOf(player, presentation))
+      if (goesOn) continue
       if (playedBefore ? playedBefore.has(token) : presentation.playing) await play(player)
       else player.element.pause()
     }
