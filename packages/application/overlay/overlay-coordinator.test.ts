@@ -77,6 +77,19 @@ test('a clip leaves when its range ends, counted from its start, also when the r
   expect(visible()).toEqual([])
 })
 
+test('a repeating clip that shall repeat no more plays its round to the end', () => {
+  const { overlays, put, act, visible } = setUp()
+  put(1, clip({ loop: true }))
+  act('show', 1)
+  vi.advanceTimersByTime(130_000)
+  put(1, clip())
+  expect(Date.now() - overlays.snapshot().slots[0]!.startedAt).toBe(10_000)
+  vi.advanceTimersByTime(49_999)
+  expect(visible()).toEqual([1])
+  vi.advanceTimersByTime(1)
+  expect(visible()).toEqual([])
+})
+
 test('of clips in one group only the newest is shown, everything else stays', () => {
   const { overlays, put, act, visible } = setUp()
   put(1, {})

@@ -41,6 +41,8 @@ const LONGEST_NAME = 512
 const COPY_SUFFIX = ' — копия'
 
 const withSlot = (slots: Slots, slot: number, definition: OverlayDefinition | null): Slots => slots.with(slot - 1, definition)
+/** Milliseconds; none for a clip that was never looked into. */
+const clipLength = ({ trimStart, trimEnd, duration }: OverlayDefinition) => ((trimEnd ?? duration) - trimStart) * 1000
 const sorted = (slots: Iterable<number>): number[] => [...slots].toSorted((a, b) => a - b)
 
 /**
@@ -159,13 +161,14 @@ export function createOverlayCoordinator({
   }
 
   /** Lets a clip leave by itself when it has ended. */
-  function armEnd({ slot, kind, loop, trimStart, trimEnd, duration }: OverlayDefinition, startAt?: number): void {
+  function armEnd(definition: OverlayDefinition, startAt?: number): void {
+    const { slot, kind, loop } = definition
     cancelEnd(slot)
     if (startAt !== undefined) starts.set(slot, startAt)
-    const seconds = (trimEnd ?? duration) - trimStart
-    if (kind !== 'video' || loop || seconds <= 0) return
+    const length = clipLength(definition)
+    if (kind !== 'video' || loop || length <= 0) return
     const start = starts.get(slot) ?? 0
-    const remaining = Math.max(0, seconds * 1000 - (now() - start))
+    const remaining = Math.max(0, length - (now() - start))
     ends.set(
       slot,
       schedule(() => {
@@ -175,6 +178,12 @@ export function createOverlayCoordinator({
         publish('overlay.visibility.changed.v1')
       }, remaining),
     )
+  }
+
+  /** When the present round of a repeating clip began. */
+  function roundStart(clip: OverlayDefinition): number {
+    const [start, length] = [starts.get(clip.slot) ?? 0, clipLength(clip)]
+    return length > 0 ? start + Math.floor((now() - start) / length) * length : start
   }
 
   function show(definition: OverlayDefinition, slots: Slots, time: number): void {
@@ -249,9 +258,11 @@ export function createOverlayCoordinator({
     const definition = normalizeOverlayDefinition(overlay, slot)
     save(withSlot(slots, slot, definition))
     previews.delete(slot)
-    // A new range or loop counts from when the clip was started, another clip from now.
-    const isSameFile = overlayFilePath(slots[slot - 1]) === overlayFilePath(definition)
-    if (visible.has(slot)) armEnd(definition, isSameFile ? undefined : now())
+    // A new range counts from when the clip was started, another clip from now. What repeats no more plays its round to the end.
+    const before = slots[slot - 1]
+    const isSameFile = overlayFilePath(before) === overlayFilePath(definition)
+    const lastRound = before?.loop && !definition.loop ? roundStart(before) : undefined
+    if (visible.has(slot)) armEnd(definition, isSameFile ? lastRound : now())
     return publish('overlay.definition.changed.v1')
   }
 
