@@ -299,6 +299,7 @@ export function createCompositionEditor(options: CompositionEditorOptions) {
     reset(): void {
       expanded = undefined
       stack.clear()
+      diagram.rest()
       draw()
     },
     invalidField: () => stack.invalidField()?.input,

@@ -37,9 +37,9 @@ const window = { id: 'w', materialId: 'photo', x: 4, y: 8, width: 44, height: 40
 const composed = material('both', { kind: 'composition', composition: normalizeComposition({ windows: [window] }) })
 const known = material('known camera', { kind: 'capture', source: { uri: '', captureId: 'camera 1', captureKind: 'device' } })
 
-function openProject(projectId: string, materials = [material('photo'), known, composed]) {
+function openProject(projectId: string, materials = [material('photo'), known, composed], type = 'project-shell.activated.v1') {
   const project = createEmptyProject({ projectId, now })
-  tellProject({ type: 'project-shell.activated.v1', project: { ...project, workspace: { ...project.workspace, materials } } })
+  tellProject({ type, project: { ...project, workspace: { ...project.workspace, materials } } })
 }
 
 function openComposition() {
@@ -124,6 +124,17 @@ test('a composition whose material was removed can still be edited and saved', a
   void workspace.flush()
   await settled()
   expect(compositions.mock.lastCall?.[0].payload).toMatchObject({ composition: { windows: [{ materialId: null, x: 12 }] } })
+})
+
+test('a window stays in the hand that drags it while materials join the project', () => {
+  const tile = document.querySelector<HTMLElement>('.layout-tile')!
+  tile.parentElement!.getBoundingClientRect = () => new DOMRect(0, 0, 100, 100)
+  const point = (type: string, clientX: number) => tile.dispatchEvent(new PointerEvent(type, { clientX }))
+  point('pointerdown', 0)
+  point('pointermove', 10)
+  openProject('evening', [material('photo'), composed, material('new photo')], 'project-shell.updated.v1')
+  point('pointermove', 20)
+  expect(left().value).toBe('24')
 })
 
 test('a connected camera becomes a material once, and then a layer', async () => {

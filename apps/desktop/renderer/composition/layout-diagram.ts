@@ -157,9 +157,11 @@ export function createLayoutDiagram({ document, findLayer, moveLayer }: LayoutDi
     layOutPicture(tile)
   }
 
-  /** Draws the layers anew. A sound has no place in the picture, but it keeps its number. */
+  /**
+   * Draws the layers anew. A sound has no place in the picture, but it keeps its number. A layer that is being dragged stays in
+   * the operator's hand: materials may join the project all the while.
+   */
   function paint(layers: readonly EditableLayer[], materials: ReadonlyMap<string, Material>): void {
-    endDrag()
     thumbnails.clear()
     const drawn = new Map<string, Tile>()
     for (const [index, layer] of layers.entries()) {
@@ -174,6 +176,7 @@ export function createLayoutDiagram({ document, findLayer, moveLayer }: LayoutDi
       if (material) thumbnails.watch(material.id, (address) => showThumbnail(tile, address))
       else showThumbnail(tile, '')
     }
+    if (drag && !drawn.has(drag.tile.layer.id)) endDrag()
     tiles = drawn
     for (const layer of layers) place(layer)
     arrangeChildren(
