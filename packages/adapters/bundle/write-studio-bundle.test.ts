@@ -1,10 +1,15 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, open, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createEmptyProject } from '#domain/project/empty-project.ts'
 import { readStudioBundle } from './read-studio-bundle.ts'
 import { writeStudioBundle } from './write-studio-bundle.ts'
+
+vi.mock('node:fs/promises', async (original) => {
+  const real = await original<{ readonly open: typeof open }>()
+  return { ...real, open: vi.fn(real.open) }
+})
 
 let folder = ''
 beforeEach(async () => void (folder = await mkdtemp(join(tmpdir(), 'bundle-'))))
@@ -81,6 +86,11 @@ test('a set leaves the media where they are', async () => {
     { uri: 'external-file:bundle-material:m0', lastKnownPath: '/nowhere/1.png' },
     { uri: 'external-file:bundle-material:m1' },
   ])
+})
+
+test.each([true, false])('a saved set is on its stick with its name (with its media: %s)', async (portable) => {
+  await writeStudioBundle(at('a.lyrpack'), midi({}), { portable })
+  expect(open).toHaveBeenLastCalledWith(folder, 'r')
 })
 
 test.each<[string, () => object]>([

@@ -1,6 +1,7 @@
 import { rename, rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { validateStudioBundle, type StudioBundle } from '#contracts/bundle/studio-bundle.ts'
-import { hiddenSibling, swapFile } from '../files/private-files.ts'
+import { flushFolder, hiddenSibling, replaceFile } from '../files/private-files.ts'
 import { collectBundleContents, type BundleContents } from './bundle-contents.ts'
 import { MAX_MANIFEST_BYTES, packingLimit, tooLarge } from './bundle-limits.ts'
 import { detachFromProject } from './detach-from-project.ts'
@@ -15,7 +16,7 @@ export interface WrittenBundle {
 
 /**
  * Writes a set with links to media, or a pack that holds a copy of each. The file appears, or replaces another, only when it
- * is whole.
+ * is whole. It returns once a stick with the file on it may be pulled.
  */
 export async function writeStudioBundle(
   target: string,
@@ -25,7 +26,7 @@ export async function writeStudioBundle(
   const bundle = validateStudioBundle(manifest)
   if (bundle.parts.materials) detachFromProject(bundle.parts.materials, { needsFiles: portable })
   if (!portable) {
-    await swapFile(target, serialize(bundle, { portable }))
+    await replaceFile(target, serialize(bundle, { portable }))
     return { location: target, portable, files: 0 }
   }
   const signal = packingLimit(stop)
@@ -45,6 +46,7 @@ async function swapArchive(target: string, manifest: Buffer, contents: BundleCon
   try {
     await packArchive(temporary, manifest, contents, signal)
     await rename(temporary, target)
+    await flushFolder(dirname(target))
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
     throw error
