@@ -83,7 +83,7 @@ export async function collectBundleContents(manifest: StudioBundle, signal: Abor
   const inFolders = new Map<string, string>()
 
   async function take(path: string): Promise<string> {
-    const known = taken.get(path)
+    const known = taken.get(path) ?? inFolders.get(path)
     if (known !== undefined) return known
     const found = await reading(path, stat(path))
     if (!found.isFile() && !found.isDirectory()) throw new Error('Материал не является файлом или папкой.')

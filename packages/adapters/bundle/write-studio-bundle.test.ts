@@ -65,15 +65,18 @@ test('a pack carries each content once, and whole folders of pictures, to any ot
   expect(await readdir(pictures?.lastKnownPath ?? '')).toHaveLength(4)
 })
 
-test('the folder of a playlist gives its songs, and nothing else that lies there', async () => {
+test('the folder of a playlist gives its songs once, and nothing else that lies there', async () => {
   await mkdir(at('music'))
   for (const name of ['a.MP3', 'contract.pdf']) await writeFile(at(`music/${name}`), name)
   const groups = [{ id: 'g', name: '', location: at('music') }]
-  const player = { playlists: [{ id: 'p', name: '', trackIds: [], groups }], tracks: [] }
+  const tracks = [{ id: 't', location: at('music/a.MP3') }]
+  const player = { playlists: [{ id: 'p', name: '', trackIds: ['t'], groups }], tracks }
   await writeStudioBundle(at('a.lyrpack'), bundleOf({ player }), { portable: true })
   const { document } = await readStudioBundle(at('a.lyrpack'), { assetDirectory: at('imported') })
-  const [playlist] = (document.parts.player as typeof player).playlists
-  expect(await readdir(playlist?.groups[0]?.location ?? '')).toEqual(['a.MP3'])
+  const opened = document.parts.player as typeof player
+  const music = opened.playlists[0]?.groups[0]?.location ?? ''
+  expect(await readdir(music)).toEqual(['a.MP3'])
+  expect(opened.tracks[0]?.location).toBe(join(music, 'a.MP3'))
 })
 
 test('a set leaves the media where they are', async () => {
