@@ -13,7 +13,7 @@ function showDialog(options: object): void {
   open()
 }
 
-test('the dialog stays until a set is saved, however often Escape is pressed, and can be opened again', async () => {
+test('the desk is free while a set is saved, and a notice says how it ended', async () => {
   let finish: (written: boolean) => void = () => {}
   showDialog({
     preferences: { flush: async () => {} },
@@ -22,13 +22,24 @@ test('the dialog stays until a set is saved, however often Escape is pressed, an
   })
   press('Сохранить…')
   await settled()
+  press('Закрыть')
+  await settled()
+  expect(dialog()).toBeNull()
+  finish(true)
+  await settled()
+  expect(document.querySelector('.notice')?.textContent).toContain('Набор сохранён.')
+})
+
+test('the dialog stays until a set is opened, however often Escape is pressed, and can be opened again', async () => {
+  let finish: (bundle: null) => void = () => {}
+  showDialog({ bundles: { open: () => new Promise((resolve) => (finish = resolve)) } })
+  press('Открыть…')
   // As a browser does it on the second Escape.
   dialog()?.close()
   await settled()
   expect(dialog()?.open).toBe(true)
-  finish(true)
+  finish(null)
   await settled()
-  expect(dialog()?.querySelector('[role=status]')?.textContent).toBe('Набор сохранён.')
   press('Закрыть')
   await settled()
   expect(dialog()).toBeNull()

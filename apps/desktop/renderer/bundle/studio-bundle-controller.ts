@@ -3,6 +3,7 @@ import { missingFilesText } from '#domain/project/missing-files-text.ts'
 import { keepFocusInside } from '../toolkit/dialog-focus.ts'
 import { element } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
+import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
 import { createStudioParts, type StudioPartsOptions, type TakenOver } from './apply-studio-parts.ts'
 import { createStudioBundleDialog } from './studio-bundle-dialog.ts'
@@ -49,13 +50,18 @@ export function createStudioBundleController(options: StudioBundleControllerOpti
     /** The stages of an opened project are empty: whoever is on air has to know that beforehand. */
     const warn = () => view.warnOfBlack(isOnAir && loaded !== undefined && parts.chosen().includes('materials'))
 
+    function tellEnd(text: string, isGood: boolean): void {
+      view.tell(text)
+      if (!dialog.isConnected) createTroubleNotice({ document, title: 'Наборы Студии', isGood }).show(...text.split('\n'))
+    }
+
     async function run(task: () => Promise<string>): Promise<void> {
       busy = true
       view.setBusy(true)
       try {
-        view.tell(await task())
+        tellEnd(await task(), true)
       } catch (error) {
-        view.tell(userFacingError(error))
+        tellEnd(userFacingError(error), false)
       }
       busy = false
       view.setBusy(false)
@@ -67,6 +73,9 @@ export function createStudioBundleController(options: StudioBundleControllerOpti
       const chosen = parts.chosen()
       const refused = await flush()
       await studio.store(chosen)
+      // A pack takes minutes, and the desk can't be reached behind the dialog. Once that is closed, a notice says how it ended.
+      busy = false
+      for (const closer of view.closers) closer.disabled = false
       const written = await bundles.save({ parts: chosen, portable: view.isPortable() })
       return written ? ['Набор сохранён.', ...refused].join(' ') : 'Сохранение отменено.'
     }
