@@ -48,18 +48,24 @@ test('the dialog stays until a set is opened, however often Escape is pressed, a
 })
 
 test.each([
-  { live: ['record'], isWarned: true },
-  { live: [], isWarned: false },
+  { part: 'materials', live: ['record'], music: false, isWarned: true },
+  { part: 'materials', live: [], music: true, isWarned: false },
+  { part: 'player', live: [], music: true, isWarned: true },
+  { part: 'player', live: ['record'], music: false, isWarned: false },
 ])(
-  'with $live at work, $isWarned: a set says beforehand that its materials turn the picture black',
-  async ({ live, isWarned }) => {
-    showDialog({ bundles: { open: async () => ({ parts: { materials: {} } }) }, listLiveOutputs: async () => live })
-    const isSaid = () => dialog()?.querySelector<HTMLElement>('[role=alert]')?.hidden === false
+  'with $live at work and music $music, a set says beforehand that its $part would end what is seen or heard: $isWarned',
+  async ({ part, live, music, isWarned }) => {
+    showDialog({
+      bundles: { open: async () => ({ parts: { [part]: {} } }) },
+      listLiveOutputs: async () => live,
+      isMusicPlaying: () => music,
+    })
+    const isSaid = () => dialog()?.querySelector('[role=alert]:not([hidden])') !== null
     expect(isSaid()).toBe(false)
     press('Открыть…')
     await settled()
     expect(isSaid()).toBe(isWarned)
-    dialog()?.querySelector<HTMLElement>('#bundle-materials')?.click()
+    dialog()?.querySelector<HTMLElement>(`#bundle-${part}`)?.click()
     expect(isSaid()).toBe(false)
   },
 )

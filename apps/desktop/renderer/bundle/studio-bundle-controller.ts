@@ -15,6 +15,7 @@ export interface StudioBundleControllerOptions extends StudioPartsOptions {
     open(): Promise<StudioBundle | null>
     save(request: { readonly parts: readonly StudioPartName[]; readonly portable: boolean }): Promise<unknown>
   }
+  readonly isMusicPlaying: () => boolean
   /** Brings edits that still wait in the page's panes to the main process, and says in words what could not be brought. */
   readonly flush: () => Promise<readonly string[]>
 }
@@ -35,7 +36,7 @@ function tellTakenOver(takenOver: TakenOver): string {
 
 /** Lets the operator save parts of the studio into a set, and take parts of a set over, from a dialog in the project's toolbar. */
 export function createStudioBundleController(options: StudioBundleControllerOptions) {
-  const { document, bundles, flush, listLiveOutputs } = options
+  const { document, bundles, flush, listLiveOutputs, isMusicPlaying } = options
   const studio = createStudioParts(options)
   let shown: HTMLDialogElement | undefined
 
@@ -47,8 +48,12 @@ export function createStudioBundleController(options: StudioBundleControllerOpti
     let isOnAir = false
     let busy = false
 
-    /** The stages of an opened project are empty: whoever is on air has to know that beforehand. */
-    const warn = () => view.warnOfBlack(isOnAir && loaded !== undefined && parts.chosen().includes('materials'))
+    /** The stages of an opened project are empty, and other playlists play nothing yet: the operator has to know beforehand. */
+    function warn(): void {
+      const coming = loaded ? parts.chosen() : []
+      view.warnOfBlack(isOnAir && coming.includes('materials'))
+      view.warnOfSilence(coming.includes('player') && isMusicPlaying())
+    }
 
     function tellEnd(text: string, isGood: boolean): void {
       view.tell(text)

@@ -62,12 +62,9 @@ export function createStudioBundleDialog(document: Document) {
     { role: 'switch' },
   )
   const status = element(document, 'p', { role: 'status' })
-  const warning = element(
-    document,
-    'p',
-    { role: 'alert', class: 'is-warning', hidden: true },
-    'Идёт эфир или запись. «Материалы и страницы» заменят проект, и картинка сменится чёрным экраном.',
-  )
+  const warning = (text: string) => element(document, 'p', { role: 'alert', class: 'is-warning', hidden: true }, text)
+  const black = warning('Идёт эфир или запись. «Материалы и страницы» заменят проект, и картинка сменится чёрным экраном.')
+  const silence = warning('Играет музыка. «Плеер» заменит плейлисты, и она остановится.')
   const cross = button('×', { class: 'app-confirm-close icon-button', 'aria-label': 'Закрыть' })
   const open = button(OPEN, { class: 'main-button', autofocus: true })
   const save = button('Сохранить…')
@@ -88,7 +85,8 @@ export function createStudioBundleDialog(document: Document) {
     element(document, 'details', {}, element(document, 'summary', {}, 'Разделы настроек при открытии'), sections.list),
     portable.list,
     status,
-    warning,
+    black,
+    silence,
     element(document, 'div', { class: 'studio-dialog-actions' }, close, save, open),
   )
 
@@ -104,7 +102,8 @@ export function createStudioBundleDialog(document: Document) {
     tell(text: string): void {
       status.replaceChildren(...text.split('\n').flatMap((line, index) => (index > 0 ? [element(document, 'br'), line] : [line])))
     },
-    warnOfBlack: (isNear: boolean) => (warning.hidden = !isNear),
+    warnOfBlack: (isNear: boolean) => (black.hidden = !isNear),
+    warnOfSilence: (isNear: boolean) => (silence.hidden = !isNear),
     setBusy(busy: boolean): void {
       for (const each of [cross, open, save, close]) each.disabled = busy
     },

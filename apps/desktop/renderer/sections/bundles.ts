@@ -54,6 +54,11 @@ export const bundlesSection: PageSection = {
         output: bridge.output,
         listLiveOutputs: () => listLiveOutputs(root),
         listDevices: () => listDevices(root),
+        isMusicPlaying: () =>
+          root
+            .need('player')
+            .snapshot()
+            .tracks.some(({ status }) => status === 'playing'),
         isFileThere: bridge.playerFiles.exists<boolean>,
         bundles: {
           ...bridge.bundles,
