@@ -21,6 +21,8 @@ export function createPreviewAssignment(
   let newest = 0
   const running = new Set<Promise<unknown>>()
   const arriving = new Set<Arrival>()
+  /** What was chosen last, until it is there or can't come. */
+  let last: Arrival | undefined
   const justNow = createChosenJustNow()
   const ending = new AbortController()
 
@@ -95,6 +97,7 @@ export function createPreviewAssignment(
   async function assign(materialId: string, isAutomatic = false): Promise<PreviewChangedEvent> {
     const arrival = { materialId, hasChanged: false }
     arriving.add(arrival)
+    last = arrival
     const assignment = justNow.choose(run(arrival, isAutomatic), isAutomatic)
     running.add(assignment)
     try {
@@ -102,6 +105,7 @@ export function createPreviewAssignment(
     } finally {
       arriving.delete(arrival)
       running.delete(assignment)
+      if (last === arrival) last = undefined
     }
   }
 
@@ -112,5 +116,11 @@ export function createPreviewAssignment(
     await Promise.allSettled(running)
   }
 
-  return Object.freeze({ assign, chosenJustNow: justNow.arrival, materialChanged, dispose })
+  return Object.freeze({
+    assign,
+    chosenJustNow: justNow.arrival,
+    coming: () => last?.materialId,
+    materialChanged,
+    dispose,
+  })
 }

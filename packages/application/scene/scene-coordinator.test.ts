@@ -183,7 +183,10 @@ test('only the material chosen last arrives on Preview', async () => {
   const { scene, sources, leases } = createPlayedStudio()
   sources.set('a', { ms: 100 })
   const older = expect(scene.assignPreview('a')).rejects.toMatchObject({ message: 'Выбран другой материал Preview.' })
-  await scene.assignPreview('b')
+  const newer = scene.assignPreview('b')
+  expect(scene.comingToPreview()).toBe('b')
+  await newer
+  expect(scene.comingToPreview()).toBeUndefined()
   await vi.advanceTimersByTimeAsync(100)
   await older
   expect(scene.snapshot().previewMaterialId).toBe('b')

@@ -53,6 +53,8 @@ export function createSceneCoordinator({ readProgramVideoClock, ...options }: Sc
 
   return Object.freeze({
     assignPreview: assignment.assign,
+    /** The material that takes Preview as soon as it is ready. */
+    comingToPreview: assignment.coming,
     take: createTake(transactions, assignment.chosenJustNow),
     ...restoration,
     refreshMaterial(materialId: string): Promise<SceneSnapshot> {

@@ -38,11 +38,9 @@ function desk({ timeoutMs = 60_000 } = {}) {
 test('a source counts once it delivers pictures, and is given back once', async () => {
   const { bridge, sent, answer, onPreparationFinished } = desk()
   const preparing = bridge.prepare(camera)
-  expect(bridge.comingTo('preview')).toEqual(['camera'])
   answer({})
   answer({ width: 1 })
   const prepared = await preparing
-  expect(bridge.comingTo('preview')).toEqual([])
   expect(prepared).toMatchObject({ width: 1920, frameSourceId: 'renderer-capture:a-1', audioSourceToken: null })
   await prepared.resourceLease.release()
   await prepared.resourceLease.release()

@@ -271,11 +271,6 @@ export function createCapturePreparationBridge({
     prepare,
     isPreparing: (captureId: string): boolean =>
       [...pending.values()].some(({ material }) => captureSourceOf(material).captureId === captureId),
-    /** The materials on their way to a surface; a composition stands for its layers. */
-    comingTo: (surface: CaptureSurface): readonly string[] =>
-      [...pending.values()]
-        .filter((one) => one.surface === surface)
-        .map(({ material, compositionLayer }) => compositionLayer?.ownerMaterialId ?? material.id),
     /** The page has come back and has none of its sources any more. */
     forgetPage(): void {
       for (const token of pending.keys()) release(token)

@@ -23,14 +23,12 @@ const pagesOf = (materials: readonly Material[]): readonly BrowserPage[] =>
 function shownPages(root: Root): readonly BrowserPage[] {
   const overlays = [root.find('studioOverlays'), root.find('streamOverlays')].flatMap((all) => all?.snapshot().slots ?? [])
   const laidOver = overlays.map((slot) => (slot?.visible ? ownField(slot.source, 'materialId') : undefined))
-  const coming = root.need('capturePreparation').comingTo('preview')
+  const coming = root.need('mainScene').comingToPreview()
   return root.need('projectCoordinator').read((project) => {
     if (!project) return []
     const { workspace } = project
-    const { previewMaterialId, programMaterialId } = workspace.scene
-    // What stands on Preview makes room for what was chosen after it. A take only brings back there what was on air.
-    const isReplaced = coming.some((id) => id !== previewMaterialId && id !== programMaterialId)
-    const scene = isReplaced ? { ...workspace.scene, previewMaterialId: null } : workspace.scene
+    // What stands on Preview makes room for what was chosen after it, and for all pages of that if it is a composition.
+    const scene = { ...workspace.scene, ...(coming !== undefined && { previewMaterialId: coming }) }
     const shown = shownMaterials({ ...project, workspace: { ...workspace, scene } })
     return pagesOf(workspace.materials.filter(({ id }) => shown.has(id) || laidOver.includes(id)))
   })
