@@ -131,6 +131,17 @@ test('the picture of a page is taken once it is there, and none of the page that
   expect([await next, await look('https://b.org/', true), await look('https://a.org/')]).toEqual(['b', 'b', ''])
 })
 
+test('the audience waits for a page, but not for all that it goes on loading', async () => {
+  const { browsers } = playBrowsers()
+  await later(browsers.open({ url: 'a.org' }))
+  const seen = vi.fn()
+  void browsers.arriving(1)?.then(seen)
+  await vi.advanceTimersByTimeAsync(900)
+  expect(seen).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(100)
+  expect(seen).toHaveBeenCalled()
+})
+
 test('a closed browser starts anew, also when it is wanted while it closes', async () => {
   const { browsers, children } = playBrowsers()
   await later(browsers.open({ url: 'a.org' }))

@@ -6,6 +6,7 @@ import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import { isFilledText, ownField, textOf } from '#contracts/core/shape.ts'
 import type { BrowserStart, ChildProgram } from '#ports/browser/browser-process.ts'
 import { createOperationBoundary } from '../core/operation-boundary.ts'
+import { settlesWithin } from '../core/patiently.ts'
 
 /** The pages of a browser as something to capture. */
 export interface ManagedBrowserSource extends CaptureSourceEntry {
@@ -39,12 +40,15 @@ interface Slot {
   source: ManagedBrowserSource | undefined
   /** Until it ends, the window still shows the page before, or none. */
   loading: Promise<void> | undefined
+  arriving?: Promise<unknown>
   opening: Promise<OpenedBrowser> | undefined
   closing: Promise<{ readonly ok: true; readonly closed: true }> | undefined
 }
 
 const SOURCE_MS = 12_000
 const LOOK_EVERY_MS = 250
+/** By then a page can be seen, though parts of it may load for much longer. */
+const ARRIVAL_MS = 2_000
 /** After the polite request: when it is asked to end, when it is ended, and when nobody waits any longer. */
 const CLOSING_STAGES = { terminate: 3_000, kill: 3_800, giveUp: 4_400 } as const
 const WINDOW_ID = /^window:\d+:\d+$/
@@ -129,6 +133,7 @@ export function createManagedBrowsers({ start, shownPages, listWindows, readyMs 
       }
     })
     slot.loading = loading
+    slot.arriving = settlesWithin(loading, ARRIVAL_MS)
   }
 
   async function prepare(slot: Slot, browserUrl: string): Promise<OpenedBrowser> {
@@ -259,6 +264,8 @@ export function createManagedBrowsers({ start, shownPages, listWindows, readyMs 
     source: (slotId: number): ManagedBrowserSource | undefined => running(slotId)?.source,
     /** Ends when a slot shows the page that it was sent to last; nothing when it does so already. */
     loading: (slotId: number): Promise<void> | undefined => running(slotId)?.loading,
+    /** Ends when the audience may see the page that a slot was sent to last. */
+    arriving: (slotId: number): Promise<unknown> | undefined => running(slotId)?.arriving,
     /** Its process and all that it started make its sound. */
     processId: (slotId: number): number => running(slotId)?.child.pid ?? 0,
     openSlots: (): readonly number[] => [...slots.keys()],

@@ -8,7 +8,7 @@ const camera = testMaterial('camera', 'capture', {
   settings: { audioDeviceId: 'microphone' },
 })
 
-function desk({ timeoutMs = 60_000 } = {}) {
+function desk({ timeoutMs = 60_000, whenThere = async () => {} } = {}) {
   const sent: { type: string; token: string }[] = []
   const page = { send: (_channel: string, message: { type: string; token: string }) => sent.push(message) }
   let answer = (_answer: object) => {}
@@ -22,6 +22,7 @@ function desk({ timeoutMs = 60_000 } = {}) {
     },
     getWindow: () => ({ isDestroyed: () => false, page }) as unknown as StudioWindow,
     timeoutMs,
+    whenThere,
     onPreparationFinished,
   })
   const ready = { ok: true, ready: true, width: 1920, height: 1080, captureId: '1', frameSourceId: 'renderer-capture:a-1' }
@@ -69,6 +70,22 @@ test('a page that never answers holds nobody up, and neither does a take that is
   take.abort()
   await expect(cancelled).rejects.toMatchObject({ code: 'CAPTURE_PREPARATION_CANCELLED' })
   expect(sent.map(({ type }) => type)).toEqual(['prepare', 'release', 'prepare', 'release'])
+})
+
+test('a page that still loads comes to Preview at once, and on air when it is there', async () => {
+  let load = () => {}
+  const loaded = new Promise<void>((resolve) => (load = resolve))
+  const { bridge, answer } = desk({ whenThere: () => loaded })
+  const watched = bridge.prepare(camera)
+  answer({})
+  await watched
+  const seen = vi.fn()
+  const onAir = bridge.prepare(camera, { surface: 'overlay' }).then(seen)
+  answer({})
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(seen).not.toHaveBeenCalled()
+  load()
+  await onAir
 })
 
 test('an outgoing source that is gone is not waited for, until it is back', async () => {

@@ -11,6 +11,7 @@ import type { CompositionLayerRequest } from '#contracts/composition/composition
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { ResourceLease } from '#contracts/core/envelopes.ts'
 import { isFilledText, isOneOf, isWholeNumberFrom, ownField } from '#contracts/core/shape.ts'
+import { isPreviewMaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import type { LiveSourceRequest } from '#application/capture/capture-source-service.ts'
 import type { Channels, StudioWindow } from '#platform/shell.ts'
@@ -36,6 +37,8 @@ export interface CapturePreparationBridgeOptions {
   readonly getWindow: () => StudioWindow | undefined
   readonly timeoutMs?: number
   readonly prepareAudio?: (material: Material, request: CaptureSoundRequest) => Promise<CaptureApplicationSound | undefined>
+  /** Ends when a source that delivers pictures shows what the material wants, and no longer what was there before. */
+  readonly whenThere?: (material: Material) => Promise<unknown> | undefined
   /** A preparation has ended, whatever came of it. */
   readonly onPreparationFinished?: (material: Material) => void
 }
@@ -114,6 +117,7 @@ export function createCapturePreparationBridge({
   getWindow,
   timeoutMs = 15_000,
   prepareAudio = async () => undefined,
+  whenThere = () => undefined,
   onPreparationFinished = () => {},
 }: CapturePreparationBridgeOptions) {
   const pending = new Map<string, Pending>()
@@ -172,6 +176,8 @@ export function createCapturePreparationBridge({
     try {
       const ready = readAnswer(answer, token, waiting)
       const { material, surface, compositionLayer } = waiting
+      // The operator may watch it come, the audience may not.
+      if (compositionLayer?.playing ?? !isPreviewMaterialSurface(surface)) await whenThere(material)
       const source = { ...material.source, captureId: ready.captureId }
       sound = await prepareAudio(
         { ...material, source },

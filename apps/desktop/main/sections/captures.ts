@@ -50,6 +50,10 @@ function buildPreparation(root: Root): CapturePreparationBridge {
           onProgram: (materialId, isFound) => root.find('captures')?.tellProgram(materialId, isFound),
         }),
       }),
+    whenThere(material) {
+      const [browsers, page] = [root.find('managedBrowsers'), captureSourceOf(material)]
+      return page.captureKind === 'browser' ? browsers?.arriving(browsers.slotOf(page)) : undefined
+    },
     onPreparationFinished: (material) => root.find('captureSelection')?.finish(captureSourceOf(material).captureId),
   })
   root.atShutdown('capture-preparation', 1, bridge.dispose)
