@@ -1,13 +1,17 @@
 /** What a tab shows that was opened without an address. It needs no network and belongs to nobody. */
 export const START_PAGE_URL = 'about:blank'
 
-const HAS_SCHEME = /^[a-z][a-z\d+.-]*:/i
+/** A number after the colon is a port. */
+const HAS_SCHEME = /^[a-z][a-z\d+.-]*:(?!\d)/i
+/** A name without dots, a numeric address or a port: such programs and devices of the house rarely speak HTTPS. */
+const IS_OF_HOUSE = /^(?:[^./?#]+|[\d.]+|[^/?#]+:\d+)(?:[/?#]|$)/
 
 /** What the operator typed as an address. He may open whatever the browser can show. */
 export function normalizeTypedAddress(text: string): string {
   const address = text.trim()
   if (address === '') return START_PAGE_URL
-  return HAS_SCHEME.test(address) ? address : `https://${address}`
+  if (HAS_SCHEME.test(address)) return address
+  return `${IS_OF_HOUSE.test(address) ? 'http' : 'https'}://${address}`
 }
 
 /** The address of a source: a page of the web, or the empty start page. */
