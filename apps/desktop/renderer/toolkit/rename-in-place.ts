@@ -37,6 +37,8 @@ export function renameInPlace(text: HTMLElement, { name, attributes, onCommit, o
     // A space typed in the field would press the button around it.
     event.preventDefault()
   })
+  // A double click marks a word. What it does to the line around the field is not meant.
+  for (const name of ['click', 'dblclick']) field.addEventListener(name, (event) => event.stopPropagation())
   field.addEventListener('blur', () => end(true))
   text.replaceWith(field)
   field.focus()
