@@ -8,8 +8,8 @@ export interface AddMusicOptions {
   readonly playlistId: string
   readonly resolve: (paths: readonly string[]) => Promise<readonly PlayerFileSelection[]>
   readonly send: (type: string, fields: object) => Promise<PlayerEvent>
-  /** The files whose turn comes next. */
-  readonly expect: (locations: readonly string[]) => void
+  /** The files whose turn comes next. Resolves once the first of them has been read. */
+  readonly expect: (locations: readonly string[]) => Promise<void>
   readonly isOver: () => boolean
 }
 
@@ -55,10 +55,11 @@ export async function addMusic({ paths, playlistId, resolve, send, expect, isOve
     const files = selection.kind === 'folder' ? selection.files : [selection.location]
     for (const [index, location] of files.entries()) {
       if (isOver()) return { trackId, failures }
-      expect(files.slice(index, index + LOOKED_AT_TOGETHER))
+      // The player does one thing after another: if it had to wait for the file, the next song would begin late.
+      await expect(files.slice(index, index + LOOKED_AT_TOGETHER))
       await add(location, groupId)
     }
   }
-  expect([])
+  await expect([])
   return { trackId, failures }
 }

@@ -242,10 +242,11 @@ export function createPlayerTrackDecoder(options: PlayerTrackDecoderOptions) {
 
   return Object.freeze({
     inspect: (location: string): Promise<DecodedSound> => expected.get(location) ?? look(location),
-    /** Says which files will be asked about next: thousands of songs are added one by one. */
-    expect(locations: readonly string[]): void {
+    /** Says which files will be asked about next: thousands of songs are added one by one. Resolves once the first has been read. */
+    async expect(locations: readonly string[]): Promise<void> {
       expected = new Map(locations.map((location) => [location, expected.get(location) ?? look(location)]))
-      for (const answer of expected.values()) answer.catch(() => undefined)
+      const [first] = [...expected.values()].map((answer) => answer.catch(() => undefined))
+      await first
     },
     async prepare(location: string, { trackId }: { readonly trackId: string }): Promise<PlayerSound> {
       const early = waiting?.sound.trackId === trackId && waiting.sound.location === location ? waiting : undefined
