@@ -259,11 +259,14 @@ export function createPlayerController(options: PlayerControllerOptions) {
   async function add(paths: readonly string[]): Promise<void> {
     if (paths.length === 0) return
     const { activePlaylistId: playlistId } = service.snapshot()
+    const before = selectedTrackId
     const isOver = () => signal.aborted
     const { resolve } = files
     const { trackId, failures } = await addMusic({ paths, playlistId, resolve, send, expect: decoder.expect, isOver })
     if (isOver()) return
-    if (trackId !== undefined) select(trackId)
+    // Who has turned to another song or playlist meanwhile wants to play from there.
+    const isStillHere = selectedTrackId === before && service.snapshot().activePlaylistId === playlistId
+    if (trackId !== undefined && isStillHere) select(trackId)
     refresh.force()
     const told = failures
       .slice(0, MOST_FAILURES_SHOWN)
