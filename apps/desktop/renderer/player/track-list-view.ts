@@ -25,6 +25,14 @@ interface Row {
   shown?: readonly unknown[]
 }
 
+/** Its parts stay while songs come into the folder: one of them may just be pressed. */
+interface Header {
+  readonly element: HTMLElement
+  readonly arrow: HTMLElement
+  readonly name: HTMLElement
+  readonly count: HTMLElement
+}
+
 const lowered = (text: string) => text.toLocaleLowerCase('ru')
 export const isGone = ({ available, status }: PlayerTrack): boolean => available === false || status === 'missing'
 
@@ -32,7 +40,7 @@ export const isGone = ({ available, status }: PlayerTrack): boolean => available
 export function createTrackListView(document: Document, list: HTMLElement) {
   const longList = createLongList(list)
   let rows = new Map<string, Row>()
-  let headers = new Map<string, HTMLElement>()
+  let headers = new Map<string, Header>()
   const empty = element(document, 'p', { class: 'empty-place' })
 
   function createRow(trackId: string): Row {
@@ -67,28 +75,32 @@ export function createTrackListView(document: Document, list: HTMLElement) {
     return row.element
   }
 
+  function createHeader(id: string): Header {
+    const arrow = element(document, 'span', { class: 'music-group-arrow', 'aria-hidden': 'true' })
+    const name = element(document, 'strong', { class: 'one-line' })
+    const count = element(document, 'small')
+    const attributes = {
+      type: 'button',
+      class: 'row music-group-toggle',
+      'data-group-id': id,
+      'data-app-tooltip-delay': 1500,
+      draggable: 'true',
+      translate: 'no',
+    }
+    const sign = element(document, 'span', { 'data-sign': 'folder' })
+    return { element: element(document, 'button', attributes, arrow, sign, name, count), arrow, name, count }
+  }
+
   function drawHeader({ id, name, collapsed }: PlayerGroup, count: number): HTMLElement {
-    const header =
-      headers.get(id) ??
-      element(document, 'button', {
-        type: 'button',
-        class: 'row music-group-toggle',
-        'data-group-id': id,
-        'data-app-tooltip-delay': 1500,
-        draggable: 'true',
-        translate: 'no',
-      })
+    const header = headers.get(id) ?? createHeader(id)
     headers.set(id, header)
-    header.title = name
-    header.ariaLabel = name
-    header.ariaExpanded = String(!collapsed)
-    header.replaceChildren(
-      element(document, 'span', { class: 'music-group-arrow', 'aria-hidden': 'true' }, collapsed ? '▸' : '▾'),
-      element(document, 'span', { 'data-sign': 'folder' }),
-      element(document, 'strong', { class: 'one-line' }, name),
-      element(document, 'small', {}, String(count)),
-    )
-    return header
+    header.element.title = name
+    header.element.ariaLabel = name
+    header.element.ariaExpanded = String(!collapsed)
+    header.arrow.textContent = collapsed ? '▸' : '▾'
+    header.name.textContent = name
+    header.count.textContent = String(count)
+    return header.element
   }
 
   function numbersOf(playlists: readonly PlayerPlaylist[]): ReadonlyMap<string, number> {
