@@ -21,7 +21,9 @@ export function bindMenuDismissal({ menu, opener, close, signal }: MenuDismissal
   document.addEventListener(
     'keydown',
     (event) => {
-      if (menu.hidden || event.key !== 'Escape') return
+      // In a field of the menu it only drops what is being typed.
+      const isTyping = event.target instanceof HTMLInputElement && menu.contains(event.target)
+      if (menu.hidden || isTyping || event.key !== 'Escape') return
       event.preventDefault()
       event.stopImmediatePropagation()
       close()
