@@ -14,6 +14,7 @@ export interface OutputActionsOptions {
 /** The last line of a section that puts something on air: how it stands, "Save", and the button that starts and stops it. */
 export function createOutputActions(document: Document, { name, start, stop, stopped, sign }: OutputActionsOptions) {
   const status = element(document, 'p', { role: 'status', [`data-${name}-status`]: true }, stopped)
+  const unsaved = element(document, 'p', { role: 'status', hidden: true }, 'Есть несохранённые изменения.')
   const save = element(document, 'button', { type: 'button', [`data-${name}-save`]: true }, 'Сохранить')
   const toggle = element(document, 'button', {
     type: 'button',
@@ -31,7 +32,7 @@ export function createOutputActions(document: Document, { name, start, stop, sto
   paint(false)
 
   return {
-    root: element(document, 'div', { class: 'settings-actions' }, status, save, toggle),
+    root: element(document, 'div', { class: 'settings-actions' }, status, unsaved, save, toggle),
     save,
     toggle,
     paint,
@@ -39,6 +40,9 @@ export function createOutputActions(document: Document, { name, start, stop, sto
       showTrouble(status, '')
       status.textContent = text
     },
+    isUnsaved: () => !unsaved.hidden,
+    /** Streams, and recordings that are begun elsewhere, take what was stored last, whatever stands in the fields. */
+    setUnsaved: (on: boolean) => void (unsaved.hidden = !on),
     fail: (error: unknown) => showTrouble(status, `Ошибка: ${userFacingError(error)}`),
     /** What went wrong, in words of its own. */
     warn: (text: string) => showTrouble(status, text),

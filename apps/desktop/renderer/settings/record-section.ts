@@ -85,7 +85,6 @@ export function createRecordSection({ document, place, record }: RecordSectionOp
 
   let hasSettings = false
   let isRecording = false
-  let isUnsaved = false
   let isSaving = false
   let reads = 0
 
@@ -104,12 +103,12 @@ export function createRecordSection({ document, place, record }: RecordSectionOp
   }
 
   async function refresh(): Promise<void> {
-    if (place.isDisposed() || isUnsaved || isSaving) return
+    if (place.isDisposed() || actions.isUnsaved() || isSaving) return
     const own = (reads += 1)
     const isLate = () => place.isDisposed() || own !== reads
     try {
       const { directory, profile: stored } = await settings.read()
-      if (!isLate() && !isUnsaved) show({ directory, profile: normalizeRecordProfile(stored) })
+      if (!isLate() && !actions.isUnsaved()) show({ directory, profile: normalizeRecordProfile(stored) })
     } catch (error) {
       if (!isLate()) actions.fail(error)
     }
@@ -136,7 +135,7 @@ export function createRecordSection({ document, place, record }: RecordSectionOp
     actions.tell(andStart ? 'Запуск записи…' : 'Сохраняю…')
     try {
       const stored = await settings.save({ directory: folder.value, profile: normalizeRecordProfile(profile.read()) })
-      isUnsaved = false
+      actions.setUnsaved(false)
       if (place.isDisposed()) return
       show(stored)
       if (andStart) await record.command({ type: 'record.start.v1' })
@@ -170,7 +169,7 @@ export function createRecordSection({ document, place, record }: RecordSectionOp
       if (!path || place.isDisposed()) return
       folder.value = path
       folder.title = path
-      isUnsaved = true
+      actions.setUnsaved(true)
     } catch (error) {
       if (!place.isDisposed()) actions.fail(error)
     }
@@ -208,7 +207,7 @@ export function createRecordSection({ document, place, record }: RecordSectionOp
     changes: {
       'data-record-profile'(control) {
         control.removeAttribute('aria-invalid')
-        isUnsaved = true
+        actions.setUnsaved(true)
       },
     },
     activate: () => void refresh(),

@@ -67,6 +67,17 @@ test('what is typed while the settings are saved stays, and looking again does n
   expect(find('[data-stream-name]').value).toBe('B')
 })
 
+test('who goes on air with another server in the fields than the stored one can see that it is not saved', async () => {
+  const note = [...document.querySelectorAll('p')].find(({ textContent }) => textContent === 'Есть несохранённые изменения.')
+  expect(note?.hidden).toBe(true)
+  type('data-stream-endpoint', 'rtmp://b')
+  click('data-stream-start')
+  expect(note?.hidden).toBe(false)
+  click('data-stream-save')
+  await vi.waitFor(() => expect(find('[data-stream-status]').textContent).toBe('Настройки сохранены'))
+  expect(note?.hidden).toBe(true)
+})
+
 test('a server that is removed while the settings are saved is removed from what comes back', async () => {
   let answer = (_settings: StreamSettingsState) => {}
   save.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))

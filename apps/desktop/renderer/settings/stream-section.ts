@@ -72,7 +72,6 @@ export function createStreamSection(options: StreamSectionOptions): SettingsSect
   let cards: readonly DestinationCard[] = []
   let hasSettings = false
   let isStreaming = false
-  let isUnsaved = false
   let isSaving = false
   /** Rises with every read and save: an older answer has nothing to say any more. */
   let reads = 0
@@ -92,12 +91,12 @@ export function createStreamSection(options: StreamSectionOptions): SettingsSect
   }
 
   async function refresh(): Promise<void> {
-    if (place.isDisposed() || isUnsaved || isSaving) return
+    if (place.isDisposed() || actions.isUnsaved() || isSaving) return
     const own = (reads += 1)
     const isLate = () => place.isDisposed() || own !== reads
     try {
       const settings = await stream.settings.read()
-      if (!isLate() && !isUnsaved) show(settings)
+      if (!isLate() && !actions.isUnsaved()) show(settings)
     } catch (error) {
       if (!isLate()) actions.fail(error)
     }
@@ -107,7 +106,7 @@ export function createStreamSection(options: StreamSectionOptions): SettingsSect
     if (!hasSettings || isSaving) return
     reads += 1
     isSaving = true
-    isUnsaved = false
+    actions.setUnsaved(false)
     actions.tell('Сохраняю…')
     try {
       const settings = await stream.settings.save({
@@ -117,10 +116,10 @@ export function createStreamSection(options: StreamSectionOptions): SettingsSect
       })
       if (place.isDisposed()) return
       // What was typed meanwhile stays, and waits for the next time.
-      if (!isUnsaved) show(settings)
+      if (!actions.isUnsaved()) show(settings)
       actions.tell('Настройки сохранены')
     } catch (error) {
-      isUnsaved = true
+      actions.setUnsaved(true)
       if (!place.isDisposed()) actions.fail(error)
     } finally {
       isSaving = false
@@ -130,7 +129,7 @@ export function createStreamSection(options: StreamSectionOptions): SettingsSect
   /* ------------------------------------------------------------ servers */
 
   function edit(): void {
-    isUnsaved = true
+    actions.setUnsaved(true)
   }
 
   function addCard(name: string): DestinationCard {
