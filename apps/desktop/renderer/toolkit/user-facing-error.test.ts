@@ -29,6 +29,7 @@ test.each([
     "Error invoking remote method 'lyr2:bundle:save': Error: EFBIG: file too large, write",
     'Этот диск не принимает такие большие файлы. Выберите другой диск.',
   ],
+  [new Error('[NETWORK_UNAVAILABLE] fetch failed'), 'Нет связи с сервером. Проверьте подключение к интернету.'],
   [new Error("EINVAL: invalid argument, open '/media/anna/STICK/.Вечер 19:30.lyrset.7.tmp'"), 'Выберите другое имя.'],
   ["Error invoking remote method 'lyr2:pdf:command': Error: Страница 7 не найдена.", 'Страница 7 не найдена.'],
   [

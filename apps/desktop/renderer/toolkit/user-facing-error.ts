@@ -28,6 +28,7 @@ const KNOWN: readonly (readonly [RegExp, string])[] = [
   ],
   [/NATIVE_PROGRAM_\w+_TIMEOUT/, 'Компьютер перегружен: картинка не успела подготовиться. Повторите действие.'],
   [/OUTPUT_QUEUE_LIMIT|Очередь выходного потока/, 'Сеть или диск не успевают принимать картинку и звук.'],
+  [/NETWORK_UNAVAILABLE|fetch failed/, 'Нет связи с сервером. Проверьте подключение к интернету.'],
   [/RECORD_DISK_SPACE_LOW|ENOSPC|EDQUOT|no space left/i, 'На диске закончилось место. Освободите его или выберите другую папку.'],
   // Sticks take no films of more than 4 GB, and no names with a colon.
   [/EFBIG/, 'Этот диск не принимает такие большие файлы. Выберите другой диск.'],
