@@ -241,6 +241,20 @@ test('a damaged picture is named and passed over, by a running show and by the o
   expect(program()?.index).toBe(1)
 })
 
+test('a picture that is deleted after it was made ready is passed over, too', async () => {
+  const { service, images, control, change, program, select, onMaterialChanged } = await deskWith(4)
+  onMaterialChanged.mockImplementation((id, surface) => service.resolveSceneSource(id, { surface }))
+  change({ intervalMs: 1000, loop: true })
+  await control('play')
+  await vi.advanceTimersByTimeAsync(4_100)
+  images.lost.add('/trip 4/3.png')
+  await vi.advanceTimersByTimeAsync(2_000)
+  expect(program()).toMatchObject({ index: 4, playing: true })
+  await control('pause')
+  await select(3)
+  expect(program()?.index).toBe(2)
+})
+
 test.each([{ loop: true }, { shuffle: true }])('a disk that takes its time costs a show no picture: %j', async (order) => {
   const { images, control, change, select, events, onMaterialChanged } = await deskWith(9)
   change({ intervalMs: 1000, ...order })

@@ -59,6 +59,10 @@ const CUT: PageTransition = Object.freeze({ type: 'cut', durationMs: 0 })
 const PATIENCE_MS = 250
 const TIMED_SETTINGS = ['intervalMs', 'transitionType', 'transitionDurationMs']
 
+/** Whether a ready page did not come because of its surface. Otherwise its file has gone since it was made ready. */
+const isSurfaceFailure = (paged: PagedMaterial, page: number, error: unknown): boolean =>
+  paged.isPrepared(page) && errorCode(error) !== 'IMAGE_FILE_UNAVAILABLE'
+
 /**
  * Turns the pages of materials on every surface: by the operator, by time, and after what the scenes commit. It shows
  * nothing itself: it notes what a surface is to show and asks its owner to show the material again.
@@ -153,8 +157,8 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
       try {
         return await turnTo(paged, surface, next)
       } catch (error) {
-        // With the page ready it is the surface that failed, and with a silent disk the pages behind it are no nearer.
-        if (errorCode(error) === superseded[0] || paged.isPrepared(next) || isFileSilence(error)) throw error
+        // With a silent disk the pages behind it are no nearer.
+        if (errorCode(error) === superseded[0] || isSurfaceFailure(paged, next, error) || isFileSilence(error)) throw error
         if (next === page) onPassedOver?.(paged.id, surface, error)
         if (Math.abs(step) !== 1 || next + step < 1 || next + step > paged.pageCount) throw error
       }
@@ -202,7 +206,7 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
             from = next
             continue
           }
-          if (!onPassedOver || paged.isPrepared(next) || tries >= paged.pageCount) {
+          if (!onPassedOver || isSurfaceFailure(paged, next, error) || tries >= paged.pageCount) {
             session.playing = false
             onPlaybackFailed(paged.id, surface, error)
             return onPlaybackChanged(paged.id, surface)
