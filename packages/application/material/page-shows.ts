@@ -43,7 +43,7 @@ export interface PageShowsOptions<Paged extends PagedMaterial, Turned> {
   readonly onTurned: (paged: Paged, surface: MaterialSurface, isSearch: boolean) => Turned
   /** A show began or ended by itself. */
   readonly onPlaybackChanged: (materialId: string, surface: MaterialSurface) => void
-  /** A page could not be turned to; the show ends. */
+  /** A page could not be turned to; the show ends, or waits for its file. */
   readonly onPlaybackFailed: (materialId: string, surface: MaterialSurface, error: unknown) => void
   /** For materials that go on behind a page that can't be shown: told of the first one. Without it the show ends there. */
   readonly onPassedOver?: (materialId: string, surface: MaterialSurface, error: unknown) => void
@@ -200,6 +200,12 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
             session.shuffled &&= [next, ...session.shuffled]
             await error.heard
             break
+          }
+          if (errorCode(error) === 'PDF_FILE_CHANGED') {
+            // Its new version is still being copied: the show goes on with that.
+            if (tries === 1) onPlaybackFailed(paged.id, surface, error)
+            await new Promise((resolve) => setTimeout(resolve, pageInterval(settings)))
+            continue
           }
           // A document that was saved anew may end sooner than the show has come.
           if (next > paged.pageCount) {

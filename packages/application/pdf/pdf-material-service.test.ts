@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { codedError } from '#contracts/core/coded-error.ts'
 import type { FrameFile } from '#contracts/frame/frame-file.ts'
 import type { PdfEvent } from '#contracts/pdf/pdf-event.ts'
 import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
@@ -66,6 +67,21 @@ test('a looping show goes on when its document is saved anew with fewer pages', 
   })
   await vi.advanceTimersByTimeAsync(2 * 250)
   expect(pages()).toEqual([2, 1, 2])
+})
+
+test('a show waits while a new version of its document is being copied, and says so once', async () => {
+  const { service, document, pages } = desk()
+  await service.importPdf({ location: '/sponsors.pdf', catalogScope: 'studio' })
+  service.updateSettings({ materialId: 'talk', patch: { intervalMs: 250 } })
+  const failed = vi.fn<() => void>()
+  service.subscribe(({ type }) => type === 'pdf.failed.v1' && failed())
+  const copied = vi.spyOn(document, 'renderPage').mockRejectedValue(codedError('PDF_FILE_CHANGED', 'Half'))
+  await service.controlPlayback({ materialId: 'talk', action: 'play', surface: 'program' })
+  await vi.advanceTimersByTimeAsync(3 * 250 + 10)
+  copied.mockRestore()
+  await vi.advanceTimersByTimeAsync(2 * 250)
+  expect(pages()).toEqual([2, 3])
+  expect(failed).toHaveBeenCalledOnce()
 })
 
 test('a searched page is looked at without leaving the one that stands', async () => {
