@@ -17,6 +17,7 @@ const analysis = {
 function openShows() {
   const kill = new Map<string, () => void>()
   const started: string[] = []
+  const file = { version: '1' }
   const startShow: StartShow = async (location) => {
     started.push(location)
     let end = () => {}
@@ -44,6 +45,7 @@ function openShows() {
   const shows = createLiveShows({
     startShow,
     resolvePath: async (location) => location.replace('link', 'a'),
+    versionOf: async (path) => path + file.version,
     sound: {
       async set(processId, audible, _settings, surface) {
         if (audible && refuses.has(processId)) throw new Error('refused')
@@ -58,7 +60,7 @@ function openShows() {
   })
   onTestFinished(shows.dispose)
   const prepare = (materialId: string, location: string) => shows.prepare(location, { materialId, analysis })
-  return { shows, prepare, kill, started, heard, refuses }
+  return { shows, prepare, kill, started, file, heard, refuses }
 }
 
 test('materials of one file share its show, which goes on until the last of them is closed', async () => {
@@ -78,6 +80,14 @@ test('materials of one file share its show, which goes on until the last of them
   await shows.close('two')
   expect(heard.size).toBe(0)
   expect(() => shows.open('two')).toThrow('PPTX_NOT_READY')
+})
+
+test('a file that was saved anew gets a show of its own beside the one that runs', async () => {
+  const { shows, prepare, file } = openShows()
+  const former = await prepare('former', '/a.pptx')
+  file.version = '2'
+  expect((await prepare('new', '/a.pptx')).captureId).not.toBe(former.captureId)
+  expect(shows.isAvailable('former')).toBe(true)
 })
 
 test('three files run at once; one that ends by itself makes room, and says so when it is used', async () => {

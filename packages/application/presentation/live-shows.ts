@@ -11,6 +11,8 @@ export interface LiveShowsOptions {
   readonly startShow: StartShow
   /** The file behind all links. */
   readonly resolvePath: (location: string) => Promise<string>
+  /** Names one state of the file: saved anew it has another name. */
+  readonly versionOf: (path: string) => Promise<string>
   /** Takes the sound of a program into the mixer, and lets it be heard there or not. Absent where the mixer can't have it. */
   readonly sound?:
     | {
@@ -25,6 +27,8 @@ const MOST_SHOWS = 3
 
 interface LiveShow {
   readonly session: LivePresentationSession
+  /** Of its file, as the show has read it. */
+  readonly version: string
   readonly running: RunningShow
   readonly hasFilms: boolean
   readonly hiddenSlides: readonly number[]
@@ -40,7 +44,7 @@ interface Heard {
 }
 
 /** The slide shows that run in a program of their own, by the materials that use them. Materials of one file share its show. */
-export function createLiveShows({ startShow, resolvePath, sound, onError }: LiveShowsOptions): LiveShows {
+export function createLiveShows({ startShow, resolvePath, versionOf, sound, onError }: LiveShowsOptions): LiveShows {
   const shows = new Map<string, LiveShow>()
   /** What is heard, by its place. */
   const heard = new Map<string, Heard>()
@@ -67,7 +71,11 @@ export function createLiveShows({ startShow, resolvePath, sound, onError }: Live
     }
   }
 
-  async function startAnew(location: string, { analysis }: Parameters<LiveShows['prepare']>[1]): Promise<LiveShow> {
+  async function startAnew(
+    location: string,
+    version: string,
+    { analysis }: Parameters<LiveShows['prepare']>[1],
+  ): Promise<LiveShow> {
     const started = await startShow(location, { aspectRatio: analysis.aspectRatio })
     const { slideCount, captureId, processId, thumbnailUrl, canBeHeard } = started
     const hasFilms = analysis.hasAudio || analysis.hasVideo
@@ -87,7 +95,8 @@ export function createLiveShows({ startShow, resolvePath, sound, onError }: Live
       show.isOver = true
       if (hasAudio) await sound.release(processId).catch(onError)
     })
-    const show: LiveShow = { session, running: started, hasFilms, hiddenSlides: analysis.hiddenSlides ?? [], isOver: false, gone }
+    const { hiddenSlides = [] } = analysis
+    const show: LiveShow = { session, version, running: started, hasFilms, hiddenSlides, isOver: false, gone }
     // Its way into the mixer stands before anybody is to hear it.
     if (hasAudio)
       await sound.set(processId, false, {}, 'program').catch(async (cause: unknown) => {
@@ -104,10 +113,12 @@ export function createLiveShows({ startShow, resolvePath, sound, onError }: Live
 
   async function prepare(location: string, wish: Parameters<LiveShows['prepare']>[1]): Promise<LivePresentationSession> {
     const path = await resolvePath(location)
-    const shared = [...running()].find(({ session }) => session.location === path)
+    const version = await versionOf(path)
+    // Whoever adds a deck again that was saved anew wants its new slides, also while the former ones are on air.
+    const shared = [...running()].find((one) => one.version === version)
     if (!shared && running().size >= MOST_SHOWS)
       throw codedError('PPTX_SESSION_LIMIT', 'Уже подготовлены три презентации. Закройте одну перед подготовкой следующей.')
-    const show = shared ?? (await startAnew(path, wish))
+    const show = shared ?? (await startAnew(path, version, wish))
     shows.set(wish.materialId, show)
     return show.session
   }

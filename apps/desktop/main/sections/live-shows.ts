@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import { createImpressShows } from '#adapters/presentation/impress-show.ts'
+import { identifyFile } from '#adapters/video/file-identity.ts'
 import { createLiveShows } from '#application/presentation/live-shows.ts'
 import type { LiveShows } from '#ports/presentation/live-shows.ts'
 import type { MainSection, Root } from '../root.ts'
@@ -16,6 +17,7 @@ function buildLiveShows(root: Root): void {
   const shows = createLiveShows({
     startShow: createImpressShows({ openScreen: privateScreens?.open, openSilentOutput: soundDevices?.openSilent }),
     resolvePath: (location) => realpath(location),
+    versionOf: async (path) => (await identifyFile(path)).key,
     sound: audio && {
       set: (processId, audible, settings, surface) => audio.setAutomatic(processId, audible, settings, { surface }),
       release: audio.releaseAutomatic,
