@@ -18,7 +18,8 @@ test.each([
     sessionToken: () => 1,
     getOverlays: () => ({ revision: 7, sessionGeneration: 1, slots: [] }),
   })
-  const request = { revision: 1, presentationChanges: {}, materialId: null, presentation: null, transition: CUT }
-  expect(await programCommit({ ...request, signal: new AbortController().signal }, () => 'taken')).toBe('taken')
+  const shown = { revision: 1, presentationChanges: {}, materialId: null, presentation: null, transition: CUT }
+  const request = { ...shown, signal: new AbortController().signal, awaitTurn: async () => {} }
+  expect(await programCommit(request, () => 'taken')).toBe('taken')
   expect(complaints).toHaveBeenCalled()
 })

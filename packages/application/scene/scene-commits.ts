@@ -30,6 +30,8 @@ export function createSceneCommits({
 }: SceneCommitsOptions) {
   const context: Pick<SceneActivationContext, 'directionId'> = directionId === MAIN_DIRECTION_ID ? {} : { directionId }
 
+  /** Open as long as the transition of the last take plays. */
+  let lastStage: Promise<unknown> = Promise.resolve()
   const overlayWaits = createOperationBoundary({ timeoutMs: LONGEST_OVERLAY_WAIT_MS })
 
   /** Media services know every surface of the studio by a name of its own. */
@@ -49,7 +51,9 @@ export function createSceneCommits({
     signal.throwIfAborted()
     const metadata = { sceneRevision: request.revision, projectSession: sessionToken() ?? null, ...context }
     const prepared = await compositor.prepare({ presentation, materialId, metadata })
+    await request.awaitTurn(lastStage)
     const frame = await compositor.stageCommit(prepared, { transition })
+    lastStage = frame.done
     const changes = onOwnSurfaces(request.presentationChanges)
     const result = await mediaSceneCommit.commit({ frames: [frame], changes, context, commitState })
     await paintLateOverlays(compositor)

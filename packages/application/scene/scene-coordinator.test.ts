@@ -119,6 +119,19 @@ test.each([
   expect(scene.snapshot()).toMatchObject({ previewMaterialId: 'b', programMaterialId: null })
 })
 
+test('a take that waits only for the transition before it comes, though the next card is chosen meanwhile', async () => {
+  const { scene, screen } = createPlayedStudio()
+  await scene.assignPreview('a')
+  await scene.take({ type: 'dissolve', durationMs: 3000 })
+  await scene.assignPreview('b')
+  const taken = scene.take()
+  await vi.advanceTimersByTimeAsync(1000)
+  const chosen = scene.assignPreview('c')
+  await vi.advanceTimersByTimeAsync(3000)
+  await Promise.all([taken, chosen])
+  expect([screen.onAir(), scene.snapshot().previewMaterialId]).toStrictEqual(['b', 'c'])
+})
+
 test.each([
   ['right after a press on a card means that card, though it comes late', 100, 'b', false],
   ['long after a press on a card that does not come means what Preview shows', 2500, 'a', false],

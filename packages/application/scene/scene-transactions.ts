@@ -62,12 +62,14 @@ interface ChangeOptions {
 
 interface RunningChange {
   readonly isLasting: boolean
+  /** Its picture is ready, and comes as soon as the transition before it has ended. */
+  awaitsTurn: boolean
   /** Ends what it still waits for. */
   readonly end: () => void
   /** Somebody waits for it to be over. */
   readonly hurry: () => void
 }
-const NOTHING_RUNNING: RunningChange = Object.freeze({ isLasting: false, end() {}, hurry() {} })
+const NOTHING_RUNNING: RunningChange = Object.freeze({ isLasting: false, awaitsTurn: false, end() {}, hurry() {} })
 
 interface OwnChange {
   readonly generation: number
@@ -147,7 +149,13 @@ export function createSceneTransactions({
   /** A newer command of the operator ends what still waits for a source or a picture. */
   function preempt({ sparesLasting = false } = {}): void {
     assertOpen()
-    if (!sparesLasting || !running.isLasting) running.end()
+    if (!sparesLasting || !(running.isLasting || running.awaitsTurn)) running.end()
+  }
+
+  async function awaitTurn(before: Promise<unknown>): Promise<void> {
+    running.awaitsTurn = true
+    await before
+    running.awaitsTurn = false
   }
 
   /** Whether a project is being opened whose scene nobody has begun to bring back. */
@@ -199,7 +207,7 @@ export function createSceneTransactions({
           end()
         }, patience.ms)
       }
-      running = { isLasting, end, hurry }
+      running = { isLasting, awaitsTurn: false, end, hurry }
       try {
         return await work(createTransaction({ generation, isLasting, ended: ending.signal, signal }, staleMessage))
       } catch (error) {
@@ -312,7 +320,7 @@ export function createSceneTransactions({
       const { transition } = changed
       try {
         if (!programCommit) return commitState()
-        const shown = { materialId, presentation, transition: transition ?? CUT, signal: ended }
+        const shown = { materialId, presentation, transition: transition ?? CUT, signal: ended, awaitTurn }
         return await programCommit({ ...request, ...shown }, commitState)
       } catch (error) {
         await discard(generation, error)

@@ -14,6 +14,8 @@ export interface ProgramCommitRequest extends PreviewCommitRequest {
   readonly transition: SceneTransition
   /** Aborted when a newer command makes the picture pointless that is still being prepared. */
   readonly signal: AbortSignal
+  /** To wait with a picture that is ready for the transition before it. Choosing a card for Preview doesn't end it then. */
+  readonly awaitTurn: (before: Promise<unknown>) => Promise<void>
 }
 
 /**
