@@ -119,6 +119,18 @@ test.each([
   expect(scene.snapshot()).toMatchObject({ previewMaterialId: 'b', programMaterialId: null })
 })
 
+test('however often TAKE is pressed during a transition, one more follows it', async () => {
+  const { scene, screen, events } = createPlayedStudio()
+  await scene.assignPreview('a')
+  await scene.take()
+  await scene.assignPreview('b')
+  await scene.take({ type: 'dissolve', durationMs: 3000 })
+  const pressed = Promise.allSettled([scene.take(), scene.take(), scene.take()])
+  await vi.advanceTimersByTimeAsync(3000)
+  expect((await pressed).map(({ status }) => status)).toStrictEqual(['rejected', 'rejected', 'fulfilled'])
+  expect([screen.onAir(), events.at(-1)?.type]).toStrictEqual(['a', 'scene.program.committed.v1'])
+})
+
 test('a take that waits only for the transition before it comes, though the next card is chosen meanwhile', async () => {
   const { scene, screen } = createPlayedStudio()
   await scene.assignPreview('a')

@@ -42,9 +42,11 @@ export function createTake(transactions: SceneTransactions, chosenJustNow: () =>
         if (!isNewest()) throw superseded()
       }
       transactions.preempt()
-      return await transactions.change('Кандидат TAKE устарел.', (transaction) =>
-        swap(transaction, readTransition(transition), expectedPreview, queueVideoLoop),
-      )
+      return await transactions.change('Кандидат TAKE устарел.', async (transaction) => {
+        // Whoever presses again and again during a transition wants one more, and not one after the other.
+        if (!isNewest()) throw superseded()
+        return swap(transaction, readTransition(transition), expectedPreview, queueVideoLoop)
+      })
     } catch (error) {
       // A newer take shows by itself what became of this one. After anything else the operator still waits for his picture.
       if (errorCode(error) === SCENE_SUPERSEDED && isNewest())
