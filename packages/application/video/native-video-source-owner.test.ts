@@ -49,6 +49,20 @@ test('in a take the decoder of Preview itself goes on air and plays on', async (
   expect(decoders).toHaveLength(1)
 })
 
+test('a film that a transition takes off the program moves until that has ended', async () => {
+  const { owner, decoders } = desk()
+  const { sourceId } = await owner.prepare(playedRequest({ surface: 'program' }))
+  const picture = owner.retainForComposition(sourceId)
+  await owner.activate([{ sourceId, surface: 'program', playing: true }])
+  decoders[0]?.orders.splice(0)
+  const pause = expect.objectContaining({ values: { pause: true } })
+  // Its clock has told by the second time that it still plays.
+  for (const playing of [false, true]) await owner.activate([{ sourceId, surface: 'preview', playing }])
+  expect(decoders[0]?.orders).not.toContainEqual(pause)
+  void picture.release()
+  await vi.waitFor(() => expect(decoders[0]?.orders).toContainEqual(pause))
+})
+
 test('a composition that is taken again on air plays the films anew that had come to their end', async () => {
   const { owner, decoders } = desk()
   const layer = playedRequest({ surface: 'program', compositionKey: 'window', resetPosition: true, playing: true })

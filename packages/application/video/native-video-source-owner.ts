@@ -52,6 +52,8 @@ interface Role {
   usedInScene: boolean
   /** Pictures that hold it. */
   visualReferences: number
+  /** It stands on Preview again, and moves only for a picture of it that is still on air. */
+  isLeaving: boolean
 }
 
 const isOnAir = ({ active, surface }: Activation) => active && isLiveMaterialSurface(surface)
@@ -62,6 +64,7 @@ interface Change {
   readonly entry: RunningDecoder
   /** Whether the scene shows it. */
   readonly isNamed: boolean
+  readonly isLeaving: boolean
   readonly before: Activation
   readonly next: Activation
 }
@@ -104,7 +107,7 @@ export function createNativeVideoSourceOwner({
   function roleOf(entry: RunningDecoder): Role {
     const known = roles.get(entry)
     if (known) return known
-    const role = { seeks: 0, playOrders: 0, activation: undefined, usedInScene: false, visualReferences: 0 }
+    const role = { seeks: 0, playOrders: 0, activation: undefined, usedInScene: false, visualReferences: 0, isLeaving: false }
     roles.set(entry, role)
     return role
   }
@@ -220,7 +223,10 @@ export function createNativeVideoSourceOwner({
     if (!entry) throw codedError(MISSING, 'Источник видео отсутствует.')
     const role = roleOf(entry)
     const { surface } = entry.request
-    if (playing !== undefined) role.playOrders++
+    if (playing !== undefined) {
+      role.playOrders++
+      role.isLeaving = false
+    }
     const order = role.playOrders
     // Where its file does not answer, nobody waits for that but who asked: no scene does.
     if (position !== undefined) {
@@ -297,16 +303,20 @@ export function createNativeVideoSourceOwner({
     const changes = scopeOf(destinations, surfaces).map((entry): Change => {
       const destination = destinations.find(({ sourceId }) => sourceId === entry.id)
       const before = activationOf(entry)
-      const staysMoving = before.playing && (roleOf(entry).visualReferences > 0 || playsHidden(entry))
+      const role = roleOf(entry)
+      const isSeen = before.playing && role.visualReferences > 0
+      // A transition still shows it for a while.
+      const isLeaving =
+        isSeen && (isOnAir(before) || role.isLeaving) && destination !== undefined && !isLiveMaterialSurface(destination.surface)
       const next: Activation = destination
         ? {
             surface: destination.surface,
             active: true,
-            playing: destination.playing,
+            playing: destination.playing || isLeaving,
             settings: destination.settings ?? before.settings,
           }
-        : { ...before, active: false, playing: staysMoving }
-      return { entry, isNamed: destination !== undefined, before, next }
+        : { ...before, active: false, playing: isSeen || (before.playing && playsHidden(entry)) }
+      return { entry, isNamed: destination !== undefined, isLeaving, before, next }
     })
     const failures: unknown[] = []
     async function applyAll(group: readonly Change[]): Promise<void> {
@@ -331,9 +341,10 @@ export function createNativeVideoSourceOwner({
     if (failures.length > 0) throw await takeBack(changes, failures)
     for (const change of leaving) leave(change)
 
-    for (const { entry, next } of changes) {
+    for (const { entry, next, isLeaving } of changes) {
       if (!isAvailable(entry)) continue
       entry.active = next.active
+      roleOf(entry).isLeaving = isLeaving
       assign(entry, next)
       decoders.change(entry, { surface: next.surface })
     }
@@ -428,8 +439,9 @@ export function createNativeVideoSourceOwner({
           held = false
           role.visualReferences--
           void lease.release()
-          const isLeft = entry.references > 0 && role.visualReferences === 0 && !entry.active
-          if (isLeft && isAvailable(entry) && !playsHidden(entry) && !isClosed())
+          const isUnseen = entry.references > 0 && role.visualReferences === 0
+          const rests = role.isLeaving || (!entry.active && !playsHidden(entry))
+          if (isUnseen && rests && isAvailable(entry) && !isClosed())
             control(entry.id, { playing: false }).catch((error: unknown) => report(error, { sourceId: entry.id }))
         },
       })
