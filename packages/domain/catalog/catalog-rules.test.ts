@@ -113,10 +113,10 @@ describe('moveCatalog', () => {
   })
 
   test('a page of an output takes a reference and leaves the material where it is', () => {
-    const pages = [page('page-1', ['m1']), page('page-2')]
-    const project = testProject(images('m1'), { pages, outputPages: { 'physical-1': 'page-2' } })
-    moveCatalog(project, { materialId: 'm1', pageId: 'page-2' })
-    expect(contents(project)).toEqual({ 'page-1': ['m1'], 'page-2': ['m1'] })
+    const pages = [page('page-1', ['m1', 'm2', 'm3']), page('page-2')]
+    const project = testProject(images('m1', 'm2', 'm3'), { pages, outputPages: { 'physical-1': 'page-2' } })
+    for (const materialId of ['m3', 'm1']) moveCatalog(project, { materialId, pageId: 'page-2' })
+    expect(contents(project)).toEqual({ 'page-1': ['m1', 'm2', 'm3'], 'page-2': ['m1', 'm3'] })
   })
 
   test('a capture put back on its page stays there when it is the last one', () => {

@@ -109,7 +109,10 @@ export function moveCatalog(
   if (page?.id === COMPOSITIONS_PAGE_ID && !page.materialIds.includes(materialId)) return document
   if (targetId === materialId) return document
 
+  const isTakenAlong = page && isOutputPage(document, page) && !page.materialIds.includes(materialId)
   if (page) putOnPage(document, page, materialId)
+  // All pages follow one order: what an output only takes along must not change places on the main desk.
+  if (isTakenAlong && targetId === null) return normalizeCatalog(document)
   const moved = moveBeside(page ? page.materialIds : order, materialId, targetId, after)
   if (page) page.materialIds = moved
   catalog.materialOrder = page ? refillSlots(order, moved) : moved

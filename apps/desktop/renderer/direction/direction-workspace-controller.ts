@@ -12,6 +12,7 @@ import { isShowing, type OutputSnapshot } from '#contracts/output/output-snapsho
 import type { OutputSummary } from '#contracts/output/output-event.ts'
 import { createPresentationCommand } from '#contracts/presentation/presentation-command.ts'
 import { createProjectCommand, type NewProjectCommand } from '#contracts/project/project-command.ts'
+import type { CatalogPage } from '#contracts/project/project-document.ts'
 import { createScenePreviewAssignCommand, createSceneTakeCommand, type SceneCommand } from '#contracts/scene/scene-command.ts'
 import { CUT, SCENE_SUPERSEDED, TAKE_INTERRUPTED } from '#contracts/scene/scene-event.ts'
 import { compositionPresentationLeaves } from '#domain/composition/composition-presentation-leaves.ts'
@@ -198,17 +199,17 @@ export function createDirectionWorkspaceController({
     }
   }
 
+  async function joinPage({ id: pageId, materialIds }: CatalogPage, materialId: string): Promise<void> {
+    // What is there already keeps its place.
+    if (!materialIds.includes(materialId)) await sendProject('catalog.material.move.v1', { pageId, materialId })
+    showSection('materials')
+  }
+
   async function assign(materialId: string): Promise<unknown> {
     refuseWhileMirroring()
     const page = model.page()
-    const joining =
-      model.isLibrary() && page ? sendProject('catalog.material.move.v1', { pageId: page.id, materialId }) : undefined
-    const [scene] = await onItsWay(
-      Promise.all([
-        sendScene(createScenePreviewAssignCommand({ ...stamp(), materialId })),
-        joining?.then(() => showSection('materials')),
-      ]),
-    )
+    const joining = model.isLibrary() && page ? joinPage(page, materialId) : undefined
+    const [scene] = await onItsWay(Promise.all([sendScene(createScenePreviewAssignCommand({ ...stamp(), materialId })), joining]))
     return scene
   }
 
