@@ -45,6 +45,8 @@ export function isPinnedPageId(pageId: string): boolean {
   return PINNED_PAGE_IDS.includes(pageId)
 }
 
+const isSpecialPage = (page: CatalogPage): boolean => SPECIAL_PAGES.some(({ id, flag }) => page.id === id || page[flag] === true)
+
 /** The page of an output. Null also when the output was left without one on purpose. */
 export function outputPage({ workspace: { catalog } }: ProjectDocument, outputId: string): CatalogPage | null {
   const { pages, outputPages = {} } = catalog
@@ -77,6 +79,8 @@ export function normalizeCatalog(document: ProjectDocument): ProjectDocument {
   for (const page of catalog.pages) page.materialIds = withoutVanished(page.materialIds)
 
   for (const special of SPECIAL_PAGES) collectSpecialMaterials(document, special)
+  // What else the operator has put on such a page would be on none without it.
+  catalog.pages = catalog.pages.filter((page) => page.materialIds.length > 0 || !isSpecialPage(page))
   collectCompositions(document)
   forgetMissingOutputPages(document)
 
@@ -123,10 +127,7 @@ function collectSpecialMaterials(document: ProjectDocument, { id, flag, name, co
   // The id counts before the mark: two pages with one id would make the stored project unreadable.
   const isMarked = (page: CatalogPage) => page[flag] === true && !isPinnedPageId(page.id)
   const collected = new Set(materials.filter(belongsHere).map((material) => material.id))
-  if (collected.size === 0) {
-    catalog.pages = catalog.pages.filter((page) => page.id !== id && !isMarked(page))
-    return
-  }
+  if (collected.size === 0) return
 
   let page = catalog.pages.find((each) => each.id === id) ?? catalog.pages.find(isMarked)
   if (!page) catalog.pages.push((page = { id, name, materialIds: [] }))

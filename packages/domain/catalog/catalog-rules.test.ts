@@ -49,6 +49,14 @@ describe('normalizeCatalog', () => {
     expect(contents(normalizeCatalog(project))).toEqual({ 'complex-pptx': ['live'], 'page-1': [], 'page-2': ['live'] })
   })
 
+  test('the page of sources goes with the last of them, unless it holds something else', () => {
+    const project = testProject([structuredClone(camera), ...images('logo')], { pages: [page('sources', ['logo'])] })
+    project.workspace.materials.shift()
+    expect(contents(normalizeCatalog(project))).toEqual({ sources: ['logo'] })
+    project.workspace.materials.shift()
+    expect(contents(normalizeCatalog(project))).toEqual({})
+  })
+
   test('the page of compositions goes with the last of them', () => {
     const project = testProject([], { pages: [page('compositions')], activePageId: 'compositions' })
     expect(normalizeCatalog(project).workspace.catalog).toMatchObject({ pages: [], activePageId: 'all-materials' })
