@@ -1,3 +1,4 @@
+import type { MaterialSettingsEvent } from '#application/material/material-settings-service.ts'
 import type { CaptureEvent } from '#contracts/capture/capture-event.ts'
 import { capturesEntry, type CaptureSourceEntry } from '#contracts/capture/capture-source.ts'
 import { isFilledText, isWholeNumberFrom, ownField, textOf } from '#contracts/core/shape.ts'
@@ -37,6 +38,7 @@ export interface CaptureSourcesControllerOptions {
     | 'capturePreparation'
     | 'captureCommands'
     | 'captureEvents'
+    | 'materialSettingsEvents'
     | 'sceneCommands'
     | 'sceneEvents'
     | 'streamScene'
@@ -324,7 +326,13 @@ export function createCaptureSourcesController({
       }
     }
   }
-  const unsubscribe = bridge.captureEvents.subscribe(follow)
+  const subscriptions = [
+    bridge.captureEvents.subscribe(follow),
+    // The name that the operator has given a source is told here only: its card is drawn anew with every device that comes.
+    bridge.materialSettingsEvents.subscribe(({ material }: MaterialSettingsEvent) => {
+      if (materials.has(material.id)) materials.set(material.id, material)
+    }),
+  ]
 
   /* ------------------------------------------------------------ devices come and go */
 
@@ -369,7 +377,7 @@ export function createCaptureSourcesController({
       closed = true
       mediaDevices.removeEventListener('devicechange', devicesChanged)
       clearTimeout(pause)
-      unsubscribe()
+      for (const end of subscriptions) end()
       statistics.dispose()
       thumbnails.dispose()
       sound.dispose()
