@@ -11,8 +11,8 @@ export function takeDoubleClicksAsOne(document: Document): void {
   function refuseSecond(event: MouseEvent): void {
     const button = event.target instanceof Element ? event.target.closest('button') : null
     if (event.type === 'click' && event.detail === 1) first = button
-    const isGone = first?.checkVisibility() === false
-    if (event.detail !== 2 || !(isGone || button?.matches(PRESSED_ONCE))) return
+    const isElsewhere = first !== null && first !== button
+    if (event.detail !== 2 || !(isElsewhere || button?.matches(PRESSED_ONCE))) return
     // Pressing it would also give it the keys.
     event.preventDefault()
     event.stopImmediatePropagation()

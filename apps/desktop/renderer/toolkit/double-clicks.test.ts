@@ -1,0 +1,18 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest'
+import { takeDoubleClicksAsOne } from './double-clicks.ts'
+import { confirmStudioAction } from './studio-dialog.ts'
+
+test('the second press of a double click does not answer the question that the first one raised', () => {
+  document.body.innerHTML = '<button>×</button>'
+  const cross = document.querySelector('button')
+  cross?.addEventListener('click', () => void confirmStudioAction(document, 'Удалить?'))
+  takeDoubleClicksAsOne(document)
+  const press = (target: Element | null, detail: number) =>
+    target?.dispatchEvent(new MouseEvent('click', { detail, bubbles: true, cancelable: true }))
+  press(cross, 1)
+  press(document.querySelector('.app-confirm-ok'), 2)
+  expect(document.querySelector('dialog')).not.toBe(null)
+  press(document.querySelector('.app-confirm-ok'), 1)
+  expect(document.querySelector('dialog')).toBe(null)
+})
