@@ -13,11 +13,12 @@ export interface InPlaceRenaming {
 export function renameInPlace(text: HTMLElement, { name, attributes, onCommit, onEnd }: InPlaceRenaming): void {
   const { ownerDocument: document } = text
   const field = element(document, 'input', { type: 'text', value: name, ...attributes })
-  let ended = false
+  const ending = new AbortController()
+  const { signal } = ending
 
   const end = (commit: boolean): void => {
-    if (ended) return
-    ended = true
+    if (signal.aborted) return
+    ending.abort()
     const hadFocus = field === document.activeElement
     const written = field.value.trim()
     field.replaceWith(text)
@@ -37,8 +38,12 @@ export function renameInPlace(text: HTMLElement, { name, attributes, onCommit, o
     // A space typed in the field would press the button around it.
     event.preventDefault()
   })
-  // A double click marks a word. What it does to the line around the field is not meant.
-  for (const name of ['click', 'dblclick']) field.addEventListener(name, (event) => event.stopPropagation())
+  // A double click marks a word, and whoever marks more may let go beside the field: the browser takes that for a click on
+  // the line around it, which is not meant.
+  const keepClicks = (event: Event) => {
+    if (event.target instanceof Node && event.target.contains(field)) event.stopPropagation()
+  }
+  for (const name of ['click', 'dblclick']) document.addEventListener(name, keepClicks, { signal, capture: true })
   field.addEventListener('blur', () => end(true))
   text.replaceWith(field)
   field.focus()
