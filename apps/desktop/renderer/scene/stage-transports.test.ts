@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createStageTransports } from './stage-transports.ts'
 
 const settled = () => new Promise((resolve) => setTimeout(resolve))
@@ -89,4 +89,12 @@ test('the bar follows a button pressed while a chosen picture is still awaited, 
   asked[0]?.arrive()
   await settled()
   expect(asked.map(({ page }) => page)).toEqual([99, 99])
+})
+
+test('a clicker turns the pages on from the one that was chosen on the bar', () => {
+  const { bar } = desk()
+  const next = vi.fn()
+  document.querySelector('.lyr-program-panel [data-transport-action="next"]')?.addEventListener('click', next)
+  for (const key of ['ArrowRight', 'PageDown']) bar.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+  expect(next).toHaveBeenCalledOnce()
 })

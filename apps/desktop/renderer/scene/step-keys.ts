@@ -12,10 +12,15 @@ export function bindStepKeys(
   buttons: readonly (readonly [action: string, button: HTMLButtonElement])[],
   signal: AbortSignal,
 ): () => void {
-  group.addEventListener(
+  // The bar beside the buttons has the focus once a page was chosen on it by mouse: the speaker's clicker goes on from there.
+  const around = group.parentElement ?? group
+  around.addEventListener(
     'keydown',
     (event) => {
-      const step = event.ctrlKey || event.altKey || event.metaKey ? undefined : STEPS[event.key]
+      const { target, key } = event
+      // The bar moves by arrow keys itself, and through a film by all keys.
+      if (target instanceof HTMLInputElement && !(target.dataset['transportKind'] && key.startsWith('Page'))) return
+      const step = event.ctrlKey || event.altKey || event.metaKey ? undefined : STEPS[key]
       if (!step) return
       event.preventDefault()
       // Whoever holds the key means one step.
