@@ -63,6 +63,15 @@ test('steps follow by hand, by time and by the end of a film, and each film play
   expect([log.at(-1), runner.snapshot().state]).toEqual(['4 ends', 'complete'])
 })
 
+test('a film plays on under a step of overlays alone', async () => {
+  const { runner, log } = setUp(queue('a', [step('1'), step('2', { materialId: null, overlaySlots: [1] }), step('3')]))
+  await runner.start('a')
+  await runner.next()
+  expect(log).not.toContain('1 ends')
+  await runner.next()
+  expect(log.slice(-2)).toEqual(['3', '1 ends'])
+})
+
 test('a film that ends while its step is still being carried out is not waited for', async () => {
   const { runner, log, duringStep } = setUp(queue('a', [step('1', { advance: 'ended' }), step('2')]))
   duringStep(({ id }) => (id === '1' ? runner.materialEnded('film 1') : undefined))
@@ -105,7 +114,7 @@ test('a step that fails says why and is tried again, unless its material is on a
   beforeStep(fail)
   await runner.next()
   expect(runner.snapshot()).toMatchObject({ state: 'error', message: 'Материал этого шага недоступен.', canGoOn: true })
-  expect(log).toEqual(['1', '2', '1 ends', '2 ends'])
+  expect(log).toEqual(['1', '2', '2 ends'])
   beforeStep(async () => {})
   duringStep(fail)
   await runner.next()
@@ -121,7 +130,7 @@ test('a queue that has failed goes on by hand alone, also when the film of its s
   duringStep(() => Promise.reject(new Error('Файл оверлея недоступен.')))
   await runner.start('a')
   await runner.materialEnded('film 1')
-  expect([log, runner.snapshot().canGoOn]).toEqual([['1', '1 ends'], true])
+  expect([log, runner.snapshot().canGoOn]).toEqual([['1'], true])
 })
 
 test('what the operator is just taking stops a queue that would go on by itself', async () => {

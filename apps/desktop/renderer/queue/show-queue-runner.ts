@@ -22,7 +22,7 @@ export interface StepRun {
   readonly continueQueue: boolean
   /** The step's material is on Program, or the one that was there stays. */
   readonly programCommitted: (materialId: string | null) => void
-  /** Kept until the next step is on air. */
+  /** Kept until the next material is on air. */
   readonly retainStepResource: (release: Release) => void
 }
 
@@ -120,15 +120,13 @@ export function createShowQueueRunner({
     } catch (error) {
       if (isCurrent()) fail(error)
     }
-    // What played before goes on until this step is on air.
-    await letGo(before)
-    if (succeeded && isCurrent()) {
-      retained = release
-      change({ state: continueQueue ? 'running' : 'complete', busy: false })
-    } else {
-      change({ busy: false })
-      await letGo(release)
-    }
+    // A film loops until another material is on air, also under overlays alone and while the operator mends a failed step.
+    const isReplaced = expected !== undefined && step.materialId !== null
+    const [lasting, over] = isReplaced ? [release, before] : [before, release]
+    if (isCurrent()) retained = lasting
+    else await letGo(lasting)
+    await letGo(over)
+    change(succeeded && isCurrent() ? { state: continueQueue ? 'running' : 'complete', busy: false } : { busy: false })
     if (!isCurrent() || status.state !== 'running') return
     if (endedEarly) await goOn()
     else if (step.advance === 'timed') {
