@@ -15,6 +15,9 @@ const step = (id: string, more: object = {}) => ({
   ...more,
 })
 
+const queuesOf = (...queues: readonly object[]) =>
+  normalizeShowQueueCollection({ version: 2, selectedQueueId: 'a', queues }).queues
+
 function setUp(...queues: readonly object[]) {
   const log: string[] = []
   let before = async () => {}
@@ -31,8 +34,7 @@ function setUp(...queues: readonly object[]) {
       return own.materialId
     },
   })
-  const { queues: all } = normalizeShowQueueCollection({ version: 2, selectedQueueId: 'a', queues })
-  runner.setQueues(all)
+  runner.setQueues(queuesOf(...queues))
   return {
     runner,
     log,
@@ -123,6 +125,17 @@ test('a step that fails says why and is tried again, unless its material is on a
   expect(log.filter((word) => !word.endsWith('ends'))).toEqual(['1', '2', '2', '3'])
   await runner.next()
   expect(runner.snapshot()).toMatchObject({ state: 'complete', canGoOn: false })
+})
+
+test('what the operator mends after a failure is played, be it the second one, and in the next queue too', async () => {
+  const { runner, log, beforeStep } = setUp(queue('a', [step('1'), step('2')], 'b'), queue('b', [step('3')]))
+  beforeStep(() => Promise.reject(new Error('Материал этого шага недоступен.')))
+  await runner.start('a')
+  await runner.next()
+  beforeStep(async () => {})
+  runner.setQueues(queuesOf(queue('a', [step('1')], 'b'), queue('b', [step('mended')])))
+  for (const _press of ['1 again', 'to the next queue']) await runner.next()
+  expect(log.filter((word) => !word.endsWith('ends'))).toEqual(['1', '1', '1', 'mended'])
 })
 
 test('a queue that has failed goes on by hand alone, also when the film of its step ends', async () => {

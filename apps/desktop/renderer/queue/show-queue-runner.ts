@@ -51,8 +51,8 @@ export function createShowQueueRunner({
   now = () => performance.now(),
 }: ShowQueueRunnerOptions) {
   let queues = new Map<string, ShowQueue>()
-  /** Queues that this run has not entered yet, as they stood at its start. */
-  let remaining = new Map<string, ShowQueue>()
+  /** Queues that this run has been in: it never begins one twice. */
+  const entered = new Set<string>()
   let queue: ShowQueue | undefined
   /** -1 for a step that runs alone. */
   let index = -1
@@ -143,12 +143,11 @@ export function createShowQueueRunner({
   function enter(next: ShowQueue): Promise<void> {
     queue = next
     index = 0
-    remaining.delete(next.id)
+    entered.add(next.id)
     return run(next.steps[0], true)
   }
 
   async function finish(state: 'complete' | 'error', message = ''): Promise<void> {
-    remaining.clear()
     index = -1
     const release = takeRetained()
     change({ state, message })
@@ -176,7 +175,7 @@ export function createShowQueueRunner({
     const step = queue.steps[index]
     if (step) return run(step, true)
     if (queue.nextQueueId === null) return finish('complete')
-    const following = remaining.get(queue.nextQueueId)
+    const following = entered.has(queue.nextQueueId) ? undefined : queues.get(queue.nextQueueId)
     if (!following) return finish('error', NO_FOLLOW_UP)
     return hasAction(following) ? enter(following) : finish('complete', EMPTY_FOLLOW_UP)
   }
@@ -191,7 +190,6 @@ export function createShowQueueRunner({
   async function stop(message = ''): Promise<void> {
     generation++
     clearTimeout(timer)
-    remaining.clear()
     queue = undefined
     index = -1
     expected = undefined
@@ -203,6 +201,8 @@ export function createShowQueueRunner({
 
   function setQueues(given: readonly ShowQueue[]): void {
     queues = new Map(deepCopy(given).map((one) => [one.id, one]))
+    // The step that has failed twice may be the one that was mended.
+    repeated = null
   }
 
   return Object.freeze({
@@ -210,7 +210,7 @@ export function createShowQueueRunner({
     async start(queueId: string): Promise<void> {
       const first = queues.get(queueId)
       if (status.busy || disposed || status.state === 'running' || !hasAction(first)) return
-      remaining = new Map(queues)
+      entered.clear()
       repeated = null
       await enter(first)
     },
