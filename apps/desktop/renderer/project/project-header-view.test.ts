@@ -57,3 +57,16 @@ test('saving by keyboard leaves the keyboard where it was', () => {
   header.render(READY)
   expect(document.activeElement).toBe(save)
 })
+
+test('an old project tells what did not come along beside the files that are missing', () => {
+  document.body.innerHTML = readFileSync('apps/desktop/renderer/project/project-header.html', 'utf8')
+  const header = createProjectHeaderView(document)
+  const missing = { code: 'PROJECT_FILES_UNAVAILABLE', message: '', details: [{ name: 'a.mp4' }] }
+  const failed = { code: 'PROJECT_RUNTIME_RESTORE_FAILED', message: '', details: { failures: [missing] } }
+  const converted = { code: 'LEGACY_PROJECT_IMPORTED', message: 'Копия.', details: { sessionSources: 2, notes: ['Без пути.'] } }
+  header.render({ ...READY, warning: failed })
+  header.render({ ...READY, warning: converted })
+  const lines = [...document.querySelectorAll('.notice:not([hidden]) p')].map(({ textContent }) => textContent)
+  const captures = 'Камеры и захваты не перенесены: 2. Добавьте их заново.'
+  expect(lines).toEqual(['Недоступные файлы: a.mp4.', 'Копия.', captures, 'Без пути.'])
+})

@@ -27,8 +27,20 @@ function warningText(warning: Problem): string {
   return warning.code === RESTORE_FAILED ? userFacingError(warning) : warning.message
 }
 
+/** A project of the previous generation was opened, and this is what of it did not come along. */
+const CONVERTED = 'LEGACY_PROJECT_IMPORTED'
+
+function leftBehind(report: unknown): readonly string[] {
+  const [captures, notes] = [ownField(report, 'sessionSources'), ownField(report, 'notes')]
+  return [
+    ...(Number(captures) > 0 ? [`Камеры и захваты не перенесены: ${toText(captures)}. Добавьте их заново.`] : []),
+    ...(Array.isArray(notes) ? notes.map(toText) : []),
+  ]
+}
+
 /** What of a warning the operator has to read in full, line by line. */
 function warningLines(warning: Problem & { readonly details?: unknown }): readonly string[] {
+  if (warning.code === CONVERTED) return [warning.message, ...leftBehind(warning.details)]
   const failures = ownField(warning.details, 'failures')
   if (warning.code !== RESTORE_FAILED || !Array.isArray(failures)) return [warningText(warning)]
   return failures.map((failure: unknown) => {
@@ -98,9 +110,12 @@ export function createProjectHeaderView(document: Document) {
   function showWarning({ warning }: ProjectShellSnapshot): void {
     if (deepEqual(warning, shownWarning)) return
     shownWarning = warning
-    const isGood = warning?.code === RESUMED
+    const lines = warning ? warningLines(warning) : []
+    // These two end an opening: what it has just told of missing files stays.
+    if (warning?.code === RESUMED) return resumedNotice.show(...lines)
+    if (warning?.code === CONVERTED) return lines.forEach(warningNotice.add)
     for (const notice of [warningNotice, resumedNotice]) notice.hide()
-    if (warning) (isGood ? resumedNotice : warningNotice).show(...warningLines(warning))
+    if (warning) warningNotice.show(...lines)
   }
 
   function renderRecent(projects: readonly RecentProject[]): void {

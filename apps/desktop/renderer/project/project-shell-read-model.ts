@@ -49,7 +49,12 @@ const SAVED_EVENTS = new Set(['project-shell.saved.v1', 'project-shell.saved-as.
 const SAVE_WARNINGS = new Set(['PROJECT_FILES_NOT_COPIED', 'PROJECT_PLACE_CHANGED', 'RECENT_PROJECTS_UPDATE_FAILED'])
 
 /** Saved, the work is as safe as any other. */
-const UNSAVED_WORK_WARNINGS = new Set(['PROJECT_UNSAVED_WORK_RESUMED', 'UNSAVED_WORK_NOT_KEPT', 'UNSAVED_WORK_UNREADABLE'])
+const UNSAVED_WORK_WARNINGS = new Set([
+  'PROJECT_UNSAVED_WORK_RESUMED',
+  'UNSAVED_WORK_NOT_KEPT',
+  'UNSAVED_WORK_UNREADABLE',
+  'LEGACY_PROJECT_IMPORTED',
+])
 
 const EMPTY: ProjectShellSnapshot = {
   status: 'empty',
