@@ -226,6 +226,16 @@ test.each(['by itself', 'in a composition'])(
   },
 )
 
+test('a film whose beginning is cut off goes on behind that, whatever its former decoder still tells', async () => {
+  const { service, decoders, show } = await openFilm('/film.mp4', async () => {
+    decoders[0]?.say({ type: 'clock', state: { ready: true, paused: true, seekPending: false, 'time-pos': 1 } })
+    await show()
+  })
+  await show('preview')
+  await service.updateSettings({ materialId: 'film', patch: { trimStart: 4 } })
+  expect(decoders[1]?.orders).toContainEqual(expect.objectContaining({ type: 'start', position: 4 }))
+})
+
 test('of buttons pressed while a film still jumps the last one counts', async () => {
   const { service, show, decoders, events } = await openFilm()
   await show('preview')

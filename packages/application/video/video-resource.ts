@@ -19,6 +19,8 @@ export interface VideoResource {
   /** Of the newest settings asked for, and of those that play: making footage for a change takes its time. */
   revision: number
   playedRevision: number
+  /** Changes that are on their way to the surfaces. */
+  arriving: number
   /** A change that still makes its footage. */
   pending: VideoSettings | undefined
   making: AbortController | undefined
@@ -41,6 +43,7 @@ export const createVideoResource = (probe: VideoProbe, canPose: boolean): VideoR
   footageByRevision: new Map(),
   revision: 0,
   playedRevision: 0,
+  arriving: 0,
   pending: undefined,
   making: undefined,
   thumbnails: new AbortController(),

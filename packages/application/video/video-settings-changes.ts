@@ -182,11 +182,16 @@ export function createVideoSettingsChanges({
     }
     adoptFootage(resource, footage)
     carryPositions(materialId, before)
-    // A decoder that can't follow is replaced.
-    if (!before && !footage) await moveRange(materialId).catch(() => undefined)
-    // Nobody will ask again for one that plays as it was: it must not go on hidden when it is replaced.
-    decoders?.clearWarm(materialId).catch(() => undefined)
-    await refreshMaterial(materialId)
+    resource.arriving++
+    try {
+      // A decoder that can't follow is replaced.
+      if (!before && !footage) await moveRange(materialId).catch(() => undefined)
+      // Nobody will ask again for one that plays as it was: it must not go on hidden when it is replaced.
+      decoders?.clearWarm(materialId).catch(() => undefined)
+      await refreshMaterial(materialId)
+    } finally {
+      resource.arriving--
+    }
     if (!isCurrent()) return superseded
     releaseFootage(resource, (old) => old === revision || isShown(materialId, old))
     await applyToDecoders(materialId)

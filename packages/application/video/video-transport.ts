@@ -202,6 +202,8 @@ export function createVideoTransport({ decoders, surfaces, scope, need, find, re
     const shown = surfaces.shown(surface, materialId)
     if (!state.ready || state.seekPending || !video || shown?.nativeSourceId !== sourceId) return
     if (orders.has(keyOf(surface, materialId))) return
+    // One surface after the other gets the film as it was changed. Until then its decoder tells a place of the former range.
+    if (video.resource.arriving > 0 && shown.revision !== video.resource.playedRevision) return
     const before = surfaces.states[surface].get(materialId)
     const position = Number.isFinite(state['time-pos']) ? state['time-pos'] : 0
     const { end } = rangeOf(video)
