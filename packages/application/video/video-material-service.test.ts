@@ -226,6 +226,16 @@ test.each(['by itself', 'in a composition'])(
   },
 )
 
+test('a film on air keeps its decoder when its end is moved, also if another scene shows it anew first', async () => {
+  const { service, decoders, show } = await openFilm('/film.mp4', async () => {
+    await service.prepareSceneActivation({ preview: null }).activate()
+    await show()
+  })
+  await show()
+  await service.updateSettings({ materialId: 'film', patch: { trimEnd: 6 } })
+  expect(decoders).toHaveLength(1)
+})
+
 test('a film whose beginning is cut off goes on behind that, whatever its former decoder still tells', async () => {
   const { service, decoders, show } = await openFilm('/film.mp4', async () => {
     decoders[0]?.say({ type: 'clock', state: { ready: true, paused: true, seekPending: false, 'time-pos': 1 } })

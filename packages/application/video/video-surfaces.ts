@@ -84,9 +84,12 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
   let arriving: PresentationChanges = {}
   let applied = JSON.stringify([])
 
-  /** A scene remembers how loud its film was when it was made ready; the operator may have moved the fader since. */
+  /**
+   * A scene remembers how loud its film was when it was made ready; the operator may have moved the fader since. Of its range the
+   * decoder itself knows the newest.
+   */
   function settingsNow(layer: MaterialPresentation): Settings {
-    const { materialId, settings = {} } = layer as ShownVideo
+    const { materialId, settings: { trimStart: _start, trimEnd: _end, ...settings } = {} } = layer as ShownVideo
     const now = settingsOf(materialId)
     return now ? { ...settings, volume: now.volume, muted: now.muted, pauseOnHide: now.pauseOnHide } : settings
   }
