@@ -102,6 +102,20 @@ test('a new source opens its window before the old one closes; a failed one leav
   await expect(outputs.followProgram('main', '2')).rejects.toMatchObject({ code: 'PHYSICAL_OUTPUT_DISPLAY_IN_USE' })
 })
 
+test('an output whose display is away can be given another program, and shows that once the display is back', async () => {
+  const displays = [DESK, playedDisplay('2')]
+  const { outputs, windows } = setUp({ displays, initial: [{ id: 'physical-1', sourceMode: 'main' }] })
+  await outputs.publishProgram(programRecord(5), 'physical-1')
+  await outputs.followProgram('physical-1', '2')
+  const away = displays.splice(1)
+  await outputs.reconcile()
+  await outputs.configure('physical-1', { sourceMode: 'independent' })
+  expect(outputs.facade('physical-1').snapshot()).toMatchObject({ state: 'lost', sourceMode: 'independent' })
+  displays.push(...away)
+  await outputs.reconcile()
+  expect(windows.map(({ shown }) => shown.length)).toEqual([0, 1])
+})
+
 test.each([
   [
     1,

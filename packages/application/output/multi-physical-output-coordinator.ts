@@ -188,12 +188,16 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
     return ''
   }
 
+  /** Its display is away, and it only gets another program: that can be shown once the display is back. */
+  const onlyWaits = ({ view }: Output, sourceId: DirectionId): boolean =>
+    view?.window.snapshot().state === 'lost' && view.sourceId !== sourceId
+
   /** Answers no ticket when the output shows that program there already. The last look and the claim are one step. */
   async function claimDisplay(output: Output, wanted: string, sourceId: DirectionId) {
     const displayId = wanted || (await freeDisplay(output))
     const display = (await listDisplays()).find(({ id }) => id === displayId)
-    if (!display || !isPhysicalOutputDisplay(display, { allowPrimary: true }))
-      throw new Error('Выбранный физический экран не подключён.')
+    const isThere = display && isPhysicalOutputDisplay(display, { allowPrimary: true })
+    if (!isThere && !onlyWaits(output, sourceId)) throw new Error('Выбранный физический экран не подключён.')
     const other = outputs.find((one) => one !== output && one.displayId === displayId && one.view)
     if (other) throw inUse(other.id)
     const owner = claims.owner(displayId)
@@ -232,7 +236,7 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
     try {
       await window.updateTransform(output.transform)
       await guard('Выход не подтвердил подключение экрана.', () => window.attach(displayId))
-      if (!isLive(view)) throw new Error('Не удалось открыть выбранный экран.')
+      if (!isLive(view) && !onlyWaits(output, sourceId)) throw new Error('Не удалось открыть выбранный экран.')
       const program = programs.get(sourceId)
       if (program) await guard('Выход не подтвердил готовый кадр.', () => present(output, view, program))
       return view
