@@ -37,29 +37,34 @@ async function loadVideo(video: HTMLVideoElement, layer: OverlayLayer): Promise<
 
 /** The pictures and films of the overlays, one a slot, loaded before anybody sees them. */
 export function createOverlayAssets({ document, resolveUrl }: OverlayAssetsOptions) {
-  const prepared = new Map<number, { readonly url: string; readonly asset: Asset }>()
+  const prepared = new Map<number, { readonly url: string; readonly fileState: string | undefined; readonly asset: Asset }>()
   const loads = new Map<string, Promise<void>>()
   const images = createOperationBoundary(IMAGE_LIMIT)
   const videos = createOperationBoundary(VIDEO_LIMIT)
 
-  function find({ slot }: OverlayLayer, url: string): Asset | undefined {
+  function find({ slot, fileState }: OverlayLayer, url: string): Asset | undefined {
     const known = prepared.get(slot)
-    return known?.url === url && isUsable(known.asset) ? known.asset : undefined
+    if (known?.url !== url || !isUsable(known.asset)) return undefined
+    const isSavedAnew = fileState !== undefined && fileState !== known.fileState
+    // What the audience sees stays as it is until it is shown the next time.
+    return isSavedAnew && !known.asset.isConnected ? undefined : known.asset
   }
 
   async function load(layer: OverlayLayer, url: string): Promise<void> {
-    const { slot, kind } = layer
+    const { slot, kind, fileState } = layer
+    // The page engine gives out again what it has loaded from an address before.
+    const src = fileState === undefined ? url : `${url}?state=${encodeURIComponent(fileState)}`
     const asset = document.createElement(kind === 'video' ? 'video' : 'img')
     if (asset instanceof HTMLVideoElement) {
-      Object.assign(asset, { muted: true, playsInline: true, preload: 'auto', src: url })
+      Object.assign(asset, { muted: true, playsInline: true, preload: 'auto', src })
       await videos.run(() => loadVideo(asset, layer), VIDEO_LIMIT)
     } else {
-      asset.src = url
+      asset.src = src
       await images.run(() => loadImage(asset), IMAGE_LIMIT)
     }
     const former = prepared.get(slot)?.asset
     if (former instanceof HTMLVideoElement) former.pause()
-    prepared.set(slot, { url, asset })
+    prepared.set(slot, { url, fileState, asset })
   }
 
   const isReady = (layer: OverlayLayer) => !isFile(layer) || find(layer, resolveUrl(layer)) !== undefined

@@ -9,6 +9,8 @@ export interface OverlayLayer extends OverlayDefinition {
   readonly effectRevision: number
   /** For a capture: whether the open project has what it shows. */
   readonly sourceAvailable?: boolean
+  /** Only while it is being prepared: names the present state of its file, which may have been saved anew. */
+  readonly fileState?: string
 }
 
 /** What every overlay event carries. */

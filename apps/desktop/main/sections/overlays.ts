@@ -2,6 +2,8 @@ import { join } from 'node:path'
 import { createBoundedVideoProcessRunner } from '#adapters/media/bounded-video-process-runner.ts'
 import { createOverlayAssetStore, type OverlayAssetStore } from '#adapters/overlay/overlay-asset-store.ts'
 import { createOverlayVideoCache, type OverlayVideoCache } from '#adapters/overlay/overlay-video-cache.ts'
+import { identifyFile } from '#adapters/video/file-identity.ts'
+import { createOperationBoundary } from '#application/core/operation-boundary.ts'
 import { createOverlayCommandHandler } from '#application/overlay/overlay-command-handler.ts'
 import { createOverlayCoordinator, type OverlayCoordinator } from '#application/overlay/overlay-coordinator.ts'
 import { createOverlayPreparation, type OverlayPreparation } from '#application/overlay/overlay-preparation.ts'
@@ -52,6 +54,14 @@ async function openDefinitions(root: Root) {
       })
     },
   }
+}
+
+const looks = createOperationBoundary({ timeoutMs: 200 })
+
+/** A disk that sleeps or is gone must not hold back what was loaded before: that is shown as it was. */
+async function withFileState(layer: OverlayLayer): Promise<OverlayLayer> {
+  const file = await looks.run(() => identifyFile(overlayFilePath(layer))).catch(() => undefined)
+  return file ? { ...layer, fileState: file.key } : layer
 }
 
 /** A page as a picture: only a document of one page is one. */
@@ -111,7 +121,7 @@ function buildStudioOverlays(
     ...(root.shell.capabilities.nativeFrames && {
       async prewarm(layers: readonly OverlayLayer[]) {
         for (const layer of layers) files.add(overlayFilePath(layer))
-        return root.need('mainCompositor').prewarmOverlays(layers)
+        return root.need('mainCompositor').prewarmOverlays(await Promise.all(layers.map(withFileState)))
       },
     }),
     snapshot: overlays.snapshot,
