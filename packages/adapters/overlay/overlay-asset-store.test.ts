@@ -20,12 +20,13 @@ async function openStore() {
   await writeFile(page, await drawPicture())
   const store = createOverlayAssetStore({
     directory,
+    readPhoto: async (path) => (path === '/phone.HEIC' ? readFile(page) : undefined),
     getPdfFrame: async (materialId, number) => (materialId === 'a b' && number === 1 ? { runtimeLocation: page } : {}),
   })
   return { ...store, directory }
 }
 
-test('a picture given by value, or a page of a document, becomes one private file named by its content', async () => {
+test('a picture given by value, of a document or by a phone becomes one private file named by its content', async () => {
   const { prepare, directory } = await openStore()
   const bytes = await drawPicture()
   const id = createHash('sha256').update(bytes).digest('hex')
@@ -39,6 +40,7 @@ test('a picture given by value, or a page of a document, becomes one private fil
   // A damaged file is written anew.
   await writeFile(location, 'x'.repeat(bytes.length))
   expect(await prepare({ sourceUrl: 'lyr-pdf://frame/a%20b/1' })).toMatchObject({ source })
+  expect(await prepare({ sourceUrl: '', source: '/phone.HEIC' })).toMatchObject({ source })
   expect(await readFile(location)).toEqual(bytes)
   expect(await readdir(directory)).toEqual([`${id}.png`])
   expect(await prepare({ sourceUrl: '', source: '/a.png' })).toEqual({ sourceUrl: '', source: '/a.png' })

@@ -1,6 +1,8 @@
+import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createBoundedVideoProcessRunner } from '#adapters/media/bounded-video-process-runner.ts'
 import { createOverlayAssetStore, type OverlayAssetStore } from '#adapters/overlay/overlay-asset-store.ts'
+import { MAX_OVERLAY_IMAGE_BYTES } from '#adapters/overlay/owned-overlay-asset.ts'
 import { createOverlayVideoCache, type OverlayVideoCache } from '#adapters/overlay/overlay-video-cache.ts'
 import { identifyFile } from '#adapters/video/file-identity.ts'
 import { createOperationBoundary } from '#application/core/operation-boundary.ts'
@@ -75,6 +77,17 @@ async function singlePage(root: Root, materialId: string, page: number) {
     )
   if (!isSingle || page !== 1) throw codedError('OVERLAY_PDF_SINGLE_PAGE_REQUIRED', 'OVERLAY_PDF_SINGLE_PAGE_REQUIRED')
   return root.find('pdfs')?.getFrame(materialId, page)
+}
+
+/** As a material it has a copy already that pages can read. */
+async function readPhoto(root: Root, path: string): Promise<Uint8Array | null | undefined> {
+  const photo = root
+    .need('projectCoordinator')
+    .read((project) => project?.workspace.materials.find(({ kind, source }) => kind === 'image' && source.lastKnownPath === path))
+  const copy = photo && root.need('images').getRuntimeLocation(photo.id)
+  if (!copy) return undefined
+  const isTooLarge = (await stat(copy)).size > MAX_OVERLAY_IMAGE_BYTES
+  return isTooLarge ? root.find('pictureReader')?.read('copy', { path: copy }) : readFile(copy)
 }
 
 function publish(root: Root, overlays: OverlayCoordinator, eventChannel: string, place: number): void {
@@ -157,6 +170,7 @@ async function buildOverlays(root: Root): Promise<void> {
   const images = createOverlayAssetStore({
     directory: join(root.shell.application.folder('userData'), 'overlay-assets'),
     getPdfFrame: (materialId, page) => singlePage(root, materialId, page),
+    readPhoto: (path) => readPhoto(root, path),
   })
   buildStudioOverlays(root, await openDefinitions(root), images, files)
   buildStreamOverlays(root, images)
