@@ -138,16 +138,16 @@ test('what broke off does not hold up the next recording, and how it ended is to
   expect(coordinator.snapshot()).toMatchObject({ state: 'failed', lastError: 'Нет звука.', brokenOff: null })
   expect(await run('start')).toMatchObject({ state: 'recording', lastError: '' })
   finish(Object.assign(new Error('Нет звука.'), { completed: [part(1)] }))
-  await vi.waitFor(() => expect(coordinator.snapshot().brokenOff).toEqual({ path: part(1).path, unfinished: '' }))
+  await vi.waitFor(() => expect(coordinator.snapshot().brokenOff).toEqual({ files: [part(1).path], unfinished: '' }))
   expect(coordinator.snapshot()).toMatchObject({ state: 'recording', lastError: '', lastResult: null })
   expect(await run('stop')).toMatchObject({ state: 'completed', lastResult: part(2), brokenOff: null })
 })
 
-test('a stop that fails still names the file that it finished', async () => {
+test('a stop that fails still names the files that are finished', async () => {
   const { output, run } = openRecorder()
   await run('start')
-  output.stop.mockRejectedValueOnce(Object.assign(new Error('Нет звука.'), { completed: [part(1)] }))
-  const brokenOff = { path: part(1).path, unfinished: '' }
+  output.stop.mockRejectedValueOnce(Object.assign(new Error('Нет звука.'), { completed: [part(1), part(2)] }))
+  const brokenOff = { files: [part(1).path, part(2).path], unfinished: '' }
   expect(await run('stop')).toMatchObject({ state: 'failed', lastError: 'Нет звука.', brokenOff })
 })
 

@@ -33,13 +33,14 @@ type EventNews = RecordEvent extends infer Event ? (Event extends RecordEvent ? 
 
 /** What was finished of a recording that failed, and what was not. */
 function remainsOf(error: unknown) {
-  const completed = ownField(error, 'completed') as RecordingRemains['completed'] | undefined
-  return { completed: completed?.at(-1), unfinished: toText(ownField(error, 'unfinished')) }
+  const completed = (ownField(error, 'completed') ?? []) as RecordingRemains['completed']
+  return { completed, unfinished: toText(ownField(error, 'unfinished')) }
 }
 
 /** What the operator has to hear besides the reason; nothing where nothing was recorded. */
 function endingOf({ completed, unfinished }: ReturnType<typeof remainsOf>): BrokenOffRecording | null {
-  return completed || unfinished ? { path: completed?.path ?? '', unfinished } : null
+  const files = completed.map(({ path }) => path)
+  return files.length > 0 || unfinished ? { files, unfinished } : null
 }
 
 /** Knows what the recording is doing. Failures of a recording are part of that; only a command that makes no sense is refused. */
@@ -102,9 +103,8 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
 
   /** What was finished of a failed recording stays its result. */
   function fail(error: unknown): void {
-    const { completed } = remainsOf(error)
     state = 'failed'
-    if (completed) lastResult = completed
+    lastResult = remainsOf(error).completed.at(-1) ?? lastResult
     lastError = errorMessage(error)
     tell({ type: 'record.failed.v1', reason: lastError })
   }
@@ -174,10 +174,10 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
     endWatch()
     brokenOff = null
     fail(error)
-    const remains = await ended.then((result) => ({ completed: result ?? undefined, unfinished: '' }), remainsOf)
+    const remains = await ended.then((result) => remainsOf({ completed: result && (result.parts ?? [result]) }), remainsOf)
     const ending = endingOf(remains)
     if (!ending) return
-    if (remains.completed && start === starts) lastResult = remains.completed
+    if (start === starts) lastResult = remains.completed.at(-1) ?? lastResult
     brokenOff = ending
     tell({ type: 'record.snapshot.v1' })
   }

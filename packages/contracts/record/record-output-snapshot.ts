@@ -15,6 +15,10 @@ export interface CompletedRecording extends RecordingResult {
   readonly parts?: readonly RecordingResult[]
 }
 
+/** All files of a recording in their order. Many a stick takes no large ones, and a long show fills several. */
+export const recordedFiles = ({ path, parts }: Pick<CompletedRecording, 'path' | 'parts'>): readonly string[] =>
+  parts?.map((part) => part.path) ?? [path]
+
 export const RECORD_STATES = Object.freeze([
   'idle',
   'configured',
@@ -36,8 +40,8 @@ export interface RecordConfiguration {
 
 /** A recording that broke off. The next one may run by the time its files are finished. */
 export interface BrokenOffRecording {
-  /** Its last whole file; empty when there is none. */
-  readonly path: string
+  /** Those that are whole. */
+  readonly files: readonly string[]
   /** Why something of it had to be left for the recovery; empty when nothing was. */
   readonly unfinished: string
 }

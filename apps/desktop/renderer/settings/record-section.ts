@@ -1,5 +1,5 @@
 import type { RecordSettingsChange } from '#adapters/record/record-settings-store.ts'
-import type { RecordConfiguration, RecordEvent } from '#contracts/record/record-output-snapshot.ts'
+import { recordedFiles, type RecordConfiguration, type RecordEvent } from '#contracts/record/record-output-snapshot.ts'
 import { normalizeRecordProfile } from '#contracts/record/record-profile.ts'
 import type { RecordRecoveryController } from '../record/record-recovery-controller.ts'
 import { element } from '../toolkit/element.ts'
@@ -62,7 +62,7 @@ function statusText(event: RecordEvent): { readonly text: string; readonly isTro
   if (event.type === 'record.segmented.v1' && event.finalizing)
     return { text: 'Запись продолжается. Предыдущая часть подготавливается.' }
   if (state === 'failed' && lastError) return { text: `Ошибка записи: ${userFacingError(lastError)}`, isTrouble: true }
-  if (state === 'completed' && lastResult?.path) return { text: `Запись сохранена: ${lastResult.path}` }
+  if (state === 'completed' && lastResult?.path) return { text: `Запись сохранена: ${recordedFiles(lastResult).join(', ')}` }
   if (state === 'recording') return { text: 'Идёт локальная запись' }
   return state === 'idle' || state === 'completed' ? { text: STOPPED } : undefined
 }

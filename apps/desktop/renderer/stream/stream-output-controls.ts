@@ -1,6 +1,6 @@
 import { deepCopy } from '#contracts/core/deep-copy.ts'
 import { isRecord, isText } from '#contracts/core/shape.ts'
-import type { BrokenOffRecording } from '#contracts/record/record-output-snapshot.ts'
+import type { BrokenOffRecording, CompletedRecording } from '#contracts/record/record-output-snapshot.ts'
 import { setControlActive } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { passKeysOnClick } from '../toolkit/pass-keys-on-click.ts'
@@ -9,8 +9,8 @@ import { userFacingError } from '../toolkit/user-facing-error.ts'
 export interface OutputStatus {
   readonly state: string
   readonly lastError?: string
-  /** The file of a recording that is finished. */
-  readonly lastResult?: { readonly path: string } | null
+  /** The files of a recording that is finished. */
+  readonly lastResult?: Pick<CompletedRecording, 'path' | 'parts'> | null
   readonly brokenOff?: BrokenOffRecording | null
 }
 

@@ -270,8 +270,17 @@ test('a recording that lacks frames or ended by itself has words of its own, as 
   expect(notice()).toContain('На диске закончилось место.')
   tell('record', 'preparing')
   expect(notice()).toBeUndefined()
-  tell('record', 'recording', '', { brokenOff: { path: '/recordings/1.mkv', unfinished: '' } })
+  tell('record', 'recording', '', { brokenOff: { files: ['/recordings/1.mkv'], unfinished: '' } })
   expect(notice()).toContain('Прерванная запись сохранена: /recordings/1.mkv')
+})
+
+test('a recording that fills several files names each of them when it is saved', () => {
+  const { tell } = openWorkspace()
+  tell('record', 'recording')
+  const parts = [{ path: '/stick/1.mkv' }, { path: '/stick/2.mkv' }]
+  tell('record', 'completed', '', { lastResult: { ...parts[1], parts } })
+  const lines = document.querySelectorAll('.notice:not([hidden]) p')
+  expect([...lines].map((line) => line.textContent)).toEqual(parts.map(({ path }) => `Запись сохранена: ${path}`))
 })
 
 test('a slider that is dragged sends one change at a time, and the last one wins', async () => {

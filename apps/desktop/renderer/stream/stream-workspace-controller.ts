@@ -4,7 +4,7 @@ import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { MAIN_DIRECTION_ID, type AdditionalDirectionId } from '#contracts/output/directions.ts'
 import { createProjectCommand } from '#contracts/project/project-command.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
-import { isRecording } from '#contracts/record/record-output-snapshot.ts'
+import { isRecording, recordedFiles } from '#contracts/record/record-output-snapshot.ts'
 import { SCENE_SUPERSEDED, type SceneEvent } from '#contracts/scene/scene-event.ts'
 import { shownProgram } from '#domain/scene/shown-program.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
@@ -297,11 +297,11 @@ export function createStreamWorkspaceController({
       else if (trouble !== before.trouble) framesNotice.show(userFacingError(trouble))
       if (isRecording(record.state)) savedNotice.hide()
       else if (record.state === 'completed' && isRecording(before.record) && record.lastResult)
-        savedNotice.show(`Запись сохранена: ${record.lastResult.path}`)
-      const { path = '', unfinished = '' } = record.brokenOff ?? {}
-      const ending = path + unfinished
+        savedNotice.show(...recordedFiles(record.lastResult).map((path) => `Запись сохранена: ${path}`))
+      const { files = [], unfinished = '' } = record.brokenOff ?? {}
+      const ending = [...files, unfinished].join('\n')
       if (ending !== before.ending) {
-        if (path) brokenOffNotice.add(`Прерванная запись сохранена: ${path}`)
+        for (const path of files) brokenOffNotice.add(`Прерванная запись сохранена: ${path}`)
         if (unfinished) brokenOffNotice.add(userFacingError(unfinished))
       }
       before = { stream: stream.state, record: record.state, trouble, ending }
