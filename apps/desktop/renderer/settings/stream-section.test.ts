@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { StreamSettingsChange, StreamSettingsState } from '#adapters/stream/stream-settings-store.ts'
+import type { StreamOutputEvent } from '#contracts/stream/stream-output-snapshot.ts'
 import { normalizeStreamProfile } from '#contracts/stream/stream-profile.ts'
 import type { SettingsControl, SettingsSection } from './settings-section.ts'
 import { createStreamSection } from './stream-section.ts'
@@ -11,6 +12,7 @@ const stored: StreamSettingsState = {
 }
 
 let section: SettingsSection
+let tell: (event: StreamOutputEvent) => void
 const save = vi.fn<(change: StreamSettingsChange) => Promise<StreamSettingsState>>(async () => stored)
 
 const find = <Found extends HTMLElement = HTMLInputElement>(selector: string) =>
@@ -31,7 +33,7 @@ beforeEach(async () => {
     stream: {
       settings: { read: async () => stored as never, save: save as never },
       command: async () => {},
-      events: { subscribe: () => () => {} },
+      events: { subscribe: (listener) => ((tell = listener), () => {}) },
     },
     idFactory: () => 'new',
     stopRecording: async () => {},
@@ -76,6 +78,14 @@ test('who goes on air with another server in the fields than the stored one can 
   click('data-stream-save')
   await vi.waitFor(() => expect(find('[data-stream-status]').textContent).toBe('Настройки сохранены'))
   expect(note?.hidden).toBe(true)
+})
+
+test('who saves another key while the stream runs reads that this one goes on with the former', async () => {
+  tell({ snapshot: { state: 'reconnecting' } } as never)
+  type('data-stream-secret', 'k')
+  click('data-stream-save')
+  const status = () => find('[data-stream-status]').textContent
+  await vi.waitFor(() => expect(status()).toBe('Сохранено. Применится к следующей трансляции.'))
 })
 
 test('a server that is removed while the settings are saved is removed from what comes back', async () => {

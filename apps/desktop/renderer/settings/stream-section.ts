@@ -117,7 +117,7 @@ export function createStreamSection(options: StreamSectionOptions): SettingsSect
       if (place.isDisposed()) return
       // What was typed meanwhile stays, and waits for the next time.
       if (!actions.isUnsaved()) show(settings)
-      actions.tell('Настройки сохранены')
+      actions.tell(isStreaming ? 'Сохранено. Применится к следующей трансляции.' : 'Настройки сохранены')
     } catch (error) {
       actions.setUnsaved(true)
       if (!place.isDisposed()) actions.fail(error)
