@@ -337,7 +337,7 @@ function describeFailure(
   const remains = errors.find((error): error is RecordingRemains => Array.isArray(ownField(error, 'recoveryPaths')))
   const [first] = errors
   const error = first instanceof Error ? first : new Error(errorMessage(first))
-  const unfinished = remains && errorMessage(remains)
+  const unfinished = remains && (remains.unfinished ?? errorMessage(remains))
   return Object.assign(error, {
     completed: result?.parts ?? remains?.completed ?? [],
     recoveryPaths: remains?.recoveryPaths ?? (result || !lastFile ? [] : [lastFile.recoveryPath]),

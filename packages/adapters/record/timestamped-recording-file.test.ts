@@ -6,6 +6,7 @@ import { promisify } from 'node:util'
 import { expect, test, vi } from 'vitest'
 import { FILE_SILENCE } from '#contracts/material/file-silence.ts'
 import { normalizeRecordProfile } from '#contracts/record/record-profile.ts'
+import type { RecordingStart } from '#ports/record/record-output.ts'
 import { withTemporaryFolder } from '../files/temporary-folder.ts'
 import { mountSilentShare } from '../files/test-silent-share.ts'
 import { createBoundedVideoProcessRunner } from '../media/bounded-video-process-runner.ts'
@@ -241,6 +242,23 @@ test('a part that can not be finished stays for the recovery', async () => {
     expect((await readdir(folder)).filter((name) => !name.endsWith('.json'))).toEqual([
       file.recoveryPath.slice(folder.length + 1),
     ])
+  })
+})
+
+test('a recording of which an earlier part could not be finished says in the end what became of that part', async () => {
+  await withTemporaryFolder('recording-', async (directory) => {
+    const recorded = await recordPackets(3)
+    const runProcess = vi.fn(run).mockRejectedValueOnce(new Error('No space left on device'))
+    const options = { directory, profile: normalizeRecordProfile(recorded.profile), ffmpegPath: 'ffmpeg', runProcess }
+    const createFile = (part: RecordingStart) => createTimestampedRecordingFile({ ...part, ...options })
+    const session = createTimestampedRecordingSession({ epochUs: recorded.epochUs, requestKeyframe() {}, createFile })
+    await session.start()
+    const packets = inTurn(recorded, { video: session.pushVideo, audio: session.pushAudio })
+    await packets.shift()!.give()
+    const cut = session.segment()
+    for (const { give } of packets) await give()
+    await expect((await cut).completion).rejects.toThrow()
+    await expect(session.stop()).rejects.toMatchObject({ unfinished: expect.stringContaining('Записанное сохранено') })
   })
 })
 

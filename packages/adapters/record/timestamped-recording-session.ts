@@ -1,4 +1,4 @@
-import { codedError } from '#contracts/core/coded-error.ts'
+import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import type { CompletedRecording, RecordingResult } from '#contracts/record/record-output-snapshot.ts'
 import { createSerialQueue } from '#application/core/serial-queue.ts'
 import type { RecordingCut, RecordingRemains, RecordingStart } from '#ports/record/record-output.ts'
@@ -267,7 +267,11 @@ export function createTimestampedRecordingSession({
     if (retiring) retire(retiring)
     const result = await finish(last, null)
     await whenFinished()
-    if (failedParts.length > 0) throw new AggregateError(failedParts, 'Не все части записи завершились.')
+    if (failedParts.length > 0) {
+      const error = new AggregateError(failedParts, 'Не все части записи завершились.')
+      // The part's own words say that nothing of it is lost, and what to do.
+      throw Object.assign(error, { unfinished: errorMessage(failedParts[0]) })
+    }
     return { ...result, parts: completed.toSorted((a, b) => a.generation - b.generation) }
   }
 
