@@ -7,6 +7,7 @@ import { loopProperties } from '#application/video/video-loops.ts'
 import { loadFrameTransport } from '#native/frame-transport/index.ts'
 import { createProcesses } from '#platform/processes/processes.ts'
 import { numberOf, openDecoder } from '../../tests/decoder.ts'
+import { rowsOf } from '../tests/pictures.ts'
 import { loadOutputView } from '../output-view/index.ts'
 
 /** Two seconds of pictures that show their numbers. */
@@ -73,6 +74,21 @@ test.each([
     const picture = loadOutputView().acquireFrameProviderSharedTexture(decoder.provider)
     expect(picture && numberOf(picture.textureInfo)).toBe(Math.round(reached * 25))
     picture?.release()
+  }
+  decoder.close()
+})
+
+test('of an interlaced film each picture shows one moment', async () => {
+  const moments = `fps=50,geq=lum='255*mod(floor(N/3),2)':cb=128:cr=128,tinterlace=interleave_top`
+  const { decoder, play } = await openFilm('film.mp4', '-vf', moments, '-flags', '+ildct+ilme', '-x264-params', 'tff=1')
+  await play({ interlaced: true, loopProperties: { 'loop-file': 'no' } })
+  await decoder.ask({ type: 'properties', values: { pause: true } })
+  for (const position of [0.4, 0.44, 0.48]) {
+    await decoder.ask({ type: 'seek', position })
+    const picture = loadOutputView().acquireFrameProviderSharedTexture(decoder.provider)
+    const [upper, lower] = [20, 21].map((row) => rowsOf(picture!.textureInfo, row, 1)[0])
+    expect(upper).toBe(lower)
+    picture!.release()
   }
   decoder.close()
 })

@@ -8,6 +8,8 @@ export interface ProbedStream {
   readonly height?: number
   /** How much wider than high its pixels are. */
   readonly sample_aspect_ratio?: string
+  /** "progressive", or which lines of a picture come first. */
+  readonly field_order?: string
   readonly avg_frame_rate?: string
   readonly r_frame_rate?: string
   readonly nb_frames?: string
@@ -31,7 +33,7 @@ export interface ProbedFile {
 export type ProbeMediaFile = (path: string, options?: { readonly signal?: AbortSignal }) => Promise<ProbedFile>
 
 const ENTRIES = [
-  'stream=codec_type,width,height,sample_aspect_ratio,avg_frame_rate,r_frame_rate,nb_frames,start_time,duration',
+  'stream=codec_type,width,height,sample_aspect_ratio,field_order,avg_frame_rate,r_frame_rate,nb_frames,start_time,duration',
   'stream_tags=DURATION,NUMBER_OF_FRAMES',
   'stream_side_data=rotation',
   'format=start_time,duration',

@@ -211,6 +211,7 @@ function readProbe(location: string, probed: ProbedFile): VideoProbe {
     width: isUpright ? width : height,
     height: isUpright ? height : width,
     rotation,
+    interlaced: ['tt', 'bb', 'tb', 'bt'].includes(stream.field_order ?? ''),
     frameCount: Number(stream.nb_frames) || noted || null,
     clockStart,
     firstPicture: Math.max(0, seconds(stream.start_time) - clockStart),

@@ -175,6 +175,7 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
       soundEnd,
       frameRate: probe.frameRate,
       rotation: footage ? 0 : probe.rotation,
+      interlaced: !footage && probe.interlaced === true,
       duration: end,
       position,
       playing: state.playing,

@@ -53,6 +53,7 @@ export interface DecoderStart {
   readonly frameRate: string
   /** Degrees, as the file tells it. */
   readonly rotation?: number
+  readonly interlaced?: boolean
   readonly trimPreview?: boolean
   readonly settings?: { readonly pingPong?: boolean }
   readonly loopProperties?: DecoderProperties

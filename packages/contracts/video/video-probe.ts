@@ -8,6 +8,8 @@ export interface VideoProbe {
   readonly height: number
   /** Degrees from 0 to below 360. */
   readonly rotation: number
+  /** Each of its pictures holds two moments, in every other line. */
+  readonly interlaced?: boolean
   readonly frameCount: number | null
   /** What the file's own clock shows at its beginning, in seconds. All other times count from there. */
   readonly clockStart: number

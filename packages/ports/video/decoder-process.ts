@@ -55,6 +55,7 @@ export interface VideoSourceRequest {
   readonly frameRate: string
   /** Degrees by which the file's own pictures have to be turned. */
   readonly rotation: number
+  readonly interlaced?: boolean
   readonly duration: number
   readonly position: number
   readonly playing: boolean
