@@ -55,6 +55,7 @@ void load(const Napi::CallbackInfo& info) {
     if (const Napi::Value end = options.Get("end"); end.IsNumber()) input.end = end.As<Napi::Number>();
     if (const Napi::Value turned = options.Get("rotation"); turned.IsNumber())
       input.turns = unsigned(4 - std::lround(turned.As<Napi::Number>().DoubleValue() / 90) % 4) % 4;
+    input.hdr = options.Get("hdr").ToBoolean();
     input.silent = options.Get("silent").ToBoolean();
   }
   opened(info.Env()).load(input);

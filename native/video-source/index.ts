@@ -9,6 +9,7 @@ export interface VideoLoadOptions {
   readonly silent?: boolean
   /** Degrees by which the file's pictures are turned, counter-clockwise. */
   readonly rotation?: number
+  readonly hdr?: boolean
 }
 
 /** One video at a time, decoded in this process. Every call returns at once; `status` tells what becomes of it. */

@@ -61,6 +61,12 @@ constexpr std::string_view kPlainFormats[] = {"yuv420p", "yuv422p"};
 /** By quarter turns. */
 constexpr const char* kTurns[] = {"", "lavfi=[transpose=clock]", "lavfi=[hflip,vflip]", "lavfi=[transpose=cclock]"};
 
+/**
+ * HDR names absolute light, of which the conversion to pixels would make nearly all white. One of its kinds, HLG, is made to look
+ * right on usual displays when it is taken for usual light. With ten bits, no quick conversion leaves out the colours.
+ */
+constexpr const char* kUsualLight = "format:fmt=yuv420p10:gamma=hlg:convert=yes,format:gamma=bt.1886";
+
 std::string textOf(double seconds) {
   char text[64];
   return {text, std::to_chars(text, text + sizeof text, seconds).ptr};
@@ -132,13 +138,15 @@ void VideoSource::load(const VideoInput& input) {
   const bool endless = repeated && input.end == std::numeric_limits<double>::infinity();
   // Before each round of a part its decoder has to go through all pictures since the last whole one: it needs a lead for that.
   const bool ahead = repeated && repeated->isPart;
+  std::string filters = kTurns[input.turns % 4];
+  if (input.hdr) filters = kUsualLight + (filters.empty() ? "" : "," + filters);
   const std::pair<const char*, std::string> options[] = {
       {"start", input.start > 0 ? textOf(input.start) : "none"},
       // Named in any case: what was set during the last video must not stay.
       {"end", input.end < std::numeric_limits<double>::infinity() ? textOf(input.end) : "none"},
       {"loop-file", endless ? "inf" : "no"},
       {"aid", input.silent ? "no" : "auto"},
-      {"vf", kTurns[input.turns % 4]},
+      {"vf", filters},
       // Where the sound ends before the pictures, the next round would follow it at once, and the pictures would hurry after it.
       {"af", repeated ? "lavfi=[aresample=async=1:min_hard_comp=0.05]" : ""},
       {"vd-queue-enable", ahead ? "yes" : "no"},

@@ -44,6 +44,7 @@ struct VideoInput {
   double end = std::numeric_limits<double>::infinity();
   /** Quarter turns, clockwise, that bring its pictures upright. */
   unsigned turns = 0;
+  bool hdr = false;
   bool silent = false;
 };
 

@@ -92,3 +92,17 @@ test('of an interlaced film each picture shows one moment', async () => {
   }
   decoder.close()
 })
+
+test.each([
+  ['arib-std-b67', 0.75],
+  ['smpte2084', 0.58],
+])('white paper in an HDR film of the kind %s is neither lost in the light nor gray', async (transfer, white) => {
+  const paper = ['-vf', `format=yuv420p10le,geq=lum=${64 + 876 * white}:cb=512:cr=512`]
+  const light = `colorprim=bt2020:transfer=${transfer}:colormatrix=bt2020nc`
+  const { decoder, play } = await openFilm('film.mp4', ...paper, '-c:v', 'libx265', '-x265-params', light)
+  await play({ hdr: true, rotation: 180 })
+  const picture = loadOutputView().acquireFrameProviderSharedTexture(decoder.provider)
+  expect(rowsOf(picture!.textureInfo, 20, 1)[0]).toBeCloseTo(191, -1)
+  picture!.release()
+  decoder.close()
+})

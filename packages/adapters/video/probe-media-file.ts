@@ -10,6 +10,8 @@ export interface ProbedStream {
   readonly sample_aspect_ratio?: string
   /** "progressive", or which lines of a picture come first. */
   readonly field_order?: string
+  /** How its numbers stand for light. */
+  readonly color_transfer?: string
   readonly avg_frame_rate?: string
   readonly r_frame_rate?: string
   readonly nb_frames?: string
@@ -33,7 +35,7 @@ export interface ProbedFile {
 export type ProbeMediaFile = (path: string, options?: { readonly signal?: AbortSignal }) => Promise<ProbedFile>
 
 const ENTRIES = [
-  'stream=codec_type,width,height,sample_aspect_ratio,field_order,avg_frame_rate,r_frame_rate,nb_frames,start_time,duration',
+  'stream=codec_type,width,height,sample_aspect_ratio,field_order,color_transfer,avg_frame_rate,r_frame_rate,nb_frames,start_time,duration',
   'stream_tags=DURATION,NUMBER_OF_FRAMES',
   'stream_side_data=rotation',
   'format=start_time,duration',

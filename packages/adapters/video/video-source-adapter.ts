@@ -212,6 +212,7 @@ function readProbe(location: string, probed: ProbedFile): VideoProbe {
     height: isUpright ? height : width,
     rotation,
     interlaced: ['tt', 'bb', 'tb', 'bt'].includes(stream.field_order ?? ''),
+    hdr: ['smpte2084', 'arib-std-b67'].includes(stream.color_transfer ?? ''),
     frameCount: Number(stream.nb_frames) || noted || null,
     clockStart,
     firstPicture: Math.max(0, seconds(stream.start_time) - clockStart),

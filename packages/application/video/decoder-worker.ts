@@ -172,12 +172,18 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
   }
 
   function loadFile(
-    { location, width, height, silent, rotation = 0, interlaced = false }: DecoderStart,
+    { location, width, height, silent, rotation = 0, interlaced = false, hdr = false }: DecoderStart,
     { start, end }: { readonly start: number; readonly end: number | 'none' },
   ): void {
     // Where something moves, the audience would see combs.
     decoder.property('deinterlace', interlaced)
-    decoder.load(location, width, height, { ...(start > 0 && { start }), end, silent, ...(rotation !== 0 && { rotation }) })
+    decoder.load(location, width, height, {
+      ...(start > 0 && { start }),
+      end,
+      silent,
+      ...(rotation !== 0 && { rotation }),
+      ...(hdr && { hdr }),
+    })
   }
 
   /** The film is to repeat otherwise from now on, or no more. */

@@ -176,6 +176,7 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
       frameRate: probe.frameRate,
       rotation: footage ? 0 : probe.rotation,
       interlaced: !footage && probe.interlaced === true,
+      hdr: probe.hdr === true,
       duration: end,
       position,
       playing: state.playing,

@@ -54,6 +54,7 @@ export interface DecoderStart {
   /** Degrees, as the file tells it. */
   readonly rotation?: number
   readonly interlaced?: boolean
+  readonly hdr?: boolean
   readonly trimPreview?: boolean
   readonly settings?: { readonly pingPong?: boolean }
   readonly loopProperties?: DecoderProperties

@@ -10,6 +10,8 @@ export interface VideoProbe {
   readonly rotation: number
   /** Each of its pictures holds two moments, in every other line. */
   readonly interlaced?: boolean
+  /** Its light goes beyond that of usual displays. */
+  readonly hdr?: boolean
   readonly frameCount: number | null
   /** What the file's own clock shows at its beginning, in seconds. All other times count from there. */
   readonly clockStart: number

@@ -56,6 +56,7 @@ export interface VideoSourceRequest {
   /** Degrees by which the file's own pictures have to be turned. */
   readonly rotation: number
   readonly interlaced?: boolean
+  readonly hdr?: boolean
   readonly duration: number
   readonly position: number
   readonly playing: boolean

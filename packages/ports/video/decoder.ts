@@ -8,6 +8,7 @@ export interface VideoLoadOptions {
   readonly silent?: boolean
   /** As the file tells it: its pictures come out upright. */
   readonly rotation?: number
+  readonly hdr?: boolean
 }
 
 /** One video at a time. Every call returns at once; `status` tells what becomes of it. */
