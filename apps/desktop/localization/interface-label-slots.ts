@@ -75,8 +75,10 @@ export const interfaceLabelSlots: Readonly<Record<string, readonly string[]>> = 
 /** Captures that are names, and look like this where the studio gave them. Elsewhere somebody may well have named a file so. */
 export const studioNameSlots: Readonly<Record<string, RegExp>> = Object.freeze({
   'Удалить страницу «{0}» и её материалы?': /^Страница \d+$/,
+  'На страницу «{0}»: {1}': /^Страница \d+$/,
   'Удалить очередь «{0}» вместе с её шагами?': /^Очередь \d+$/,
   '{0} · пустая очередь': /^Очередь \d+$/,
+  '{0} — копия': /^(?:Изображение|Материал|Нижняя треть|Текст|(?:Оверлей|Очередь) \d+)$/,
   'Не удалось подготовить слой «{0}». {1}': /^без названия$/,
   '{0}, устройство «{1}»': /^(?:Выход в зал|Выход мониторинга|Конференция|Звук)$/,
   'Экран занят выходом «{0}». Для эфира выберите другой экран или выключите этот выход.':

@@ -23,6 +23,10 @@ const { text } = createTranslator('en', [
   ['Композиция {0}', 'Composition {0}'],
   ['Пробел', 'Space'],
   ['{0} · {1} фото', '{0} · {1} photos'],
+  ['Очередь {0}', 'Queue {0}'],
+  ['Страница {0}', 'Page {0}'],
+  ['На страницу «{0}»: {1}', 'To the page “{0}”: {1}'],
+  ['{0} — копия', '{0} — copy'],
 ])
 
 test.each([
@@ -46,6 +50,9 @@ test.each([
   ['Удалить «Эфир»?', 'Delete “Эфир”?'],
   ['Удалить «Композиция 2»?', 'Delete “Composition 2”?'],
   ['Удалить «Отпуск · 12 фото»?', 'Delete “Отпуск · 12 photos”?'],
+  ['Удалить «Interview — копия»?', 'Delete “Interview — copy”?'],
+  ['Очередь 1 — копия — копия', 'Queue 1 — copy — copy'],
+  ['На страницу «Страница 2»: a.mp4', 'To the page “Page 2”: a.mp4'],
   ['Выход в зал: Диск полон. Освободите его.', 'Hall output: The disk is full. Make room.'],
   ['Динамик Анны: Диск полон. Освободите его.', 'Динамик Анны: The disk is full. Make room.'],
   ['Композиция 2 — Громкость', 'Volume of Composition 2'],

@@ -1,5 +1,6 @@
 import { AUDIO_COMMAND_TYPES } from '#contracts/audio/audio-command.ts'
 import type { AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
+import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import { element } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import type { SourceAudioCard } from './source-audio-cards.ts'
@@ -27,7 +28,7 @@ export function createSourceAudioPanel({ document, graph, readCards, onError }: 
   field.append(panel)
 
   function createCard({ id, name, source }: SourceAudioCard): HTMLElement {
-    const title = element(document, 'strong', { translate: 'no' }, name)
+    const title = element(document, 'strong', { translate: isStudioMadeName(name) ? null : 'no' }, name)
     if (!source) return element(document, 'li', {}, title, element(document, 'p', {}, 'Вход не активен'))
     const muted = source.userMuted === true
     const mute = element(

@@ -10,6 +10,7 @@ import {
   hasCompositionWindowFormat,
   type CompositionWindowFormat,
 } from '#domain/composition/layer-geometry.ts'
+import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import { element, setControlActive, setControlTitle, type ElementAttributes } from '../toolkit/element.ts'
 import { hasLayerSound } from './composition-draft.ts'
 
@@ -157,7 +158,8 @@ export function createLayerSettings(
   gain.addEventListener('input', () => actions.changeLayer(id, { gainDb: gain.valueAsNumber }))
   const gainLine = make('label', { class: 'setting-line' }, make('span', {}, 'Громкость слоя'), gain, gainValue)
 
-  const option = ({ value, name }: MaterialChoice) => make('option', { value, translate: name ? 'no' : null }, name || 'Источник')
+  const option = ({ value, name }: MaterialChoice) =>
+    make('option', { value, translate: name && !isStudioMadeName(name) ? 'no' : null }, name || 'Источник')
 
   function paintMaterial({ layer, materials, sources, isLocked }: ShownSettings): void {
     const { materialId } = layer

@@ -56,6 +56,7 @@ const UNAVAILABLE = 'Материал недоступен'
 const isRunning = ({ busy, state }: ShowQueueRunnerSnapshot) => busy || state === 'running'
 /** Names that the operator gave are not translated. */
 const OWN = { translate: 'no' } as const
+const isOwnTitle = (title: string) => title !== '' && !isStudioMadeName(title)
 
 /** Draws the pane of the queues from scratch. Whoever has the focus keeps it, by the name of his field. */
 export function createShowQueueView(document: Document, actions: ShowQueueActions) {
@@ -116,7 +117,7 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
             'span',
             { class: 'to-end is-live' },
             'Выполняется очередь: ',
-            element(document, 'span', running.title ? OWN : {}, queueName(collection, running)),
+            element(document, 'span', isOwnTitle(running.title) ? OWN : {}, queueName(collection, running)),
           )
         : null,
     )
@@ -136,10 +137,10 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
         'data-queue-id': queue.id,
         'data-field': queue.id,
         title: name,
-        'data-own-title': Boolean(queue.title),
+        'data-own-title': isOwnTitle(queue.title),
         disabled: !canSelect,
       },
-      element(document, 'span', { class: 'one-line', ...(queue.title && OWN) }, name),
+      element(document, 'span', { class: 'one-line', ...(isOwnTitle(queue.title) && OWN) }, name),
       isRunning(run) && run.queueId === queue.id ? element(document, 'span', { class: 'running-sign' }) : null,
     )
     if (queue.color) created.style.setProperty('--queue-color', queue.color)
@@ -319,7 +320,7 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
     const isEmpty = current && !candidates.includes(current)
     const options = [
       { value: '', text: 'Завершить показ' },
-      ...candidates.map((one) => ({ value: one.id, text: queueName(collection, one), isOwnName: Boolean(one.title) })),
+      ...candidates.map((one) => ({ value: one.id, text: queueName(collection, one), isOwnName: isOwnTitle(one.title) })),
       ...(isEmpty ? [{ value: current.id, text: `${queueName(collection, current)} · пустая очередь`, disabled: true }] : []),
     ]
     return choice(

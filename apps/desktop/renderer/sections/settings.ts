@@ -88,6 +88,7 @@ function buildInputs(root: PageRoot): void {
     runtime: root.need('audioRuntime'),
     preferences: root.need('preferences'),
     isMicrophoneOn: root.need('externalAudio').isMicrophoneOn,
+    translate: root.need('interfaceLanguage').text,
   })
   root.provide('audioInputs', inputs)
   root.need('appSettings').attachAudioInputs(inputs)

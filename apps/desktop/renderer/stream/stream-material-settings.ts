@@ -1,3 +1,4 @@
+import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import { FIT_CHOICES } from '../material/fit-choices.ts'
 import { withPatch } from '../material/settings/material-records.ts'
 import { fitOf } from '../scene/material-presentation-style.ts'
@@ -80,7 +81,7 @@ export function createStreamMaterialSettings(document: Document, change: (materi
       if (!material) return hide()
       root.hidden = false
       title.textContent = material.name
-      title.translate = false
+      title.translate = isStudioMadeName(material.name)
       // As it was asked for: footage that runs forth and back takes minutes to make.
       const wanted = withPatch(material, unsettledOf(material.id) ?? {})
       const isHeld = (control: HTMLElement) => document.activeElement === control

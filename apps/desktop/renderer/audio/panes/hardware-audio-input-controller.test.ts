@@ -41,6 +41,7 @@ const open = () =>
       set: async (name, value) => void (stored[name] = value),
     },
     isMicrophoneOn: () => isMicrophoneOn,
+    translate: (text) => text.replace('Аудиовход', 'Audio input'),
   })
 
 beforeEach(async () => {
@@ -131,4 +132,8 @@ test('the mixer knows inputs by the names that the operator gave them, also a ne
   const named = (id: string, given: string) => expect.objectContaining({ sourceId: `hardware:${id}`, name: given })
   await vi.waitFor(() => expect(handle).toHaveBeenCalledWith(named('a', 'Гитара')))
   expect(handle).toHaveBeenCalledWith(named('b', 'b'))
+  // In the language that the operator speaks.
+  const add = [...document.querySelectorAll('button')].find(({ textContent }) => textContent === '＋ Добавить вход')
+  add?.click()
+  await vi.waitFor(() => expect(controller.listInputs().at(-1)?.name).toBe('Audio input 3'))
 })

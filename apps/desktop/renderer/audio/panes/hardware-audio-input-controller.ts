@@ -32,6 +32,8 @@ export interface HardwareAudioInputOptions extends Omit<AttachedInputsOptions, '
   readonly preferences: Pick<PreferenceClient, 'get' | 'set'>
   /** Whether the one microphone without a sound desk is heard. */
   readonly isMicrophoneOn: () => boolean
+  /** Into the language of the interface: the name of a new input is the operator's from the start. */
+  readonly translate: (text: string) => string
 }
 
 const WATCH_MS = 2000
@@ -44,7 +46,7 @@ const TAKEN_TWICE = 'Микрофон уже включён в прежнем р
 
 /** Channels of sound desks as sources of the studio: which ones, how loud, and where they are heard. */
 export function createHardwareAudioInputController(options: HardwareAudioInputOptions) {
-  const { document, window, bridge, graph, runtime, openDevice, preferences, isMicrophoneOn } = options
+  const { document, window, bridge, graph, runtime, openDevice, preferences, isMicrophoneOn, translate } = options
   const ending = new AbortController()
   const { signal } = ending
   const streams = createDeviceStreams(bridge, openDevice, () => signal.aborted)
@@ -239,7 +241,7 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
     if (!device) return
     const fresh: HardwareAudioInput = {
       id: crypto.randomUUID(),
-      name: `Аудиовход ${inputs.length + 1}`,
+      name: translate(`Аудиовход ${inputs.length + 1}`),
       deviceId: device.id,
       channels: [1],
       enabled: false,

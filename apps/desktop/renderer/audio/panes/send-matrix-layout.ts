@@ -10,6 +10,7 @@ import {
 } from '#contracts/audio/audio-destination.ts'
 import type { AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
 import { ownEntry } from '#contracts/core/shape.ts'
+import { isStudioMadeName } from '../../../localization/studio-made-name.ts'
 
 const ROW_LABELS: Readonly<Record<string, string>> = {
   preview: 'Предпросмотр',
@@ -46,7 +47,8 @@ export const rowLabel = (id: string): string => ROW_LABELS[id] ?? id
 
 export function columnLabel({ routes }: Routes, id: AudioDestinationId): { readonly text: string; readonly isOwnName: boolean } {
   const fixed = isCustomAudioDestination(id) ? OUTPUT_LABELS[id] : AUDIO_DESTINATION_LABELS[id]
-  return fixed === undefined ? { text: routes[id].name || id, isOwnName: true } : { text: fixed, isOwnName: false }
+  const text = fixed ?? (routes[id].name || id)
+  return { text, isOwnName: fixed === undefined && !isStudioMadeName(text) }
 }
 
 /** Materials and captures reach a physical output in two ways. */

@@ -1,3 +1,4 @@
+import { isStudioMadeName } from '../../../localization/studio-made-name.ts'
 import { element } from '../../toolkit/element.ts'
 import { SECTIONS, type MaterialSection, type SectionId } from './settings-section.ts'
 import { createTabStrip } from './tab-strip.ts'
@@ -11,7 +12,7 @@ const isSection = (key: string): key is SectionId => SECTIONS.some(([own]) => ow
 
 /** The frame around the settings of one material: what it is and looks like, the strip of sections, and the way back. */
 export function createSettingsPanel(document: Document, { preview, sections }: PanelParts) {
-  const name = element(document, 'strong', { class: 'one-line', dir: 'auto', translate: 'no' })
+  const name = element(document, 'strong', { class: 'one-line', dir: 'auto' })
   const pages = SECTIONS.map(([key, title]) => ({
     key,
     title,
@@ -78,7 +79,10 @@ export function createSettingsPanel(document: Document, { preview, sections }: P
     showSection,
     activeSection: () => active,
     isOpen: () => !root.classList.contains('hidden'),
-    showName: (text: string) => void (name.textContent = text),
+    showName(text: string): void {
+      name.translate = isStudioMadeName(text)
+      name.textContent = text
+    },
     appear(isShown: boolean): void {
       root.classList.toggle('hidden', !isShown)
       root.setAttribute('aria-hidden', String(!isShown))
