@@ -3,6 +3,7 @@ import { playlistOf } from '#domain/player/player-tracks.ts'
 import { clockText } from '../toolkit/clock-text.ts'
 import { element, setControlTitle } from '../toolkit/element.ts'
 import { createLongList, type LongListLine } from '../toolkit/long-list.ts'
+import { searchableText } from '../toolkit/searchable-text.ts'
 
 export interface ShownTracks {
   readonly set: PlayerSet
@@ -33,7 +34,6 @@ interface Header {
   readonly count: HTMLElement
 }
 
-const lowered = (text: string) => text.toLocaleLowerCase('ru')
 export const isGone = ({ available, status }: PlayerTrack): boolean => available === false || status === 'missing'
 
 /** The tracks of the player, thousands of them if need be. */
@@ -110,9 +110,9 @@ export function createTrackListView(document: Document, list: HTMLElement) {
   function draw({ set, selectedTrackId, query, scope, durationOf }: ShownTracks): void {
     const active = playlistOf(set, set.activePlaylistId)
     const known = new Map(set.tracks.map((track) => [track.id, track]))
-    const wanted = lowered(query.trim())
+    const wanted = searchableText(query.trim())
     const offered = scope === 'all' ? set.tracks : (active?.trackIds ?? []).flatMap((id) => known.get(id) ?? [])
-    const visible = wanted === '' ? offered : offered.filter(({ name }) => lowered(name).includes(wanted))
+    const visible = wanted === '' ? offered : offered.filter(({ name }) => searchableText(name).includes(wanted))
     const numbers = numbersOf(scope === 'all' ? set.playlists : active ? [active] : [])
     const row = (track: PlayerTrack): LongListLine => ({
       key: `track:${track.id}`,

@@ -15,6 +15,7 @@ import { midiDeviceName } from '../midi/midi-device-name.ts'
 import { pagePad } from '../midi/midi-pad-gate.ts'
 import type { MidiTarget } from '../midi/midi-targets.ts'
 import { element } from '../toolkit/element.ts'
+import { searchableText } from '../toolkit/searchable-text.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
 import { createLightPalette } from './light-palette.ts'
 import type { SectionPlace, SettingsSection } from './settings-section.ts'
@@ -34,8 +35,6 @@ const MODES = [
 ] as const
 
 const assigned = ({ control: { type, number } }: MidiMapping) => (type === 'cc' ? `Регулятор ${number}` : `Клавиша ${number}`)
-/** Turkish has two of this letter, and each has capitals of its own. */
-const lowered = (text: string) => text.toLocaleLowerCase('ru').replace(/i\u0307|ı/g, 'i')
 const padMapping = (position: number) => `sampler-page:${position}`
 const zoneOf = ({ pageSize }: MidiPadLayout, page: number) =>
   `${page * pageSize + 1}–${Math.min(LOGICAL_PADS, (page + 1) * pageSize)}`
@@ -172,7 +171,7 @@ export function createMidiSection({ document, place, translate }: MidiSectionOpt
 
   /** In the language of the interface as well as in the studio's own. */
   const isFound = (key: string, ...texts: string[]) =>
-    [texts, texts.map(translate)].some((words) => lowered(words.join(' ')).includes(key))
+    [texts, texts.map(translate)].some((words) => searchableText(words.join(' ')).includes(key))
 
   function drawCommands(mappings: MidiProfile['mappings'], key: string, canLearn: boolean): readonly HTMLElement[] {
     const groups = new Map<string, HTMLElement[]>()
@@ -284,7 +283,7 @@ export function createMidiSection({ document, place, translate }: MidiSectionOpt
     const { mappings = {}, layout = DEFAULT_LAYOUT } = profileOf(snapshot, selected) ?? {}
     const { devices, claimed } = snapshot.devices
     const learning = claimed.includes(selected) ? devices.find(({ identity }) => identity === selected) : undefined
-    const key = lowered(search.trim())
+    const key = searchableText(search.trim())
     const isPadsWanted = PAD_WORDS.some((words) => isFound(key, words))
 
     keepFocus(() => {
