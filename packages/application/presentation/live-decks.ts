@@ -153,7 +153,6 @@ export function createLiveDecks({ controller, isOnAir, isShown, onMoved, onClose
 
   async function control(deck: LiveDeck, action: PlaybackAction): Promise<void> {
     const { show, session } = deck
-    if (action === 'first') return turnTo(deck, 1)
     if (action === 'last' && show.slideCount > 0) return turnTo(deck, show.slideCount)
     await steer(deck, async () => {
       const outcome = await controller.controlPlayback(session, action)

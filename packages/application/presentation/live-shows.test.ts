@@ -77,6 +77,7 @@ test('materials of one file share its show, which goes on until the last of them
   })
   expect(await shows.changeSlide('two', 7)).toEqual({ slide: 7, mode: 'live' })
   expect(await shows.controlPlayback('two', 'next')).toMatchObject({ slide: 8 })
+  expect(await shows.controlPlayback('two', 'first')).toMatchObject({ slide: 1 })
   await shows.close('two')
   expect(heard.size).toBe(0)
   expect(() => shows.open('two')).toThrow('PPTX_NOT_READY')

@@ -198,6 +198,8 @@ export function createLiveShows({ startShow, resolvePath, versionOf, sound, onEr
     controlPlayback: (materialId, action) =>
       steer(materialId, async (show) => {
         if (action === 'play' || action === 'pause') await show.setRunning(action === 'play')
+        // Also where the show stands there already: its animations and films may be over.
+        if (action === 'first') return { action, mode: 'live', slide: await show.go(1) }
         if (action !== 'next' && action !== 'previous') return { action, mode: 'live' }
         return { action, mode: 'live', slide: await show.click(action) }
       }),

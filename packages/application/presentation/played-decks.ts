@@ -54,11 +54,13 @@ export function createPlayedDecks() {
     open: async (session) => showOf(session),
     async changeSlide(session, slide) {
       if (!sessions.get(session)?.includes('live')) return { mode: 'static', slide, frame: frameOf(slide) }
-      showOf(session).step = (slide - 1) * 2
+      const show = showOf(session)
+      if (slideOf(show) !== slide) show.step = (slide - 1) * 2
       return { mode: 'live', slide }
     },
     async controlPlayback(session, action) {
       const show = showOf(session)
+      if (action === 'first') show.step = 0
       if (action === 'next') show.step = Math.min(show.step + 1, 19)
       if (action === 'previous') show.step = Math.max(show.step - 1, 0)
       return { slide: slideOf(show) }

@@ -156,6 +156,15 @@ test('a deck with animations waits to be prepared, then goes click by click on a
   })
 })
 
+test('a deck with animations begins anew from its first slide, too', async () => {
+  const { service, add } = desk()
+  const materialId = await add('/live.pptx')
+  await service.openPresentation({ materialId })
+  for (const action of ['next', 'first', 'next'] as const)
+    await service.controlPlayback({ materialId, action, surface: 'preview' })
+  expect(service.liveShowOf(materialId)).toMatchObject({ slide: 1 })
+})
+
 test('two decks of one file are one show: it moves for both, and goes on for the one that stays', async () => {
   const { service, released, add, told } = desk()
   const [one, two] = [await add('/live.pptx'), await add('/live.pptx')]

@@ -40,7 +40,10 @@ export interface LiveShows {
   readSlide(materialId: string): Promise<number | null>
   enterControl(materialId: string): Promise<object>
   changeSlide(materialId: string, slide: number): Promise<{ readonly slide: number; readonly mode: 'live' }>
-  /** With "next" and "previous" one click on or back, animations included; then with the slide where the show stands. */
+  /**
+   * With "next" and "previous" one click on or back, animations included; with "first" the show begins anew. Then with the slide
+   * where it stands.
+   */
   controlPlayback(
     materialId: string,
     action: PlaybackAction,

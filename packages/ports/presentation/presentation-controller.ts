@@ -34,7 +34,10 @@ export interface PresentationControllerPort {
   /** Ends well only when the session can be used. */
   open(materialId: string): Promise<unknown>
   changeSlide(materialId: string, slide: number, place?: Place): Promise<ShownSlide>
-  /** With "next" and "previous" a live show goes one click on or back, animations included, and says where it stands. */
+  /**
+   * With "next" and "previous" a live show goes one click on or back, animations included, with "first" it begins anew, and says
+   * where it stands.
+   */
   controlPlayback(materialId: string, action: PlaybackAction, place?: Place): Promise<{ readonly slide?: number }>
   close(materialId: string): Promise<unknown>
   isLiveSessionAvailable?(materialId: string): boolean
