@@ -21,6 +21,17 @@ test.each([
   expect(unresolved).toEqual([])
 })
 
+test('the media of a project are found when it was renamed together with their folder', async () => {
+  const source = { uri: 'project-file:old.assets/1', itemFiles: ['project-file:old.assets/1/1/a.png'] }
+  const { project } = await resolve(['/show/show.assets/1'], source)
+  expect(project.workspace.materials[0]?.source).toEqual({
+    uri: 'project-file:show.assets/1',
+    itemFiles: ['project-file:show.assets/1/1/a.png'],
+    itemPaths: ['/show/show.assets/1/1/a.png'],
+    lastKnownPath: '/show/show.assets/1',
+  })
+})
+
 test('a missing file stays in the project and is told; a path out of the project folder is refused', async () => {
   const { project, unresolved } = await resolve([], { uri: own })
   expect(project.workspace.materials[0]?.source).toEqual({ uri: own })

@@ -1,9 +1,10 @@
-import { dirname, resolve } from 'node:path'
+import { basename, dirname, resolve } from 'node:path'
 import type { UnresolvedFile } from '#application/project/project-state-coordinator.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { projectFileReferences, type ProjectFileEntry } from '#contracts/project/project-file-references.ts'
-import { parseProjectSourceUri } from '#contracts/project/project-source-uri.ts'
+import { createProjectFileUri, parseProjectSourceUri } from '#contracts/project/project-source-uri.ts'
 import { cloneProjectDocument } from '#contracts/project/validate-project-document.ts'
+import { projectAssetDirectory } from './asset-name.ts'
 import { resolveProjectFileUri } from './resolve-project-file-uri.ts'
 
 export interface ProjectPathResolverOptions {
@@ -38,10 +39,24 @@ export function createProjectPathResolver({ fileReferenceIndex, exists }: Projec
     return path
   }
 
-  async function find(entry: ProjectFileEntry, folder: string): Promise<string | undefined> {
+  /** Whoever renames a project on his disk renames the folder of its media, too: the project itself only knows the old name. */
+  async function findInRenamed(entry: ProjectFileEntry, folder: string, location: string): Promise<string | undefined> {
+    const { uri, itemFiles, ...others } = entry.source
+    const name = basename(projectAssetDirectory(location))
+    const rename = (old: string) => createProjectFileUri(parseProjectSourceUri(old).value.replace(/^[^/]+(?=\/)/, () => name))
+    const source = { ...others, uri: rename(uri), ...(itemFiles && { itemFiles: itemFiles.map(rename) }) }
+    const path = await findInProject({ ...entry, source }, folder)
+    if (path !== undefined) entry.source = source
+    return path
+  }
+
+  async function find(entry: ProjectFileEntry, folder: string, location: string): Promise<string | undefined> {
     const { source } = entry
     const { scheme, value } = parseProjectSourceUri(source.uri)
-    const own = scheme === 'project-file' ? await findInProject(entry, folder) : undefined
+    const own =
+      scheme === 'project-file'
+        ? ((await findInProject(entry, folder)) ?? (await findInRenamed(entry, folder, location)))
+        : undefined
     if (own !== undefined) return own
     const lastSeen = typeof source.lastKnownPath === 'string' ? source.lastKnownPath : null
     // A save that can't reach a file of the project leaves it where it was last seen.
@@ -57,7 +72,7 @@ export function createProjectPathResolver({ fileReferenceIndex, exists }: Projec
     const unresolved: UnresolvedFile[] = []
     for (const { entry } of projectFileReferences(project)) {
       const materialId = entry.id ?? ''
-      const path = await find(entry, folder)
+      const path = await find(entry, folder, location)
       if (path !== undefined) {
         entry.source.lastKnownPath = path
         bindings.push({ materialId, resolvedPath: path })
