@@ -15,3 +15,13 @@ test.each([
   window.dispatchEvent(press)
   expect(press.defaultPrevented).toBe(isTaken)
 })
+
+test('F5 reloads nothing either while a field keeps its keys to itself', () => {
+  quietBrowser(false)
+  const field = document.createElement('input')
+  document.body.append(field)
+  field.addEventListener('keydown', (event) => event.stopPropagation())
+  const press = new KeyboardEvent('keydown', { key: 'F5', code: 'F5', bubbles: true, cancelable: true })
+  field.dispatchEvent(press)
+  expect(press.defaultPrevented).toBe(true)
+})

@@ -19,7 +19,7 @@ export function quietBrowser(developerTools: boolean): void {
   // Plus and minus lie elsewhere on a German keyboard, and on many others.
   const zoomKeys = /^[-+=_]$/
   const toolKeys = /^Key[CIJ]$/
-  window.addEventListener('keydown', (event) => {
+  function refuse(event: KeyboardEvent): void {
     const { code, key, ctrlKey, altKey, shiftKey } = event
     const ofBrowser =
       (ctrlKey && !altKey && (browserKeys.test(code) || zoomKeys.test(key))) ||
@@ -30,7 +30,9 @@ export function quietBrowser(developerTools: boolean): void {
       (shiftKey && code === 'Escape') ||
       (code === 'F12' && !developerTools)
     if (ofBrowser) event.preventDefault()
-  })
+  }
+  // Before the page hears them: a field in which something is renamed tells nobody else of its keys.
+  window.addEventListener('keydown', refuse, { capture: true })
   const keepSize = (event: WheelEvent) => event.ctrlKey && event.preventDefault()
   window.addEventListener('wheel', keepSize, { passive: false })
 }
