@@ -27,9 +27,11 @@ export function watchPage(binding: string): void {
   const tell = (report: PageReport) =>
     (globalThis as unknown as Record<string, (text: string) => void>)[binding]?.(JSON.stringify(report))
 
-  // Keys of the browser, by their place on the keyboard, that open windows, menus or files.
+  // Keys of the browser, by their place on an English keyboard, that open windows, menus or files.
   window.addEventListener('keydown', (event) => {
-    const { code, ctrlKey, altKey, shiftKey } = event
+    const { key, ctrlKey, altKey, shiftKey } = event
+    // The browser goes by the letter, if it is a Latin one: a Turkish F keyboard has "a" where others have "f".
+    const code = /^[a-z]$/i.test(key) ? `Key${key.toUpperCase()}` : event.code
     const isOwn = ctrlKey && !altKey && (shiftKey ? /^Key[BCDEGHIJKLNOPSTU]$/ : /^Key[BDEFGHJKLNOPSTU]$/).test(code)
     if (!isOwn && !/^F(1|3|6|7|10|12)$/.test(code)) return
     event.preventDefault()

@@ -9,6 +9,8 @@ test.each([
   ['0', 'Digit0', true],
   ['/', 'Slash', false],
   ['c', 'KeyC', false],
+  ['a', 'KeyF', false],
+  ['к', 'KeyR', true],
 ])('with Ctrl, "%s" on the key %s zooms no page of the studio, and editing keeps its keys', (key, code, isTaken) => {
   quietBrowser(false)
   const press = new KeyboardEvent('keydown', { key, code, ctrlKey: true, cancelable: true })

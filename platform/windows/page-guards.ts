@@ -12,7 +12,7 @@ export function quietBrowser(developerTools: boolean): void {
   // The browser's own menu offers to go back, to print, to look at the source.
   window.addEventListener('contextmenu', (event) => event.preventDefault())
 
-  // Keys of the browser, by their place on the keyboard: new windows and tabs, opening, saving, printing, searching,
+  // Keys of the browser, by their place on an English keyboard: new windows and tabs, opening, saving, printing, searching,
   // source, history, downloads, bookmarks, address bar, full screen with its hint, reloading: the studio would take that for
   // its end; zooming, of which it tells in a box over the desk. Editing and closing keep theirs.
   const browserKeys = /^(Key[BDEFGHJKLMNOPRSTU]|Digit\d|Tab|F4|PageUp|PageDown|Equal|Minus|Numpad(0|Add|Subtract))$/
@@ -20,7 +20,9 @@ export function quietBrowser(developerTools: boolean): void {
   const zoomKeys = /^[-+=_]$/
   const toolKeys = /^Key[CIJ]$/
   function refuse(event: KeyboardEvent): void {
-    const { code, key, ctrlKey, altKey, shiftKey } = event
+    const { key, ctrlKey, altKey, shiftKey } = event
+    // The browser goes by the letter, if it is a Latin one: a Turkish F keyboard has "a" where others have "f".
+    const code = /^[a-z]$/i.test(key) ? `Key${key.toUpperCase()}` : event.code
     const ofBrowser =
       (ctrlKey && !altKey && (browserKeys.test(code) || zoomKeys.test(key))) ||
       (ctrlKey && shiftKey && !developerTools && toolKeys.test(code)) ||

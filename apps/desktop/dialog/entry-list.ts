@@ -134,8 +134,8 @@ export function createEntryList({ element, multiple, emptyText, changed, opened,
     else if (step) choose(step(), { range: shiftKey })
     else if (key === 'Enter' && entry && selected.size < 2) opened(entry)
     else if (key === 'Enter') accepted()
-    // By its place: on a Russian keyboard this key writes another letter.
-    else if (ctrlKey && code === 'KeyA' && multiple) chooseAll()
+    // A French keyboard has this letter elsewhere; a Russian one writes another in its place.
+    else if (ctrlKey && multiple && (key.toLowerCase() === 'a' || code === 'KeyA')) chooseAll()
     else if (key === ' ' && !isTyping()) choose(current, { toggle: true })
     else if (key.length === 1 && !ctrlKey && !altKey && !metaKey) findByLetters(key)
     else return
