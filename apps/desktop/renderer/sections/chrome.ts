@@ -1,4 +1,5 @@
 import { createAppTooltipController, type AppTooltipController } from '../toolkit/app-tooltip.ts'
+import { takeEitherDecimalSign } from '../toolkit/decimal-sign.ts'
 import { takeDoubleClicksAsOne } from '../toolkit/double-clicks.ts'
 import { installEditableValueWheel } from '../toolkit/editable-value-wheel.ts'
 import { getStudioWorkspaceNavigation, type StudioWorkspaceNavigation } from '../toolkit/studio-workspace-navigation.ts'
@@ -90,6 +91,7 @@ export const chromeSection: PageSection = {
       root.document.body.inert = true
       pressButtonsOnce(root)
       takeDoubleClicksAsOne(root.document)
+      takeEitherDecimalSign(root.document)
       keepFadersFromClickers(root)
       returnFocus(root)
     },
