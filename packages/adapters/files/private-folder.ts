@@ -1,5 +1,10 @@
 import { chmod, lstat, mkdir } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { codedError } from '#contracts/core/coded-error.ts'
+
+/** Where a cache lies in the shared temporary folder. Each user of the machine has one: nobody can enter another's. */
+export const temporaryCache = (name: string): string => join(tmpdir(), `${name}-${process.getuid?.()}`)
 
 /**
  * Makes a folder that only this user can enter, or accepts the one that is there. In the shared temporary folder

@@ -1,6 +1,5 @@
 import { createHash } from 'node:crypto'
 import { copyFile, mkdir, mkdtemp, rename, rm, stat } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { basename, dirname, extname, join, resolve } from 'node:path'
 import { createSerialQueue } from '#application/core/serial-queue.ts'
 import { errorCode } from '#contracts/core/coded-error.ts'
@@ -9,7 +8,7 @@ import type { PdfDocuments } from '#ports/pdf/pdf-documents.ts'
 import type { DeckPrinter } from '#ports/presentation/deck-printer.ts'
 import { assertReadable, lookAt } from '../files/media-files.ts'
 import { flushFile } from '../files/private-files.ts'
-import { openPrivateFolder } from '../files/private-folder.ts'
+import { openPrivateFolder, temporaryCache } from '../files/private-folder.ts'
 import { whileHeard } from '../files/within-reach.ts'
 import type { OfficePrinter } from './office-printer.ts'
 
@@ -26,7 +25,7 @@ export interface PrintedDecksOptions {
 export function createPrintedDecks({
   office,
   documents,
-  cacheRoot = join(tmpdir(), 'lyr2-pptx-cache'),
+  cacheRoot = temporaryCache('lyr2-pptx-cache'),
 }: PrintedDecksOptions): DeckPrinter {
   const queue = createSerialQueue()
 

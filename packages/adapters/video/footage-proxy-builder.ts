@@ -1,12 +1,11 @@
 import { createHash } from 'node:crypto'
 import { stat } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { VideoProbe } from '#contracts/video/video-probe.ts'
 import { untilAborted } from '#application/core/until-aborted.ts'
 import { videoFrameRate } from '#domain/video/video-frame-rate.ts'
 import { lookAt } from '../files/media-files.ts'
+import { temporaryCache } from '../files/private-folder.ts'
 import type { RunMediaTool } from '../media/bounded-video-process-runner.ts'
 import { createFootageCache, FOOTAGE_VERSION, type FootageRecord } from './footage-cache.ts'
 import { countFrames, createFootageRenderer, cycleLength } from './footage-renderer.ts'
@@ -65,7 +64,7 @@ export function footageSuperseded(message = 'Подготовка футажа �
 export function createFootageProxyBuilder({
   run,
   probe,
-  directory = join(tmpdir(), 'lyr-studio-2-footage-v6'),
+  directory = temporaryCache('lyr-studio-2-footage-v6'),
   memoryBytes = 256 * MIB,
   maxCacheBytes = 1024 * MIB,
 }: FootageProxyBuilderOptions) {
