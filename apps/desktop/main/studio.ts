@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { renewTemporaryFiles } from '#adapters/files/work-folder.ts'
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import type { Application, Shell, StudioWindow } from '#platform/shell.ts'
 import { build, planOf } from '../composition/composition.ts'
@@ -7,6 +8,8 @@ import { ROOT_STEPS } from './plan.ts'
 import { createRoot } from './root.ts'
 import { SECTIONS } from './sections/index.ts'
 import { createSingleFlightWindow } from './single-flight-window.ts'
+
+const HOUR_MS = 60 * 60 * 1000
 
 /** Every run of this user competes for one lock, whatever user data folder it works in afterwards. */
 function lockStudioInstance(application: Application): boolean {
@@ -72,6 +75,7 @@ export async function runStudio(shell: Shell): Promise<void> {
   try {
     await createWindow()
     outliveMistakes()
+    setInterval(() => void renewTemporaryFiles(), HOUR_MS).unref()
   } catch (error) {
     // An error with a code has a sentence for whoever started the studio; any other needs its origin.
     console.error('[LYR2 STARTUP FAILED]', errorCode(error) === undefined ? error : errorMessage(error))

@@ -1,6 +1,8 @@
+import { exec } from 'node:child_process'
 import { mkdtemp, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { errorCode } from '#contracts/core/coded-error.ts'
 
 /** A private folder for files that live as long as this process. Its name says whose it is. */
@@ -23,3 +25,11 @@ export async function removeAbandonedWorkFolders(prefix: string): Promise<void> 
     if (pid > 0 && !isRunning(pid)) await rm(join(tmpdir(), name), { recursive: true, force: true }).catch(() => {})
   }
 }
+
+/**
+ * Systems clear the temporary folder of what nobody has used for some days, also under a studio that runs for weeks. This makes
+ * all that belongs to studios count as used, but not as changed.
+ */
+export const renewTemporaryFiles = (): Promise<unknown> =>
+  // Some of it may end meanwhile, and that of other users stays as it is.
+  promisify(exec)('find lyr* -exec touch -ach {} +', { cwd: tmpdir() }).catch(() => undefined)
