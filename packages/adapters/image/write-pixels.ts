@@ -1,6 +1,7 @@
 import { rename, writeFile } from 'node:fs/promises'
 import sharp from 'sharp'
 import { readMedia } from '../files/media-files.ts'
+import { isMoving } from './is-moving.ts'
 
 export interface PixelOrder {
   readonly path: string
@@ -21,8 +22,7 @@ export interface PixelSize {
 /** Turns a still picture into raw pixels, four bytes each, as it is meant to be seen. */
 export async function writePixels({ path, target, width, height, fills }: PixelOrder): Promise<PixelSize> {
   const picture = await readMedia(path)
-  const { pages = 1 } = await sharp(picture).metadata()
-  if (pages > 1) throw new Error('The picture moves')
+  if (await isMoving(picture)) throw new Error('The picture moves')
   const { data, info } = await sharp(picture, { failOn: 'error', limitInputPixels: false })
     .autoOrient()
     .resize({ width, height, fit: fills ? 'outside' : 'inside', withoutEnlargement: true })
