@@ -128,7 +128,7 @@ export function createProjectHeaderView(document: Document) {
           document,
           'button',
           { type: 'button', translate: 'no', title: location, 'data-location': location },
-          shownTitle(name, location),
+          element(document, 'span', { class: 'one-line' }, shownTitle(name, location)),
         ),
       ),
     )
