@@ -42,7 +42,10 @@ async function lengthsOf(path: string) {
     const last = packets.findLast((packet: { stream_index: number }) => packet.stream_index === index)
     return Number(last.pts_time) + Number(last.duration_time)
   }
-  return { streams, frames: Number(streams[0].nb_read_packets), video: endOf(0), audio: endOf(1) }
+  const durations = packets.flatMap((packet: { stream_index: number; duration_time: string }) =>
+    packet.stream_index === 0 ? [packet.duration_time] : [],
+  )
+  return { streams, frames: Number(streams[0].nb_read_packets), durations, video: endOf(0), audio: endOf(1) }
 }
 
 /** A recording made from packets that come as fast as they are taken, cut after the given times. */
@@ -84,10 +87,11 @@ test.each([
     const path = parts?.[0]?.path ?? ''
     expect(await readdir(folder)).toEqual([path.slice(folder.length + 1)])
     expect((await stat(path)).mode & 0o777).toBe(0o600)
-    const { streams, frames, video, audio } = await lengthsOf(path)
+    const { streams, frames, durations, video, audio } = await lengthsOf(path)
     expect(streams).toMatchObject([{ codec_name: videoCodec, codec_tag_string: tag }, { codec_name: 'aac' }])
     expect(frames).toBe(90)
     expect(Math.max(Math.abs(video - 3), Math.abs(audio - 3))).toBeLessThan(0.05)
+    if (container === 'mp4') expect(new Set(durations).size).toBe(1)
   })
 })
 
@@ -300,6 +304,8 @@ test('finishing has time in proportion, and names a codec where a container need
     '12.345678',
     '-tag:v',
     'hvc1',
+    '-video_track_timescale',
+    '90000',
     '-movflags',
     '+faststart',
     '-f',

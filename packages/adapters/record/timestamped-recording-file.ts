@@ -69,7 +69,9 @@ export function remuxArguments(
   seconds?: number,
 ): readonly string[] {
   const sound = ['-c:a', 'aac', '-b:a', `${audioBitrateKbps}k`, '-ar', '48000', '-ac', '2']
-  const mp4 = [...(videoCodec === 'hevc' ? ['-tag:v', 'hvc1'] : []), '-movflags', '+faststart']
+  // In these ticks each picture lasts equally long, whatever their rate. Editing programs take uneven ones for a variable rate.
+  const ticks = ['-video_track_timescale', '90000']
+  const mp4 = [...(videoCodec === 'hevc' ? ['-tag:v', 'hvc1'] : []), ...ticks, '-movflags', '+faststart']
   return [
     ...['-c:v', 'copy', ...sound],
     ...(seconds === undefined ? [] : ['-t', String(seconds)]),
