@@ -22,8 +22,8 @@ class Source {
   int64_t timeOf(int64_t frame) const { return start_ + frame * 1'000'000 / 60; }
 
   /** False when the encoder did not want the frame, which came `late` microseconds after its time. */
-  bool show(FrameEncoder& encoder, int64_t frame, int64_t late = 0) const {
-    const std::optional<int64_t> place = encoder.reserve(timeOf(frame) + late);
+  bool show(FrameEncoder& encoder, int64_t frame, int64_t late = 0, uint64_t picture = 0) const {
+    const std::optional<int64_t> place = encoder.reserve(timeOf(frame) + late, picture);
     const Image image{reinterpret_cast<const uint8_t*>(pixels_.data()), kWidth * 4, kWidth, kHeight, true};
     if (place) encoder.submit(image, 1, true, *place);
     return place.has_value();
@@ -106,6 +106,26 @@ void anUnevenSourceBecomesAnEvenFilm() {
   }
 }
 
+/** A film whose pictures the program repeats, to have 60 frames a second. */
+void aFilmInAProgramKeepsItsPictures() {
+  for (const uint32_t fps : {25u, 50u})
+    for (uint64_t begin = 0; begin < 60; begin += 10) {
+      EncoderProfile profile = kRecording;
+      profile.fps = fps;
+      FrameEncoder encoder(profile);
+      encoder.open();
+      const Source source;
+      uint64_t last = 0;
+      for (int64_t frame = 0; frame < 240; ++frame) {
+        while (encoder.counts().waitingFrames > 1) std::this_thread::yield();
+        const uint64_t picture = (uint64_t(frame) * fps + begin) / 60;
+        if (!source.show(encoder, frame, 0, picture)) continue;
+        CHECK(frame < 120 || picture <= last + 1);
+        last = picture;
+      }
+    }
+}
+
 void everybodyAtOnce() {
   for (int round = 0; round < 20; ++round) {
     FrameEncoder encoder(kRecording);
@@ -135,6 +155,7 @@ int main() {
   aStreamSaysWhenTheProfileIsTooMuch();
   packetsNobodyTakesGoUpToTheNextKeyFrame();
   anUnevenSourceBecomesAnEvenFilm();
+  aFilmInAProgramKeepsItsPictures();
   everybodyAtOnce();
   std::puts("encoder: all promises kept");
 }

@@ -79,13 +79,13 @@ class VideoEncoder : public Napi::ObjectWrap<VideoEncoder> {
       // A picture without a time, or with one of another clock, is of now.
       if (stamp.IsNumber() && std::abs(stamp.As<Napi::Number>().DoubleValue() - double(time)) < kOldest)
         time = stamp.As<Napi::Number>().Int64Value();
-      const std::optional<int64_t> place = encoder_->reserve(time);
+      const uint64_t corner = uint64_t{picture->y} << 32 | picture->x, content = picture->frame.identity() ^ corner;
+      const std::optional<int64_t> place = encoder_->reserve(time, content);
       if (!place) return info.Env().Undefined();
-      return inTurn(info.Env(), [picture, topDown, place = *place](FrameEncoder& encoder) {
+      return inTurn(info.Env(), [picture, content, topDown, place = *place](FrameEncoder& encoder) {
         // Transparent pictures lie on black, which premultiplied colours show without further work.
         const Image image{picture->row(0), picture->frame.stride(), picture->width, picture->height, true};
-        const uint64_t corner = uint64_t{picture->y} << 32 | picture->x;
-        encoder.submit(image, picture->frame.identity() ^ corner, topDown, place);
+        encoder.submit(image, content, topDown, place);
       });
     });
   }

@@ -15,6 +15,8 @@ namespace lyr {
 namespace {
 
 constexpr int64_t kSecond = 1'000'000;
+/** Programs have so many frames a second, or half as many. */
+constexpr uint32_t kProgramRate = 60;
 /** Frames come through JavaScript, which may be busy for a moment; only later than that has none come. */
 constexpr int64_t kLongestWay = kSecond / 5;
 /** Nobody sees that picture and sound are this far apart. */
@@ -57,12 +59,12 @@ void FrameEncoder::open() {
   pthread_setname_np(thread_.native_handle(), "video encoder");
 }
 
-std::optional<int64_t> FrameEncoder::reserve(int64_t timestamp) {
+std::optional<int64_t> FrameEncoder::reserve(int64_t timestamp, uint64_t content) {
   std::lock_guard guard(lock_);
   check();
   if (finishing_) return {};
   if (!firstTime_) firstTime_ = lastTime_ = timestamp;
-  const int64_t place = placeOf(timestamp);
+  const int64_t place = placeOf(timestamp, content);
   if (place <= lastPlace_) {
     ++counts_.early;
     return {};
@@ -77,12 +79,15 @@ std::optional<int64_t> FrameEncoder::reserve(int64_t timestamp) {
   return lastPlace_ = place;
 }
 
-int64_t FrameEncoder::placeOf(int64_t timestamp) {
+int64_t FrameEncoder::placeOf(int64_t timestamp, uint64_t content) {
   const int64_t length = kSecond / profile_.fps;
+  const int64_t quarters = 4 * (timestamp - *firstTime_) * profile_.fps / kSecond;
+  // A film of 25 or 50 pictures lies unevenly among the program's frames, some of which only repeat one. Until a place is half
+  // over, these leave it to the next new picture, which would be lost otherwise.
+  if (kProgramRate % profile_.fps != 0 && content == std::exchange(lastContent_, content)) return (quarters - 2) / 4;
   interval_ += (std::clamp<int64_t>(timestamp - lastTime_, 0, 2 * length) - interval_) / 16;
   lastTime_ = timestamp;
   // Frames of twice the rate come at whole and at half places: neither may be a matter of chance.
-  const int64_t quarters = 4 * (timestamp - *firstTime_) * profile_.fps / kSecond;
   const int64_t place = (quarters + 1) / 4;
   // Of a source that comes unevenly no frame is lost for being a little early: it waits for the next place.
   const bool mayWait = interval_ > length * 9 / 10 && timeOf(lastPlace_ + 1) - timestamp < kMostAhead;

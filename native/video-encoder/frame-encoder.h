@@ -58,9 +58,10 @@ class FrameEncoder {
   void open();
   /**
    * The place of a frame with this time stamp, in microseconds of the media clock. Nothing when the frame is not wanted: it
-   * came too early, or too many wait already. Whoever has been given a place submits a frame for it.
+   * came too early, or too many wait already. Whoever has been given a place submits a frame for it. `content` is as
+   * in `submit`: equal means equal pixels.
    */
-  std::optional<int64_t> reserve(int64_t timestamp);
+  std::optional<int64_t> reserve(int64_t timestamp, uint64_t content);
   /** Takes the picture over before it returns; encoding goes on afterwards. */
   void submit(const Image& picture, uint64_t content, bool topDown, int64_t place);
   std::deque<EncodedPacket> take(size_t most);
@@ -87,7 +88,7 @@ class FrameEncoder {
   /** How many may wait to be encoded. */
   size_t mostFrames() const;
   // With `lock_` held.
-  int64_t placeOf(int64_t timestamp);
+  int64_t placeOf(int64_t timestamp, uint64_t content);
   void judgeLoad(int64_t timestamp);
   void keep(EncodedPacket packet);
   void check() const;
@@ -116,7 +117,8 @@ class FrameEncoder {
   /** Time stamp of place 0. */
   std::optional<int64_t> firstTime_;
   int64_t lastPlace_ = -1;
-  /** Time stamp of the last frame, and the time between frames on average. */
+  /** Content and time stamp of the last frame, and the time between frames on average. */
+  std::optional<uint64_t> lastContent_;
   int64_t lastTime_ = 0;
   int64_t interval_ = 0;
   /** Frames that have a place and are still being converted. */

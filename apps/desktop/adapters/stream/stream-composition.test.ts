@@ -180,9 +180,9 @@ test('a page that nobody needs any more is closed while the recording goes on, a
   expect(pages.map(({ page }) => vi.mocked(page.dispose).mock.calls.length)).toEqual([1, 1])
 })
 
-test('the stage is painted as often as its quickest encoder wants', async () => {
+test.each([25, 60])('the stage is painted 60 times a second while an encoder wants %i pictures', async (own) => {
   const { live, rates, encode } = await openLive()
-  const ends = [30, 60].map((fps) => live.attachNative(`${fps}`, encode, { fps }))
+  const ends = [30, own].map((fps) => live.attachNative(`${fps}`, encode, { fps }))
   ends[1]?.()
   ends[0]?.()
   expect(rates).toEqual([60, 30])

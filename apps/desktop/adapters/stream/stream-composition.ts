@@ -328,8 +328,9 @@ export function createStreamComposition({
     for (const viewer of viewers.values()) viewer.follow({ compositor, name: shown.name })
   }
 
+  /** Among 60 frames a second an encoder of 25 finds every picture of a film, among 30 it misses some. */
   function updateRate(): void {
-    const wanted = [...routes.values()].some(({ fps }) => fps > 30) ? 60 : 30
+    const wanted = [...routes.values()].some(({ fps }) => fps !== 30) ? 60 : 30
     if (wanted === rate) return
     rate = wanted
     page?.setFrameRate(rate)
