@@ -243,6 +243,8 @@ export function createDirectionSceneRouter({
     presentation: (directionId: DirectionId, stage: DirectionStage = 'program') => structuredClone(shownBy(directionId)[stage]),
     presentationRevision: (directionId: DirectionId, stage: DirectionStage = 'program') =>
       shownBy(directionId)[`${stage}Revision`],
+    /** The material that takes a direction's Preview as soon as it is ready. */
+    comingToPreview: (directionId: DirectionId) => directions.get(directionId)?.scene.comingToPreview(),
     assignPreview: async (materialId: string, directionId?: DirectionId, isAutomatic?: boolean) =>
       owner(directionId).assignPreview(materialId, isAutomatic),
     take: async (

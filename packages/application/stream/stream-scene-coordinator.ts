@@ -125,6 +125,8 @@ export function createStreamSceneCoordinator({
   }
   let lastGeneration = 0
   let preparing: AbortController | undefined
+  /** What was chosen for Preview last, until it is there or can't come. */
+  let coming: StreamStage | undefined
   const choices = createLastWord()
   const returns = createLastWord()
   const justNow = createChosenJustNow()
@@ -308,7 +310,12 @@ export function createStreamSceneCoordinator({
       return assign()
     }
     const preparation = next.materialId === null ? undefined : sourceResolver.whenPrepared?.(next.materialId)
-    return justNow.choose(preparation ? assignPrepared(preparation) : assign())
+    coming = next
+    try {
+      return await justNow.choose(preparation ? assignPrepared(preparation) : assign())
+    } finally {
+      if (coming === next) coming = undefined
+    }
   }
 
   async function take(): Promise<StreamStagesEvent> {
@@ -477,6 +484,8 @@ export function createStreamSceneCoordinator({
 
   return Object.freeze({
     assignPreview,
+    /** The material that takes Preview as soon as it is ready. */
+    comingToPreview: () => coming?.materialId ?? undefined,
     take,
     returnToMirror,
     restore,

@@ -23,13 +23,20 @@ function playBrowser(slotId: string): ChildProgram {
   }
 }
 
-test('pages that were added with the same browser get one each for a composition, also in place of the page on Preview', async () => {
+test.each([
+  ['the main desk', 'main'],
+  ['a further display', 'physical-1'],
+  ['the stream', 'stream'],
+])('on %s pages that were added with the same browser get one each, also in place of the page on Preview', async (_, place) => {
   const page = (id: string, browserSlot: number) =>
     testMaterial(id, 'capture', { source: { uri: '', captureKind: 'browser', browserSlot, browserUrl: `https://${id}.org/` } })
   const windows = ['a', 'c'].map((materialId) => ({ id: materialId, materialId }))
   const both = testMaterial('both', 'composition', { composition: { backgroundId: null, frameId: null, windows } as never })
   const project = testProject([page('a', 1), page('b', 2), page('c', 1), both])
-  project.workspace.scene = { previewMaterialId: 'b', programMaterialId: null }
+  const scene = { previewMaterialId: 'b', programMaterialId: null }
+  if (place === 'main') project.workspace.scene = scene
+  else if (place === 'stream') project.workspace.streamScene = { previewMaterialId: 'b' }
+  else project.workspace.directionScenes = { [place]: scene }
 
   const root = createRoot({
     application: { folder: () => '' },
@@ -40,7 +47,8 @@ test('pages that were added with the same browser get one each for a composition
   provide('projectCoordinator', { read: (look: (document: typeof project) => unknown) => look(project) })
   provide('captureCatalog', { sources: async () => [1, 2].map((slotId) => ({ id: `window:${slotId}:0` })) })
   let coming = 'b'
-  provide('mainScene', { comingToPreview: () => coming })
+  provide('directionScenes', { comingToPreview: (id: string) => (id === place ? coming : undefined) })
+  provide('streamScene', { comingToPreview: () => (place === 'stream' ? coming : undefined) })
   browsersSection.steps[72]?.(root)
   const opening = root.contributions('shellRequests').find(({ channel }) => channel === CHANNEL.managedBrowserOpen)
 

@@ -2,9 +2,11 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { createManagedBrowsers, type ManagedBrowsers } from '#application/browser/managed-browsers.ts'
 import { settleOwners } from '#application/core/settle-owners.ts'
+import { storedDirectionScene } from '#application/scene/scoped-scene-project.ts'
 import { captureSourceOf, type BrowserPage } from '#contracts/capture/capture-source.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
 import { ownField } from '#contracts/core/shape.ts'
+import { ADDITIONAL_DIRECTION_IDS } from '#contracts/output/directions.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import { shownMaterials } from '#domain/scene/shown-materials.ts'
 import type { MainSection, Root } from '../root.ts'
@@ -23,13 +25,19 @@ const pagesOf = (materials: readonly Material[]): readonly BrowserPage[] =>
 function shownPages(root: Root): readonly BrowserPage[] {
   const overlays = [root.find('studioOverlays'), root.find('streamOverlays')].flatMap((all) => all?.snapshot().slots ?? [])
   const laidOver = overlays.map((slot) => (slot?.visible ? ownField(slot.source, 'materialId') : undefined))
-  const coming = root.need('mainScene').comingToPreview()
+  const { comingToPreview } = root.need('directionScenes')
   return root.need('projectCoordinator').read((project) => {
     if (!project) return []
     const { workspace } = project
-    // What stands on Preview makes room for what was chosen after it, and for all pages of that if it is a composition.
-    const scene = { ...workspace.scene, ...(coming !== undefined && { previewMaterialId: coming }) }
-    const shown = shownMaterials({ ...project, workspace: { ...workspace, scene } })
+    // What stands on a Preview makes room for what was chosen after it, and for all pages of that if it is a composition.
+    const follow = <Scene extends object>(scene: Scene, coming: string | undefined) =>
+      coming === undefined ? scene : { ...scene, previewMaterialId: coming }
+    const scene = follow(workspace.scene, comingToPreview('main'))
+    const directionScenes = Object.fromEntries(
+      ADDITIONAL_DIRECTION_IDS.map((id) => [id, follow(storedDirectionScene(project, id), comingToPreview(id))]),
+    )
+    const streamScene = follow(workspace.streamScene, root.need('streamScene').comingToPreview())
+    const shown = shownMaterials({ ...project, workspace: { ...workspace, scene, directionScenes, streamScene } })
     return pagesOf(workspace.materials.filter(({ id }) => shown.has(id) || laidOver.includes(id)))
   })
 }
