@@ -93,11 +93,15 @@ export function createCaptureVisuals({
     }
   }
 
-  /** Whoever changed how a material looks on a stage has changed it for all that follows. */
+  /**
+   * Whoever changed how a material looks on a stage has changed it for all that follows. Its level and whether it is muted are its
+   * card's own: of those a stage may still name what was true when it was prepared.
+   */
   function remember(materialId: string | null | undefined, presentation: MaterialPresentation | null | undefined): void {
     const material = materialId ? materials.get(materialId) : undefined
-    if (material && presentation?.settings)
-      materials.set(material.id, { ...material, settings: { ...material.settings, ...presentation.settings } })
+    if (!material || !presentation?.settings) return
+    const { volume, muted } = material.settings
+    materials.set(material.id, { ...material, settings: { ...material.settings, ...presentation.settings, volume, muted } })
   }
 
   function show(stage: DirectionStage, materialId: string | null, presentation: MaterialPresentation | null): void {
