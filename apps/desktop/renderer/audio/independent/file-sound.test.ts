@@ -55,3 +55,17 @@ test('the repeating sound of a clip that was held up comes back to its picture',
   }
   expect(Math.abs((performance.now() - began) / 1000 - place)).toBeLessThan(0.08)
 })
+
+test('a part of a file is repeated also when the file comes to its end before its time', async () => {
+  const play = vi.fn(async () => undefined)
+  const player = { duration: 4, currentTime: 0, paused: true, ended: false, play, pause() {}, load() {}, removeAttribute() {} }
+  const element = Object.assign(new EventTarget(), player)
+  const sound = createFileSound({ createElement: () => element } as never, '/film.m4a', { setMediaPlaybackEnd() {} } as never)
+  onTestFinished(sound.dispose)
+  sound.setRange({ start: 1, end: Infinity, loop: true }, () => undefined)
+  await sound.play()
+  Object.assign(element, { currentTime: 4, ended: true })
+  element.dispatchEvent(new Event('timeupdate'))
+  expect(element.currentTime).toBe(1)
+  expect(play).toHaveBeenCalledTimes(2)
+})

@@ -62,14 +62,17 @@ export function createFileSound(
   /** Players tell the time only a few times a second: the end is waited for. */
   function watch(): void {
     clearTimeout(timer)
-    if (!range || element.paused) return
+    // Sound may be somewhat shorter than its file, and a busy page looks late: then the player has stopped by itself.
+    const hasEnded = isWanted && element.ended
+    if (!range || (element.paused && !hasEnded)) return
     const rest = range.end - BEFORE_END - (repeat?.position() ?? element.currentTime)
-    if (rest > 0) {
+    if (rest > 0 && !hasEnded) {
       timer = setTimeout(watch, Math.min(LONGEST_LOOK_MS, (rest * 1000) / element.playbackRate))
       return
     }
     if (range.loop) {
       element.currentTime = range.start
+      if (hasEnded) element.play().catch(() => undefined)
       timer = setTimeout(watch, BEFORE_END * 1000)
     } else {
       element.pause()
