@@ -15,6 +15,7 @@ function open() {
   const physicalFileLoop = vi.fn(() => new Promise(() => undefined))
   const done = async () => undefined
   const mix = vi.fn(done)
+  const suppress = vi.fn()
   const player = Object.assign(new EventTarget(), { play: vi.fn(done), pause: vi.fn(), load() {}, removeAttribute() {} })
   const controller = createIndependentMediaAudioController({
     document: { createElement: () => player, dispatchEvent: report },
@@ -24,7 +25,7 @@ function open() {
     runtime: {
       getProcessingContext: () => undefined,
       activateProcessing: done,
-      setMaterialSuppressed() {},
+      setMaterialSuppressed: suppress,
       bindMediaElement() {},
       unbindMediaElement() {},
       setMediaPlaybackEnd() {},
@@ -60,7 +61,7 @@ function open() {
       expect(player.play).toHaveBeenCalled()
     })
   const setSong = (material: object) => changeSong({ type: 'audio-material.settings.changed.v1', material })
-  return { controller, show, setSong, mix, player, untilPlaying, report, prepareMaterialFile, physicalFileLoop }
+  return { controller, show, setSong, mix, suppress, player, untilPlaying, report, prepareMaterialFile, physicalFileLoop }
 }
 
 test('a song on a further display does not wait for the sound of the film before it', async () => {
@@ -141,6 +142,17 @@ test('the independent sound of a material can be switched off also when its file
   await controller.toggleMaterial(material)
   expect(player.pause).toHaveBeenCalled()
   expect(controller.isEnabled('film')).toBe(false)
+})
+
+test('a film that sounded by itself to its end is heard with its scenes again', async () => {
+  const { controller, suppress, player, untilPlaying, prepareMaterialFile } = open()
+  prepareMaterialFile.mockResolvedValue('/film.m4a')
+  const toggled = controller.toggleMaterial(FILM as unknown as Material)
+  await untilPlaying()
+  await toggled
+  expect(suppress).toHaveBeenLastCalledWith('film', true)
+  Object.assign(player, { ended: true }).dispatchEvent(new Event('timeupdate'))
+  expect(suppress).toHaveBeenLastCalledWith('film', false)
 })
 
 test.each(['sounds', 'is about to sound'])('the card of a song mutes it also when it %s by itself', async (state) => {

@@ -340,7 +340,11 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
       await sound.align(range, Number(record['position'] ?? range.start), elapsed)
     }
     entry.range = range
-    sound.setRange(range, () => void mute(key, true).catch(report))
+    sound.setRange(range, () => {
+      void mute(key, true).catch(report)
+      // Nobody would hear it any more, whatever scene it is taken with.
+      if (entry.independent) runtime.setMaterialSuppressed(materialIdOf(key), false)
+    })
     await runtime.activateProcessing()
     if (!isCurrent()) return
     try {
