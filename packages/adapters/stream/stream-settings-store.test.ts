@@ -33,7 +33,7 @@ test('a key goes in, is told to nobody, and comes out for the stream only', asyn
   expect((await store.publicState()).destinations).toEqual([
     { id: 'destination-1', name: 'Площадка', enabled: false, endpoint: '', endpointConfigured: false, secretConfigured: false },
   ])
-  const endpoint = ' rtmp://live.example/app// '
+  const endpoint = ' Rtmp://live.example/app//{stream_key}/ '
   await store.save({ destinations: [{ id: 'destination-1', enabled: true, endpoint, secret: ' /key-1 ' }] })
   const both = await store.save({ profile: { fps: 60 }, destinations: [{ id: 'b', name: ' ' }] })
   expect(both).toMatchObject({
@@ -47,7 +47,7 @@ test('a key goes in, is told to nobody, and comes out for the stream only', asyn
       id: 'destination-1',
       name: 'Площадка',
       enabled: true,
-      endpoint: 'rtmp://live.example/app//',
+      endpoint: 'rtmp://live.example/app',
       secretRef: 'secure:destination-1',
       target: 'rtmp://live.example/app/key-1',
     },

@@ -52,6 +52,10 @@ export interface ResolvedStreamDestination extends StreamDestination {
   readonly target: string
 }
 
+/** Twitch lists its servers with a place for the key, and ffmpeg knows "rtmp" in small letters only. */
+const serverAddress = (endpoint: string) =>
+  endpoint.replace(/(?:\/(?:\{stream_key\})?)+$/, '').replace(/^\w+/, (scheme) => scheme.toLowerCase())
+
 /** The stream's profile and its servers. Their keys leave it for the stream alone. */
 export function createSafeStreamSettingsStore({ secrets, filePath }: StreamSettingsStoreOptions) {
   // Sealing a key may have to ask the operator: a save that comes meanwhile builds on this one.
@@ -117,11 +121,12 @@ export function createSafeStreamSettingsStore({ secrets, filePath }: StreamSetti
   async function resolve() {
     const { profile, destinations } = await readStreamSettings(filePath)
     const resolved: ResolvedStreamDestination[] = []
-    for (const { id, name, enabled, endpoint, secretEncrypted, secretServer } of destinations) {
+    for (const { id, name, enabled, endpoint: typed, secretEncrypted, secretServer } of destinations) {
       if (!enabled) continue
+      const endpoint = serverAddress(typed)
       const secret = secretServer === undefined ? await unseal(secretEncrypted) : ''
       if (endpoint === '' || secret === '') throw new Error('STREAM_DESTINATION_CREDENTIALS_REQUIRED')
-      const target = `${endpoint.replace(/\/+$/, '')}/${secret.replace(/^\/+/, '')}`
+      const target = `${endpoint}/${secret.replace(/^\/+/, '')}`
       const named = normalizeStreamDestinations([{ id, name, enabled, endpoint, secretRef: `secure:${id}` }])
       resolved.push(...named.map((destination) => Object.freeze({ ...destination, target })))
     }
