@@ -6,6 +6,7 @@ import type { StreamProfile } from '#contracts/stream/stream-profile.ts'
 
 export interface SendingProcessOptions {
   readonly ffmpegPath: string
+  readonly endpoint: string
   readonly target: string
   readonly profile: StreamProfile
   readonly onErrorLine: (line: string) => void
@@ -15,7 +16,14 @@ export interface SendingProcessOptions {
   readonly onClose: () => void
 }
 
-const sendingArguments = ({ profile, target }: SendingProcessOptions): readonly string[] => [
+/** ffmpeg finds the end of the application by itself, but also takes a slash in the signature of a key for it. */
+function signedKey(endpoint: string, target: string): readonly string[] {
+  const key = target.slice(endpoint.length + 1)
+  const application = /^\w+:\/\/[^/]+\/(.+)/.exec(endpoint)?.[1]
+  return application && /^[^/]*\?.*\//.test(key) ? ['-rtmp_app', application, '-rtmp_playpath', key] : []
+}
+
+const sendingArguments = ({ profile, endpoint, target }: SendingProcessOptions): readonly string[] => [
   ...['-hide_banner', '-nostdin', '-xerror'],
   ...['-loglevel', 'warning', '-nostats', '-stats_period', '0.1'],
   ...['-progress', 'pipe:3'],
@@ -25,6 +33,7 @@ const sendingArguments = ({ profile, target }: SendingProcessOptions): readonly 
   ...['-ar', '48000', '-ac', '2'],
   // The key goes to nobody who only claims to be the server.
   ...(/^rtmps:/i.test(target) ? ['-tls_verify', '1'] : []),
+  ...signedKey(endpoint, target),
   ...['-flvflags', 'no_duration_filesize', '-f', 'flv', target],
 ]
 

@@ -81,6 +81,14 @@ test('a server with the certificate of another gets no key', async () => {
   server.close()
 })
 
+test('a key with slashes in its signature stays whole', async () => {
+  const heard = join(folder, 'heard')
+  const ffmpegPath = program('listens', `printf '%s ' "$@" > ${heard}`)
+  const { failures } = open('rtmp://host/live', { ffmpegPath, target: 'rtmp://host/live/main?sign=a/b==' })
+  await vi.waitFor(() => expect(failures).toHaveLength(1))
+  expect(readFileSync(heard, 'utf8')).toContain('-rtmp_app live -rtmp_playpath main?sign=a/b== ')
+})
+
 const END = 'cat > /dev/null'
 const first = 'printf "frame= 0\\nprogress=continue\\nframe= 7\\nprogress=continue\\n" >&3'
 

@@ -99,6 +99,7 @@ export function createTimestampedStreamSink({
   })
   const process = startSendingProcess({
     ffmpegPath,
+    endpoint,
     target,
     profile,
     onError: fail,
