@@ -140,14 +140,14 @@ test('servers that fail and come back are told of, and only the last one takes t
   const lost = { type: 'destinationFailed', error: { message: 'gone' } }
   output.sinks = [line('a', 'reconnecting', 'gone'), line('b')]
   fail({ ...lost, destinationId: 'a', allDisconnected: false })
-  expect(coordinator.snapshot()).toMatchObject({ state: 'live', lastError: 'gone' })
+  expect(coordinator.snapshot()).toMatchObject({ state: 'live', lastError: 'a: gone' })
   fail({ ...lost, destinationId: 'b', allDisconnected: true })
   fail({ ...lost, sessionId: 'older', destinationId: 'b', allDisconnected: true })
   expect(coordinator.snapshot().state).toBe('reconnecting')
-  expect(news()).toEqual(['destination.failed gone', 'reconnecting gone', 'destination.failed gone'])
+  expect(news()).toEqual(['destination.failed a: gone', 'reconnecting b: gone', 'destination.failed b: gone'])
   await vi.advanceTimersByTimeAsync(5000)
   tell({ type: 'destinationReady', destinationId: 'b', recovered: true, liveCount: 1 })
-  expect(coordinator.snapshot()).toMatchObject({ state: 'live', lastError: 'gone', startedAt })
+  expect(coordinator.snapshot()).toMatchObject({ state: 'live', lastError: 'a: gone', startedAt })
   output.sinks = [line('a'), line('b')]
   tell({ type: 'destinationReady', destinationId: 'a', recovered: true, liveCount: 2 })
   expect(coordinator.snapshot().lastError).toBe('')
@@ -158,7 +158,7 @@ test('servers that fail and come back are told of, and only the last one takes t
 test('servers of which none is reached are waited for', async () => {
   const { handle, output, line, tell } = openStream()
   output.sinks = [line('a', 'connecting'), line('b', 'reconnecting', 'refused')]
-  expect(await handle(START)).toMatchObject({ state: 'reconnecting', lastError: 'refused', startedAt: 0 })
+  expect(await handle(START)).toMatchObject({ state: 'reconnecting', lastError: 'b: refused', startedAt: 0 })
   output.sinks = [line('a'), line('b')]
   tell({ type: 'destinationReady', destinationId: 'a', recovered: false, liveCount: 1 })
   expect(await handle({ type: 'stream.reconnect.v1' })).toMatchObject({ state: 'live' })

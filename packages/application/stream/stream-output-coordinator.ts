@@ -3,6 +3,7 @@ import { isCompositionFrameReference } from '#contracts/frame/composition-frame-
 import { validateStreamCommand, type StreamCommand } from '#contracts/stream/stream-command.ts'
 import type { StreamDestination } from '#contracts/stream/stream-destinations.ts'
 import type {
+  StreamLineStatus,
   StreamNews,
   StreamOutputEvent,
   StreamOutputSnapshot,
@@ -109,6 +110,13 @@ export function createStreamOutputCoordinator({
     events.publish(Object.freeze({ ...news, snapshot: snapshot() }))
   }
 
+  /** Why a server gets nothing. Of several, the operator has to learn which one to look after. */
+  function troubleOf(line: Pick<StreamLineStatus, 'id' | 'error'> | undefined): string {
+    const enabled = destinations.filter((destination) => destination.enabled)
+    const name = enabled.length > 1 && enabled.find(({ id }) => id === line?.id)?.name
+    return [name, line?.error].filter(Boolean).join(': ')
+  }
+
   function becomeLive(): void {
     state = 'live'
     startedAt ||= now()
@@ -151,7 +159,7 @@ export function createStreamOutputCoordinator({
     activeProfile = normalizeStreamProfile(wanted)
     const { sinks } = adapter.diagnostics()
     if (sinks.length > 0 && !sinks.some((line) => line.state === 'live')) {
-      lastError = sinks.find(({ error }) => error)?.error ?? 'Ожидаю восстановление соединения с площадкой.'
+      lastError = troubleOf(sinks.find(({ error }) => error)) || 'Ожидаю восстановление соединения с площадкой.'
       return reconnecting(lastError)
     }
     becomeLive()
@@ -249,7 +257,7 @@ export function createStreamOutputCoordinator({
     if (!concerns(failure)) return
     const { error } = failure
     if (failure.type === 'destinationFailed') {
-      lastError = error.message
+      lastError = troubleOf({ id: failure.destinationId, error: error.message })
       if (failure.allDisconnected && state === 'live') reconnecting(lastError)
       publish({ type: 'stream.destination.failed.v1', destinationId: failure.destinationId, reason: lastError })
       return
@@ -268,7 +276,7 @@ export function createStreamOutputCoordinator({
     if (state === 'connecting') return
     const isBack = status.recovered || state === 'reconnecting'
     if (state === 'reconnecting') becomeLive()
-    lastError = adapter.diagnostics().sinks.find((line) => line.state !== 'live' && line.error)?.error ?? ''
+    lastError = troubleOf(adapter.diagnostics().sinks.find((line) => line.state !== 'live' && line.error))
     if (isBack) publish({ type: 'stream.destination.recovered.v1', destinationId: status.destinationId })
   }
 
