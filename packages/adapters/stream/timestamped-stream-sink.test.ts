@@ -109,7 +109,7 @@ test.each([
 })
 
 test.each([
-  ['ends early', 'exit 1', 'STREAM_DESTINATION_CLOSED'],
+  ['ends early', 'exit 1', 'STREAM_DESTINATION_NOT_STARTED'],
   ['reports without end', `yes | tr -d '\\n' | head -c 70000 >&3; ${END}`, 'STREAM_DESTINATION_FAILED'],
   ['never sends', `printf 'frame=0\\nprogress=continue\\n' >&3; ${END}`, 'STREAM_DESTINATION_READY_TIMEOUT'],
   ['reads nothing', 'exec sleep 60', 'OUTPUT_QUEUE_LIMIT'],

@@ -45,6 +45,13 @@ const BROKEN_PIPE: ReadonlySet<string | undefined> = new Set(['EPIPE', 'ECONNRES
 
 const connectionClosed = () => codedError('STREAM_DESTINATION_CLOSED', 'Соединение с площадкой завершилось.')
 
+/** Most often a key has expired or was pasted wrongly, and servers have no words for it that everybody could read. */
+const notTaken = () =>
+  codedError(
+    'STREAM_DESTINATION_NOT_STARTED',
+    'Площадка не принимает трансляцию. Проверьте подключение к интернету, адрес и ключ.',
+  )
+
 /**
  * Carries a stream to one server: the picture as it is, the sound as AAC. It begins with a key frame and is through with
  * its first failure; whoever wants to go on opens another one.
@@ -117,9 +124,10 @@ export function createTimestampedStreamSink({
     },
     onClose() {
       clearTimeout(readyTimer)
-      giveUp(codedError('STREAM_DESTINATION_NOT_STARTED', 'Площадка завершилась до начала отправки.'))
+      const reason = isReady ? connectionClosed() : notTaken()
+      giveUp(reason)
       queue.dispose()
-      if (!stopping) fail(connectionClosed())
+      if (!stopping) fail(reason)
     },
   })
   const queue = createBoundedWritableQueue({
