@@ -155,13 +155,16 @@ test('a key that sends positions as a fader does presses once, and not when it i
   sampler.mode = 'hold'
   await midi.claim(identity)
   const press = async (key: number) => {
-    for (const position of [127, 0]) await say(0xb0, key, position)
+    for (const position of [9, 127, 60, 0]) await say(0xb0, key, position)
   }
   midi.learnTarget(identity, 'studio.take')
   await press(46)
   expect(take).not.toHaveBeenCalled()
   await press(46)
   expect(take).toHaveBeenCalledOnce()
+  // Some never say that they were let go.
+  for (const position of [127, 127]) await say(0xb0, 46, position)
+  expect(take).toHaveBeenCalledTimes(3)
   midi.learnPad(identity, 0)
   await press(47)
   await press(47)

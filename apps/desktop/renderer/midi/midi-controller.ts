@@ -269,18 +269,23 @@ export function createMidiController(options: MidiControllerOptions) {
 
   /* ------------------------------------------------------------ what controllers say */
 
-  function observe(identity: string, control: MidiSignal): void {
+  /** Answers where the control was before. */
+  function observe(identity: string, control: MidiSignal): number {
     const controls = observed.get(identity) ?? new Map<string, ObservedControl>()
     const key = controlSignature(control)
+    const before = controls.get(key)?.value ?? 0
     observed.set(identity, controls.set(key, { ...control, key }))
+    return before
   }
 
-  function act(identity: string, signal: MidiSignal): void {
+  function act(identity: string, signal: MidiSignal, before: number): void {
     const mapping = mappings.resolve(identity, signal)
     if (!mapping) statistics.unmapped(identity, signal)
     const isFader = signal.type === 'cc' && mapping !== null && isRanged(targetOf(mapping))
     // Many keys send positions, too, and the lowest one says that they were let go.
     const control = { ...signal, active: isFader || signal.value > 0 }
+    // A pedal sends many on its way, which is one press. What never says that it was let go repeats the same one with each press.
+    if (signal.type === 'cc' && !isFader && control.active && before > 0 && before !== signal.value) return
     const released = control.active ? null : gate.releaseControl(identity, control)
     if (released) void released.catch(report)
     else if (mapping && (control.active || gate.canHandle(mapping))) {
@@ -294,9 +299,9 @@ export function createMidiController(options: MidiControllerOptions) {
     const { deviceIdentity: identity, control } = notice
     lastSignal = notice
     statistics.received(identity, control)
-    observe(identity, control)
+    const before = observe(identity, control)
     if (learning?.deviceIdentity === identity && control.active) void completeLearn(learning, control)
-    else act(identity, control)
+    else act(identity, control, before)
     publishSignal()
   }
 
