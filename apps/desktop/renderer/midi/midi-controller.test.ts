@@ -171,6 +171,16 @@ test('a key that sends positions as a fader does presses once, and not when it i
   expect([sampler.triggerPad.mock.calls.length, sampler.stopPad.mock.calls.length]).toEqual([1, 1])
 })
 
+test('a slider is given the fader that is moved, not the key that tells of the finger on it', async () => {
+  const { midi, identity, say } = await plugIn()
+  await midi.claim(identity)
+  midi.learnTarget(identity, 'player.volume')
+  await say(0x90, 110, 127)
+  for (const position of [64, 127]) await say(0xb0, 70, position)
+  await wait(20)
+  expect(document.querySelector<HTMLInputElement>('#musicVolume')!.value).toBe('100')
+})
+
 test('of five hundred positions of a fader the last one stays, and few are carried out', async () => {
   const { midi, identity, say, input } = await plugIn()
   await midi.claim(identity)

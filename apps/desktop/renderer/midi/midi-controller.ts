@@ -163,7 +163,7 @@ export function createMidiController(options: MidiControllerOptions) {
     return targets.get(id) ?? null
   }
 
-  const targetOf = ({ action, payload }: MidiMapping, isFresh = false) =>
+  const targetOf = ({ action, payload }: Pick<MidiMapping, 'action' | 'payload'>, isFresh = false) =>
     action === 'ui.target' ? findTarget(textOf(payload['targetId']), isFresh) : null
 
   const lights = createMidiLights({
@@ -300,8 +300,9 @@ export function createMidiController(options: MidiControllerOptions) {
     lastSignal = notice
     statistics.received(identity, control)
     const before = observe(identity, control)
-    if (learning?.deviceIdentity === identity && control.active) void completeLearn(learning, control)
-    else act(identity, control, before)
+    if (learning?.deviceIdentity !== identity || !control.active) act(identity, control, before)
+    // A key sets no slider. Motor faders send one as soon as a finger touches them, before they are moved.
+    else if (control.type === 'cc' || !isRanged(targetOf(learning))) void completeLearn(learning, control)
     publishSignal()
   }
 
