@@ -216,6 +216,18 @@ test('a held pad plays as long as its key is down, on the page that was chosen, 
   expect(sampler.stopPad).toHaveBeenCalledTimes(2)
 })
 
+test('a pad that is held again while its first press still opens the file plays on', async () => {
+  const { midi, identity, sampler, say } = await plugIn()
+  Object.assign(sampler, { mode: 'hold', triggerPad: () => wait(50) })
+  await midi.claim(identity)
+  midi.learnPad(identity, 0)
+  for (const velocity of [90, 0, 90, 0, 90]) await say(0x90, 1, velocity)
+  await wait(100)
+  expect(sampler.stopPad).not.toHaveBeenCalled()
+  await say(0x90, 1, 0)
+  expect(sampler.stopPad).toHaveBeenCalledOnce()
+})
+
 test('what was learnt is there at the next start, also when the browser calls the port otherwise', async () => {
   const first = await plugIn()
   await first.midi.claim(first.identity)

@@ -35,8 +35,12 @@ export function createMidiPadGate({ sampler, getLayout }: MidiPadGateOptions) {
     const pad = held.get(key)
     if (!pad) return null
     held.delete(key)
-    // A pad that is still starting must not outlive its key.
-    return pad.started.then(() => sampler.stopPad(pad.slotId, pad.bankId))
+    const { slotId, bankId, started } = pad
+    // A pad that is still starting must not outlive its key, unless that is down again by then.
+    return started.then(() => {
+      const again = held.get(key)
+      return again?.slotId === slotId && again.bankId === bankId ? undefined : sampler.stopPad(slotId, bankId)
+    })
   }
 
   async function letGoAll(prefix: string): Promise<void> {
