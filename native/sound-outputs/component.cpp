@@ -131,8 +131,13 @@ Napi::Value openOutputChannels(const Napi::CallbackInfo& info) {
 
 Napi::Value usual(const Napi::CallbackInfo& info) {
   return patiently(info.Env(), []() -> Answer {
-    const std::string title = usualDevice();
-    return [title](Napi::Env env) -> Napi::Value { return Napi::String::New(env, title); };
+    const UsualOutput output = usualOutput();
+    return [output](Napi::Env env) -> Napi::Value {
+      Napi::Object result = Napi::Object::New(env);
+      result.Set("title", output.title);
+      result.Set("twin", output.twin);
+      return result;
+    };
   });
 }
 

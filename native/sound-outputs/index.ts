@@ -1,3 +1,4 @@
+import type { OutputName } from '#contracts/audio/sound-road.ts'
 import { loadComponent } from '../load-component.ts'
 
 /**
@@ -31,8 +32,8 @@ export interface SoundOutputs {
   endByName(playback: number, recording: number): Promise<void>
   /** The names of all outputs; none while there is no sound server. */
   list(): readonly string[]
-  /** What lists of outputs call the one that the system chooses; empty when nobody can tell. */
-  usual(): Promise<string>
+  /** The one that the system chooses; its title is empty when nobody can tell. */
+  usual(): Promise<OutputName>
   /**
    * Makes an output that nobody hears, and answers its name. It comes with the sound server, however late that begins, and ends
    * with the studio.

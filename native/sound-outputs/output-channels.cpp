@@ -51,13 +51,17 @@ ChannelOutput openChannels(const std::string& device, uint32_t twin, const std::
   return {name, title};
 }
 
-std::string usualDevice() {
+UsualOutput usualOutput() {
   SoundServer& server = SoundServer::shared();
   SoundServer::Hold hold;
-  if (!server.ready()) return "";
-  const auto isUsual = [&](const auto& output) { return output.second.name == server.usualOutput(); };
-  const auto found = std::ranges::find_if(server.outputs(), isUsual);
-  return found == server.outputs().end() ? "" : found->second.title;
+  if (!server.ready()) return {};
+  std::map<std::string, uint32_t> twins;
+  for (const auto& [index, output] : server.outputs()) {
+    uint32_t& twin = twins[output.title];
+    if (output.name == server.usualOutput()) return {output.title, twin};
+    ++twin;
+  }
+  return {};
 }
 
 void closeChannels(const std::string& name) {

@@ -20,8 +20,15 @@ struct ChannelOutput {
  */
 ChannelOutput openChannels(const std::string& device, uint32_t twin, const std::vector<uint32_t>& channels);
 
-/** What lists of outputs call the one that the system chooses; empty when nobody can tell. */
-std::string usualDevice();
+struct UsualOutput {
+  /** As lists of outputs call it; empty when nobody can tell. */
+  std::string title;
+  /** Counts those of the same name, from 0. */
+  uint32_t twin = 0;
+};
+
+/** The output that the system chooses. */
+UsualOutput usualOutput();
 
 void closeChannels(const std::string& name);
 

@@ -85,3 +85,11 @@ test.each(['has opened', 'opens'])(
     expect(places()).toEqual(['hall', 'phones', 'mic'])
   },
 )
+
+test('of two outputs that are called alike the one that the system has chosen is told', async () => {
+  const twin = ['sink_name=second', 'sink_properties=device.description=phones']
+  const module = server.control('load-module', 'module-null-sink', ...twin).trim()
+  onTestFinished(() => void server.control('unload-module', module))
+  server.control('set-default-sink', 'second')
+  await vi.waitFor(async () => expect(await outputs.usual()).toEqual({ title: 'phones', twin: 1 }), settled)
+})

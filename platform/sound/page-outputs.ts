@@ -58,8 +58,8 @@ async function untilListed(title?: string): Promise<MediaDeviceInfo | undefined>
 }
 
 async function usualDevice(link: PageLink): Promise<string | undefined> {
-  const title = await link.invoke(USUAL_OUTPUT)
-  return (await listOutputs()).find(({ label }) => label === title)?.deviceId
+  const { title, twin } = (await link.invoke(USUAL_OUTPUT)) as OutputName
+  return (await listOutputs()).filter(({ label }) => label === title)[twin]?.deviceId
 }
 
 /** A number that nothing ever gets at the sound server. */
