@@ -34,7 +34,7 @@ export interface BrowserHostOptions {
   readonly headless: boolean
   readonly switches: readonly string[]
   /** The browser's settings at every start, beside what it keeps itself. */
-  readonly preferences?: Readonly<Record<string, unknown>>
+  readonly preferences?: Readonly<Record<string, object>>
   readonly environment?: Readonly<Record<string, string>>
   /** Whether pages may have other programs opened. */
   readonly opensPrograms?: boolean
@@ -221,8 +221,10 @@ export function createBrowserHost(options: BrowserHostOptions) {
     const file = join(ownProfile, 'Preferences')
     const stored = readRecord(file)
     if (stored[KEEPS_PASSWORDS] !== false) for (const name of PASSWORD_FILES) rmSync(join(ownProfile, name), { force: true })
-    const quiet = Object.entries(QUIET_PREFERENCES).map(([name, own]) => [name, { ...(stored[name] as object), ...own }])
-    const wanted = { ...stored, ...Object.fromEntries(quiet), [KEEPS_PASSWORDS]: false, ...options.preferences }
+    // What the browser keeps beside them stays, as the certificates that the operator has accepted.
+    const own = Object.entries({ ...QUIET_PREFERENCES, ...options.preferences })
+    const merged = own.map(([name, group]) => [name, { ...(stored[name] as object), ...group }])
+    const wanted = { ...stored, ...Object.fromEntries(merged), [KEEPS_PASSWORDS]: false }
     // Pages know their devices by what stands there: a studio that is killed meanwhile must not lose it.
     writeFileSync(`${file}.new`, JSON.stringify(wanted))
     renameSync(`${file}.new`, file)
