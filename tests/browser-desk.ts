@@ -20,13 +20,14 @@ tone.connect(new GainNode(context, { gain: 0.3 })).connect(context.destination)
 tone.start()
 </script>`
 
-/** Its page `/secret` wants name and password. */
+/** What lies in its `/secret` wants name and password. */
 export async function openWebSite(pages: Readonly<Record<string, string>> = {}) {
   const asked: string[] = []
-  const server = createServer(({ url = '' }, response) => {
+  const server = createServer(({ url = '', headers }, response) => {
     asked.push(url)
     response.setHeader('content-type', 'text/html')
-    if (url === '/secret') response.writeHead(401, { 'www-authenticate': 'Basic realm="Site"' })
+    if (url.startsWith('/secret') && headers.authorization !== `Basic ${btoa('name:word')}`)
+      return void response.writeHead(401, { 'www-authenticate': 'Basic realm="Site"' }).end()
     response.end(pages[url] ?? PAGE)
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))

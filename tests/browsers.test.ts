@@ -34,13 +34,20 @@ onclick = async () => {
 /** Red, and a link all over. */
 const LINK = '<body style="margin:0"><a href="https://a.org/where/it/leads" style="display:block;height:100vh;background:red">'
 
+/** Red once it has fetched, at one time, what its server tells only to those it knows. */
+const SCORE = `<body><script>
+Promise.all([fetch('/secret/home'), fetch('/secret/guests')]).then((answers) => {
+  if (answers.every(({ ok }) => ok)) document.body.style.background = 'red'
+})
+</script>`
+
 beforeEach(async () => {
   folder = await temporaryFolder()
   const outputs = ['hall', 'phones']
   ;[screen, sound, site] = await Promise.all([
     startScreen(),
     openSoundServer({ outputs }),
-    openWebSite({ '/asking': ASKING, '/link': LINK }),
+    openWebSite({ '/asking': ASKING, '/link': LINK, '/score': SCORE }),
   ])
   studio = await start()
 })
@@ -160,4 +167,8 @@ test('the audience reads neither where a link leads while the mouse rests on it 
   await sleep(500)
   const top = [85, 90, 95].flatMap((across) => [2, 6, 10, 14].map((down) => [across, down] as const))
   expect(await coloursOf(studio.page, '#programFrame', top)).toEqual(top.map(() => RED))
+})
+
+test('a page gets its data from behind a password when name and password stand in its address', async () => {
+  await showPage(`${site.address.replace('//', '//name:word@')}score`)
 })

@@ -1,4 +1,6 @@
+import { unescape } from 'node:querystring'
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { Protocol } from 'devtools-protocol'
 import type { WebPage, WebPageNews } from '#contracts/browser/web-window.ts'
 import type { HostedWindow } from '../browser/browser-host.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
@@ -35,6 +37,8 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   /** Somebody waits for the next page. */
   let arrived: (() => void) | undefined
   let isFresh = true
+  /** Name and password that came with the address. */
+  let login: { readonly origin: string; readonly answer: Protocol.Fetch.AuthChallengeResponse } | undefined
 
   function arrive(url: string): void {
     if (url === address || url.startsWith(EMPTY_PAGE)) return
@@ -111,8 +115,12 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     part.on('Fetch.requestPaused', ({ requestId }) => {
       part.send('Fetch.continueRequest', { requestId }).catch(() => undefined)
     })
-    part.on('Fetch.authRequired', ({ requestId }) => {
-      const authChallengeResponse = { response: 'CancelAuth' } as const
+    /** Requests that have got them: the browser would ask again and again for wrong ones. */
+    const answered = new Set<string>()
+    part.on('Fetch.authRequired', ({ requestId, authChallenge }) => {
+      const answer = login?.origin === authChallenge.origin && !answered.has(requestId) ? login.answer : undefined
+      answered.add(requestId)
+      const authChallengeResponse = answer ?? ({ response: 'CancelAuth' } as const)
       part.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => undefined)
     })
     const watch = `(${watchPage.toString()})(${JSON.stringify(REPORT)})`
@@ -169,8 +177,20 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     })
   }
 
+  /** With them in its own address a page can't fetch anything from its server: a scoreboard would stay without its score. */
+  function withoutLogin(address: string): string {
+    login = undefined
+    if (!URL.canParse(address)) return address
+    const url = new URL(address)
+    const { origin, username, password } = url
+    if (username + password === '') return address
+    login = { origin, answer: { response: 'ProvideCredentials', username: unescape(username), password: unescape(password) } }
+    url.username = url.password = ''
+    return url.href
+  }
+
   async function load(url: string): Promise<void> {
-    const asked = navigate(url)
+    const asked = navigate(withoutLogin(url))
     await whenLoaded(asked.then(({ loaderId }) => loaderId))
     // A server that says nothing is waited for in the window.
     const { errorText } = await Promise.race([asked, Promise.resolve({ errorText: undefined })])
