@@ -17,7 +17,7 @@ let site: Awaited<ReturnType<typeof openWebSite>>
 
 const start = () => {
   const { PULSE_SERVER = '', PULSE_COOKIE = '' } = sound.environment as Record<string, string>
-  return startStudio({ folder, display: screen.display, environment: { PULSE_SERVER, PULSE_COOKIE } })
+  return startStudio({ folder, display: screen.display, environment: { PULSE_SERVER, PULSE_COOKIE, LC_ALL: 'ru_RU.UTF-8' } })
 }
 
 /** Red. A click makes it ask for all that a page can ask for, wait for scripts beside it, turn blue, and hang. */
@@ -34,10 +34,11 @@ onclick = async () => {
 /** Red, and a link all over. */
 const LINK = '<body style="margin:0"><a href="https://a.org/where/it/leads" style="display:block;height:100vh;background:red">'
 
-/** Red once it has fetched, at one time, what its server tells only to those it knows. */
+/** Red for a Russian visitor, once it has fetched, at one time, what its server tells only to those it knows. */
 const SCORE = `<body><script>
+const isRussian = navigator.language === 'ru-RU' && (0.5).toLocaleString() === '0,5'
 Promise.all([fetch('/secret/home'), fetch('/secret/guests')]).then((answers) => {
-  if (answers.every(({ ok }) => ok)) document.body.style.background = 'red'
+  if (isRussian && answers.every(({ ok }) => ok)) document.body.style.background = 'red'
 })
 </script>`
 
@@ -169,6 +170,6 @@ test('the audience reads neither where a link leads while the mouse rests on it 
   expect(await coloursOf(studio.page, '#programFrame', top)).toEqual(top.map(() => RED))
 })
 
-test('a page gets its data from behind a password when name and password stand in its address', async () => {
+test('a page speaks the language of the system, and gets its data with the name and password of its address', async () => {
   await showPage(`${site.address.replace('//', '//name:word@')}score`)
 })

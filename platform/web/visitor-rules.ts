@@ -62,7 +62,11 @@ export const VISITOR_PREFERENCES = {
 /** What has the browser open windows of its own, over the page or over everything else. */
 const WINDOWS_OF_PAGES = ['DocumentPictureInPictureAPI', 'EyeDropperAPI', 'FedCm', 'FileSystemAccessLocal', 'WebAuth']
 
+/** Debian's browser comes with English alone, whatever the system speaks: sites would be English, and their clocks say "8:05 PM". */
+export const SYSTEM_LANGUAGE = Intl.DateTimeFormat().resolvedOptions().locale
+
 export const VISITOR_SWITCHES = [
+  `--accept-lang=${SYSTEM_LANGUAGE},en`,
   // No box in the corner tells the audience where a link leads.
   '--kiosk',
   // Its address is opened as a tab instead.

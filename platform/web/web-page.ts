@@ -4,6 +4,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { WebPage, WebPageNews } from '#contracts/browser/web-window.ts'
 import type { HostedWindow } from '../browser/browser-host.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
+import { SYSTEM_LANGUAGE } from './visitor-rules.ts'
 import { closeQuestions, watchPage, type PageReport } from './watch-page.ts'
 
 /** Some pages never stop loading, and are there all the same. */
@@ -124,6 +125,8 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
       part.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => undefined)
     })
     const watch = `(${watchPage.toString()})(${JSON.stringify(REPORT)})`
+    // Refused where another page of the same process has it already.
+    part.send('Emulation.setLocaleOverride', { locale: SYSTEM_LANGUAGE }).catch(() => undefined)
     await Promise.all([
       part.send('Page.enable'),
       part.send('Page.setInterceptFileChooserDialog', NO_FILES),
