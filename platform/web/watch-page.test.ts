@@ -20,4 +20,8 @@ test('wheel and keys enlarge a page, but not where it zooms something of its own
   }
   expect(zoomOn(map)).toEqual(['1.00', '1.00'])
   expect(zoomOn(text)).toEqual(['1.10', '1.21'])
+  // A page that loads itself anew stays as large.
+  document.documentElement.style.zoom = ''
+  watchPage('report')
+  expect(Number(document.documentElement.style.zoom).toFixed(2)).toBe('1.21')
 })

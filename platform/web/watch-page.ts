@@ -24,6 +24,8 @@ export function closeQuestions(): void {
 
 /** Runs inside visited pages, in a world of its own that their scripts can't see, and may use nothing from outside itself. */
 export function watchPage(binding: string): void {
+  /** Under this name a tab keeps how large the operator has made a site. */
+  const ZOOM = '__studioZoom'
   const tell = (report: PageReport) =>
     (globalThis as unknown as Record<string, (text: string) => void>)[binding]?.(JSON.stringify(report))
 
@@ -39,9 +41,14 @@ export function watchPage(binding: string): void {
   })
 
   // The browser would tell the audience, in a box over the page, how large it has made it.
+  function setZoom(zoom: string): void {
+    document.documentElement.style.zoom = zoom
+    // What frames hold is enlarged with the page around them.
+    if (window === window.top) sessionStorage.setItem(ZOOM, zoom)
+  }
   function enlarge(steps: number): void {
-    const { style } = document.documentElement
-    style.zoom = String(Math.min(5, Math.max(0.25, (Number(style.zoom) || 1) * 1.1 ** steps)))
+    const zoom = Number(document.documentElement.style.zoom) || 1
+    setZoom(String(Math.min(5, Math.max(0.25, zoom * 1.1 ** steps))))
   }
   window.addEventListener('keydown', (event) => {
     // Plus and minus lie elsewhere on a German keyboard, and on many others.
@@ -50,7 +57,7 @@ export function watchPage(binding: string): void {
       { Equal: 1, NumpadAdd: 1, Minus: -1, NumpadSubtract: -1, Digit0: 0, Numpad0: 0 }[event.code]
     if (!event.ctrlKey || event.altKey || event.defaultPrevented || steps === undefined) return
     event.preventDefault()
-    if (steps === 0) document.documentElement.style.zoom = ''
+    if (steps === 0) setZoom('')
     else enlarge(steps)
   })
   const enlargeByWheel = (event: WheelEvent) => {
@@ -79,4 +86,13 @@ export function watchPage(binding: string): void {
   if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', followTitle, { once: true })
   else followTitle()
   document.addEventListener('fullscreenchange', () => tell({ fullScreen: document.fullscreenElement !== null }))
+
+  // Scoreboards and timetables load anew by themselves, and must not shrink before the audience. This stands last: a page that
+  // may keep nothing ends it here.
+  const kept = sessionStorage.getItem(ZOOM)
+  if (!kept) return
+  const restoreZoom = () => document.documentElement?.style.setProperty('zoom', kept)
+  // At first there is no element yet.
+  new MutationObserver(restoreZoom).observe(document, { childList: true })
+  restoreZoom()
 }
