@@ -3,8 +3,8 @@ export const START_PAGE_URL = 'about:blank'
 
 /** A number after the colon is a port. */
 const HAS_SCHEME = /^[a-z][a-z\d+.-]*:(?!\d)/i
-/** A name without dots, a numeric address or a port: such programs and devices of the house rarely speak HTTPS. */
-const IS_OF_HOUSE = /^(?:[^./?#]+|[\d.]+|[^/?#]+:\d+)(?:[/?#]|$)/
+/** A name without dots or of the local network, a numeric address or a port: such programs and devices rarely speak HTTPS. */
+const IS_OF_HOUSE = /^(?:[^./?#]+|[\d.]+|[^/?#]+(?::\d+|\.local))(?:[/?#]|$)/i
 
 /** What the operator typed as an address. He may open whatever the browser can show. */
 export function normalizeTypedAddress(text: string): string {

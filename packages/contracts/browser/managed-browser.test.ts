@@ -34,9 +34,12 @@ test('an address may lack its scheme, and a source is never a file of this machi
     'about:blank',
     'https://example.org/',
   ])
-  expect(['localhost:3000', 'scores/a', '192.168.1.20', 'example.org:8080/a:1'].map(normalizeBrowserUrl)).toEqual([
+  expect(
+    ['localhost:3000', 'scores/a', 'Scores.local/a', '192.168.1.20', 'example.org:8080/a:1'].map(normalizeBrowserUrl),
+  ).toEqual([
     'http://localhost:3000/',
     'http://scores/a',
+    'http://scores.local/a',
     'http://192.168.1.20/',
     'http://example.org:8080/a:1',
   ])
