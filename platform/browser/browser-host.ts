@@ -110,6 +110,8 @@ const UNWANTED_FEATURES = [
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
   'WebUIOmniboxFullPopup',
+  // Through it a media key, a headset that is taken off or a phone that rings would stop what the audience sees and hears.
+  'HardwareMediaKeyHandling',
 ]
 /** A page process in store: a dialog opens sooner with it. */
 const SPARE_PAGE = 'SpareRendererForSitePerProcess'
