@@ -34,11 +34,11 @@ onclick = async () => {
 /** Red, and a link all over. */
 const LINK = '<body style="margin:0"><a href="https://a.org/where/it/leads" style="display:block;height:100vh;background:red">'
 
-/** Red for a Russian visitor, once it has fetched, at one time, what its server tells only to those it knows. */
+/** Red for a Russian visitor who is no program, once it has fetched, at one time, what its server tells only to those it knows. */
 const SCORE = `<body><script>
 const isRussian = navigator.language === 'ru-RU' && (0.5).toLocaleString() === '0,5'
 Promise.all([fetch('/secret/home'), fetch('/secret/guests')]).then((answers) => {
-  if (isRussian && answers.every(({ ok }) => ok)) document.body.style.background = 'red'
+  if (isRussian && !navigator.webdriver && answers.every(({ ok }) => ok)) document.body.style.background = 'red'
 })
 </script>`
 

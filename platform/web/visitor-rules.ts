@@ -71,7 +71,9 @@ export const VISITOR_SWITCHES = [
   '--kiosk',
   // Its address is opened as a tab instead.
   '--block-new-web-contents',
-  `--disable-blink-features=${WINDOWS_OF_PAGES.join()}`,
+  // The studio talks to this browser, but a person sits at it: sign-in pages that turn programs away would keep him from his own
+  // slides.
+  `--disable-blink-features=${['AutomationControlled', ...WINDOWS_OF_PAGES].join()}`,
   // The audience sees them only while the page is scrolled.
   '--enable-features=OverlayScrollbar',
 ]
