@@ -79,6 +79,7 @@ const OPERATOR_PERMISSIONS: NonNullable<BrowserHostOptions['grants']>['permissio
   'clipboardReadWrite',
   'clipboardSanitizedWrite',
   'windowManagement',
+  'wakeLockScreen',
 ]
 
 function requireWritable(folder: string): void {

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { connectX, findExtension, words } from '#platform/x11/x-connection.ts'
 import { addAllOf } from './choose-file.ts'
 import { coloursOf } from './colours.ts'
 import { startMonitors } from './monitors.ts'
@@ -125,6 +126,16 @@ test('the hall keeps its picture while the monitor of the operator goes and come
   await shows(HALL, BLUE)
   await take('red.png')
   await shows(HALL, RED)
+})
+
+test('no display goes dark while nobody touches the machine', async () => {
+  const x = await connectX(monitors.display)
+  const { opcode = 0 } = (await findExtension(x, 'MIT-SCREEN-SAVER')) ?? {}
+  await run('xset', ['-display', monitors.display, 's', '1'])
+  await sleep(2_500)
+  const [, isDark] = await x.ask(opcode, 1, words(x.root))
+  expect(isDark).toBe(0)
+  x.close()
 })
 
 /** Closes what lies on top of a monitor, as whoever has the mouse there can. */

@@ -95,6 +95,14 @@ async function resumeUnfinished(root: PageRoot, onlyPage: boolean): Promise<void
   }
 }
 
+/**
+ * Nobody may touch the machine for the length of a film or a talk: the desktop must not turn its displays off meanwhile. This holds
+ * as long as the page, also while its window is minimized: the studio's pages never count as hidden.
+ */
+function stayAwake({ window }: PageRoot): void {
+  window.navigator.wakeLock.request('screen').catch((error: unknown) => console.error('[LYR2 DISPLAYS MAY GO DARK]', error))
+}
+
 export const lifecycleSection: PageSection = {
   name: 'lifecycle',
   steps: {
@@ -106,6 +114,7 @@ export const lifecycleSection: PageSection = {
     },
     85(root) {
       if (!root.need('closing').requested) root.document.body.inert = false
+      stayAwake(root)
     },
   },
 }
