@@ -42,6 +42,11 @@ test('no display belongs to two outputs, and the refusal names who has it', asyn
   expect(await outputs.followProgram('physical-1')).toMatchObject({ displayId: '2' })
 })
 
+test('a projector that repeats the desk is not called unplugged', async () => {
+  const { outputs } = setUp({ displays: [DESK, playedDisplay('2', { internal: true })] })
+  await expect(outputs.followProgram('main')).rejects.toThrow('Экран повторяет рабочий стол.')
+})
+
 test('two outputs that want the same display at once: one gets it', async () => {
   const { outputs } = setUp({ displays: [DESK, playedDisplay('2')] })
   const outcomes = await Promise.allSettled([outputs.followProgram('main'), outputs.followProgram('physical-1')])

@@ -83,6 +83,17 @@ const isLive = (view: View | undefined): boolean => isShowing(view?.window.snaps
 const chosenDisplay = (wanted: unknown): string =>
   wanted === undefined || wanted === null || wanted === 'current' ? '' : String(wanted as string)
 
+/** Whoever has just plugged in a projector may see his desk on it: to him it is connected. */
+function whyNoDisplay(displays: readonly DisplayRecord[]): string {
+  const desk = displays.find(({ primary }) => primary)?.bounds
+  const repeatsDesk = displays.some(
+    ({ internal, primary, bounds }) => internal && !primary && bounds.x === desk?.x && bounds.y === desk.y,
+  )
+  return repeatsDesk
+    ? 'Экран повторяет рабочий стол. Расширьте рабочий стол в настройках экранов системы.'
+    : 'Выбранный физический экран не подключён.'
+}
+
 /**
  * The studio's outputs. Each has its own line of work, so that a display that does not answer holds up only itself, and no
  * display ever belongs to two of them.
@@ -195,9 +206,10 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
   /** Answers no ticket when the output shows that program there already. The last look and the claim are one step. */
   async function claimDisplay(output: Output, wanted: string, sourceId: DirectionId) {
     const displayId = wanted || (await freeDisplay(output))
-    const display = (await listDisplays()).find(({ id }) => id === displayId)
+    const displays = await listDisplays()
+    const display = displays.find(({ id }) => id === displayId)
     const isThere = display && isPhysicalOutputDisplay(display, { allowPrimary: true })
-    if (!isThere && !onlyWaits(output, sourceId)) throw new Error('Выбранный физический экран не подключён.')
+    if (!isThere && !onlyWaits(output, sourceId)) throw new Error(whyNoDisplay(displays))
     const other = outputs.find((one) => one !== output && one.displayId === displayId && one.view)
     if (other) throw inUse(other.id)
     const owner = claims.owner(displayId)
