@@ -158,6 +158,15 @@ test('a window of the program that somebody closes comes back', async () => {
   await shows(HALL, RED)
 })
 
+test('the operator keeps his window when the program takes the display where it stands', async () => {
+  const window = ['search', '--name', 'ЛИРDarave']
+  await monitors.tool(...window, 'windowmove', `${monitors.places[FOYER]!.x + 100}`, '100')
+  await command({ type: 'physical-follow-program', outputId: 'physical-1', displayId: await displayOf(FOYER) })
+  await expect.poll(() => monitors.tool(...window, 'getwindowgeometry', '--shell')).toMatch(/^X=\d{1,3}$/m)
+  await monitors.tool(...window, 'windowmove', '0', '0')
+  await command({ type: 'physical-stop', outputId: 'physical-1' })
+})
+
 test('a further display follows the program, or shows a program of its own', async () => {
   await command({ type: 'physical-configure', outputId: 'physical-1', configuration: { sourceMode: 'main' } })
   await command({ type: 'physical-follow-program', outputId: 'physical-1', displayId: await displayOf(FOYER) })

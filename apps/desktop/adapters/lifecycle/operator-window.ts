@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { Displays, Rectangle, StudioWindow } from '#platform/shell.ts'
+import type { Display, Displays, Rectangle, StudioWindow } from '#platform/shell.ts'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 
 export function clampStudioWindowBounds(bounds: Rectangle, area: Rectangle): Rectangle {
@@ -15,7 +15,7 @@ export function clampStudioWindowBounds(bounds: Rectangle, area: Rectangle): Rec
 
 export interface OperatorWindowRulesOptions {
   readonly window: StudioWindow
-  readonly displays: Pick<Displays, 'matching' | 'cursorPosition' | 'on'>
+  readonly displays: Pick<Displays, 'matching' | 'primary' | 'cursorPosition' | 'on'>
   readonly log: (line: string, detail: unknown) => void
 }
 
@@ -31,11 +31,23 @@ const sameBounds = (a: Rectangle, b: Rectangle) => a.x === b.x && a.y === b.y &&
 export function installOperatorWindowRules({ window, displays, log }: OperatorWindowRulesOptions) {
   let switching = false
 
+  function fitInto(area: Rectangle): void {
+    const bounds = window.bounds()
+    const fitted = clampStudioWindowBounds(bounds, area)
+    if (!sameBounds(bounds, fitted)) window.setBounds(fitted)
+  }
+
   function fitToWorkArea(): void {
     if (window.isDestroyed() || switching || window.isFullScreen()) return
-    const bounds = window.bounds()
-    const fitted = clampStudioWindowBounds(bounds, displays.matching(bounds).workArea)
-    if (!sameBounds(bounds, fitted)) window.setBounds(fitted)
+    fitInto(displays.matching(window.bounds()).workArea)
+  }
+
+  /** The program lies over whatever stands on its display. The operator gets his window back, unless the audience would see it. */
+  function leaveDisplays(taken: readonly string[]): void {
+    if (window.isDestroyed()) return
+    const isTaken = ({ id }: Display) => taken.includes(String(id))
+    const primary = displays.primary()
+    if (isTaken(displays.matching(window.bounds())) && !isTaken(primary)) fitInto(primary.workArea)
   }
 
   function focusPage(): void {
@@ -103,6 +115,7 @@ export function installOperatorWindowRules({ window, displays, log }: OperatorWi
 
   return Object.freeze({
     fitToWorkArea,
+    leaveDisplays,
     pointerPosition,
     toggleFullscreen: () => setFullscreen(!window.isFullScreen()),
     dispose: () => {

@@ -275,6 +275,8 @@ function publishOutputs(root: Root): void {
         return
       }
       refreshRates()
+      const onAir = event.outputs.filter(({ state }) => isShowing(state))
+      root.find('operatorWindowRules')?.leaveDisplays(onAir.map(({ displayId }) => displayId))
       for (const outputId of ADDITIONAL_DIRECTION_IDS)
         send('lyr2:direction:output', { type: event.type, outputId, snapshot: outputs.facade(outputId).snapshot() })
       audio.refresh()
