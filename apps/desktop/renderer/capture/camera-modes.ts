@@ -28,10 +28,11 @@ const manualConstraints = ({ width, height, fps }: CaptureMode): MediaTrackConst
   ...({ resizeMode: { exact: 'none' } } as object),
 })
 
+/** Boxes give what is plugged into them, which in many countries has 50 pictures: with 30 of them every movement is jerky. */
 const SMOOTH: MediaTrackConstraints = {
   width: { ideal: 1280 },
   height: { ideal: 720 },
-  frameRate: { min: 59, ideal: 60, max: 60 },
+  frameRate: { min: 49, ideal: 60, max: 60 },
 }
 const LARGE: MediaTrackConstraints = { width: { ideal: 1920 }, height: { ideal: 1080 }, frameRate: { ideal: 30, max: 30 } }
 

@@ -68,6 +68,14 @@ test('a manual mode is exact or refused, an automatic one gives way once', async
   await expect(applyCameraCaptureMode(track, null)).rejects.toThrow('NotAllowedError')
 })
 
+test('a box with 50 pictures a second is asked for all of them', async () => {
+  const applyConstraints = vi.fn(async ({ frameRate }: MediaTrackConstraints) => {
+    if (Number((frameRate as ConstrainDoubleRange).min) > 50) throw refusal('OverconstrainedError')
+  })
+  await applyCameraCaptureMode({ applyConstraints } as unknown as MediaStreamTrack, null)
+  expect(applyConstraints.mock.lastCall?.[0].frameRate).toMatchObject({ ideal: 60, max: 60 })
+})
+
 test('a camera that was just let go is asked again, but not for ever', async () => {
   const open = vi.fn(async () => 'picture')
   for (let times = 0; times < 3; times++) open.mockRejectedValueOnce(refusal('NotReadableError'))
