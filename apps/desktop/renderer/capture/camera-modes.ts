@@ -20,12 +20,17 @@ export function assertCameraCaptureModeBounds(track: MediaStreamTrack, mode: Cap
   if (exceeds(width?.max, mode.width) || exceeds(height?.max, mode.height)) throw unavailable()
 }
 
+/**
+ * The device itself has to deliver the size. The browser would cut pictures of another shape to the wanted one, as those of a phone
+ * that is held upright.
+ */
+const UNCUT: object = { resizeMode: { exact: 'none' } }
+
 const manualConstraints = ({ width, height, fps }: CaptureMode): MediaTrackConstraints => ({
   width: { exact: width },
   height: { exact: height },
   frameRate: { min: fps * 0.995, ideal: fps, max: Math.min(60, fps * 1.0011) },
-  // The device itself has to deliver that size.
-  ...({ resizeMode: { exact: 'none' } } as object),
+  ...UNCUT,
 })
 
 /** Boxes give what is plugged into them, which in many countries has 50 pictures: with 30 of them every movement is jerky. */
@@ -33,8 +38,14 @@ const SMOOTH: MediaTrackConstraints = {
   width: { ideal: 1280 },
   height: { ideal: 720 },
   frameRate: { min: 49, ideal: 60, max: 60 },
+  ...UNCUT,
 }
-const LARGE: MediaTrackConstraints = { width: { ideal: 1920 }, height: { ideal: 1080 }, frameRate: { ideal: 30, max: 30 } }
+const LARGE: MediaTrackConstraints = {
+  width: { ideal: 1920 },
+  height: { ideal: 1080 },
+  frameRate: { ideal: 30, max: 30 },
+  ...UNCUT,
+}
 
 /** A manual mode is had as it is or not at all; without one a smooth picture goes before a large one. */
 async function negotiate<Result>(
