@@ -43,6 +43,8 @@ const SMOOTH: MediaTrackConstraints = {
 const LARGE: MediaTrackConstraints = {
   width: { ideal: 1920 },
   height: { ideal: 1080 },
+  // Webcams without that size may have 1280 × 960 beside 1280 × 720: it would stand between black bars.
+  aspectRatio: { ideal: 16 / 9 },
   frameRate: { ideal: 30, max: 30 },
   ...UNCUT,
 }
