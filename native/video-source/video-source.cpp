@@ -79,6 +79,28 @@ double secondsOf(const std::string& text) {
   return seconds;
 }
 
+/** Whether the film's own pictures may have transparent places. */
+bool isClear(const mpv_node& parameters) {
+  if (parameters.format != MPV_FORMAT_NODE_MAP) return false;
+  const mpv_node_list& list = *parameters.u.list;
+  return std::any_of(list.keys, list.keys + list.num, [](std::string_view name) { return name == "alpha"; });
+}
+
+/**
+ * Some films store the whole colour of a place that is half transparent, others the half that remains on black, and none tells
+ * which. Both look right when no colour is brighter than its place is opaque.
+ */
+void layOnBlack(const FrameDraft& draft, const uint32_t width, const uint32_t height) {
+  for (uint32_t y = 0; y < height; ++y) {
+    uint8_t* pixel = draft.row(y);
+    for (uint32_t x = 0; x < width; ++x, pixel += 4) {
+      if (pixel[3] == 255) continue;
+      for (int colour = 0; colour < 3; ++colour) pixel[colour] = std::min(pixel[colour], pixel[3]);
+      pixel[3] = 255;
+    }
+  }
+}
+
 }  // namespace
 
 /** The size of pictures that are stored in a plain format, of others none. */
@@ -323,6 +345,7 @@ void VideoSource::render(bool fresh) {
     status_.error = mpv_error_string(result);
     return;
   }
+  if (clear_) layOnBlack(draft, size.width, size.height);
   status_.generation = provider_.publish(std::move(draft), {.opaque = true});
   status_.width = size.width;
   status_.height = size.height;
@@ -439,6 +462,9 @@ void VideoSource::learn(const mpv_event_property& property) {
   if (name == "video-out-params") {
     plain_ = property.format == MPV_FORMAT_NODE ? plainSize(*static_cast<const mpv_node*>(property.data)) : Size{0, 0};
     chooseConversion();
+    clear_ = property.format == MPV_FORMAT_NODE && isClear(*static_cast<const mpv_node*>(property.data));
+    // The first picture may have been drawn before this was known.
+    redraw_ |= clear_ && status_.generation > 0;
   }
   if (property.format == MPV_FORMAT_FLAG) {
     const bool on = *static_cast<const int*>(property.data);

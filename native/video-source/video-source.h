@@ -117,6 +117,8 @@ class VideoSource {
   /** Of the film's own pictures, when the quick conversion can read them; and whether it is in use. */
   Size plain_{0, 0};
   bool converting_ = false;
+  /** The film may have transparent places. */
+  bool clear_ = false;
   /** Seconds that a repeating input lasts before it starts anew, and those of its past rounds. */
   double round_ = 0;
   double pastRounds_ = 0;

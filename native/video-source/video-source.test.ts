@@ -106,3 +106,14 @@ test.each([
   picture!.release()
   decoder.close()
 })
+
+test('what is transparent in a film is black, and does not shine in a colour that nobody should see', async () => {
+  const glow = ['-vf', 'format=rgba,geq=r=255:g=255:b=255:a=0.2*X']
+  const { decoder, play } = await openFilm('film.mov', ...glow, '-c:v', 'qtrle')
+  await play({})
+  const picture = loadOutputView().acquireFrameProviderSharedTexture(decoder.provider)
+  const row = rowsOf(picture!.textureInfo, 20, 1)
+  expect([0, 320, 639].map((x) => row[4 * x])).toEqual([0, 64, 127])
+  picture!.release()
+  decoder.close()
+})
