@@ -45,6 +45,7 @@ test.each([
   ['wide.mp4', [...picture('2560x64'), ...words('-c:v libx264 -pix_fmt yuv420p')], '.mp4'],
   ['sound.mp4', [...picture('64x36'), ...tone, ...words('-c:v libx264 -pix_fmt yuv420p -c:a ac3')], '.mp4'],
   ['cut-out.mov', [...picture('64x36'), ...words('-c:v prores_ks -profile:v 4 -pix_fmt yuva444p10le')], '.webm'],
+  ['cut-out.avi', [...picture('64x36'), ...words('-c:v utvideo -pix_fmt gbrap')], '.webm'],
   // Nothing but a mark in the file tells of its transparency.
   ['wide-clear.webm', [...picture('2560x64'), ...ALPHA], '.webm'],
 ])('the pages can play %s', async (name, args, expected) => {

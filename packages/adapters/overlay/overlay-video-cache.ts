@@ -62,7 +62,7 @@ const isPlayablePixels = isOneOf(['yuv420p', 'nv12', 'yuva420p'])
 const isPlayableFile = isOneOf(['.mp4', '.m4v', '.mov', '.webm'])
 const isPlayablePicture = isOneOf(['h264', 'vp8', 'vp9', 'av1'])
 const isPlayableSound = isOneOf(['aac', 'opus', 'vorbis', 'mp3'])
-const hasAlphaPixels = ({ pix_fmt }: Stream) => /^(yuva|rgba|bgra|argb|abgr)/.test(pix_fmt ?? '')
+const hasAlphaPixels = ({ pix_fmt }: Stream) => /^(yuva|rgba|bgra|argb|abgr|gbrap|ya)/.test(pix_fmt ?? '')
 
 /** Whether the pages play the file as it is. */
 function isPlayable(path: string, picture: Stream, sound: Stream | undefined): boolean {
