@@ -60,6 +60,14 @@ test.each([
   expect((await prepare(prepared)).source).toEqual(prepared.source)
 })
 
+test('a large clip that does not name its colours keeps them', async () => {
+  const red = 'color=0xe30613:s=1280x64:r=10:d=1,format=rgb24,scale=out_color_matrix=bt709,format=yuv444p10'
+  const { source } = await openCache().prepare(clip(film('logo.mov', ...words(`-f lavfi -i ${red} -c:v prores_ks`))))
+  const look = words('-vf scale=in_color_matrix=auto,format=rgb24 -frames:v 1 -f rawvideo -')
+  const [first, second, third] = execFileSync('ffmpeg', ['-v', 'error', '-i', source.lastKnownPath, ...look])
+  expect([first, second, third].map((part = 0) => Math.round(part / 8))).toEqual([28, 1, 2])
+})
+
 test('a conversion is shared and kept, and nobody has to wait for it', async () => {
   const path = film('old.avi', ...picture('64x36'), '-c:v', 'mpeg4')
   const { prepare, prepareSoon, files } = openCache()

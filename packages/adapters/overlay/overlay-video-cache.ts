@@ -22,6 +22,7 @@ interface Stream {
   readonly codec_type?: string
   readonly codec_name?: string
   readonly pix_fmt?: string
+  readonly color_space?: string
   readonly width?: number
   readonly height?: number
   readonly tags?: Readonly<Record<string, string>>
@@ -45,7 +46,8 @@ interface Job {
   readonly result: Promise<Prepared>
 }
 
-const PROBE = ['-v', 'error', '-show_entries', 'stream=codec_type,codec_name,pix_fmt,width,height:format=duration', '-of', 'json']
+const ENTRIES = 'stream=codec_type,codec_name,pix_fmt,color_space,width,height:format=duration'
+const PROBE = ['-v', 'error', '-show_entries', ENTRIES, '-of', 'json']
 const PROBE_ALPHA = ['-v', 'error', '-select_streams', 'v:0', '-show_entries', 'stream_tags=alpha_mode', '-of', 'json']
 const PACKETS = ['-v', 'error', '-select_streams', 'v:0', '-show_entries', 'packet=pts_time,duration_time', '-of', 'csv=p=0']
 const SHRINK = "scale=w='min(1920,iw)':h='min(1080,ih)':force_original_aspect_ratio=decrease:force_divisible_by=2"
@@ -63,6 +65,16 @@ const isPlayableFile = isOneOf(['.mp4', '.m4v', '.mov', '.webm'])
 const isPlayablePicture = isOneOf(['h264', 'vp8', 'vp9', 'av1'])
 const isPlayableSound = isOneOf(['aac', 'opus', 'vorbis', 'mp3'])
 const hasAlphaPixels = ({ pix_fmt }: Stream) => /^(yuva|rgba|bgra|argb|abgr|gbrap|ya)/.test(pix_fmt ?? '')
+
+/**
+ * By which rule the brightness and colours of the file make red, green and blue, where it names none. Pages guess it for each
+ * format in another way: a converted clip has to name it.
+ */
+function unnamedColours({ codec_name = '', color_space = 'gbr', width = 0, height = 0 }: Stream): string | undefined {
+  if (color_space !== 'gbr') return undefined
+  const isLarge = width >= 1280 || height > 576
+  return isLarge && !codec_name.startsWith('vp') ? 'bt709' : 'smpte170m'
+}
 
 /** Whether the pages play the file as it is. */
 function isPlayable(path: string, picture: Stream, sound: Stream | undefined): boolean {
@@ -137,15 +149,16 @@ export function createOverlayVideoCache({ directory, resolveBinary, runner, prob
     await Promise.all(abandoned.map((name) => rm(join(directory, name), { force: true })))
   }
 
-  async function convert(path: string, target: string, { hasAlpha, decoder }: Conversion): Promise<void> {
+  async function convert(path: string, target: string, { hasAlpha, decoder, colours }: Conversion): Promise<void> {
     const [{ size }, { bavail, bsize }] = await Promise.all([stat(path), statfs(directory)])
     if (bavail * bsize < Math.max(2 * size, LEAST_FREE_BYTES))
       throw new Error('На диске недостаточно свободного места для подготовки видео.')
     const temporary = `${target}.${randomUUID()}${extname(target)}`
     const args = [
       ...['-hide_banner', '-loglevel', 'error', '-nostdin', ...(decoder ? ['-c:v', decoder] : []), '-i', path],
-      ...['-map', '0:v:0', '-map', '0:a:0?', '-vf', SHRINK],
+      ...['-map', '0:v:0', '-map', '0:a:0?', '-vf', colours ? `${SHRINK}:in_color_matrix=${colours}` : SHRINK],
       ...(hasAlpha ? WITH_ALPHA : WITHOUT_ALPHA),
+      ...(colours ? ['-colorspace', colours] : []),
       ...['-threads', '2', '-y', temporary],
     ]
     try {
@@ -160,6 +173,7 @@ export function createOverlayVideoCache({ directory, resolveBinary, runner, prob
   interface Conversion {
     readonly hasAlpha: boolean
     readonly decoder: string | undefined
+    readonly colours: string | undefined
   }
 
   function start(key: string, path: string): Job {
@@ -169,7 +183,7 @@ export function createOverlayVideoCache({ directory, resolveBinary, runner, prob
       const decoder = await alphaDecoder(path, picture)
       const hasAlpha = decoder !== undefined || hasAlphaPixels(picture)
       const target = join(directory, key + (hasAlpha ? '.webm' : '.mp4'))
-      return { target, hasAlpha, decoder, isDone: await isThere(target) }
+      return { target, hasAlpha, decoder, colours: unnamedColours(picture), isDone: await isThere(target) }
     })
     const probed = streams.then((known) => known.probed)
     const result = plan.then(async (conversion): Promise<Prepared> => {
