@@ -46,10 +46,13 @@ test('hidden slides are known by where they come in the show, not by the names o
   expect(await readPresentation(path)).toMatchObject({ slideCount: 3, hiddenSlides: [1, 2] })
 })
 
-test('an old deck waits for a program to tell its slides', async () => {
+test('an old deck tells the shape of its slides, and waits for a program to count them', async () => {
   const path = join(folder, 'old.PPT')
-  await writeFile(path, compound({ sectorShift: 12 }))
-  expect(await readPresentation(path)).toMatchObject({ format: 'ppt-legacy', slideCountPending: true, requiresReadOnly: true })
+  // 10 by 7.5 inches.
+  const size = Buffer.from('0100e9032800000080160000e0100000', 'hex')
+  await writeFile(path, Buffer.concat([compound({ sectorShift: 12, length: 65_530 }), size]))
+  const known = { format: 'ppt-legacy', slideCountPending: true, requiresReadOnly: true, aspectRatio: 4 / 3 }
+  expect(await readPresentation(path)).toMatchObject(known)
 })
 
 test.each([

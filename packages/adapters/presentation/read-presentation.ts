@@ -25,6 +25,10 @@ const RELATIONS = 'ppt/_rels/presentation.xml.rels'
 const HEADER_BYTES = 512
 /** Old decks and locked new ones are files of this kind, not archives. */
 const COMPOUND_FILE = Buffer.from('d0cf11e0a1b11ae1', 'hex')
+/** A deck with a password lies in a compound file, under a name of its own. */
+const LOCKED = Buffer.from('EncryptedPackage', 'utf16le')
+/** In an old deck the width and the height of its slides stand behind this. */
+const SLIDE_SIZE = Buffer.from('0100e90328000000', 'hex')
 
 const tooLarge = () => codedError('PPTX_PACKAGE_LIMIT', 'Презентация превышает допустимый размер подготовки.')
 const tooMuchText = () => codedError('PPTX_PACKAGE_LIMIT', 'Слишком большой объём структуры презентации.')
@@ -48,10 +52,10 @@ export async function readPresentation(path: string): Promise<PresentationAnalys
   const isCompound = header.subarray(0, COMPOUND_FILE.length).equals(COMPOUND_FILE)
   if (fileExtension(path) === 'ppt') {
     if (header.length < HEADER_BYTES || (isCompound && !isCompoundHeader(header))) throw deckFaults.damaged('PPT_PACKAGE_INVALID')
-    if (isCompound) return LEGACY
+    if (isCompound) return whileHeard(path, async () => ({ ...LEGACY, ...(await readLegacyShape(path)) }))
   }
   return whileHeard(path, async () => {
-    if (isCompound && (await isLocked(path))) throw deckFaults.locked()
+    if (isCompound && (await find(path, LOCKED))) throw deckFaults.locked()
     const archive = await openPromise(path, { autoClose: false, decodeStrings: false }).catch(refuseDamaged)
     try {
       return await readPackage(archive)
@@ -74,16 +78,23 @@ async function readHeader(path: string): Promise<Buffer> {
 const isCompoundHeader = (header: Buffer): boolean =>
   header.readUInt16LE(28) === 0xfffe && [9, 12].includes(header.readUInt16LE(30))
 
-/** A deck with a password lies in a compound file, under a name of its own. */
-async function isLocked(path: string): Promise<boolean> {
-  const name = Buffer.from('EncryptedPackage', 'utf16le')
+/** So many bytes of the file from this mark on, or nothing. */
+async function find(path: string, mark: Buffer, length = mark.length): Promise<Buffer | undefined> {
   let last = Buffer.alloc(0)
   for await (const chunk of createReadStream(path)) {
     const part = Buffer.concat([last, chunk as Buffer])
-    if (part.includes(name)) return true
-    last = part.subarray(-name.length)
+    const start = part.indexOf(mark)
+    if (start >= 0 && start + length <= part.length) return part.subarray(start, start + length)
+    last = part.subarray(-length)
   }
-  return false
+  return undefined
+}
+
+/** Most old decks are narrower than today's displays. */
+async function readLegacyShape(path: string): Promise<Pick<PresentationAnalysis, 'aspectRatio'>> {
+  const found = await find(path, SLIDE_SIZE, SLIDE_SIZE.length + 8)
+  const [width = 0, height = 0] = found ? [found.readInt32LE(8), found.readInt32LE(12)] : []
+  return width > 0 && height > 0 ? { aspectRatio: width / height } : {}
 }
 
 /** What the file system says is told as it is; everything else that fails here is the deck's fault. */
