@@ -226,8 +226,8 @@ def export(path, pdf):
     deck = load(path, Hidden=True)
     try:
         keep_emoji(deck)
-        # Making pictures smaller takes longer than everything else together.
-        for coarser in (False, True):
+        # Making pictures smaller takes longer than everything else together. Most large decks need it: they aren't printed twice.
+        for coarser in (True,) if os.path.getsize(path) > MANY_BYTES else (False, True):
             how = values(ExportHiddenSlides=True, ExportBookmarks=False, ReduceImageResolution=coarser, MaxImageResolution=300)
             filter_data = uno.Any('[]com.sun.star.beans.PropertyValue', how)
             deck.storeToURL(pathlib.Path(pdf).as_uri(), values(FilterName='impress_pdf_Export', FilterData=filter_data))
