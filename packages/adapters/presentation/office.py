@@ -321,6 +321,18 @@ def keep_times(path):
                 page.Change, page.HighResDuration = 1, int(transition.get('advTm')) / 1000
 
 
+def begins_by_itself(path):
+    """Whether a film, song or moving picture has no turn among the effects of its slide. The office begins all of them with the slide, or none."""
+    if not zipfile.is_zipfile(path):
+        return True
+    with zipfile.ZipFile(path) as package:
+        names = package.namelist()
+        # Last in a slide stands what waits for a click on one of its shapes. Nobody can click there.
+        slides = [package.read(name).partition(b'"interactiveSeq"')[0] for name in names if name.startswith('ppt/slides/slide')]
+    has_moving_pictures = any(name.lower().endswith('.gif') for name in names)
+    return has_moving_pictures or any(len(re.findall(rb'<a:\w+File\b', slide)) > slide.count(b'"playFrom(') for slide in slides)
+
+
 def open_deck(path):
     global document
     document = load(path)  # Never hidden: starting the show of a hidden document kills the office.
@@ -329,6 +341,8 @@ def open_deck(path):
     show = document.Presentation
     show.IsFullScreen = show.IsShowAll = True
     show.IsMouseVisible = False
+    # Films that wait for a click must not begin before it. Where slides pass by themselves, nobody clicks.
+    show.AllowAnimations = any(page.Change for page in pages()) or begins_by_itself(path)
     for page in [] if show.IsEndless else reversed(pages()):
         page.Change = 0  # No slide passes by itself to the black page behind the last one.
         if page.Visible:
