@@ -106,9 +106,17 @@ test('a deck that waits for its audience goes round by itself', async () => {
     link(3, 'presProps', 'presProps.xml'),
   ]
   const extra = '<p:transition advTm="2000"/>'
+  // Its text comes at a click.
+  const timing = `<p:timing><p:tnLst><p:par><p:cTn nodeType="tmRoot"><p:childTnLst><p:seq><p:cTn nodeType="mainSeq"><p:childTnLst>
+    <p:par><p:cTn><p:stCondLst><p:cond delay="indefinite"/></p:stCondLst><p:childTnLst><p:par><p:cTn><p:childTnLst>
+    <p:par><p:cTn presetID="1" presetClass="entr" nodeType="clickEffect"><p:childTnLst>
+    <p:set><p:cBhvr><p:cTn dur="1"/><p:tgtEl><p:spTgt spid="2"/></p:tgtEl>
+    <p:attrNameLst><p:attrName>style.visibility</p:attrName></p:attrNameLst></p:cBhvr><p:to><p:strVal val="visible"/></p:to></p:set>
+    </p:childTnLst></p:cTn></p:par></p:childTnLst></p:cTn></p:par></p:childTnLst></p:cTn></p:par>
+    </p:childTnLst></p:cTn></p:seq></p:childTnLst></p:cTn></p:par></p:tnLst></p:timing>`
   await writeTestDeck(join(folder, 'waiting.pptx'), {
     slides: [
-      { colour: 'FF0000', extra },
+      { colour: 'FF0000', text: 'Later', extra: extra + timing },
       { colour: '0000FF', extra },
     ],
     entries: {

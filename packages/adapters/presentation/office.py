@@ -321,6 +321,10 @@ def keep_times(path):
                 page.Change, page.HighResDuration = 1, int(transition.get('advTm')) / 1000
 
 
+def has_films(page):
+    return any(page.getByIndex(number).ShapeType.endswith('.MediaShape') for number in range(page.Count))
+
+
 def begins_by_itself(path):
     """Whether a film, song or moving picture has no turn among the effects of its slide. The office begins all of them with the slide, or none."""
     if not zipfile.is_zipfile(path):
@@ -343,6 +347,11 @@ def open_deck(path):
     show.IsMouseVisible = False
     # Films that wait for a click must not begin before it. Where slides pass by themselves, nobody clicks.
     show.AllowAnimations = any(page.Change for page in pages()) or begins_by_itself(path)
+    for page in pages() if show.IsEndless else []:
+        # Nobody clicks where slides pass by themselves. One with a film is left alone: it would pass before the film ends.
+        if page.Change == 1 and not has_films(page):
+            for step in next(iter(page.AnimationNode), []):
+                step.Begin = 0.0
     for page in [] if show.IsEndless else reversed(pages()):
         page.Change = 0  # No slide passes by itself to the black page behind the last one.
         if page.Visible:
@@ -452,7 +461,7 @@ def replay():
     def begin_anew():
         index = controller.getCurrentSlideIndex()
         page = document.DrawPages.getByIndex(numbers[index] - 1)
-        if not audience.has_clicked and any(page.getByIndex(number).ShapeType.endswith('.MediaShape') for number in range(page.Count)):
+        if not audience.has_clicked and has_films(page):
             show_at_once(index)
 
     among_windows(begin_anew)
