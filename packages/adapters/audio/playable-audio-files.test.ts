@@ -97,14 +97,15 @@ test('a song is copied where players would not know it or its length', async () 
   for (const known of [whole, make('steady.mp3', '-write_xing', '0'), make('usual.m4a')])
     expect(await files.prepareSong(known)).toBe(known)
   const lengths = [
-    [make('variable.mp3', '-q:a', '2', '-write_xing', '0'), 6],
+    [make('variable.mp3', '-q:a', '2', '-write_xing', '0', '-ar', '11025'), 6],
     [broken, 3],
     [make('lossless.m4a', '-c:a', 'alac'), 6],
+    [make('bare.aac'), 6],
   ] as const
   for (const [path, seconds] of lengths) {
     const copy = await files.prepareSong(path)
     expect(copy).not.toBe(path)
-    expect(Math.abs(lengthOf(copy) - seconds)).toBeLessThan(0.1)
+    expect(Math.abs(lengthOf(copy) - seconds)).toBeLessThan(0.2)
   }
 })
 

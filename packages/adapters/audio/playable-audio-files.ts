@@ -27,7 +27,8 @@ const KEPT_MS = 60 * DAY_MS
 const ENCODINGS = {
   wav: ['-c:a', 'pcm_f32le', '-rf64', 'auto'],
   flac: ['-c:a', 'flac'],
-  mp3: ['-c:a', 'copy'],
+  // Its standard has no place for the low rates of dictaphones, but players have.
+  mp4: ['-c:a', 'copy', '-strict', '-1'],
   m4a: ['-c:a', 'aac', '-b:a', '256k', '-af', BOTH_SIDES, '-ac', '2', '-movflags', '+faststart'],
 } as const
 
@@ -104,7 +105,7 @@ export function createPlayableAudioFiles({ directory, resolveBinary }: PlayableA
       if (!kind) return path
       const copy = playableOf(path, kind)
       // Without one, it plays all the same.
-      return kind === 'mp3' ? copy.catch(() => path) : copy
+      return kind === 'mp4' ? copy.catch(() => path) : copy
     },
     async dispose(): Promise<void> {
       await Promise.all([runner.dispose(), filmRunner.dispose()])

@@ -2,7 +2,7 @@ import { fileExtension } from '#contracts/material/file-extensions.ts'
 import { openMedia, type MediaFile } from '../files/media-files.ts'
 
 /** What a copy for the page's players is made of: other samples, or the same ones behind a head that is right. */
-export type PlayableCopyKind = 'wav' | 'flac' | 'mp3'
+export type PlayableCopyKind = 'wav' | 'flac' | 'mp4'
 
 const LOOK_BYTES = 64 * 1024
 /** Rates are compared at so many places of a file. */
@@ -12,12 +12,14 @@ const PLACES = 5
 export async function playableCopyKind(path: string): Promise<PlayableCopyKind | undefined> {
   const extension = fileExtension(path)
   if (extension === 'aif' || extension === 'aiff') return 'wav'
+  // These never tell their length: players guess it from how they begin.
+  if (extension === 'aac') return 'mp4'
   const find = { m4a: isAppleLossless, mp4: isAppleLossless, mp3: hidesLength }[extension]
   if (!find) return undefined
   const file = await openMedia(path)
   try {
     if (!(await find(file, (await file.stat()).size))) return undefined
-    return extension === 'mp3' ? 'mp3' : 'flac'
+    return extension === 'mp3' ? 'mp4' : 'flac'
   } finally {
     file.close()
   }
