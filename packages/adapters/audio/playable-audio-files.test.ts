@@ -94,13 +94,14 @@ test('a song is copied where players would not know it or its length', async () 
   const broken = join(folder, 'broken.mp3')
   await writeFile(broken, (await readFile(whole)).subarray(0, (await stat(whole)).size / 2))
 
-  for (const known of [whole, make('steady.mp3', '-write_xing', '0'), make('usual.m4a')])
+  for (const known of [whole, make('steady.mp3', '-write_xing', '0'), make('usual.m4a'), make('studio.wav', '-c:a', 'pcm_s24le')])
     expect(await files.prepareSong(known)).toBe(known)
   const lengths = [
     [make('variable.mp3', '-q:a', '2', '-write_xing', '0', '-ar', '11025'), 6],
     [broken, 3],
     [make('lossless.m4a', '-c:a', 'alac'), 6],
     [make('bare.aac'), 6],
+    [make('dictaphone.wav', '-c:a', 'adpcm_ima_wav'), 6],
   ] as const
   for (const [path, seconds] of lengths) {
     const copy = await files.prepareSong(path)

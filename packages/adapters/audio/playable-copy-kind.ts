@@ -14,7 +14,7 @@ export async function playableCopyKind(path: string): Promise<PlayableCopyKind |
   if (extension === 'aif' || extension === 'aiff') return 'wav'
   // These never tell their length: players guess it from how they begin.
   if (extension === 'aac') return 'mp4'
-  const find = { m4a: isAppleLossless, mp4: isAppleLossless, mp3: hidesLength }[extension]
+  const find = { m4a: isAppleLossless, mp4: isAppleLossless, mp3: hidesLength, wav: isPackedWave }[extension]
   if (!find) return undefined
   const file = await openMedia(path)
   try {
@@ -42,6 +42,16 @@ async function isAppleLossless(file: MediaFile, size: number): Promise<boolean> 
     at += whole
   }
   return false
+}
+
+/** What the page's players know in WAV files: whole numbers, floats, two kinds of telephones, mp3, and newer heads of these. */
+const PLAYED_WAVES = [1, 3, 6, 7, 0x55, 0xfffe]
+
+/** Dictaphones pack their samples in ways that the page's players don't know. */
+async function isPackedWave(file: MediaFile): Promise<boolean> {
+  const bytes = await readAt(file, 0)
+  const at = bytes.indexOf('fmt ')
+  return at >= 0 && at + 10 <= bytes.length && !PLAYED_WAVES.includes(bytes.readUInt16LE(at + 8))
 }
 
 interface Mp3Frame {
