@@ -32,11 +32,14 @@ test('a file that players know is given as it is, any other once as a copy', asy
   expect(await cache()).toHaveLength(2)
 })
 
+/** As players hear a file: without what it leaves out. */
+function samplesOf(path: string): Float32Array {
+  const samples = execFileSync('ffmpeg', ['-loglevel', 'error', '-i', path, '-f', 'f32le', '-c:a', 'pcm_f32le', '-'])
+  return new Float32Array(samples.buffer.slice(samples.byteOffset, samples.byteOffset + samples.length))
+}
+
 test('the sound of a film with one channel stays as loud as it is', async () => {
-  const peakOf = (path: string) => {
-    const samples = execFileSync('ffmpeg', ['-loglevel', 'error', '-i', path, '-f', 'f32le', '-c:a', 'pcm_f32le', '-'])
-    return Math.max(...new Float32Array(samples.buffer.slice(samples.byteOffset, samples.byteOffset + samples.length)))
-  }
+  const peakOf = (path: string) => Math.max(...samplesOf(path))
   const film = join(folder, 'film.mov')
   expect(peakOf(await files.prepare(film)) / peakOf(film)).toBeCloseTo(1, 1)
 })
@@ -108,6 +111,14 @@ test('a song is copied where players would not know it or its length', async () 
     expect(copy).not.toBe(path)
     expect(Math.abs(lengthOf(copy) - seconds)).toBeLessThan(0.2)
   }
+})
+
+test('the sound of a film that begins after its pictures is as late by itself', async () => {
+  const film = join(folder, 'late.mkv')
+  const late = ['-itsoffset', '0.5', '-f', 'lavfi', '-i', 'sine=r=48000:d=0.5']
+  execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', 'color=s=64x36:d=1', ...late, film])
+  const heard = samplesOf(await files.prepare(film)).findIndex((sample) => Math.abs(sample) > 0.05)
+  expect(heard / 2 / 48_000).toBeCloseTo(0.5, 1)
 })
 
 test.each([

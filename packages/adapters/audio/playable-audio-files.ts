@@ -24,12 +24,15 @@ const DAY_MS = 24 * 60 * 60 * 1000
 /** Copies that nobody has wanted for so long are cleared away. */
 const KEPT_MS = 60 * DAY_MS
 
+/** The sound of some films begins after their pictures, and players leave out what is missing. */
+const IN_STEP = 'aresample=async=1:first_pts=0'
+
 const ENCODINGS = {
   wav: ['-c:a', 'pcm_f32le', '-rf64', 'auto'],
   flac: ['-c:a', 'flac'],
   // Its standard has no place for the low rates of dictaphones, but players have.
   mp4: ['-c:a', 'copy', '-strict', '-1'],
-  m4a: ['-c:a', 'aac', '-b:a', '256k', '-af', BOTH_SIDES, '-ac', '2', '-movflags', '+faststart'],
+  m4a: ['-c:a', 'aac', '-b:a', '256k', '-af', `${IN_STEP},${BOTH_SIDES}`, '-ac', '2', '-movflags', '+faststart'],
 } as const
 
 /** Gives the page's players a file that they can play: the given one, or a copy made once and kept. */
