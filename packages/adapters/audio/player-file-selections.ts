@@ -6,12 +6,11 @@ import { patiently } from '#application/core/patiently.ts'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import { isListOf, isOneOf, isText } from '#contracts/core/shape.ts'
 import { AUDIO_EXTENSIONS, fileExtension } from '#contracts/material/file-extensions.ts'
-import type { PlayerFileAvailability, PlayerFileSelection } from '#contracts/player/player-files.ts'
+import { MOST_CHOSEN_PATHS, type PlayerFileAvailability, type PlayerFileSelection } from '#contracts/player/player-files.ts'
 import { naturalOrder } from '#domain/media/natural-order.ts'
 import { lookAt, passOverClosed } from '../files/media-files.ts'
 import { askPlace, withinReach } from '../files/within-reach.ts'
 
-const MOST_PATHS = 1000
 /** Counted over all folders of one selection: somebody may have chosen a whole disk. */
 const MOST_ENTRIES = 20_000
 const MOST_TRACKS = 20_000
@@ -22,7 +21,7 @@ const isPlayable = (path: string) => isOneOf(AUDIO_EXTENSIONS)(fileExtension(pat
 
 /** The music in what the operator chose or dropped, folder by folder. What can't be read stands among the rest with its reason. */
 export async function resolvePlayerFileSelections(paths: unknown): Promise<readonly PlayerFileSelection[]> {
-  if (!Array.isArray(paths) || paths.length > MOST_PATHS) throw new Error('PLAYER_SELECTION_INVALID')
+  if (!Array.isArray(paths) || paths.length > MOST_CHOSEN_PATHS) throw new Error('PLAYER_SELECTION_INVALID')
   if (!isListOf(isAbsolutePath)(paths)) throw new Error('PLAYER_PATH_INVALID')
   const found: PlayerFileSelection[] = []
   let entryCount = 0

@@ -1,3 +1,6 @@
+/** So many chosen files and folders are looked at together. */
+export const MOST_CHOSEN_PATHS = 1000
+
 /** A part of what the operator chose to add. */
 export type PlayerFileSelection =
   | { readonly kind: 'file'; readonly location: string }

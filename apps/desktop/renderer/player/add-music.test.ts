@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { resolvePlayerFileSelections } from '#adapters/audio/player-file-selections.ts'
 import type { PlayerEvent } from '#application/player/player-event.ts'
 import { addMusic } from './add-music.ts'
 
@@ -19,4 +20,18 @@ test('the player is asked to take a song once its file has been read: until then
     isOver: () => false,
   })
   expect(log).toEqual(['read', 'taken'])
+})
+
+test('all songs of a big folder can be marked and added at once', async () => {
+  const paths = Array.from({ length: 1001 }, (_, number) => `/nowhere/${number}.mp3`)
+  const { failures } = await addMusic({
+    paths,
+    playlistId: 'main',
+    resolve: resolvePlayerFileSelections,
+    send: async () => ({}) as PlayerEvent,
+    expect: async () => undefined,
+    isOver: () => false,
+  })
+  // None of them is there, and each is told.
+  expect(failures).toHaveLength(paths.length)
 })

@@ -1,6 +1,6 @@
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import { fileNameOf } from '#contracts/material/file-names.ts'
-import type { PlayerFileSelection } from '#contracts/player/player-files.ts'
+import { MOST_CHOSEN_PATHS, type PlayerFileSelection } from '#contracts/player/player-files.ts'
 import type { PlayerEvent } from '#application/player/player-event.ts'
 
 export interface AddMusicOptions {
@@ -41,7 +41,10 @@ export async function addMusic({ paths, playlistId, resolve, send, expect, isOve
     }
   }
 
-  for (const selection of await resolve(paths)) {
+  const selections: PlayerFileSelection[] = []
+  for (let first = 0; first < paths.length; first += MOST_CHOSEN_PATHS)
+    selections.push(...(await resolve(paths.slice(first, first + MOST_CHOSEN_PATHS))))
+  for (const selection of selections) {
     if (selection.kind === 'error') {
       failures.push({ file: fileNameOf(selection.location), message: selection.message })
       continue
