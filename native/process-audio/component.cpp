@@ -27,6 +27,9 @@ namespace {
  */
 constexpr int64_t kLead = 15'000;
 
+/** The microphone that the studio is to video calls; native/conference-device makes it. */
+constexpr char kCallMicrophone[] = "studio.lyr.conference-audio";
+
 struct Source {
   std::shared_ptr<SoundSource> sound;
   /** Meant whatever else it is told, with everything below it; see `ProgramSound`. 0: nothing. */
@@ -76,16 +79,24 @@ Napi::Object rowOf(Napi::Env env, const ProcessRow& process) {
 
 Napi::Value list(const Napi::CallbackInfo& info) {
   std::map<int, std::string> playing;
+  std::set<int> onCall;
   for (const int decoder : DecoderSound::processes())
     if (DecoderSound::of(decoder)) playing[decoder];
   {
     SoundServer::Hold hold;
-    if (SoundServer::shared().ready())
+    if (SoundServer::shared().ready()) {
       for (const auto& [playback, what] : SoundServer::shared().playbacks()) playing.try_emplace(what.process, what.name);
+      onCall = SoundServer::shared().recordersOf(kCallMicrophone);
+    }
   }
   Napi::Array rows = Napi::Array::New(info.Env());
-  for (const auto& [process, name] : playing)
-    if (const ProcessRow row = describe(process, name); row.startedAt) rows.Set(rows.Length(), rowOf(info.Env(), row));
+  for (const auto& [process, name] : playing) {
+    const ProcessRow known = describe(process, name);
+    if (!known.startedAt) continue;
+    Napi::Object row = rowOf(info.Env(), known);
+    row.Set("onCall", onCall.contains(process));
+    rows.Set(rows.Length(), row);
+  }
   return rows;
 }
 

@@ -15,6 +15,8 @@ export interface AudioProcess {
   readonly ancestors: readonly number[]
   /** A process of the studio itself. */
   readonly ownProcess: boolean
+  /** Only in lists: it records from the studio's virtual microphone, as programs for video calls do. */
+  readonly onCall?: boolean
 }
 
 export interface SoundPiece {

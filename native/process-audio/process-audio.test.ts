@@ -88,6 +88,21 @@ test('a program moves out of the hall into the mix, alone, and then to where the
   )
 })
 
+test('a program is on a call as long as it takes the studio for its microphone', async () => {
+  const microphone = 'studio.lyr.conference-audio'
+  const server = await openSoundServer({ microphones: [microphone] })
+  onTestFinished(server.close)
+  const { pid } = server.play(440)
+  const isOnCall = (expected: boolean) =>
+    vi.waitFor(() => expect(audio.list().find((row) => row.pid === pid)?.onCall).toBe(expected), { timeout: 10_000 })
+  await isOnCall(false)
+  const asCall = ['-d', microphone, `--property=application.process.id=${pid}`]
+  const call = spawn('parec', asCall, { env: server.environment, stdio: 'ignore' })
+  await isOnCall(true)
+  call.kill()
+  await isOnCall(false)
+})
+
 test('what an interpreter runs is a program of its own', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'lyr-scripts-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))

@@ -366,6 +366,28 @@ void SoundServer::mute(uint32_t playback, bool muted) {
   begin(pa_context_set_sink_input_mute(context_, playback, muted, nullptr, nullptr));
 }
 
+std::set<int> SoundServer::recordersOf(const std::string& device) {
+  const uint32_t source = answerOf(*this, [&](Answer* answer) {
+    const auto take = [](pa_context*, const pa_source_info* source, int, void* answer) {
+      if (source) static_cast<Answer*>(answer)->give(source->index);
+      else SoundServer::shared().signal();
+    };
+    return pa_context_get_source_info_by_name(context_, device.c_str(), take, answer);
+  });
+  std::pair<uint32_t, std::set<int>> found{source, {}};
+  if (source == PA_INVALID_INDEX) return found.second;
+  answerOf(*this, [&](Answer*) {
+    const auto take = [](pa_context*, const pa_source_output_info* recording, int, void* given) {
+      if (!recording) return SoundServer::shared().signal();
+      auto& [source, processes] = *static_cast<std::pair<uint32_t, std::set<int>>*>(given);
+      const char* process = pa_proplist_gets(recording->proplist, PA_PROP_APPLICATION_PROCESS_ID);
+      if (process && recording->source == source) processes.insert(std::atoi(process));
+    };
+    return pa_context_get_source_output_info_list(context_, take, &found);
+  });
+  return found.second;
+}
+
 void SoundServer::settle() {
   // It answers one request after another. The library's own drain can't be given up: it aborts when its end comes later.
   answerOf(*this, [&](Answer* answer) {

@@ -93,6 +93,8 @@ class SoundServer {
   void sendAway(uint32_t playback, uint32_t output);
   void bringHome(uint32_t playback);
   void mute(uint32_t playback, bool muted);
+  /** The processes that record from a device now. */
+  std::set<int> recordersOf(const std::string& device);
 
   /** Sleeps until `done`, for a second at most. */
   bool wait(const std::function<bool()>& done);

@@ -10,6 +10,8 @@ export interface AudioProcessRow {
   readonly parentPid: number
   readonly ancestors: readonly number[]
   readonly ownProcess?: boolean
+  /** It takes the studio for its microphone, as programs for video calls do. */
+  readonly onCall?: boolean
   /** Of web content processes: the application on whose behalf the system runs them. */
   readonly ownerCoalitionId?: string
   readonly ownerBundleId?: string

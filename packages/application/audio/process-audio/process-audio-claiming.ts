@@ -137,6 +137,7 @@ export function createProcessAudioClaiming({ entries, link, report, bringBack }:
       if (!entry.screenCapture) await refreshFamily(entry, playing)
       else if (entry.started) await entries.refreshScreen(entry)
     }
+    await entries.setCallers(playing.flatMap(({ pid, onCall }) => (onCall ? [pid] : [])))
     return uniqueProcesses([...playing, ...entries.all().flatMap(({ started, processes }) => (started ? processes : []))])
   }
 

@@ -1,6 +1,7 @@
 import type { AudioProcessRow } from '#contracts/audio/process-audio-protocol.ts'
 import type { ProcessAudioRecord } from '#contracts/audio/process-audio-state.ts'
 import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
+import { deepEqual } from '#contracts/core/deep-equal.ts'
 import type { StreamSceneMode } from '#contracts/scene/scene-activation.ts'
 import type { PcmPort } from '#ports/audio/process-audio.ts'
 import type { PageStates } from './page-states.ts'
@@ -21,9 +22,11 @@ export function createProcessAudioEntries(options: ProcessAudioEntriesOptions) {
   const { link, states, createMessageChannel, report } = options
   const entries = new Map<string, ProcessAudioEntry>()
   let liveSceneMode: StreamSceneMode = 'mirror'
+  let callers: readonly number[] = []
 
   const all = () => [...entries.values()]
-  const recordOf = (entry: ProcessAudioEntry): ProcessAudioRecord => processAudioRecord(entry, { entries: all(), liveSceneMode })
+  const recordOf = (entry: ProcessAudioEntry): ProcessAudioRecord =>
+    processAudioRecord(entry, { entries: all(), liveSceneMode, callers })
 
   function fail(entry: ProcessAudioEntry, error: unknown): void {
     entry.started = false
@@ -197,6 +200,12 @@ export function createProcessAudioEntries(options: ProcessAudioEntriesOptions) {
     refreshScreen,
     async refreshScreens(): Promise<void> {
       for (const entry of all()) if (entry.screenCapture && entry.started) await refreshScreen(entry)
+    },
+    /** Programs come into a video call and leave it while they are heard. */
+    async setCallers(next: readonly number[]): Promise<void> {
+      if (deepEqual(callers, next)) return
+      callers = next
+      await Promise.all(all().map((entry) => sendState(entry)))
     },
     liveSceneMode: () => liveSceneMode,
     setLiveSceneMode: (mode: StreamSceneMode) => void (liveSceneMode = mode),

@@ -427,6 +427,21 @@ test('a window on Program is not heard twice while the sound of the screen is on
   expect(heard()).toEqual(['Browser'])
 })
 
+test('a program in a composition reaches a video call, but never the one that it is itself', async () => {
+  const { manager, setRows, state } = openManager()
+  const compositionLayer = { ownerMaterialId: 'both', playing: true, gainDb: 0 } as never
+  const findOwner = async () => ({ pid: 10, name: '' })
+  const wish = { materialId: 'm', surface: 'program', settings: {}, compositionLayer, findOwner, isCurrent: () => true } as const
+  const { processAudioToken } = await manager.prepareCapture(wish)
+  manager.showCaptures({ program: { kind: 'capture', processAudioToken } } as never)
+  await vi.waitFor(() => expect(state().enabled).toBe(true))
+  for (const onCall of [true, false]) {
+    setRows([row(10, { onCall }), row(20, { onCall: !onCall })])
+    await manager.list()
+    expect(state().routes).toMatchObject({ air: true, conference: !onCall })
+  }
+})
+
 test('the fader of a captured window acts at once, and only its newest place counts', async () => {
   const { manager, log, state } = openManager()
   await manager.setIndependentCapture({ materialId: 'm', pid: 10, enabled: true, settings: { volume: 100 } })

@@ -13,6 +13,8 @@ import { hasMaterialClaim, type ProcessAudioClaim, type ProcessAudioEntry } from
 export interface RecordContext {
   readonly entries: readonly ProcessAudioEntry[]
   readonly liveSceneMode: StreamSceneMode
+  /** The processes that take the studio for their microphone. */
+  readonly callers: readonly number[]
 }
 
 const routesTo = (claim: ProcessAudioClaim, destination: AudioDestinationId, streamMode: StreamSceneMode): boolean => {
@@ -37,7 +39,7 @@ function consideredClaims(routed: readonly ProcessAudioClaim[]): readonly Proces
 
 /** What the page's mixer has to do with a source, out of all that is wanted of it. */
 export function processAudioRecord(entry: ProcessAudioEntry, context: RecordContext): ProcessAudioRecord {
-  const { entries, liveSceneMode } = context
+  const { entries, liveSceneMode, callers } = context
   const claims = [...entry.claims]
   const routed = claims.flatMap(([, claim]) => (claim.observation ? [] : [claim]))
   const considered = consideredClaims(routed)
@@ -60,10 +62,14 @@ export function processAudioRecord(entry: ProcessAudioEntry, context: RecordCont
     (destination) => isCarried(destination) && wants(destination).length > 0,
   )
 
+  // Who speaks in a video call must not hear his own voice come back.
+  const isCall = entry.processes.some(({ pid }) => callers.includes(pid))
+  const isShut = (destination: AudioDestinationId) => isCarried(destination) || (isCall && destination === 'conference')
+
   const physical = heard.flatMap(({ originSurface }) => physicalMaterialAudioDestination(originSurface) ?? [])
   const destinations: readonly AudioDestinationId[] =
     bus === 'auxiliary' ? AUDIO_DESTINATIONS : [...new Set([...MATERIAL_AUDIO_DESTINATIONS, ...physical])]
-  const heardAt = destinations.map((destination) => [destination, isCarried(destination) ? [] : wants(destination)] as const)
+  const heardAt = destinations.map((destination) => [destination, isShut(destination) ? [] : wants(destination)] as const)
   const routes = Object.fromEntries(heardAt.map(([destination, at]) => [destination, at.length > 0]))
 
   const observations = claims.flatMap(([id, { observation, enabled, materialId, originSurface }]) =>
