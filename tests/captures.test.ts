@@ -86,13 +86,17 @@ test('a browser whose page has not come yet shows the audience nothing of the de
   expect(new Set(colours)).toEqual(new Set([0]))
 })
 
-test('a window on another desktop comes to this one when it is chosen', async () => {
+test('a window on another desktop comes to this one when it is chosen, and one that was minimised since moves again', async () => {
   const { page } = studio
   const window = await openColourWindow(screen.display, { title: 'elsewhere', colour: 0x00ff00 })
   await add('elsewhere')
   await screen.tool('set_desktop_for_window', String(window.id), '1')
   await page.locator('#captureMaterials .media-item', { hasText: 'elsewhere' }).click()
   await expect.poll(() => colourOf('preview')).toBe(GREEN)
+  await screen.tool('windowminimize', '--sync', String(window.id))
+  window.paint(0x0000ff)
+  await page.locator('#captureMaterials .media-item', { hasText: 'elsewhere' }).click()
+  await expect.poll(() => colourOf('preview')).toBe(BLUE)
   window.close()
 })
 

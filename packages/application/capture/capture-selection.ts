@@ -49,12 +49,14 @@ export function createCaptureSelection({ catalog, registry, guard, isPreparing }
     const windowIdentity = readWindowIdentity(ownField(request, 'windowIdentity'))
     const bound = await catalog.resolveBinding({ captureId, windowIdentity, probe })
     if (probe) return bound && { id: bound.id, windowIdentity: bound.windowIdentity }
-    selected = bound?.id ?? ''
+    // What is captured already is only woken: the next capture may be waiting for what was chosen before.
+    const openedFor = textOf(ownField(request, 'openedFor'))
+    if (!openedFor) selected = bound?.id ?? ''
     if (!bound) throw codedError('CAPTURE_SOURCE_UNAVAILABLE', 'CAPTURE_SOURCE_UNAVAILABLE: Выбранное окно больше недоступно.')
     const isAsleep = bound.systemWindow?.onScreen === false && ownField(request, 'background') !== true
-    const requestedId = captureId || selected
+    const requestedId = openedFor || captureId || bound.id
     const source = isAsleep && isPreparing(requestedId) ? await wake(requestedId, bound) : bound
-    selected = source.id
+    if (!openedFor) selected = source.id
     return { id: source.id, windowIdentity: source.windowIdentity }
   }
 

@@ -474,6 +474,11 @@ export function createCaptureAcquisition({
     }
   }
 
+  /** A window that was minimised since it was opened would show its last picture, which may be an hour old. */
+  const wake = (material: Material, { captureId, windowIdentity }: AcquiredCapture) =>
+    // The material goes by the id that its window had when it was added.
+    select({ captureId, windowIdentity, openedFor: captureSourceOf(material).captureId }).catch(() => undefined)
+
   async function acquireFresh(material: Material, options: AcquireOptions): Promise<AcquiredCapture> {
     const own = epoch
     const known = captures.get(material.id)
@@ -486,6 +491,7 @@ export function createCaptureAcquisition({
       // Somebody else may have sent its browser to another page.
       const isThere = captureSourceOf(material).captureKind !== 'browser' || (await openPage(material)) === known.captureId
       if (isLive(known) && isThere) {
+        if (captureSourceOf(material).captureKind === 'window') await wake(material, known)
         if (options.modeUpdate) await changeMode(material, known, options.signal, own)
         return known
       }
