@@ -94,9 +94,11 @@ test('a window on another desktop comes to this one when it is chosen, and one t
   await page.locator('#captureMaterials .media-item', { hasText: 'elsewhere' }).click()
   await expect.poll(() => colourOf('preview')).toBe(GREEN)
   await screen.tool('windowminimize', '--sync', String(window.id))
+  await page.locator('#previewMeta.is-error', { hasText: 'Показываем последний доступный кадр' }).waitFor()
   window.paint(0x0000ff)
   await page.locator('#captureMaterials .media-item', { hasText: 'elsewhere' }).click()
   await expect.poll(() => colourOf('preview')).toBe(BLUE)
+  await page.locator('#previewMeta:not(.is-error)', { hasText: 'elsewhere' }).waitFor()
   window.close()
 })
 

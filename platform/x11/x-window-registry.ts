@@ -5,8 +5,10 @@ import { CAPTURED_WINDOW } from './x-box.ts'
 import { findExtension, words, type XConnection } from './x-connection.ts'
 import { createXProperties } from './x-properties.ts'
 
+const GET_WINDOW_ATTRIBUTES = 3
 const MAP_WINDOW = 8
 const ICONIC = 3
+const VIEWABLE = 2
 const ALL_DESKTOPS = 0xffffffff
 
 /** Asks for the process behind a window, whether or not its program tells it. */
@@ -38,13 +40,14 @@ export async function openXWindowRegistry(x: XConnection): Promise<WindowRegistr
   }
 
   async function describe(windowId: number): Promise<DesktopWindow> {
-    const [title, names, pid, [state], states, [type]] = await Promise.all([
+    const [title, names, pid, [state], states, [type], attributes] = await Promise.all([
       titleOf(windowId),
       readProperty(windowId, 'WM_CLASS'),
       processOf(windowId),
       readNumbers(windowId, 'WM_STATE'),
       readNumbers(windowId, '_NET_WM_STATE'),
       readNumbers(windowId, '_NET_WM_WINDOW_TYPE'),
+      x.ask(GET_WINDOW_ATTRIBUTES, 0, words(windowId)),
     ])
     const [instance = '', name = instance] = names.toString('utf8').split('\0')
     return {
@@ -54,6 +57,7 @@ export async function openXWindowRegistry(x: XConnection): Promise<WindowRegistr
       ownerName: name,
       bundleId: name,
       onScreen: state !== ICONIC && !states.includes(hidden),
+      isPainted: attributes[26] === VIEWABLE,
       regularApplication: !states.includes(offTaskbar) && (type === undefined || ordinaryTypes.includes(type)),
     }
   }
@@ -61,7 +65,7 @@ export async function openXWindowRegistry(x: XConnection): Promise<WindowRegistr
   /** A browser of the studio offers its pages alone, which are painted on while it is minimised. */
   async function describeCaptured(id: number): Promise<DesktopWindow> {
     const [window, [captured]] = await Promise.all([describe(id), readNumbers(id, CAPTURED_WINDOW)])
-    return captured === undefined ? window : { ...window, windowId: captured, onScreen: true }
+    return captured === undefined ? window : { ...window, windowId: captured, onScreen: true, isPainted: true }
   }
 
   async function listWindows(): Promise<readonly DesktopWindow[]> {

@@ -17,6 +17,8 @@ export interface CaptureSelectionOptions {
 export interface SelectedCapture {
   readonly id: string
   readonly windowIdentity: WindowIdentity
+  /** Only told of a probe: the window is there, and yet its last picture stands. */
+  readonly isStill?: boolean
 }
 
 /** Chooses what the page's next capture of a display gets. */
@@ -48,7 +50,8 @@ export function createCaptureSelection({ catalog, registry, guard, isPreparing }
     const probe = ownField(request, 'probe') === true
     const windowIdentity = readWindowIdentity(ownField(request, 'windowIdentity'))
     const bound = await catalog.resolveBinding({ captureId, windowIdentity, probe })
-    if (probe) return bound && { id: bound.id, windowIdentity: bound.windowIdentity }
+    if (probe)
+      return bound && { id: bound.id, windowIdentity: bound.windowIdentity, isStill: bound.systemWindow?.isPainted === false }
     // What is captured already is only woken: the next capture may be waiting for what was chosen before.
     const openedFor = textOf(ownField(request, 'openedFor'))
     if (!openedFor) selected = bound?.id ?? ''

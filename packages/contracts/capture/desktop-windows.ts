@@ -11,6 +11,8 @@ export interface DesktopWindow {
   readonly bundleId: string
   /** False for a minimised or hidden window. */
   readonly onScreen: boolean
+  /** Whether its picture goes on: some desktops have minimised windows painted, too. */
+  readonly isPainted?: boolean
   /** True for windows that a person works with; panels and desktops are none. */
   readonly regularApplication: boolean
 }

@@ -22,6 +22,7 @@ import { createLiveVideo, detachLiveVideo, waitForDecodedLiveFrame } from './wai
 interface SelectedSource {
   readonly id: string
   readonly windowIdentity?: WindowIdentity
+  readonly isStill?: boolean
 }
 
 /** What the pictures and the cards of the page have to do with captures. */
@@ -319,7 +320,13 @@ export function createCaptureAcquisition({
     }
     const { captureId, windowIdentity } = capture
     try {
-      return (await select({ captureId, windowIdentity, probe: true }))?.id === captureId
+      const found = await select({ captureId, windowIdentity, probe: true })
+      const isStill = found?.isStill === true
+      if (capture.noVideoSignal !== isStill && captures.get(material.id) === capture) {
+        capture.noVideoSignal = isStill
+        followers.setHealth(material.id, !capture.unavailable)
+      }
+      return found?.id === captureId
     } catch (error) {
       if (errorMessage(error).includes('CAPTURE_SOURCE_AMBIGUOUS:')) return false
       throw error
