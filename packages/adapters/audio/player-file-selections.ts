@@ -8,7 +8,7 @@ import { isListOf, isOneOf, isText } from '#contracts/core/shape.ts'
 import { AUDIO_EXTENSIONS, fileExtension } from '#contracts/material/file-extensions.ts'
 import { MOST_CHOSEN_PATHS, type PlayerFileAvailability, type PlayerFileSelection } from '#contracts/player/player-files.ts'
 import { naturalOrder } from '#domain/media/natural-order.ts'
-import { lookAt, passOverClosed } from '../files/media-files.ts'
+import { isLeftover, lookAt, passOverClosed } from '../files/media-files.ts'
 import { askPlace, withinReach } from '../files/within-reach.ts'
 
 /** Counted over all folders of one selection: somebody may have chosen a whole disk. */
@@ -27,7 +27,8 @@ export async function resolvePlayerFileSelections(paths: unknown): Promise<reado
   let entryCount = 0
 
   async function scan(folder: string): Promise<void> {
-    const entries = await askPlace(folder, () => readdir(folder, { withFileTypes: true }))
+    const all = await askPlace(folder, () => readdir(folder, { withFileTypes: true }))
+    const entries = all.filter(({ name }) => !isLeftover(name))
     entryCount += entries.length
     if (entryCount > MOST_ENTRIES) throw new Error('В папке слишком много файлов. Выберите папку с музыкой.')
     entries.sort((one, other) => naturalOrder(one.name, other.name))

@@ -20,6 +20,9 @@ export function passOverClosed(error: unknown): void {
   if (errorCode(ownField(error, 'cause') ?? error) !== 'EACCES') throw error
 }
 
+/** What computers keep on a disk beside its owner's files: what he has deleted, and a Mac's notes on each of them. */
+export const isLeftover = (name: string) => /^(\._.*|\.Trash(es|-\d+)?|\$RECYCLE\.BIN)$/i.test(name)
+
 const MEDIA = new Set<string>([...MATERIAL_EXTENSIONS, 'tif', 'tiff'])
 const isNamedLikeMedia = (path: string) => MEDIA.has(fileExtension(path))
 

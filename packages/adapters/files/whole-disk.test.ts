@@ -30,3 +30,14 @@ test.each<[string, (disk: string) => Promise<readonly unknown[]>]>([
     expect(await look(disk).finally(() => isSystem && process.seteuid?.(0))).toHaveLength(2)
   })
 })
+
+test('what was deleted from a disk comes neither with its pictures nor with its songs', async () => {
+  await withTemporaryFolder('disk-', async (disk) => {
+    for (const folder of ['$RECYCLE.BIN/S-1-5-21', '.Trash-1000/files', 'Party']) {
+      await mkdir(join(disk, folder), { recursive: true })
+      for (const file of ['1.jpg', '1.mp3', '._1.mp3']) await writeFile(join(disk, folder, file), '')
+    }
+    expect((await imageFolderLister.list(disk)).items).toMatchObject([{ location: join(disk, 'Party/1.jpg') }])
+    expect(await resolvePlayerFileSelections([disk])).toMatchObject([{ files: [join(disk, 'Party/1.mp3')] }])
+  })
+})

@@ -5,7 +5,7 @@ import { isOneOf } from '#contracts/core/shape.ts'
 import { fileExtension, IMAGE_EXTENSIONS } from '#contracts/material/file-extensions.ts'
 import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { naturalOrder } from '#domain/media/natural-order.ts'
-import { lookAt, passOverClosed } from '../files/media-files.ts'
+import { isLeftover, lookAt, passOverClosed } from '../files/media-files.ts'
 import { askPlace, withinReach } from '../files/within-reach.ts'
 import type { ImageFolderListing, ImageFolderSource } from '#ports/image/image-sources.ts'
 
@@ -41,7 +41,7 @@ async function collectPictures(folder: string, found: string[]): Promise<void> {
   const entries = await askPlace(folder, () => readdir(folder, { withFileTypes: true }))
   for (const entry of entries.sort((one, other) => naturalOrder(one.name, other.name))) {
     const path = join(folder, entry.name)
-    if (entry.name.startsWith('.')) continue
+    if (entry.name.startsWith('.') || isLeftover(entry.name)) continue
     if (entry.isDirectory()) await collectPictures(path, found).catch(passOverClosed)
     else if (entry.isFile() && isPicture(fileExtension(path))) found.push(path)
     // A longer list could be saved, but never opened again.
