@@ -26,6 +26,16 @@ export async function readImageHeaderDimensions(path: string): Promise<ImageDime
   throw codedError('IMAGE_HEADER_INVALID', 'Не удалось прочитать размер изображения.')
 }
 
+/** Whether the file is a HEIC or its like, whatever its name. Only a decoder knows how large these are. */
+export async function isPhonePhoto(path: string): Promise<boolean> {
+  const file = await openMedia(path)
+  try {
+    return text(await readAt(file, 4, 4), 0, 4) === 'ftyp'
+  } finally {
+    file.close()
+  }
+}
+
 const isLength = (value: number): boolean => Number.isSafeInteger(value) && value > 0
 
 /** Fewer bytes than asked for at the end of the file. */

@@ -1,6 +1,6 @@
 import { execFileSync, spawnSync } from 'node:child_process'
 import { closeSync, existsSync, readFileSync } from 'node:fs'
-import { mkdir, mkdtemp, readdir, rm, truncate, utimes, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, mkdtemp, readdir, rm, truncate, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'esbuild'
@@ -31,6 +31,7 @@ beforeAll(async () => {
   vips('cast', 'noise.v', 'picture.png', 'uchar')
   for (const name of ['plain.jpg', 'picture.WEBP', 'picture.gif', 'picture.heic', 'odd [1].png'])
     vips('copy', 'picture.png', name)
+  await copyFile(at('picture.heic'), at('renamed.jpg'))
   vips('colourspace', 'picture.png', 'for print.jpg[strip]', 'cmyk')
   execFileSync('ffmpeg', ['-v', 'error', '-i', at('picture.png'), at('picture.bmp')])
   const plain = readFileSync(at('plain.jpg'))
@@ -76,6 +77,7 @@ test.each([
 
 test.each([
   ['picture.heic', [640, 360]],
+  ['renamed.jpg', [640, 360]],
   // Pages do not follow its note that it lies on its side.
   ['turned.webp', [360, 640]],
   // Nor does everybody see the same colours in it.

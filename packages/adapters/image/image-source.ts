@@ -7,7 +7,7 @@ import { fileExtension, IMAGE_EXTENSIONS } from '#contracts/material/file-extens
 import { isFileSilence } from '#contracts/material/file-silence.ts'
 import type { ImageSource, PreparedImage } from '#ports/image/image-sources.ts'
 import { assertReadable, lookAt } from '../files/media-files.ts'
-import { readImageHeaderDimensions } from './image-header-dimensions.ts'
+import { isPhonePhoto, readImageHeaderDimensions } from './image-header-dimensions.ts'
 import { MAX_DECODED_BYTES, type ImageThumbnailer } from './image-thumbnailer.ts'
 
 export interface ImageSourceOptions {
@@ -44,15 +44,19 @@ export function createImageSource({
     return file
   }
 
-  async function checkDecodedSize(path: string): Promise<void> {
-    const { width, height } = await readImageHeaderDimensions(path).catch((error: unknown) => {
+  /** Answers whether the picture needs no converting: many a photo of a phone was only renamed to ".jpg". */
+  async function checkDecodedSize(path: string): Promise<boolean> {
+    const size = await readImageHeaderDimensions(path).catch(async (error: unknown) => {
       if (isFileSilence(error)) throw error
+      if (await isPhonePhoto(path)) return undefined
       const details = { location: path, cause: errorMessage(error) }
       throw refuse('IMAGE_DECODE_CORRUPT', 'Не удалось прочитать размер изображения.', details, error)
     })
-    const decodedBytes = width * height * 4
+    if (!size) return false
+    const decodedBytes = size.width * size.height * 4
     if (decodedBytes > maxDecodedBytes)
       throw refuse('IMAGE_MEMORY_LIMIT', 'Изображению требуется слишком много памяти.', { decodedBytes })
+    return true
   }
 
   async function prepare(location: string): Promise<PreparedImage> {
@@ -62,8 +66,7 @@ export function createImageSource({
     const format = fileExtension(path)
     if (!isSupported(format))
       throw refuse('IMAGE_FORMAT_UNSUPPORTED', 'Формат изображения не поддерживается.', { extension: format && `.${format}` })
-    const normalize = isConverted(format)
-    if (!normalize) await checkDecodedSize(path)
+    const normalize = isConverted(format) || !(await checkDecodedSize(path))
     const { width, height, thumbnailUrl, converted } = await thumbnailer.prepare(path, { maxDecodedBytes, normalize })
     let runtimeLocation = converted?.runtimeLocation ?? path
     return Object.freeze({
