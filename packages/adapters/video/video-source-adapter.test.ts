@@ -75,8 +75,8 @@ test('what is no video is refused with its reason', async () => {
   await mkdir(join(folder, 'folder.mp4'))
   await copyFile(clip, join(folder, 'clip.mxf'))
   await writeFile(join(folder, 'text.mp4'), 'text')
-  // Both tell at once how long they are.
-  for (const [name, ...options] of [['half.mp4', '-movflags', '+faststart'], ['half.mkv']] as const) {
+  // All tell at once how long they are.
+  for (const [name, ...options] of [['half.mp4', '-movflags', '+faststart'], ['half.mov'], ['half.mkv']] as const) {
     await promisify(execFile)('ffmpeg', ['-v', 'error', '-i', clip, '-c', 'copy', ...options, join(folder, name)])
     await truncate(join(folder, name), (await stat(join(folder, name))).size >> 1)
   }
@@ -86,6 +86,7 @@ test('what is no video is refused with its reason', async () => {
     'missing.mp4': 'ENOENT',
     'text.mp4': 'VIDEO_PROCESS_FAILED',
     'half.mp4': 'VIDEO_FILE_INCOMPLETE',
+    'half.mov': 'VIDEO_FILE_INCOMPLETE',
     'half.mkv': 'VIDEO_FILE_INCOMPLETE',
     'sound.mp4': 'VIDEO_STREAM_MISSING',
   }

@@ -71,6 +71,8 @@ export function createVideoSourceAdapter({
     if (!EXTENSIONS.has(fileExtension(location)) || !(await lookAt(location)).isFile())
       throw codedError('VIDEO_UNSUPPORTED', 'Формат VIDEO не поддерживается.')
     await assertReadable(location)
+    // Phones write at the end of a film what it holds: while it is being copied no tool can read it.
+    if ((await missingPart(location)) > TOLERATED_LOSS) throw codedError('VIDEO_FILE_INCOMPLETE', 'Файл скопирован не полностью.')
     const video = await whileHeard(location, async (signal) => {
       const probed = readProbe(location, await probeMediaFile(location, { signal }))
       // Of a transport stream the copy plays.
@@ -83,7 +85,6 @@ export function createVideoSourceAdapter({
       return Object.freeze({ ...probed, frameCount, duration: duration || Math.max(end, counted * frameSeconds(frameRate)) })
     })
     if (video.width === 0 || video.height === 0) throw codedError('VIDEO_STREAM_MISSING', 'VIDEO не содержит видеопотока.')
-    if ((await missingPart(location)) > TOLERATED_LOSS) throw codedError('VIDEO_FILE_INCOMPLETE', 'Файл скопирован не полностью.')
     probes.set(location, { key, video })
     return video
   }
