@@ -33,7 +33,9 @@ export type Deck = StillDeck | LiveDeck | DeferredDeck
 /** Until a picture tells. */
 const FULL_HD = Object.freeze({ width: 1920, height: 1080 })
 
-const slideUrl = (materialId: string, slide: number): string => `lyr-pptx://frame/${encodeURIComponent(materialId)}/${slide}`
+/** Pages keep what they know by its address: the slides of a file that was saved anew need others. */
+const slideUrl = ({ id, session }: StillDeck, slide: number): string =>
+  `lyr-pptx://frame/${encodeURIComponent(id)}/${slide}/${encodeURIComponent(session)}`
 
 export function deferDeck({ id, positions = {}, metadata = {} }: Pick<Material, 'id' | 'positions' | 'metadata'>): DeferredDeck {
   const count = Number(metadata['slideCount']) || 1
@@ -54,7 +56,7 @@ export function viewOn(deck: Deck, surface: MaterialSurface): PptxFrameView {
   if (deck.mode === 'static') {
     const slide = shownPage(deck.sessions[surface])
     const { width, height } = deck.frameOf(slide) ?? FULL_HD
-    const url = slideUrl(deck.id, slide)
+    const url = slideUrl(deck, slide)
     return { thumbnailUrl: url, url, slide, slideCount: deck.pageCount, width, height }
   }
   const { slideCount, thumbnailUrl } =

@@ -7,6 +7,7 @@ import { createPresentationController } from './presentation-controller.ts'
 
 function desk(route: PresentationAnalysis['route'], liveShows?: Partial<LiveShows>) {
   const log: unknown[] = []
+  const file = { version: '1' }
   const document: Partial<PdfDocument> = {
     pageCount: 6,
     renderPage: async (page) => {
@@ -28,13 +29,14 @@ function desk(route: PresentationAnalysis['route'], liveShows?: Partial<LiveShow
         return document as PdfDocument
       },
     },
+    versionOf: async () => file.version,
     liveShows: () => liveShows as LiveShows | undefined,
   })
-  return { controller, log }
+  return { controller, log, file }
 }
 
 test('a simple deck stands as pictures until it is closed', async () => {
-  const { controller, log } = desk(PRESENTATION_ROUTES.still)
+  const { controller, log, file } = desk(PRESENTATION_ROUTES.still)
   await expect(controller.open('talk')).rejects.toThrow('PPTX_NOT_READY')
   expect(await controller.prepare('/a.pptx', { materialId: 'talk' })).toEqual({
     mode: 'static',
@@ -44,6 +46,9 @@ test('a simple deck stands as pictures until it is closed', async () => {
   expect(await controller.changeSlide('talk', 4)).toEqual({ slide: 4, mode: 'static', frame: { page: 4 } })
   await expect(controller.changeSlide('talk', 7)).rejects.toThrow('PDF_PAGE_MISSING')
   controller.retainPages?.('talk', [1, 4])
+  expect(await controller.printAnew?.('talk', '/a.pptx')).toBe(false)
+  file.version = '2'
+  expect(await controller.printAnew?.('talk', '/a.pptx')).toBe(true)
   await controller.close('talk')
   await controller.close('talk')
   await expect(controller.changeSlide('talk', 1)).rejects.toThrow('PPTX_NOT_READY')

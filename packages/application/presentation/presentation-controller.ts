@@ -10,6 +10,8 @@ export interface PresentationControllerOptions {
   readonly analyze: (location: string) => Promise<PresentationAnalysis>
   readonly printer: DeckPrinter
   readonly documents: PdfDocuments
+  /** Names one state of the file: saved anew it has another name. */
+  readonly versionOf: (location: string) => Promise<string>
   /** Nothing where no program can run a show. */
   readonly liveShows: () => LiveShows | undefined
 }
@@ -17,9 +19,17 @@ export interface PresentationControllerOptions {
 const WIDE_SCREEN = 16 / 9
 
 /** Opens slide shows the way each can be shown: printed once as still pictures, or run by a program. */
-export function createPresentationController({ analyze, printer, documents, liveShows }: PresentationControllerOptions) {
+export function createPresentationController({
+  analyze,
+  printer,
+  documents,
+  versionOf,
+  liveShows,
+}: PresentationControllerOptions) {
   /** The printed slides of each material whose deck is still. */
   const printed = new Map<string, PdfDocument>()
+  /** The files that they were printed from. */
+  const sources = new Map<string, { readonly location: string; readonly version: string }>()
 
   function liveShowOf(materialId: string): LiveShows {
     const shows = liveShows()
@@ -32,10 +42,12 @@ export function createPresentationController({ analyze, printer, documents, live
     materialId: string,
     { aspectRatio = WIDE_SCREEN, hiddenSlides }: PresentationAnalysis,
   ): Promise<StaticPresentationSession> {
+    const version = await versionOf(location)
     const document = await documents.open(await printer.print(location, { aspectRatio }))
     try {
       const frame = await document.renderPage(1)
       printed.set(materialId, document)
+      sources.set(materialId, { location, version })
       return { mode: 'static', frame, slideCount: document.pageCount, hiddenSlides }
     } catch (error) {
       await document.dispose()
@@ -55,6 +67,16 @@ export function createPresentationController({ analyze, printer, documents, live
       },
       async open(materialId) {
         return printed.has(materialId) ? { mode: 'static' } : liveShowOf(materialId).open(materialId)
+      },
+      async printAnew(materialId, location) {
+        const source = sources.get(materialId)
+        if (source?.location !== location) return false
+        // One that can't be looked at now has not changed.
+        if ((await versionOf(location).catch(() => source.version)) === source.version) return false
+        const { route, aspectRatio = WIDE_SCREEN } = await analyze(location)
+        if (route !== PRESENTATION_ROUTES.still) return false
+        await printer.print(location, { aspectRatio })
+        return true
       },
       isLiveSessionAvailable: (materialId) => liveShows()?.isAvailable(materialId) ?? false,
       readSlide: async (materialId) => (printed.has(materialId) ? null : ((await liveShows()?.readSlide(materialId)) ?? null)),
@@ -80,6 +102,7 @@ export function createPresentationController({ analyze, printer, documents, live
       async close(materialId) {
         const document = printed.get(materialId)
         printed.delete(materialId)
+        sources.delete(materialId)
         await document?.dispose()
         await liveShows()?.close(materialId)
         return true

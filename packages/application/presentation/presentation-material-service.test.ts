@@ -88,6 +88,21 @@ test.each([true, false])('whether a deck begins anew counts when its last slide 
   expect(service.isTurning(materialId, 'program')).toBe(loop)
 })
 
+test('a deck that was saved anew stands as it was until its new slides are printed, and goes on from where it is then', async () => {
+  const { decks, service, add, stage, refreshed } = desk()
+  const materialId = await add('/talk.pptx')
+  for (const on of ['previewMaterialId', 'programMaterialId'] as const) stage(materialId, on)
+  let print = (_isNew: boolean) => {}
+  decks.controller.printAnew = () => new Promise((resolve) => (print = resolve))
+  const former = await service.resolveSceneSource(materialId)
+  await service.changeSlide({ materialId, slide: 4, surface: 'program' })
+  print(true)
+  await vi.waitFor(() => expect(refreshed.at(-1)).toEqual([materialId, 'preview', 'cut']))
+  expect(await service.resolveSceneSource(materialId)).not.toEqual(former)
+  expect(service.snapshotPositions()[materialId]).toMatchObject({ program: 4, preview: 1 })
+  await vi.waitFor(() => expect(decks.sessions.size).toBe(1))
+})
+
 test('quick fingers count, also while the slides are still being drawn', async () => {
   const { service, add } = desk()
   const materialId = await add('/talk.pptx')
@@ -373,7 +388,7 @@ test('an opened project has every deck in its state: no program starts, and a da
   await vi.waitFor(() => expect(told('pptx.ready.v1')).toHaveLength(3))
   expect(told('pptx.ready.v1')).toMatchObject([
     { material: { id: 'live' }, deferred: true, frame: { slide: 4 } },
-    { material: { id: 'simple' }, frame: { slide: 4, url: 'lyr-pptx://frame/simple/4' } },
+    { material: { id: 'simple' }, frame: { slide: 4, url: expect.stringMatching('lyr-pptx://frame/simple/4/') } },
     { material: { id: 'live by now' }, deferred: true, frame: { slide: 4 } },
   ])
   expect(told('pptx.failed.v1')).toMatchObject([{ materialId: 'bad', error: { code: 'PPTX_PACKAGE_INVALID' } }])

@@ -109,6 +109,8 @@ export function createPresentationMaterialService({
   /** Protected slide shows that wait for the operator's answer, and how they are taken in. */
   const questions = new Map<string, { readonly material: Material; readonly accept: () => Promise<PptxReadyEvent> }>()
   const preparations = new Map<string, Preparation>()
+  /** Decks whose files are being looked at, and printed where they were saved anew. */
+  const followed = new Set<StillDeck>()
   let disposed = false
 
   const stillDeck = (deck: Deck | undefined): StillDeck | undefined => (deck?.mode === 'static' ? deck : undefined)
@@ -294,6 +296,31 @@ export function createPresentationMaterialService({
     return preparation.result
   }
 
+  /**
+   * Whoever puts a deck on Preview is to see its file as it is now. Printing takes its time: until then, and where it fails, the
+   * slides stand there that the deck has. On air the new ones come with the next turn, and one that turns by itself goes on.
+   */
+  async function followFile(deck: StillDeck): Promise<void> {
+    const { id, session, sessions: surfaces } = deck
+    const isTurning = () => Object.values(surfaces).some(({ playing }) => playing)
+    if (followed.has(deck) || isTurning()) return
+    followed.add(deck)
+    try {
+      if (!(await controller.printAnew?.(session, need(id).source.lastKnownPath ?? ''))) return
+      const next = stillDeck(await load({ ...need(id), positions: slidesOf(deck) }))
+      const material = next && loaded.get(id) === deck && !isTurning() && findMaterial(id)
+      if (material) {
+        library.adopt(material, next)
+        await showAgain(id, (surface) => !isLiveMaterialSurface(surface))
+      }
+      if (next) await sessions.end((material ? deck : next).session)
+    } catch (error) {
+      console.error('[LYR2 PPTX RENEWAL FAILED]', error)
+    } finally {
+      followed.delete(deck)
+    }
+  }
+
   async function importPresentation(payload: MaterialImportPayload): Promise<PptxReadyEvent | PptxMaterialEvent> {
     if (disposed) throw refuse('SERVICE_DISPOSED')
     const { location } = payload
@@ -325,13 +352,16 @@ export function createPresentationMaterialService({
     return accepted ? accept() : event
   }
 
-  /** A composition may lack something else, too: that keeps nothing back from the other stages. */
-  async function showAgain(materialId: string, surface: MaterialSurface): Promise<void> {
-    try {
-      await onMaterialChanged(materialId, surface, { transition: CUT })
-    } catch (error) {
-      console.error('[LYR2 PPTX RETURN FAILED]', error)
-    }
+  /** What stands on surfaces takes the deck anew, compositions too. One may lack something else: that keeps back no other. */
+  async function showAgain(materialId: string, isMeant: (surface: MaterialSurface) => boolean = () => true): Promise<void> {
+    const compositions = projectCoordinator.read((project) => compositionsUsing(project, [materialId]))
+    for (const id of [materialId, ...compositions])
+      for (const surface of surfacesOf(id).filter(isMeant))
+        try {
+          await onMaterialChanged(id, surface, { transition: CUT })
+        } catch (error) {
+          console.error('[LYR2 PPTX RETURN FAILED]', error)
+        }
   }
 
   async function openPresentation({ materialId, ahead = false }: Payload<'pptx.open.v1'>): Promise<PptxOpenedEvent> {
@@ -340,11 +370,8 @@ export function createPresentationMaterialService({
     const hadClosed = before?.mode === 'live' && lives.isClosed(before)
     if (before && before.mode !== 'deferred' && !hadClosed) await controller.open(before.session)
     else await prepare(material, before, ahead)
-    if (hadClosed) {
-      // What still shows the last picture of the former show takes the new one, compositions too.
-      const compositions = projectCoordinator.read((project) => compositionsUsing(project, [materialId]))
-      for (const id of [materialId, ...compositions]) for (const surface of surfacesOf(id)) await showAgain(id, surface)
-    }
+    // What still shows the last picture of the former show takes the new one.
+    if (hadClosed) await showAgain(materialId)
     const frame = viewOn(needShowable(materialId), 'preview')
     const event = { type: 'pptx.opened.v1', material: need(materialId), frame } as const
     publish(event)
@@ -432,6 +459,7 @@ export function createPresentationMaterialService({
     const material = findMaterial(materialId)
     if (!material) return null
     const deck = needShowable(materialId)
+    if (deck.mode === 'static' && surface === sourceSurface && !isLiveMaterialSurface(surface)) void followFile(deck)
     const presentation =
       deck.mode === 'live' ? await showLive(deck, material, surface, sourceSurface) : showStill(deck, material, sourceSurface)
     return Object.freeze({ materialId, kind: 'presentation', presentation: Object.freeze(presentation) })

@@ -40,6 +40,8 @@ export interface PresentationControllerPort {
    */
   controlPlayback(materialId: string, action: PlaybackAction, place?: Place): Promise<{ readonly slide?: number }>
   close(materialId: string): Promise<unknown>
+  /** Prints still slides whose file was saved anew since, for whoever prepares it next. Answers whether there are any. */
+  printAnew?(materialId: string, location: string): Promise<boolean>
   isLiveSessionAvailable?(materialId: string): boolean
   readSlide?(materialId: string): Promise<number | null>
   enterControl?(materialId: string): Promise<unknown>

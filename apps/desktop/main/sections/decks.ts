@@ -3,6 +3,7 @@ import { createOfficePrinter } from '#adapters/presentation/office-printer.ts'
 import { OFFICE_WORK_FOLDERS } from '#adapters/presentation/office-process.ts'
 import { createPrintedDecks } from '#adapters/presentation/printed-decks.ts'
 import { readPresentation } from '#adapters/presentation/read-presentation.ts'
+import { identifyFile } from '#adapters/video/file-identity.ts'
 import { createPresentationController } from '#application/presentation/presentation-controller.ts'
 import type { DeckPrinter } from '#ports/presentation/deck-printer.ts'
 import type { PresentationControllerPort } from '#ports/presentation/presentation-controller.ts'
@@ -28,6 +29,7 @@ function buildController(root: Root): void {
     analyze: readPresentation,
     printer: root.need('deckPrinter'),
     documents: root.need('pdfDocuments'),
+    versionOf: async (location) => (await identifyFile(location)).key,
     liveShows: () => root.find('liveShows'),
   })
   root.provide('presentationController', controller)
