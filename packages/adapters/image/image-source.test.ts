@@ -94,7 +94,9 @@ test.each([
 
 test('the fingerprint follows the time of the file', async () => {
   const before = await source.prepare(at('plain.jpg'))
+  expect(await before.isOutdated()).toBe(false)
   await utimes(at('plain.jpg'), 1, 1)
+  expect(await before.isOutdated()).toBe(true)
   expect((await source.prepare(at('plain.jpg'))).fingerprint).not.toBe(before.fingerprint)
 })
 

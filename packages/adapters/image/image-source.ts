@@ -69,6 +69,9 @@ export function createImageSource({
     const normalize = isConverted(format) || !(await checkDecodedSize(path))
     const { width, height, thumbnailUrl, converted } = await thumbnailer.prepare(path, { maxDecodedBytes, normalize })
     let runtimeLocation = converted?.runtimeLocation ?? path
+    let place = path
+    /** Unknown after a move: there the same file has another time. */
+    let savedAt: number | undefined = mtimeMs
     return Object.freeze({
       width,
       height,
@@ -79,8 +82,17 @@ export function createImageSource({
       get runtimeLocation() {
         return runtimeLocation
       },
-      relocate(place: string) {
-        if (!converted) runtimeLocation = resolve(place)
+      relocate(to: string) {
+        if (resolve(to) === place) return
+        place = resolve(to)
+        savedAt = undefined
+        if (!converted) runtimeLocation = place
+      },
+      async isOutdated() {
+        // A file that can't be looked at now has not changed.
+        const now = await lookAt(place).catch(() => ({ size: bytes, mtimeMs: savedAt }))
+        savedAt ??= now.mtimeMs
+        return now.size !== bytes || now.mtimeMs !== savedAt
       },
       async assertAvailable() {
         await checkFile(runtimeLocation).catch((error: unknown) => {

@@ -32,9 +32,9 @@ test('an imported picture stands in the project, can be shown, and leaves nothin
   const { material, frame } = await service.importImage({ location: '/photos/cat.gif' })
   expect(project().workspace.materials).toEqual([material])
   expect(material).toMatchObject({ name: 'cat.gif', source: { lastKnownPath: '/photos/cat.gif' }, settings: { fit: 'contain' } })
-  expect(frame.motionThumbnailUrl).toBe('lyr-image://frame/new%201?variant=motion-thumbnail')
+  expect(frame.motionThumbnailUrl).toMatch(/^lyr-image:..frame.new%201.*\?variant=motion-thumbnail$/)
   const source = await service.resolveSceneSource('new 1')
-  expect(source?.presentation).toMatchObject({ url: 'lyr-image://frame/new%201', width: 40 })
+  expect(source?.presentation).toMatchObject({ url: expect.stringMatching('lyr-image://frame/new%201/'), width: 40 })
   expect(service.getRuntimeLocation('new 1')).toBe('/photos/cat.gif')
   images.lost.add('/photos/cat.gif')
   await expect(service.resolveSceneSource('new 1')).rejects.toMatchObject({ code: 'IMAGE_FILE_UNAVAILABLE' })
@@ -47,6 +47,15 @@ test('an imported picture stands in the project, can be shown, and leaves nothin
   expect(told()).toEqual([['image.removed.v1', 'new 1']])
   expect([await service.resolveSceneSource('new 1'), images.alive.size]).toEqual([null, 0])
   await expect(service.removeImage({ materialId: 'new 1' })).rejects.toMatchObject({ code: 'IMAGE_MATERIAL_NOT_FOUND' })
+})
+
+test('a picture that was saved anew is prepared anew for whoever presses its card', async () => {
+  const { images, service } = desk()
+  const { material } = await service.importImage({ location: '/logo.jpg' })
+  await service.resolveSceneSource(material.id)
+  images.savedAnew.add('/logo.jpg')
+  await service.resolveSceneSource(material.id)
+  expect(images.prepared).toEqual(['/logo.jpg', '/logo.jpg'])
 })
 
 test('a picture that can not be read changes nothing and says so', async () => {

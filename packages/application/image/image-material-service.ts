@@ -4,10 +4,12 @@ import { imageUrl, type ImageCardFrame, type ImageEvent, type ImageReadyEvent } 
 import type { MaterialRemovedEvent } from '#contracts/material/material-event.ts'
 import type { MaterialImportPayload } from '#contracts/material/material-import.ts'
 import { DEFAULT_PICTURE_SETTINGS } from '#contracts/material/picture-settings.ts'
+import { isLiveMaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { Material } from '#contracts/project/project-document.ts'
-import type { SceneSource } from '#contracts/scene/scene-source.ts'
+import type { SceneSource, SceneSourceRequest } from '#contracts/scene/scene-source.ts'
 import { assertImageSourcePort } from '#ports/core/port-checks.ts'
 import type { ImageSource, PreparedImage } from '#ports/image/image-sources.ts'
+import { settlesWithin } from '../core/patiently.ts'
 import { createPublisher } from '../core/publisher.ts'
 import { createMaterialLibrary, type MaterialProject } from '../material/material-library.ts'
 
@@ -18,6 +20,9 @@ export interface ImageMaterialServiceOptions {
   /** Takes a material out of every scene and out of the project. */
   readonly removeMaterial?: (materialId: string) => Promise<unknown>
 }
+
+/** A picture that is there does not wait longer for a disk to say whether its file has changed. */
+const LOOK_MS = 250
 
 /** The single pictures of the open project. A picture looks the same wherever it is shown. */
 export function createImageMaterialService({
@@ -64,13 +69,31 @@ export function createImageMaterialService({
     return library.remove(materialId, removeMaterial)
   }
 
-  async function resolveSceneSource(materialId: string): Promise<SceneSource | null> {
+  /** Whoever puts a picture on Preview is to see its file as it is now, and its card with it. */
+  async function followFile(materialId: string): Promise<void> {
+    const image = library.loaded.get(materialId)
+    const place = library.find(materialId)?.source.lastKnownPath
+    if (!image || !place) return
+    const look = image.isOutdated()
+    if (!(await settlesWithin(look, LOOK_MS)) || !(await look)) return
+    // It may be half copied: until it can be read there is only the former one.
+    const next = await source.prepare(place).catch(() => undefined)
+    const material = library.loaded.get(materialId) === image && library.find(materialId)
+    if (next && material) library.adopt(material, next)
+    await (material ? next && image : next)?.dispose()
+  }
+
+  async function resolveSceneSource(
+    materialId: string,
+    { surface = 'preview', sourceSurface = surface }: SceneSourceRequest = {},
+  ): Promise<SceneSource | null> {
+    if (surface === sourceSurface && !isLiveMaterialSurface(surface)) await followFile(materialId)
     const image = library.loaded.get(materialId)
     if (!image) return null
     await image.assertAvailable()
     const settings = library.find(materialId)?.settings ?? {}
     const { width, height } = image
-    const presentation = Object.freeze({ kind: 'image', width, height, url: imageUrl(materialId), settings })
+    const presentation = Object.freeze({ kind: 'image', width, height, url: addressOf(materialId, image), settings })
     return Object.freeze({ materialId, kind: 'image', presentation })
   }
 
@@ -95,8 +118,12 @@ export function createImageMaterialService({
 
 export type ImageMaterialService = ReturnType<typeof createImageMaterialService>
 
-function cardFrame(materialId: string, { width, height, thumbnailUrl, format }: PreparedImage): ImageCardFrame {
-  const moving = format === 'gif' && { motionThumbnailUrl: `${imageUrl(materialId)}?variant=motion-thumbnail` }
+/** Pages keep a picture that they show by its address: one that was saved anew needs another. */
+const addressOf = (materialId: string, { fingerprint }: PreparedImage) => `${imageUrl(materialId)}/${fingerprint}`
+
+function cardFrame(materialId: string, image: PreparedImage): ImageCardFrame {
+  const { width, height, thumbnailUrl, format } = image
+  const moving = format === 'gif' && { motionThumbnailUrl: `${addressOf(materialId, image)}?variant=motion-thumbnail` }
   return { width, height, thumbnailUrl, ...moving }
 }
 

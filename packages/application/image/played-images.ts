@@ -24,6 +24,7 @@ export function createPlayedImages() {
   const alive = new Set<string>()
   const prepared: string[] = []
   const lost = new Set<string>()
+  const savedAnew = new Set<string>()
   const source: ImageSource = {
     async prepare(location) {
       prepared.push(location)
@@ -42,6 +43,7 @@ export function createPlayedImages() {
           return runtimeLocation
         },
         relocate: (place) => void (runtimeLocation = place),
+        isOutdated: async () => savedAnew.delete(location),
         async assertAvailable() {
           if (lost.has(runtimeLocation)) throw codedError('IMAGE_FILE_UNAVAILABLE', 'Файл изображения недоступен.')
         },
@@ -54,6 +56,7 @@ export function createPlayedImages() {
     prepared,
     /** Files that have gone since they were prepared. */
     lost,
+    savedAnew,
     /** What was prepared and not yet disposed. */
     alive,
     hold: (location: string) => void held.set(location, () => {}),

@@ -14,6 +14,8 @@ export interface PreparedImage {
   readonly runtimeLocation: string
   /** The picture's file lies somewhere else now. */
   relocate(location: string): void
+  /** Whether somebody has saved its file anew since. */
+  isOutdated(): Promise<boolean>
   /** Fails when that file has gone meanwhile. */
   assertAvailable(): Promise<void>
   /** Removes the converted copy, if there is one. May be called twice. */

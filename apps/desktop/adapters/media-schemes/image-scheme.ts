@@ -26,9 +26,9 @@ export interface ImageFolderSchemeLookups extends PictureVariants {
   readonly getRuntimeLocation: (materialId: string, surface: string, index: number) => Maybe<string>
 }
 
-/** "lyr-image://frame/<material>": the picture of an image material. */
+/** "lyr-image://frame/<material>": the picture of an image material. What follows only tells its versions apart. */
 export const imageScheme = ({ getRuntimeLocation, ...variants }: ImageSchemeLookups): SchemeHandler =>
-  pictureScheme(variants, (path) => getRuntimeLocation(decodeURIComponent(path)))
+  pictureScheme(variants, (path) => getRuntimeLocation(decodeURIComponent(path.split('/')[0] ?? '')))
 
 /** "lyr-image-folder://frame/<material>/<surface>/<index>": one picture of a folder, as that surface shows it. */
 export const imageFolderScheme = ({ getRuntimeLocation, ...variants }: ImageFolderSchemeLookups): SchemeHandler =>
