@@ -9,6 +9,7 @@
 #include <cstring>
 #include <limits>
 #include <stdexcept>
+#include <string_view>
 
 #include "pool/clock.h"
 
@@ -55,6 +56,18 @@ xcb_cursor_t makeEmptyCursor(xcb_connection_t* connection, xcb_window_t root) {
   return cursor;
 }
 
+/**
+ * Some compositors leave a window that fills a display to itself, and then paint no other display either: the operator's desk would
+ * stand still while he is on air.
+ */
+void keepComposited(xcb_connection_t* connection, xcb_window_t window) {
+  constexpr std::string_view kName = "_NET_WM_BYPASS_COMPOSITOR";
+  const Answer<xcb_intern_atom_reply_t> hint(
+      xcb_intern_atom_reply(connection, xcb_intern_atom(connection, 0, uint16_t(kName.size()), kName.data()), nullptr));
+  const uint32_t never = 2;
+  if (hint) xcb_change_property(connection, XCB_PROP_MODE_REPLACE, window, hint->atom, XCB_ATOM_CARDINAL, 32, 1, &never);
+}
+
 [[noreturn]] void fail(xcb_connection_t* connection, const char* why) {
   xcb_disconnect(connection);
   throw std::runtime_error(why);
@@ -87,6 +100,7 @@ ProgramScreen::ProgramScreen(const std::string& display) {
   xcb_create_window(connection_, XCB_COPY_FROM_PARENT, window_, root_->root, 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT,
                     root_->root_visual, XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT | XCB_CW_EVENT_MASK | XCB_CW_CURSOR, values);
   xcb_free_cursor(connection_, pointer);
+  keepComposited(connection_, window_);
   context_ = xcb_generate_id(connection_);
   xcb_create_gc(connection_, context_, window_, 0, nullptr);
   if (present->present) {
