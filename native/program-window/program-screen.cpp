@@ -101,6 +101,9 @@ ProgramScreen::ProgramScreen(const std::string& display) {
                     root_->root_visual, XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT | XCB_CW_EVENT_MASK | XCB_CW_CURSOR, values);
   xcb_free_cursor(connection_, pointer);
   keepComposited(connection_, window_);
+  // Under a compositor no window hears that another one covers it, but everybody may hear of windows that open.
+  const uint32_t openings = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
+  xcb_change_window_attributes(connection_, root_->root, XCB_CW_EVENT_MASK, &openings);
   context_ = xcb_generate_id(connection_);
   xcb_create_gc(connection_, context_, window_, 0, nullptr);
   if (present->present) {
@@ -303,10 +306,15 @@ void ProgramScreen::hear(const xcb_generic_event_t& event) {
   } else if (type == XCB_VISIBILITY_NOTIFY) {
     const auto& change = reinterpret_cast<const xcb_visibility_notify_event_t&>(event);
     if (change.state != XCB_VISIBILITY_UNOBSCURED) covered_ = true;
+  } else if (type == XCB_MAP_NOTIFY) {
+    // One that opens doesn't contend for the top. Without a program it may be the next one's window.
+    if (reinterpret_cast<const xcb_map_notify_event_t&>(event).window == window_ || isBlack_) return;
+    covered_ = true;
+    raisedAt_ = 0;
   } else if (type == XCB_EXPOSE) {
     uncovered_ = true;
   } else if (type == XCB_DESTROY_NOTIFY) {
-    destroyed_ = true;
+    if (reinterpret_cast<const xcb_destroy_notify_event_t&>(event).window == window_) destroyed_ = true;
   }
 }
 

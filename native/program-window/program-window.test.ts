@@ -1,5 +1,7 @@
 import { spawn } from 'node:child_process'
 import { expect, test } from 'vitest'
+import { connectX, findExtension, words } from '#platform/x11/x-connection.ts'
+import { openColourWindow } from '../../tests/colour-window.ts'
 import { takeControl } from '../../tests/screen.ts'
 import { loadFrameRelay } from '../frame-relay/index.ts'
 import { loadOutputView } from '../output-view/index.ts'
@@ -114,6 +116,34 @@ test('leaves what stands there until it has a picture of its own', async () => {
     relay.dispose()
     for (const window of [former, next]) window.close()
     for (const still of [red, green]) still.release()
+    await screen.dispose()
+  }
+})
+
+test('stays above what opens over it, also where a compositor draws the screen', async () => {
+  const screen = await startServer()
+  const x = await connectX(screen.display)
+  const { opcode = 0 } = (await findExtension(x, 'Composite')) ?? {}
+  const REDIRECT_SUBWINDOWS = 2
+  x.send(opcode, REDIRECT_SUBWINDOWS, words(x.root, 0))
+  const menu = await openColourWindow(screen.display, { title: 'Menu', colour: 0xff0000, place: [0, 0, 640, 360] })
+  const window = openScreenWindow(screen.display)
+  const green = await whole([0, 255, 0, 255])
+  const colour = () => screen.colors([[300, 200]]).then(([seen]) => seen)
+  try {
+    window.show(green.handle, { transform: { fit: 'stretch' }, framesPerSecond: 60 })
+    window.place({ x: 0, y: 0, ...SIZE })
+    await expect.poll(colour).toBe('00ff00')
+    const id = String(menu.id)
+    // As menus and switchers open: past the window manager.
+    await screen.tool('windowunmap', '--sync', id, 'set_window', '--overrideredirect', '1', id)
+    await screen.tool('windowraise', id, 'windowmap', '--sync', id)
+    await expect.poll(colour).toBe('00ff00')
+  } finally {
+    menu.close()
+    window.close()
+    green.release()
+    x.close()
     await screen.dispose()
   }
 })
