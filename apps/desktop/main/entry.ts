@@ -13,6 +13,9 @@ import { runStudio } from './studio.ts'
 // Built to build/main/entry.js.
 const applicationFolder = dirname(dirname(dirname(fileURLToPath(import.meta.url))))
 
+// Many systems keep /tmp in memory, and among the studio's temporary files are copies of whole films.
+process.env['TMPDIR'] ??= '/var/tmp'
+
 const defaultUserData = () => join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'lyr-studio')
 
 async function start(options: StudioOptions): Promise<void> {
