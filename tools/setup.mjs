@@ -69,6 +69,8 @@ const BUILD_PACKAGES = {
   cmake: ['cmake'],
   'libnode-dev': NODE_HEADERS.map((folder) => join(folder, 'node_api.h')),
   'libmpv-dev': ['/usr/include/mpv/client.h'],
+  // The one before wants this or its twin, which would remove the JACK that the machine plays with.
+  'libjack-jackd2-dev': ['/usr/include/jack/jack.h'],
   'libasound2-dev': ['/usr/include/alsa/pcm_external.h'],
   'libpulse-dev': ['/usr/include/pulse/pulseaudio.h'],
   'libpng-dev': ['/usr/include/png.h'],
@@ -87,7 +89,8 @@ const TEST_PACKAGES = {
   'x11-xserver-utils': ['xrandr'],
   openbox: ['openbox'],
   xdotool: ['xdotool'],
-  pulseaudio: ['pulseaudio'],
+  // Tests with sound bring a server of their own. It can't be installed beside PipeWire's: GNOME would be removed with that.
+  pulseaudio: ['pulseaudio', '/usr/share/doc/pipewire-alsa'],
   'gnome-keyring': ['gnome-keyring-daemon'],
   dbus: ['dbus-run-session'],
   // Certificates of servers that are not what they claim to be.
