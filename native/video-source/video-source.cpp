@@ -184,6 +184,8 @@ void VideoSource::load(const VideoInput& input) {
     values[i].u.string = const_cast<char*>(options[i].second.c_str());
   }
   mpv_node_list optionList{int(count), values, names};
+  // Named, for their order differs between versions of the player.
+  const char* parts[] = {"name", "url", "flags", "options"};
   const char* words[] = {"loadfile", address.c_str(), "replace"};
   mpv_node command[4];
   for (int i = 0; i < 3; ++i) {
@@ -192,9 +194,9 @@ void VideoSource::load(const VideoInput& input) {
   }
   command[3].format = MPV_FORMAT_NODE_MAP;
   command[3].u.list = &optionList;
-  mpv_node_list commandList{4, command, nullptr};
+  mpv_node_list commandList{4, command, const_cast<char**>(parts)};
   mpv_node whole;
-  whole.format = MPV_FORMAT_NODE_ARRAY;
+  whole.format = MPV_FORMAT_NODE_MAP;
   whole.u.list = &commandList;
 
   std::lock_guard guard(lock_);
