@@ -24,7 +24,8 @@ const within = (width: number, height: number) => `scale=min(${width}\\,${height
 export function renderPoster(run: RunMediaTool, path: string, { signal }: ThumbnailOptions = {}): Promise<string> {
   return withTemporaryFolder(THUMBNAIL_WORK_FOLDERS, async (folder) => {
     const poster = join(folder, 'poster.jpg')
-    const picture = ['-frames:v', '1', '-vf', within(480, 270), '-q:v', '3', '-an']
+    // Newer tools refuse to write the narrow colours of films into a JPEG file.
+    const picture = ['-frames:v', '1', '-vf', within(480, 270), '-pix_fmt', 'yuvj420p', '-q:v', '3', '-an']
     async function render(...input: string[]): Promise<Buffer> {
       await run('ffmpeg', ['-nostdin', '-v', 'error', ...input, ...picture, '-y', poster], { signal, timeoutMs: 15_000 })
       return readFile(poster)
