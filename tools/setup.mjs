@@ -91,6 +91,11 @@ const TEST_PACKAGES = {
   xdotool: ['xdotool'],
   // Tests with sound bring a server of their own. It can't be installed beside PipeWire's: GNOME would be removed with that.
   pulseaudio: ['pulseaudio', '/usr/share/doc/pipewire-alsa'],
+  // Writes photos as phones do. Older systems have it within the library.
+  'libheif-plugin-x265': [
+    '/usr/lib/x86_64-linux-gnu/libheif/plugins/libheif-x265.so',
+    () => !answers('apt-cache', 'show', 'libheif-plugin-x265'),
+  ],
   'gnome-keyring': ['gnome-keyring-daemon'],
   dbus: ['dbus-run-session'],
   // Certificates of servers that are not what they claim to be.
@@ -99,7 +104,9 @@ const TEST_PACKAGES = {
 
 function there(probe) {
   if (typeof probe === 'function') return Boolean(probe())
-  const places = probe.startsWith('/') ? [probe] : (process.env.PATH ?? '').split(delimiter).map((folder) => join(folder, probe))
+  // What comes as a snap can't reach the studio's folders.
+  const folders = (process.env.PATH ?? '').split(delimiter).filter((folder) => !folder.startsWith('/snap/'))
+  const places = probe.startsWith('/') ? [probe] : folders.map((folder) => join(folder, probe))
   return places.some((place) => {
     try {
       accessSync(place, probe.startsWith('/') ? constants.R_OK : constants.X_OK)
@@ -144,8 +151,12 @@ function installSystemPackages(names) {
 
 function installNeeded(packages) {
   const missing = missingOf(packages)
-  if (missing.length > 0 && !installSystemPackages(missing))
-    giveUp(`The studio needs these programs and libraries. As root, run:\n  ${byHand(missing)}`)
+  if (missing.length === 0 || installSystemPackages(missing)) return
+  // Ubuntu has Chromium only as a snap.
+  const browser = missing.includes('chromium')
+    ? '\nWhere there is no "chromium", first install Google Chrome from https://www.google.com/chrome'
+    : ''
+  giveUp(`The studio needs these programs and libraries. As root, run:\n  ${byHand(missing)}${browser}`)
 }
 
 /** Tries once: a show on a machine without a network must not wait at every start for what can't come. */

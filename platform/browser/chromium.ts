@@ -5,7 +5,8 @@ import { codedError } from '#contracts/core/coded-error.ts'
 /** The oldest Chromium whose pages, windows and screens behave as the studio needs. */
 const OLDEST_VERSION = 140
 
-const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
+// On Ubuntu the last one only starts a snap.
+const NAMES = ['chromium', 'google-chrome-stable', 'google-chrome', 'chromium-browser']
 
 function runnable(path: string): boolean {
   try {
@@ -20,7 +21,8 @@ function runnable(path: string): boolean {
 const DEBIAN_PROGRAM = '/usr/lib/chromium/chromium'
 
 export function findChromium(searchPath = process.env['PATH'] ?? '', known = DEBIAN_PROGRAM): string {
-  const folders = searchPath.split(delimiter).filter((folder) => folder !== '')
+  // A browser that comes as a snap can't reach the studio's folders.
+  const folders = searchPath.split(delimiter).filter((folder) => folder !== '' && !folder.startsWith('/snap/'))
   const candidates = [known, ...NAMES.flatMap((name) => folders.map((folder) => join(folder, name)))]
   const found = candidates.find(runnable)
   if (found === undefined) {
