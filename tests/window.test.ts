@@ -3,7 +3,7 @@ import { mkdir, readdir, readFile, readlink, rm, writeFile } from 'node:fs/promi
 import { createServer } from 'node:net'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { openDisplayEye } from './display-eye.ts'
 import { listeningAddresses } from './listening-addresses.ts'
 import { startScreen, type Screen } from './screen.ts'
@@ -134,7 +134,8 @@ test('hears nobody but this machine, and no debugger unless it was asked to', as
   const studio = await runStudio()
   const browser = await browserOf(studio.folder)
   await until(async () => (await processesOf(studio.folder)).some(({ command }) => command.includes('--type=renderer')))
-  expect(await listeningAddresses([browser.id])).toEqual([])
+  // For a moment it has a socket of its own, with which it looks whether there is a network.
+  await vi.waitFor(async () => expect(await listeningAddresses([browser.id])).toEqual([]))
   const own = await listeningAddresses([studio.process.pid!])
   expect(own).toEqual([expect.stringMatching(/^tcp 0100007F:/)])
   studio.process.kill()
