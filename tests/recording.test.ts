@@ -36,6 +36,9 @@ const command = (type: string) =>
 const filesOf = async (end: string) => (await readdir(recordings)).filter((name) => name.endsWith(end))
 const sizeOf = (name: string) => statSync(join(recordings, name), { throwIfNoEntry: false })?.size
 
+/** What the sound of a fiftieth of a second takes as it is written. */
+const SHORTEST_SOUND = 960 * 8
+
 /** How many frames a file really has, and how long its picture lasts: the sound goes on until the last of it has arrived. */
 function measure(name: string) {
   const fields = ['-count_frames', '-select_streams', 'v', '-show_entries', 'stream=nb_read_frames:packet=pts_time']
@@ -113,8 +116,8 @@ test("a recording that ended with the operator's page goes on in another file wh
   const added = await until(
     async () => {
       const names = (await filesOf('.mkv')).filter((name) => !before.includes(name))
-      // One that was cut off as it began stays, and is empty.
-      const made = names.filter((name) => !name.startsWith('.') || sizeOf(name) !== 0)
+      // One that was cut off before its first sound stays for the recovery.
+      const made = names.filter((name) => !name.startsWith('.') || (sizeOf(name) ?? SHORTEST_SOUND) >= SHORTEST_SOUND)
       return made.some((name) => name.startsWith('.')) ? undefined : made.toSorted()
     },
     { what: 'The end of every file' },

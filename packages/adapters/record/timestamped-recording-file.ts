@@ -124,6 +124,10 @@ async function freeBytes(folder: string): Promise<number> {
   return blocks > 0 ? bavail * bsize : Infinity
 }
 
+/** Words for whoever has to hear that nothing is lost. */
+const UNFINISHED =
+  'Файл записи не удалось завершить. Записанное сохранено: студия предложит восстановить его при следующем запуске.'
+
 const isDenied = hasCode('EACCES', 'EPERM')
 
 /** Where a drive would be mounted, only the system may make folders: a missing one there means a missing drive. */
@@ -146,13 +150,11 @@ async function openNewFile(path: string): Promise<FileHandle> {
   }
 }
 
-/** The tool's own words speak of videos that are imported; whoever records has to hear that nothing is lost. */
+/** The tool's own words speak of videos that are imported. */
 function unfinished(cause: unknown): unknown {
   const code = errorCode(cause) ?? ''
   if (!/^VIDEO_PROCESS_(?:FAILED|TIMEOUT)$/.test(code) || isDiskFull(cause)) return explain(cause)
-  const message =
-    'Файл записи не удалось завершить. Записанное сохранено: студия предложит восстановить его при следующем запуске.'
-  return codedError(code, message, { cause })
+  return codedError(code, UNFINISHED, { cause })
 }
 
 /**
@@ -314,7 +316,8 @@ export async function createTimestampedRecordingFile({
     await seal()
     const { videoPackets, audioPackets, lastVideoTimestampUs, lastAudioTimestampUs } = muxer.diagnostics()
     if (videoPackets === 0) throw new Error('RECORD_VIDEO_MISSING')
-    if (audioPackets === 0) throw new Error('RECORD_AUDIO_MISSING')
+    // Sound comes a little later than the picture: what is cut off before it stays for the recovery.
+    if (audioPackets === 0) throw codedError('RECORD_AUDIO_MISSING', UNFINISHED)
     if (endTimestampUs !== null && !(Number.isSafeInteger(endTimestampUs) && endTimestampUs > epochUs))
       throw new Error('RECORD_SEGMENT_BOUNDARY_INVALID')
     const seconds = endTimestampUs === null ? undefined : (endTimestampUs - epochUs) / 1_000_000
