@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, readlink, rm, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:net'
@@ -238,6 +239,15 @@ describe('on a screen', () => {
       media: { device_id_salt: 'salt' },
       translate: { enabled: false },
     })
+  })
+
+  test("a desktop knows the studio's name and sign by the class of its window", async () => {
+    const write = "import('./tools/desktop-entry.mjs').then(({ writeDesktopEntry }) => writeDesktopEntry())"
+    execFileSync(process.execPath, ['-e', write], { env: { ...process.env, XDG_DATA_HOME: folder } })
+    const entry = await readFile(join(folder, 'applications/lyr-studio.desktop'), 'utf8')
+    const field = (name: string) => new RegExp(`^${name}=(.*)$`, 'm').exec(entry)?.[1] ?? ''
+    expect(existsSync(field('Icon'))).toBe(true)
+    expect(await screen.tool('search', '--class', `^${field('StartupWMClass')}$`)).toContain(await screen.tool('getactivewindow'))
   })
 
   test('every way out asks first, and a refusal leaves the page as it was', async () => {

@@ -6,6 +6,7 @@ import type { Protocol } from 'devtools-protocol'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import type { Rectangle } from '../shell.ts'
 import { endProcessesWith } from '../processes/process-table.ts'
+import { DESK_CLASS } from '../windows/desk-class.ts'
 import { DESK_COLOR } from '../windows/desk-color.ts'
 import { requireRecentChromium } from './chromium.ts'
 import { connectProtocol, type ProtocolConnection, type ProtocolSession } from './protocol.ts'
@@ -183,7 +184,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
     ...FULL_RATE_SWITCHES,
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     // Only there can a window be placed to the pixel; a Wayland desk offers it through XWayland.
-    headless ? '--headless=new' : '--ozone-platform=x11',
+    ...(headless ? ['--headless=new'] : ['--ozone-platform=x11', `--class=${DESK_CLASS}`]),
     ...options.switches,
   ]
   const environment = {

@@ -1,5 +1,6 @@
 import { setTimeout } from 'node:timers/promises'
 import type { Rectangle } from '../shell.ts'
+import { DESK_CLASS } from '../windows/desk-class.ts'
 import { AS_TOOL, windowManagerOf } from './tell-window-manager.ts'
 import { connectX, words } from './x-connection.ts'
 import { createXProperties } from './x-properties.ts'
@@ -56,7 +57,7 @@ export interface XBoxOptions {
   readonly display: string
   readonly scaleFactor: number
   readonly title: string
-  /** By what the desktop groups windows. */
+  /** Tells these windows from the studio's own, with which the desktop groups them. */
   readonly className: string
   /** Of the content, as all lengths here in the browser's units. */
   readonly size: { readonly width: number; readonly height: number }
@@ -243,7 +244,7 @@ export async function openXBox(options: XBoxOptions) {
   }
 
   async function describe(window: number): Promise<void> {
-    await writeText(window, 'WM_CLASS', `${options.className}\0${options.className}\0`, 'STRING')
+    await writeText(window, 'WM_CLASS', `${DESK_CLASS}\0${options.className}\0`, 'STRING')
     await writeNumbers(window, '_NET_WM_PID', 'CARDINAL', [process.pid])
   }
 
