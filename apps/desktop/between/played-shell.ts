@@ -58,6 +58,7 @@ export function createPlayedShell(delay: () => number, fork: () => UtilityProces
       page: page as Page,
       on: notices.on as StudioWindow['on'],
       bounds: () => SCREEN,
+      mediaSourceId: () => '',
       isVisible: () => true,
       isDestroyed: () => isDestroyed,
       destroy() {
@@ -97,7 +98,7 @@ export function createPlayedShell(delay: () => number, fork: () => UtilityProces
 
   const shell: Partial<Shell> = {
     capabilities: CAPABILITIES,
-    application: { folder: (name: string) => `/${name}` } as Shell['application'],
+    application: { folder: (name: string) => `/${name}`, processIds: () => [] as readonly number[] } as Shell['application'],
     channels: {
       handle(channel, handler) {
         handlers.set(channel, handler)

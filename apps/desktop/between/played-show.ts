@@ -5,6 +5,7 @@ import { isPreviewMaterialSurface, type MaterialSurface } from '#contracts/prese
 import type { MaterialPresentation, ScenePresentation } from '#contracts/scene/scene-source.ts'
 import { createProjectCommand, type NewProjectCommand } from '#contracts/project/project-command.ts'
 import { asItStands } from '../main/playbacks.ts'
+import type { Root } from '../main/root.ts'
 import { createPlayedDesk } from './played-desk.ts'
 import { createPlayedStages, type Desk } from './played-stages.ts'
 import { createPace, settled } from './sequences.ts'
@@ -46,6 +47,17 @@ export function pageOf(shown: Shown | null): number | undefined {
 /** What is seen of a material, down through all compositions. */
 export const partsOf = (shown: Shown | null): readonly Shown[] =>
   shown?.layers?.flatMap(({ materialId, presentation }) => partsOf({ ...presentation, materialId })) ?? (shown ? [shown] : [])
+
+/** What the scenes say that stands there, as far as it has come by now. */
+export function shownOn(root: Root, surface: MaterialSurface): Shown | null {
+  const directionId = surfaceDirection(surface)
+  const isPreview = isPreviewMaterialSurface(surface)
+  const stream = root.need('streamScene').outputSnapshot()
+  const [mode, own] = isPreview ? [stream.previewMode, stream.previewPresentation] : [stream.liveMode, stream.livePresentation]
+  const streamed = mode === 'custom' ? own : null
+  const shown = directionId ? root.need('directionScenes').presentation(directionId, isPreview ? 'preview' : 'program') : streamed
+  return asItStands(root, shown as ScenePresentation | null, surface)
+}
 
 /** A studio with an operator before it, whose project has a material of every kind. */
 export async function openPlayedShow() {
@@ -96,19 +108,6 @@ export async function openPlayedShow() {
     return layer?.visible ? layer.text : null
   }
 
-  /** What the scenes say that stands there, as far as it has come by now. */
-  function shownOn(surface: MaterialSurface): Shown | null {
-    const directionId = surfaceDirection(surface)
-    const isPreview = isPreviewMaterialSurface(surface)
-    const stream = root.need('streamScene').outputSnapshot()
-    const [mode, own] = isPreview ? [stream.previewMode, stream.previewPresentation] : [stream.liveMode, stream.livePresentation]
-    const streamed = mode === 'custom' ? own : null
-    const shown = directionId
-      ? root.need('directionScenes').presentation(directionId, isPreview ? 'preview' : 'program')
-      : streamed
-    return asItStands(root, shown as ScenePresentation | null, surface)
-  }
-
   /** What the audience has; nothing for what only the operator sees. */
   const pictureOn = (surface: MaterialSurface): Shown | null | undefined =>
     screens.get(surface === 'program' ? 'main' : surface)?.picture()
@@ -141,7 +140,7 @@ export async function openPlayedShow() {
     write,
     readOver,
     compose,
-    shownOn,
+    shownOn: (surface: MaterialSurface) => shownOn(root, surface),
     pictureOn,
     nameOf: (id: unknown) => names.get(String(id)) ?? 'nothing',
     intervalOf: (id: unknown) =>

@@ -37,7 +37,8 @@ export function createPace() {
   }
 }
 
-export const sequenceOf = <Step>(step: fc.Arbitrary<Step>) => fc.noBias(fc.array(step, { maxLength: 40, size: 'max' }))
+export const sequenceOf = <Step>(step: fc.Arbitrary<Step>, maxLength = 40) =>
+  fc.noBias(fc.array(step, { maxLength, size: 'max' }))
 
 const MINUTES = Number(process.env['BETWEEN_MINUTES'] ?? 0)
 /** Whoever tests a change waits no longer for it, also on a busy machine. */
