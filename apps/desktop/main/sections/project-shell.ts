@@ -8,6 +8,7 @@ import { ownField } from '#contracts/core/shape.ts'
 import { toText } from '#contracts/core/to-text.ts'
 import type { MaterialSelection } from '#contracts/material/material-selection.ts'
 import { createStudioFileDialogs, type StudioFileDialogs } from '../../adapters/project-shell/file-dialogs.ts'
+import { createImportsUnderWay } from '../../adapters/project-shell/imports-under-way.ts'
 import { createSerialQueue, type SerialQueue } from '#application/core/serial-queue.ts'
 import type { Unsubscribe } from '#platform/shell.ts'
 import type { MainSection, Root } from '../root.ts'
@@ -115,10 +116,16 @@ function withoutProject(news: unknown): unknown {
 function installShellChannels(root: Root): void {
   contributeProject(root)
   const channels = root.need('operatorChannels')
+  const imports = createImportsUnderWay(root.need('projectCoordinator').sessionToken)
   const registrations = [
+    root.need('operatorWindow').page.on('render-process-gone', imports.leave),
     ...root
       .contributions('shellRequests')
-      .map(({ channel, run }) => channels.handleCommand(channel, async (...args) => withoutProject(await run(...args)))),
+      .map(({ channel, run }) =>
+        channels.handleCommand(channel, async (...args) =>
+          withoutProject(await imports.answer(args[0], async () => run(...args))),
+        ),
+      ),
     ...root.contributions('shellEvents').map(({ channel, source }) =>
       channels.forward(channel, {
         subscribe: (listener) => source.subscribe((event) => listener(withoutProject(event))),

@@ -2,19 +2,22 @@ import { createShutdownSequence } from '#application/core/shutdown-sequence.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import { PAGE_SHUTDOWN_STEPS } from '../page-plan.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
-import type { ProjectShellSnapshot } from '../project/project-shell-read-model.ts'
 import { cancelStudioDialogs } from '../toolkit/studio-dialog.ts'
 import { createEndingCover } from '../window/ending-cover.ts'
 
 declare module '../page-root.ts' {
   interface PageServices {
-    /** Set once the main process asked this page to prepare for its end. */
-    closing: { requested: boolean }
+    closing: {
+      /** Set once the main process asked this page to prepare for its end. */
+      requested: boolean
+      /** Called as soon as the page knows what would be lost. */
+      readonly catchUp: () => void
+    }
   }
   interface PageRegistries {
     /**
      * Takes up what `keepUnfinished` was given under this name before the page or the whole studio ended too soon. Where only the
-     * page has ended, the main process has gone on with what it was asked for.
+     * page has ended, the main process has gone on with what it was asked for, and answers whoever asks for it again.
      */
     unfinishedWork: {
       readonly part: string
@@ -27,18 +30,11 @@ interface CloseRequest {
   readonly token: string
 }
 
-async function until(root: PageRoot, isSo: (project: ProjectShellSnapshot) => boolean): Promise<void> {
-  const { subscribe } = root.need('projectReadModel')
-  let stop = () => {}
-  await new Promise<void>((resolve) => {
-    stop = subscribe((project) => isSo(project) && resolve())
-  })
-  stop()
-}
-
 function installClosing(root: PageRoot): void {
   const { lifecycle } = root.bridge
-  const closing = root.provide('closing', { requested: false })
+  let catchUp = () => {}
+  const caughtUp = new Promise<void>((resolve) => (catchUp = resolve))
+  const closing = root.provide('closing', { requested: false, catchUp })
   const sequence = createShutdownSequence({
     steps: PAGE_SHUTDOWN_STEPS.map((name) => ({ name, run: () => root.runShutdown(name) })),
     onError: (error, failure) => console.error('[LYR2 RENDERER SHUTDOWN FAILED]', failure, error),
@@ -48,8 +44,8 @@ function installClosing(root: PageRoot): void {
 
   async function decide({ token }: CloseRequest): Promise<void> {
     let approved = false
-    // A page that has only just come, or come back, has yet to hear what would be lost.
-    await until(root, ({ projectId }) => projectId !== null)
+    // A page that has only just come, or come back, has yet to hear of its project and of what it was still adding.
+    await caughtUp
     try {
       approved = await root
         .need('projectShell')
@@ -81,7 +77,14 @@ function installClosing(root: PageRoot): void {
 }
 
 /** Unsaved work of the last run is open already while its sources are still on their way back. */
-const untilRestored = (root: PageRoot) => until(root, ({ runtimeStatus }) => runtimeStatus !== 'restoring')
+async function untilRestored(root: PageRoot): Promise<void> {
+  const { subscribe } = root.need('projectReadModel')
+  let stop = () => {}
+  await new Promise<void>((resolve) => {
+    stop = subscribe(({ runtimeStatus }) => runtimeStatus !== 'restoring' && resolve())
+  })
+  stop()
+}
 
 async function resumeUnfinished(root: PageRoot, onlyPage: boolean): Promise<void> {
   const kept: unknown = await root.bridge.lifecycle.unfinishedWork()
@@ -111,6 +114,7 @@ export const lifecycleSection: PageSection = {
       const { isReturn = false } = await root.bridge.lifecycle.rendererReady<{ readonly isReturn?: boolean }>()
       void root.need('projectShell').announceOpening(untilRestored(root))
       await resumeUnfinished(root, isReturn)
+      root.need('closing').catchUp()
     },
     85(root) {
       if (!root.need('closing').requested) root.document.body.inert = false
