@@ -1,5 +1,6 @@
 import { createProjectPathResolver } from '#adapters/project/project-path-resolver.ts'
 import { createPlayedDecks } from '#application/presentation/played-decks.ts'
+import type { UnsavedWork } from '#application/project/project-application-service.ts'
 import { createRecentProjectsService } from '#application/project/recent-projects.ts'
 import { createPlayedCompositor } from '#application/scene/played-studio.ts'
 import { createPlayedDecoders } from '#application/video/played-decoders.ts'
@@ -91,6 +92,12 @@ function createScreen(lag: () => Promise<unknown>) {
   }
 }
 
+/** What the studio's own files hold, from one start to the next. */
+export interface PlayedDisk {
+  readonly projects: Map<string, ProjectDocument>
+  unsavedWork: UnsavedWork | null
+}
+
 export interface PlayedDeskOptions {
   /** How long a file, a picture or a program takes to answer. */
   readonly lag?: () => Promise<unknown>
@@ -98,19 +105,24 @@ export interface PlayedDeskOptions {
   readonly delay?: () => number
   /** More of the main process. */
   readonly sections?: readonly MainSection[]
+  readonly disk?: PlayedDisk
 }
 
 /**
  * The studio's main process with all its services, over files, decoders and screens that are played. `bridge` is what the
  * operator's page has of it.
  */
-export async function createPlayedDesk({ lag = async () => {}, delay = () => 0, sections = [] }: PlayedDeskOptions = {}) {
+export async function createPlayedDesk({
+  lag = async () => {},
+  delay = () => 0,
+  sections = [],
+  disk = { projects: new Map(), unsavedWork: null },
+}: PlayedDeskOptions = {}) {
   const decoders = createPlayedDecoders({ getOn: true })
   const { shell, operatorWindow, link } = createPlayedShell(delay, () => playSoundProcess(decoders.all))
   const files = createPlayedFiles(lag)
   const decks = createPlayedDecks()
   const screens = new Map<string, ReturnType<typeof createScreen>>()
-  const projects = new Map<string, unknown>()
 
   function openScreen(name: string) {
     const screen = createScreen(lag)
@@ -123,10 +135,10 @@ export async function createPlayedDesk({ lag = async () => {}, delay = () => 0, 
     4: (root) => root.provide('preferences', { read: async () => null, write: async () => {} } as never),
     8: (root) =>
       root.provide('projectRepository', {
-        read: async (location: string) => structuredClone(projects.get(location)),
+        read: async (location: string) => structuredClone(disk.projects.get(location)),
         async writeAtomic(location: string, document: ProjectDocument) {
           await lag()
-          projects.set(location, structuredClone(document))
+          disk.projects.set(location, structuredClone(document))
           return { location, bytes: 0, revision: document.revision }
         },
         recoverPrevious: async () => ({}),
@@ -140,7 +152,15 @@ export async function createPlayedDesk({ lag = async () => {}, delay = () => 0, 
     12(root) {
       const repository = { load: async () => [], save: async () => {} }
       root.provide('recentProjects', createRecentProjectsService({ repository, now: root.now }))
-      root.provide('unsavedWorkFile', { load: async () => null, save: async () => {}, remove: async () => {} })
+      const keep = async (work: UnsavedWork | null) => {
+        await lag()
+        disk.unsavedWork = structuredClone(work)
+      }
+      root.provide('unsavedWorkFile', {
+        load: async () => structuredClone(disk.unsavedWork),
+        save: keep,
+        remove: () => keep(null),
+      })
     },
     16(root) {
       root.provide('videoSource', files.films as never)

@@ -56,11 +56,11 @@ function read(transport: StageTransport | null | undefined): Bar | null {
 }
 
 /** A page that nobody sees: whatever is asked of its elements, there is nothing. */
-const unseen: unknown = new Proxy(() => unseen, {
-  get: (_, name) => (name === Symbol.toPrimitive ? () => '' : unseen),
+const anything: unknown = new Proxy(() => anything, {
+  get: (_, name) => (name === Symbol.toPrimitive ? () => '' : anything),
   set: () => true,
 })
-const page = unseen as Window & Document
+export const unseen = anything as Window & Document
 Object.assign(globalThis, {
   requestAnimationFrame: (draw: () => void) => setTimeout(draw, 16),
   cancelAnimationFrame: (timer: NodeJS.Timeout) => clearTimeout(timer),
@@ -91,7 +91,7 @@ function openWorkspace(bridge: StudioBridge, directionId?: AdditionalDirectionId
     ? openOutput(directionId)
     : createStreamCatalogReadModel({ ...sources, sceneEvents: bridge.streamScene })
   const [idFactory, now] = [() => crypto.randomUUID(), () => 'now']
-  const control = createStreamTransportController({ root: page, catalog, bridge, idFactory, now, onError() {}, surfaceForRole })
+  const control = createStreamTransportController({ root: unseen, catalog, bridge, idFactory, now, onError() {}, surfaceForRole })
   return {
     bar: (role: StageRole) => read(projectStreamTransport(catalog.snapshot(), role, surfaceForRole)),
     catalog,
@@ -118,7 +118,7 @@ export async function createPlayedStages(bridge: StudioBridge) {
     view[`render${kind}Transport`] = (stages: StageTransports<StageTransport>) => bars.set(kind, stages)
     view[`bind${kind}Actions`] = (given: Actions) => actions.set(kind, given)
   }
-  const root = createPageRoot(page, bridge)
+  const root = createPageRoot(unseen, bridge)
   const playedView: PageSection = { name: 'played view', steps: { 15: (own) => own.provide('projectView', view as never) } }
   const sections = [
     documentsSection,
