@@ -43,15 +43,12 @@ test('a song gets another player when its composition is taken, not when that is
   expect(prepareAudioSource.mock.calls.map(([{ forceNew }]) => forceNew)).toEqual([true, false])
 })
 
-test.each([
-  ['changed', { programMaterialId: 'logo' }, { refreshedMaterialId: 'logo' }],
-  ['removed', { programMaterialId: null }, { removedMaterialIds: ['logo'] }],
-])('a sound stays where the operator has it on Preview while what is on Program is %s', async (_, program, cause) => {
+test('a sound stays where the operator has it on Preview while what is on Program is changed', async () => {
   const { service } = await setUp()
   service.clock({ materialId: 'song', surface: 'preview', position: 30, duration: 180, playing: false })
-  const scene = { revision: 2, previewMaterialId: 'song', ...program }
+  const scene = { revision: 2, previewMaterialId: 'song', programMaterialId: 'logo' }
   const previewPresentation = { kind: 'audio', position: 0, duration: 180, playing: false }
-  const shown = { scene, previewPresentation, programPresentation: null, ...cause }
+  const shown = { scene, previewPresentation, programPresentation: null, stages: ['program'] }
   service.commitScene({ type: 'scene.program.committed.v1', ...shown } as never)
   expect(service.playbackOn('song', 'preview')).toMatchObject({ position: 30 })
 })

@@ -16,8 +16,7 @@ test('a service hears what arrives on an output, and before that what leaves', (
   tell({ type: 'scene.preview.changed.v1' }, shows('a'), null)
   tell({ type: 'scene.program.committed.v1' }, null, shows('a'))
   tell({ type: 'scene.surface.refreshed.v1', surface: 'program' }, null, shows('a'))
-  const scene = { programMaterialId: 'a' }
-  tell({ type: 'scene.program.committed.v1', scene, refreshedMaterialId: 'a' }, null, shows('a'))
+  tell({ type: 'scene.program.committed.v1', stages: ['program'], refreshedMaterialId: 'a' }, null, shows('a'))
   tell({ type: 'scene.surface.refreshed.v1', surface: 'preview' }, shows('b'), shows('a'))
   expect(heard).toEqual([
     ['shows', 'physical-1-preview', 'a'],

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { codedError } from '#contracts/core/coded-error.ts'
+import { changedStages } from '#domain/scene/changed-stages.ts'
 import { createPlayedStudio } from './played-studio.ts'
 import { createPresentationSurfaceManager } from './presentation-surface-manager.ts'
 import { createSceneCoordinator } from './scene-coordinator.ts'
@@ -27,6 +28,18 @@ test('a take swaps the surfaces, the project and the picture together', async ()
   expect(screen.onAir()).toBe('b')
   await soon()
   expect(leases.open.size).toBe(2)
+})
+
+test('a change of Program says that Preview goes on as it is, a take changes both', async () => {
+  const { scene, events } = createPlayedStudio()
+  await scene.assignPreview('b')
+  await scene.take()
+  await scene.assignPreview('a')
+  await scene.refreshMaterial('b')
+  await scene.removeMaterials(['b'])
+  await soon()
+  const committed = events.filter(({ type }) => type === 'scene.program.committed.v1')
+  expect(committed.map(changedStages)).toEqual([['preview', 'program'], ['program'], ['program']])
 })
 
 test('two takes 10 ms apart with a slow source: the first ends as superseded and leaves nothing behind', async () => {

@@ -281,9 +281,9 @@ export function createSceneTransactions({
 
     /** Everything here happens in one step: nobody ever sees half a change. */
     function apply<Event extends SceneEvent>(changed: SceneChange<Event>): Event {
-      const isTouched = (stage: DirectionStage) => changed.shown[stage] !== undefined
+      const touched = DIRECTION_STAGES.filter((stage) => changed.shown[stage] !== undefined)
       if (changed.writeProject) project.updateActive(changed.writeProject)
-      resources.commit(generation, DIRECTION_STAGES.filter(isTouched))
+      resources.commit(generation, touched)
       newest += 1
       stateSession = session
       state = {
@@ -291,10 +291,10 @@ export function createSceneTransactions({
         shown: { ...before.shown, ...changed.shown },
         unavailable:
           changed.unavailable ??
-          Object.fromEntries(Object.entries(before.unavailable).filter(([stage]) => !isTouched(stage as DirectionStage))),
+          Object.fromEntries(Object.entries(before.unavailable).filter(([stage]) => !touched.includes(stage as DirectionStage))),
       }
       // Whoever draws an empty surface anew has to say again what it waits for.
-      const event = { ...changed.event(state), awaited: state.unavailable }
+      const event = { ...changed.event(state), stages: touched, awaited: state.unavailable }
       events.publish(event)
       return structuredClone(event)
     }

@@ -71,6 +71,8 @@ export interface ProgramCommittedEvent extends SceneEventOf<'scene.program.commi
   readonly outgoingSourceError?: SceneFault
   readonly restored?: true
   readonly unavailableMaterialIds?: readonly string[]
+  /** Where it changed the picture, or showed the same anew. */
+  readonly stages?: readonly DirectionStage[]
   /** What comes back by itself to surfaces that are empty now. */
   readonly awaited?: Readonly<Partial<Record<DirectionStage, string>>>
   readonly recoveredMaterialId?: string
