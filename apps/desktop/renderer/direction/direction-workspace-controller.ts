@@ -592,11 +592,16 @@ export function createDirectionWorkspaceController({
 
   /* ------------------------------------------------------------ hands and events */
 
+  /** What went wrong is said until the operator presses something here, also beside a stage whose page did not come. */
+  function takeWordsBack(): void {
+    errorText = ''
+    paint()
+  }
   function onPress(button: HTMLElement, act: () => unknown): void {
     button.addEventListener(
       'click',
       () => {
-        errorText = ''
+        takeWordsBack()
         run(act)
       },
       { signal },
@@ -605,7 +610,7 @@ export function createDirectionWorkspaceController({
   onPress(panel.settings, () => outputSettings.openDirection(opened()))
   onPress(panel.choosePage, () => outputSettings.openPageChoice(opened()))
   onPress(panel.close, close)
-  for (const stage of [panel.preview, panel.program]) onPress(stage.root, paint)
+  for (const stage of [panel.preview, panel.program]) stage.root.addEventListener('click', takeWordsBack, { signal })
   onPress(panel.air, toggleAir)
   for (const button of [panel.air, panel.take]) passKeysOnClick(button, panel.root)
   onPress(panel.take, toldHere(take))
@@ -665,9 +670,7 @@ export function createDirectionWorkspaceController({
     model.subscribe(follow),
     directionViews.subscribeOutput(followOutput),
     bridge.output.subscribe(({ type }: { readonly type: string }) => {
-      if (type !== DISPLAY_INVENTORY_CHANGED || errorText !== airTrouble) return
-      errorText = ''
-      paint()
+      if (type === DISPLAY_INVENTORY_CHANGED && errorText === airTrouble) takeWordsBack()
     }),
     bridge.projectEvents.subscribe(({ type }: { readonly type: string }) => {
       if (isOpen && OTHER_PROJECT.includes(type)) run(close)

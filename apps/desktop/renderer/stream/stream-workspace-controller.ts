@@ -530,14 +530,17 @@ export function createStreamWorkspaceController({
 
   /* ------------------------------------------------------------ hands and events */
 
-  /** A new attempt takes back the word about the last one. */
+  /** What went wrong is said until the operator presses something here, also beside a stage whose page did not come. */
+  function takeWordsBack(): void {
+    errorText = ''
+    paint()
+  }
   function onPress(button: HTMLElement, act: () => unknown): void {
     button.addEventListener(
       'click',
       () => {
-        errorText = ''
+        takeWordsBack()
         run(act)
-        paint()
       },
       { signal },
     )
@@ -549,13 +552,13 @@ export function createStreamWorkspaceController({
     return untilNextPress(bridge.streamScene.command({ type: 'stream.scene.mirror.v1' }))
   })
   onPress(panel.close, close)
-  for (const role of STAGE_ROLES) onPress(panel[role].root, () => {})
+  for (const role of STAGE_ROLES) panel[role].root.addEventListener('click', takeWordsBack, { signal })
   for (const { mixId, button } of panel.mixes) onPress(button, () => untilOnPreview(assignPreview({ mode: 'mix', mixId })))
   panel.settingsButton.addEventListener('click', () => run(openSettings), { signal })
   panel.sheetClose.addEventListener('click', closeSettings, { signal })
   panel.tabs.capture.addEventListener('click', () => run(() => sourcePicker()?.refresh()), { signal })
   closeOnEscape(root, () => {
-    errorText = ''
+    takeWordsBack()
     run(close)
   })
 
