@@ -34,14 +34,14 @@ function pressButtonsOnce({ document }: PageRoot): void {
   document.addEventListener('keydown', refuseRepeats, { capture: true })
 }
 
-/** What was set by mouse keeps the focus: a clicker's next slide must not make the hall quieter or choose another sound card. */
-function keepSettingsFromClickers({ document }: PageRoot): void {
+/** A fader that was moved by mouse keeps the focus: the next slide of a clicker must not make the hall quieter. */
+function keepFadersFromClickers({ document }: PageRoot): void {
   let touched: EventTarget | null = null
   document.addEventListener('pointerdown', ({ target }) => (touched = target), { capture: true })
   const refuseSteps = (event: KeyboardEvent) => {
     if (event.key === 'Tab') touched = null
     const isStep = event.key === 'PageUp' || event.key === 'PageDown'
-    if (isStep && event.target === touched && event.target instanceof Element && event.target.matches('[type="range"], select'))
+    if (isStep && event.target === touched && event.target instanceof HTMLInputElement && event.target.type === 'range')
       event.preventDefault()
   }
   document.addEventListener('keydown', refuseSteps, { capture: true })
@@ -92,7 +92,7 @@ export const chromeSection: PageSection = {
       pressButtonsOnce(root)
       takeDoubleClicksAsOne(root.document)
       takeEitherDecimalSign(root.document)
-      keepSettingsFromClickers(root)
+      keepFadersFromClickers(root)
       returnFocus(root)
     },
     8: rememberHealthLabels,
