@@ -107,13 +107,17 @@ test.each([
   decoder.close()
 })
 
-test('what is transparent in a film is black, and does not shine in a colour that nobody should see', async () => {
+test.each([
+  ['film.mov', '-c:v', 'qtrle'],
+  ['film.webm', ...'-c:v libvpx-vp9 -pix_fmt yuva420p -deadline realtime -auto-alt-ref 0'.split(' ')],
+])('what is transparent in %s is black, and does not shine in a colour that nobody should see', async (name, ...coding) => {
   const glow = ['-vf', 'format=rgba,geq=r=255:g=255:b=255:a=0.2*X']
-  const { decoder, play } = await openFilm('film.mov', ...glow, '-c:v', 'qtrle')
-  await play({})
+  const { decoder, play } = await openFilm(name, ...glow, ...coding)
+  await play({ alphaApart: name.endsWith('webm') })
   const picture = loadOutputView().acquireFrameProviderSharedTexture(decoder.provider)
   const row = rowsOf(picture!.textureInfo, 20, 1)
-  expect([0, 320, 639].map((x) => row[4 * x])).toEqual([0, 64, 127])
+  const shown = [0, 320, 639].map((x) => row[4 * x]!)
+  for (const [place, light] of [0, 64, 127].entries()) expect(Math.abs(shown[place]! - light)).toBeLessThan(8)
   picture!.release()
   decoder.close()
 })

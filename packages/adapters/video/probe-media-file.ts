@@ -36,7 +36,7 @@ export type ProbeMediaFile = (path: string, options?: { readonly signal?: AbortS
 
 const ENTRIES = [
   'stream=codec_type,width,height,sample_aspect_ratio,field_order,color_transfer,avg_frame_rate,r_frame_rate,nb_frames,start_time,duration',
-  'stream_tags=DURATION,NUMBER_OF_FRAMES',
+  'stream_tags=DURATION,NUMBER_OF_FRAMES,alpha_mode',
   'stream_side_data=rotation',
   'format=start_time,duration',
 ].join(':')

@@ -214,6 +214,7 @@ function readProbe(location: string, probed: ProbedFile): VideoProbe {
     rotation,
     interlaced: ['tt', 'bb', 'tb', 'bt'].includes(stream.field_order ?? ''),
     hdr: ['smpte2084', 'arib-std-b67'].includes(stream.color_transfer ?? ''),
+    alphaApart: Object.entries(stream.tags ?? {}).some(([name, value]) => name.toLowerCase() === 'alpha_mode' && value === '1'),
     frameCount: Number(stream.nb_frames) || noted || null,
     clockStart,
     firstPicture: Math.max(0, seconds(stream.start_time) - clockStart),

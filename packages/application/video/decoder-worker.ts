@@ -172,11 +172,13 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
   }
 
   function loadFile(
-    { location, width, height, silent, rotation = 0, interlaced = false, hdr = false }: DecoderStart,
+    { location, width, height, silent, rotation = 0, interlaced = false, hdr = false, alphaApart = false }: DecoderStart,
     { start, end }: { readonly start: number; readonly end: number | 'none' },
   ): void {
     // Where something moves, the audience would see combs.
     decoder.property('deinterlace', interlaced)
+    // Only these read what is transparent there. Others are quicker.
+    decoder.property('vd', alphaApart ? 'libvpx-vp9,libvpx' : '')
     decoder.load(location, width, height, {
       ...(start > 0 && { start }),
       end,

@@ -177,6 +177,7 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
       rotation: footage ? 0 : probe.rotation,
       interlaced: !footage && probe.interlaced === true,
       hdr: probe.hdr === true,
+      alphaApart: probe.alphaApart === true,
       duration: end,
       position,
       playing: state.playing,

@@ -1,3 +1,5 @@
+import type { PictureTraits } from './video-probe.ts'
+
 /** What a decoder says of itself. Whatever else it tells passes on unchanged. */
 export interface DecoderStatus {
   readonly contextReady: boolean
@@ -32,7 +34,7 @@ export interface ClipStatus extends DecoderStatus {
 /** Properties of the player by their names. */
 export type DecoderProperties = Readonly<Record<string, string | number | boolean>>
 
-export interface DecoderStart {
+export interface DecoderStart extends Partial<PictureTraits> {
   readonly location: string
   /** Of the pictures that come out. */
   readonly width: number
@@ -51,10 +53,6 @@ export interface DecoderStart {
   readonly soundEnd?: number | null
   /** "30000/1001" */
   readonly frameRate: string
-  /** Degrees, as the file tells it. */
-  readonly rotation?: number
-  readonly interlaced?: boolean
-  readonly hdr?: boolean
   readonly trimPreview?: boolean
   readonly settings?: { readonly pingPong?: boolean }
   readonly loopProperties?: DecoderProperties

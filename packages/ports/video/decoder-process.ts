@@ -1,6 +1,7 @@
 import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
 import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { DecoderOrder } from '#contracts/video/decoder-protocol.ts'
+import type { PictureTraits } from '#contracts/video/video-probe.ts'
 
 /** A process that plays one video at a time. */
 export interface DecoderProcess {
@@ -41,7 +42,7 @@ export interface DecoderSounds {
 }
 
 /** A video as a surface wants it. Times are in seconds. */
-export interface VideoSourceRequest {
+export interface VideoSourceRequest extends PictureTraits {
   readonly materialId: string
   readonly surface: MaterialSurface
   readonly location: string
@@ -53,10 +54,6 @@ export interface VideoSourceRequest {
   readonly firstPicture: number
   readonly soundEnd: number | null
   readonly frameRate: string
-  /** Degrees by which the file's own pictures have to be turned. */
-  readonly rotation: number
-  readonly interlaced?: boolean
-  readonly hdr?: boolean
   readonly duration: number
   readonly position: number
   readonly playing: boolean
