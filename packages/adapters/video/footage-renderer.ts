@@ -68,7 +68,13 @@ export function createFootageRenderer({ run, probe, memoryBytes, maxFileBytes }:
       // A still passage of a screen recording may be one long frame. A range that begins within it begins with that
       // frame, which an accurate seek would drop.
       ['-noaccurate_seek', ...seek(range.firstFrame), '-i', range.source, '-map', '0:v:0'],
-      ['-vf', `fps=${rate}:start_time=0:round=near,setpts=N/(${rate}*TB),${evenSize}`, ...encode, '-crf', '0'],
+      [
+        '-vf',
+        `yadif=deint=interlaced,fps=${rate}:start_time=0:round=near,setpts=N/(${rate}*TB),${evenSize}`,
+        ...encode,
+        '-crf',
+        '0',
+      ],
       ['-frames:v', String(range.frames), ...limit, '-y', reference],
     )
     const forwardFrameCount = await checkReference(reference, range.frames, step, signal)
