@@ -90,7 +90,7 @@ export function createPlayableAudioFiles({ directory, resolveBinary }: PlayableA
   async function playableOf(path: string, ending: keyof typeof ENCODINGS): Promise<string> {
     const status = await lookAt(path).catch(() => undefined)
     if (!status?.isFile()) throw new Error('Файл аудиоматериала недоступен.')
-    const version = `independent-audio-v1:${path}:${status.size}:${status.mtimeMs}`
+    const version = `independent-audio-v2:${path}:${status.size}:${status.mtimeMs}`
     const key = createHash('sha256').update(version).digest('hex')
     const work = running.get(key) ?? make(path, join(directory, `${key}.${ending}`), ending).finally(() => running.delete(key))
     running.set(key, work)

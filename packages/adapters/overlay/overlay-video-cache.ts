@@ -203,7 +203,7 @@ export function createOverlayVideoCache({ directory, resolveBinary, runner, prob
     const path = resolve(location)
     const file = await lookAt(path)
     if (!file.isFile()) throw new Error('Файл видеооверлея недоступен.')
-    const key = createHash('sha256').update(`overlay-v1:${path}:${file.size}:${file.mtimeMs}`).digest('hex')
+    const key = createHash('sha256').update(`overlay-v2:${path}:${file.size}:${file.mtimeMs}`).digest('hex')
     return { key, path }
   }
 
