@@ -61,15 +61,22 @@ constexpr std::string_view kPlainFormats[] = {"yuv420p", "yuv422p"};
 /** By quarter turns. */
 constexpr const char* kTurns[] = {"", "lavfi=[transpose=clock]", "lavfi=[hflip,vflip]", "lavfi=[transpose=cclock]"};
 
-/**
- * HDR names absolute light, of which the conversion to pixels would make nearly all white. One of its kinds, HLG, is made to look
- * right on usual displays when it is taken for usual light. With ten bits, no quick conversion leaves out the colours.
- */
-constexpr const char* kUsualLight = "format:fmt=yuv420p10:gamma=hlg:convert=yes,format:gamma=bt.1886";
-
 std::string textOf(double seconds) {
   char text[64];
   return {text, std::to_chars(text, text + sizeof text, seconds).ptr};
+}
+
+/**
+ * What brings a film's pictures upright and into usual light. HDR names absolute light, of which the conversion to pixels would
+ * make nearly all white. One of its kinds, HLG, is made to look right on usual displays when it is taken for usual light. With ten
+ * bits, no quick conversion leaves out the colours. It is dear for each point: large pictures are shrunk with it.
+ */
+std::string filtersOf(const VideoInput& input, uint32_t width, uint32_t height) {
+  const std::string turn = kTurns[input.turns % 4];
+  if (!input.hdr) return turn;
+  if (input.turns % 2) std::swap(width, height);
+  const std::string size = ":w=" + std::to_string(width) + ":h=" + std::to_string(height);
+  return "format:fmt=yuv420p10:gamma=hlg:convert=yes" + size + ",format:gamma=bt.1886" + (turn.empty() ? "" : "," + turn);
 }
 
 double secondsOf(const std::string& text) {
@@ -160,15 +167,13 @@ void VideoSource::load(const VideoInput& input) {
   const bool endless = repeated && input.end == std::numeric_limits<double>::infinity();
   // Before each round of a part its decoder has to go through all pictures since the last whole one: it needs a lead for that.
   const bool ahead = repeated && repeated->isPart;
-  std::string filters = kTurns[input.turns % 4];
-  if (input.hdr) filters = kUsualLight + (filters.empty() ? "" : "," + filters);
   const std::pair<const char*, std::string> options[] = {
       {"start", input.start > 0 ? textOf(input.start) : "none"},
       // Named in any case: what was set during the last video must not stay.
       {"end", input.end < std::numeric_limits<double>::infinity() ? textOf(input.end) : "none"},
       {"loop-file", endless ? "inf" : "no"},
       {"aid", input.silent ? "no" : "auto"},
-      {"vf", filters},
+      {"vf", filtersOf(input, input.width, input.height)},
       // Where the sound ends before the pictures, the next round would follow it at once, and the pictures would hurry after it.
       {"af", repeated ? "lavfi=[aresample=async=1:min_hard_comp=0.05]" : ""},
       {"vd-queue-enable", ahead ? "yes" : "no"},
@@ -202,6 +207,7 @@ void VideoSource::load(const VideoInput& input) {
   std::lock_guard guard(lock_);
   const VideoStatus before = status_;
   status_ = {.paused = before.paused, .parked = false, .generation = before.generation};
+  input_ = input;
   wanted_ = {input.width, input.height};
   redraw_ = false;
   refusedSince_ = 0;
@@ -264,6 +270,11 @@ void VideoSource::resize(uint32_t width, uint32_t height) {
     refusedSince_ = 0;
     status_.resizeFailed = false;
     chooseConversion();
+    if (input_.hdr) {
+      const std::string filters = filtersOf(input_, width, height);
+      const char* text = filters.c_str();
+      mpv_set_property_async(player_, 0, "vf", MPV_FORMAT_STRING, &text);
+    }
   }
   wake();
 }

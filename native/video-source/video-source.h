@@ -103,6 +103,7 @@ class VideoSource {
 
   mutable std::mutex lock_;
   VideoStatus status_;
+  VideoInput input_;
   Size wanted_{0, 0};
   /** The picture on show must be drawn again: its size changed, or there was no free slot for it. */
   bool redraw_ = false;
