@@ -6,12 +6,11 @@ import {
   type RecordOutputAdapter,
 } from '#adapters/record/timestamped-record-output-adapter.ts'
 import type { RuntimeTool } from '#adapters/tools/runtime-tool-paths.ts'
-import { createSerialQueue } from '#application/core/serial-queue.ts'
 import { settleOwners } from '#application/core/settle-owners.ts'
 import { createOutputCommandRouter } from '#application/media/output-command-router.ts'
 import { createRecordOutputCoordinator, type RecordOutputCoordinator } from '#application/record/record-output-coordinator.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
-import { isRecording, type RecordOutputSnapshot } from '#contracts/record/record-output-snapshot.ts'
+import { isRecording } from '#contracts/record/record-output-snapshot.ts'
 import type { RecordingRecoveryRequest } from '#contracts/record/recording-recovery.ts'
 import { activeCloseOutputs } from '../../adapters/lifecycle/active-close-outputs.ts'
 import type { MainSection, Root } from '../root.ts'
@@ -106,7 +105,7 @@ function buildCommands(root: Root): void {
     beforeStart: () => root.find('prepareAirVideoReserve')?.('record'),
   })
   root.contribute('shellRequests', 14, { channel: CHANNEL.recordCommand, run })
-  goOnWithPage(root, () => run({ type: 'record.start.v1' }))
+  goOnWithPage(root, run)
 
   /** What failed earlier was told then. */
   async function endLast(): Promise<void> {
@@ -118,22 +117,19 @@ function buildCommands(root: Root): void {
 }
 
 /** The operator's page makes the sound, and a recording ends with it: what comes after its return goes into another file. */
-function goOnWithPage(root: Root, start: () => Promise<RecordOutputSnapshot>): void {
-  const returns = createSerialQueue()
-  let isCutOff = false
-  const stopListening = root.need('recordAdapter').subscribeFailures(({ error }) => (isCutOff = error.message === SOUND_ENDED))
+function goOnWithPage(root: Root, run: (command: { readonly type: string }) => Promise<unknown>): void {
+  const coordinator = root.need('recordOutput')
 
   async function goOn(): Promise<void> {
-    if (!isCutOff) return
-    isCutOff = false
-    const { state, lastError } = await start()
-    // The page was lost once more before anything was recorded.
-    if (state === 'failed' && lastError === SOUND_ENDED) isCutOff = true
+    const { state, lastError } = coordinator.snapshot()
+    // The sound that a page was asked for while it was away never comes.
+    if (state === 'preparing') await run({ type: 'record.stop.v1' })
+    else if (lastError !== SOUND_ENDED) return
+    await run({ type: 'record.start.v1' })
   }
   root.contribute('pageReturns', 9, () => {
-    returns.run(goOn).catch((error: unknown) => console.error('[LYR2 RECORD RESUME FAILED]', error))
+    goOn().catch((error: unknown) => console.error('[LYR2 RECORD RESUME FAILED]', error))
   })
-  root.atShutdown('subscriptions', 6, stopListening)
 }
 
 export const recordingsSection: MainSection = {
