@@ -185,14 +185,12 @@ export function createStreamTransportController({
       }
     }
 
-    function takeWaiting(): Seek | undefined {
-      const next = waiting
-      waiting = undefined
-      return next
-    }
-
     async function send(): Promise<void> {
-      for (let next = takeWaiting(); next && !signal.aborted; next = takeWaiting()) await deliver(next)
+      while (waiting && !signal.aborted) {
+        const next = waiting
+        waiting = undefined
+        await deliver(next)
+      }
       sending = undefined
     }
 
@@ -214,9 +212,8 @@ export function createStreamTransportController({
             : transport.index,
       /** For a step that begins where the operator was going. */
       hurry(): void {
-        const next = takeWaiting()
-        if (next) void deliver(next)
-        aim = undefined
+        if (waiting) void deliver(waiting)
+        waiting = aim = undefined
       },
       seek(next: Seek): Promise<void> {
         waiting = next
