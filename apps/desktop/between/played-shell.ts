@@ -99,6 +99,11 @@ export function createPlayedShell(delay: () => number, fork: () => UtilityProces
   const shell: Partial<Shell> = {
     capabilities: CAPABILITIES,
     application: { folder: (name: string) => `/${name}`, processIds: () => [] as readonly number[] } as Shell['application'],
+    secrets: {
+      available: async () => true,
+      encrypt: async (text) => Buffer.from(text),
+      decrypt: async (sealed) => Buffer.from(sealed).toString(),
+    },
     channels: {
       handle(channel, handler) {
         handlers.set(channel, handler)
