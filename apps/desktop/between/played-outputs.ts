@@ -8,16 +8,16 @@ import { normalizeStreamProfile } from '#contracts/stream/stream-profile.ts'
 import type { MediaSource, MediaSourceRequest } from '#ports/media/media-source.ts'
 import type { MainSection } from '../main/root.ts'
 
-const WELL = { diskFull: false, diskSlow: false, filesShort: false, pageAway: false, serversAway: [] as readonly string[] }
+const WELL = { diskFull: false, diskSlow: false, filesShort: false, serversAway: [] as readonly string[] }
 const FRAME_US = 40_000
 const SOUND = { packet: new Uint8Array(960 * 8), frames: 960, sampleRate: 48_000, channels: 2 } as const
 const after = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 /** What streams and recordings meet outside of the studio: a disk, servers, encoders and the sound of the operator's page. */
 function createPlayedOutputs() {
-  const is = { ...WELL }
-  /** Files are "left" for the recovery, or whole. */
-  const files: { readonly path: string; readonly frames: string[]; state: 'open' | 'left' | 'whole' }[] = []
+  const is = { ...WELL, pageAway: false }
+  /** Some are left for the recovery, as those that the disk took no more of. */
+  const files: { readonly path: string; readonly frames: string[]; state: 'open' | 'whole' | 'left' | 'too large' }[] = []
   /** Frames that a recording has taken. */
   const taken = new Set<string>()
   const sources = new Set<(error: Error) => void>()
@@ -83,14 +83,15 @@ function createPlayedOutputs() {
   }
 
   async function recordingFile({ epochUs, generation = 1 }: RecordingFileOptions): Promise<RecordingFile> {
-    function assertRoom(): true {
-      if (is.diskFull) throw Object.assign(new Error('ENOSPC'), { recoveryPath })
-      return true
-    }
     const path = `/recordings/${files.length + 1}.mkv`
     const recoveryPath = `${path}.part`
-    assertRoom()
     const file: (typeof files)[number] = { path, frames: [], state: 'open' }
+    function assertRoom(): true {
+      if (!is.diskFull) return true
+      file.state = 'too large'
+      throw Object.assign(new Error('ENOSPC'), { recoveryPath })
+    }
+    assertRoom()
     files.push(file)
     return {
       writeVideo({ packet }) {
@@ -104,8 +105,8 @@ function createPlayedOutputs() {
       writeAudio: assertRoom,
       async finalize() {
         await after(is.diskSlow ? 5000 : 500)
-        file.state = is.diskFull ? 'left' : 'whole'
         assertRoom()
+        file.state = 'whole'
         return { path, container: 'mkv', generation, epochUs }
       },
       async abort() {

@@ -148,8 +148,8 @@ async function openStudio() {
 
   /** What is wrong with the recordings once they have ended. */
   function faultsInFiles(): readonly string[] {
-    const found = world.files.flatMap(({ path, state }) => {
-      if (state === 'open') return [`${path} is never finished`]
+    const found = world.files.flatMap(({ path, state, frames }) => {
+      if (state === 'open' || (state === 'left' && frames.length > 0)) return [`${path} is never finished`]
       return state === 'whole' && !saved.has(path) ? [`nobody says that there is ${path}`] : []
     })
     const kept = world.files.flatMap(({ frames }) => frames)
