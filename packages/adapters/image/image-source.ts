@@ -7,6 +7,7 @@ import { fileExtension, IMAGE_EXTENSIONS } from '#contracts/material/file-extens
 import { isFileSilence } from '#contracts/material/file-silence.ts'
 import type { ImageSource, PreparedImage } from '#ports/image/image-sources.ts'
 import { assertReadable, lookAt } from '../files/media-files.ts'
+import { savedFile } from '../files/saved-file.ts'
 import { isPhonePhoto, readImageHeaderDimensions } from './image-header-dimensions.ts'
 import { MAX_DECODED_BYTES, type ImageThumbnailer } from './image-thumbnailer.ts'
 
@@ -62,16 +63,15 @@ export function createImageSource({
   async function prepare(location: string): Promise<PreparedImage> {
     if (closed) throw refuse('IMAGE_RESOURCE_DISPOSED', 'Ресурсы изображений закрыты.')
     const path = resolve(location)
-    const { size: bytes, mtimeMs } = await checkFile(path)
+    const status = await checkFile(path)
+    const { size: bytes, mtimeMs } = status
     const format = fileExtension(path)
     if (!isSupported(format))
       throw refuse('IMAGE_FORMAT_UNSUPPORTED', 'Формат изображения не поддерживается.', { extension: format && `.${format}` })
     const normalize = isConverted(format) || !(await checkDecodedSize(path))
     const { width, height, thumbnailUrl, converted } = await thumbnailer.prepare(path, { maxDecodedBytes, normalize })
-    let runtimeLocation = converted?.runtimeLocation ?? path
-    let place = path
-    /** Unknown after a move: there the same file has another time. */
-    let savedAt: number | undefined = mtimeMs
+    const file = savedFile(path, status)
+    const placeForPages = () => converted?.runtimeLocation ?? file.place
     return Object.freeze({
       width,
       height,
@@ -80,22 +80,12 @@ export function createImageSource({
       fingerprint: createHash('sha256').update(`${bytes}:${mtimeMs}:${path}`).digest('hex'),
       thumbnailUrl,
       get runtimeLocation() {
-        return runtimeLocation
+        return placeForPages()
       },
-      relocate(to: string) {
-        if (resolve(to) === place) return
-        place = resolve(to)
-        savedAt = undefined
-        if (!converted) runtimeLocation = place
-      },
-      async isOutdated() {
-        // A file that can't be looked at now has not changed.
-        const now = await lookAt(place).catch(() => ({ size: bytes, mtimeMs: savedAt }))
-        savedAt ??= now.mtimeMs
-        return now.size !== bytes || now.mtimeMs !== savedAt
-      },
+      relocate: file.relocate,
+      isOutdated: file.isOutdated,
       async assertAvailable() {
-        await checkFile(runtimeLocation).catch((error: unknown) => {
+        await checkFile(placeForPages()).catch((error: unknown) => {
           // What a silent share holds may well be there, and whoever shows it has it already.
           if (!isFileSilence(error)) throw error
         })

@@ -7,7 +7,7 @@ import { createPresentationController } from './presentation-controller.ts'
 
 function desk(route: PresentationAnalysis['route'], liveShows?: Partial<LiveShows>) {
   const log: unknown[] = []
-  const file = { version: '1' }
+  const file = { place: '', isSavedAnew: false }
   const document: Partial<PdfDocument> = {
     pageCount: 6,
     renderPage: async (page) => {
@@ -29,7 +29,11 @@ function desk(route: PresentationAnalysis['route'], liveShows?: Partial<LiveShow
         return document as PdfDocument
       },
     },
-    versionOf: async () => file.version,
+    lookAt: async () => ({
+      place: '',
+      relocate: (to) => void (file.place = to),
+      isOutdated: async () => file.isSavedAnew,
+    }),
     liveShows: () => liveShows as LiveShows | undefined,
   })
   return { controller, log, file }
@@ -46,9 +50,10 @@ test('a simple deck stands as pictures until it is closed', async () => {
   expect(await controller.changeSlide('talk', 4)).toEqual({ slide: 4, mode: 'static', frame: { page: 4 } })
   await expect(controller.changeSlide('talk', 7)).rejects.toThrow('PDF_PAGE_MISSING')
   controller.retainPages?.('talk', [1, 4])
-  expect(await controller.printAnew?.('talk', '/a.pptx')).toBe(false)
-  file.version = '2'
-  expect(await controller.printAnew?.('talk', '/a.pptx')).toBe(true)
+  expect(await controller.printAnew?.('talk', '/project/a.pptx')).toBe(false)
+  file.isSavedAnew = true
+  expect(await controller.printAnew?.('talk', '/project/a.pptx')).toBe(true)
+  expect(file.place).toBe('/project/a.pptx')
   await controller.close('talk')
   await controller.close('talk')
   await expect(controller.changeSlide('talk', 1)).rejects.toThrow('PPTX_NOT_READY')

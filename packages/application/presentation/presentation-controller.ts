@@ -1,6 +1,7 @@
 import { deckFaults } from '#contracts/presentation/deck-faults.ts'
 import { PRESENTATION_ROUTES, type PresentationAnalysis } from '#contracts/presentation/presentation-analysis.ts'
 import { assertPresentationControllerPort } from '#ports/core/port-checks.ts'
+import type { SavedFile } from '#ports/files/saved-file.ts'
 import type { PdfDocument, PdfDocuments } from '#ports/pdf/pdf-documents.ts'
 import type { DeckPrinter } from '#ports/presentation/deck-printer.ts'
 import type { LiveShows } from '#ports/presentation/live-shows.ts'
@@ -10,8 +11,8 @@ export interface PresentationControllerOptions {
   readonly analyze: (location: string) => Promise<PresentationAnalysis>
   readonly printer: DeckPrinter
   readonly documents: PdfDocuments
-  /** Names one state of the file: saved anew it has another name. */
-  readonly versionOf: (location: string) => Promise<string>
+  /** The file as it is now. */
+  readonly lookAt: (location: string) => Promise<SavedFile>
   /** Nothing where no program can run a show. */
   readonly liveShows: () => LiveShows | undefined
 }
@@ -19,17 +20,11 @@ export interface PresentationControllerOptions {
 const WIDE_SCREEN = 16 / 9
 
 /** Opens slide shows the way each can be shown: printed once as still pictures, or run by a program. */
-export function createPresentationController({
-  analyze,
-  printer,
-  documents,
-  versionOf,
-  liveShows,
-}: PresentationControllerOptions) {
+export function createPresentationController({ analyze, printer, documents, lookAt, liveShows }: PresentationControllerOptions) {
   /** The printed slides of each material whose deck is still. */
   const printed = new Map<string, PdfDocument>()
   /** The files that they were printed from. */
-  const sources = new Map<string, { readonly location: string; readonly version: string }>()
+  const sources = new Map<string, SavedFile>()
 
   function liveShowOf(materialId: string): LiveShows {
     const shows = liveShows()
@@ -42,12 +37,12 @@ export function createPresentationController({
     materialId: string,
     { aspectRatio = WIDE_SCREEN, hiddenSlides }: PresentationAnalysis,
   ): Promise<StaticPresentationSession> {
-    const version = await versionOf(location)
+    const source = await lookAt(location)
     const document = await documents.open(await printer.print(location, { aspectRatio }))
     try {
       const frame = await document.renderPage(1)
       printed.set(materialId, document)
-      sources.set(materialId, { location, version })
+      sources.set(materialId, source)
       return { mode: 'static', frame, slideCount: document.pageCount, hiddenSlides }
     } catch (error) {
       await document.dispose()
@@ -70,9 +65,8 @@ export function createPresentationController({
       },
       async printAnew(materialId, location) {
         const source = sources.get(materialId)
-        if (source?.location !== location) return false
-        // One that can't be looked at now has not changed.
-        if ((await versionOf(location).catch(() => source.version)) === source.version) return false
+        source?.relocate(location)
+        if (!(await source?.isOutdated())) return false
         const { route, aspectRatio = WIDE_SCREEN } = await analyze(location)
         if (route !== PRESENTATION_ROUTES.still) return false
         await printer.print(location, { aspectRatio })

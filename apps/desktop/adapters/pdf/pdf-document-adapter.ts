@@ -4,8 +4,10 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import type { FrameFile } from '#contracts/frame/frame-file.ts'
 import { lookAt, openMedia } from '#adapters/files/media-files.ts'
+import { savedFile } from '#adapters/files/saved-file.ts'
 import { createWorkFolder } from '#adapters/files/work-folder.ts'
 import { createFrameFileCache } from '#adapters/frame-files/frame-file-cache.ts'
+import type { SavedFile } from '#ports/files/saved-file.ts'
 import type { PdfDocument, PdfDocuments } from '#ports/pdf/pdf-documents.ts'
 import { isPasswordFailure, type PdfJobPage } from './pdf-job-page.ts'
 import type { SpareJobPages } from './spare-job-pages.ts'
@@ -56,12 +58,12 @@ async function assertComplete(location: string): Promise<void> {
   }
 }
 
-/** A document's file as it was saved at some time. */
+/** A document as its file was saved at some time. */
 interface Version {
   /** What the drawing pages know it by. */
   readonly id: string
+  readonly file: SavedFile
   readonly size: number
-  readonly savedAt: number
   readonly pageCount: number
   readonly title: string
   close(): Promise<void>
@@ -75,8 +77,8 @@ export function createPdfDocumentAdapter({
   onDiagnostic = () => {},
 }: PdfDocumentAdapterOptions) {
   const cache = createFrameFileCache({ needFactor: NEED_FACTOR })
-  /** Where each version lies that is open. */
-  const locations = new Map<string, string>()
+  /** Of each version that is open. */
+  const files = new Map<string, SavedFile>()
   const documents = new Set<PdfDocument>()
   const opening = new Set<Promise<unknown>>()
   /** Documents that still count until the page has closed them. */
@@ -112,20 +114,21 @@ export function createPdfDocumentAdapter({
     const status = await lookAt(location)
     if (!status.isFile()) throw codedError('PDF_OPEN_FAILED', 'PDF-файл не найден.')
     if (disposing) throw disposedError()
-    const { size, mtimeMs: savedAt } = status
+    const { size } = status
     if (bytes - (replaced?.size ?? 0) + size > maxDocumentBytes)
       throw codedError('PDF_MEMORY_LIMIT', 'Слишком большой объём открытых PDF.')
     bytes += size
     const id = String(++lastId)
-    locations.set(id, location)
+    const file = savedFile(location, status)
+    files.set(id, file)
     async function close(): Promise<void> {
       spares.close(id)
       await jobs.close(id).catch(() => undefined)
       bytes -= size
-      locations.delete(id)
+      files.delete(id)
     }
     try {
-      return { id, size, savedAt, ...(await parse(id, location)), close }
+      return { id, file, size, ...(await parse(id, location)), close }
     } catch (error) {
       await close()
       throw error
@@ -154,9 +157,6 @@ export function createPdfDocumentAdapter({
     /** Where the cache has the picture that was drawn last of each page. */
     const drawn = new Map<number, string>()
     let version = first
-    /** Unknown after a move: there the same file has another time. */
-    let savedAt: number | undefined = first.savedAt
-    let place = location
     let renewal: Promise<void> | undefined
     let pinned: readonly number[] = [1]
     let wished: number | undefined
@@ -173,26 +173,20 @@ export function createPdfDocumentAdapter({
       if (closed || disposing) throw disposedError('PDF уже закрыт.')
     }
 
-    /** A file that can't be looked at now has not changed. */
-    async function isOutdated(): Promise<boolean> {
-      const { size, mtimeMs } = (await lookAt(place).catch(() => undefined)) ?? { size: version.size, mtimeMs: savedAt }
-      savedAt ??= mtimeMs
-      return size !== version.size || mtimeMs !== savedAt
-    }
-
     async function renew(): Promise<void> {
-      const next = await assertComplete(place)
+      const former = version
+      const next = await assertComplete(former.file.place)
         .then(() => {
           // A document that was closed meanwhile waits for this: they would wait for each other.
           assertOpen()
-          return openVersion(place, version)
+          return openVersion(former.file.place, former)
         })
         .catch((cause: unknown) => {
           throw changedError(cause)
         })
-      const former = version
+      // The project may have been saved meanwhile.
+      next.file.relocate(former.file.place)
       version = next
-      savedAt = next.savedAt
       failures.clear()
       track(closing, former.close())
     }
@@ -200,7 +194,7 @@ export function createPdfDocumentAdapter({
     /** Whoever saves the file anew wants its new pages to be shown. */
     async function followFile(isKnown: boolean): Promise<void> {
       const patience = isKnown ? [sleep(LOOK_MS, false, { ref: false })] : []
-      if (renewal === undefined && !(await Promise.race([isOutdated(), ...patience]))) return
+      if (renewal === undefined && !(await Promise.race([version.file.isOutdated(), ...patience]))) return
       assertOpen()
       await (renewal ??= renew().finally(() => (renewal = undefined)))
     }
@@ -211,7 +205,7 @@ export function createPdfDocumentAdapter({
       const key = keyOf(page)
       const { width, height, png, stage } = await on.render(id, page, ...BOX)
       assertOpen()
-      if (id !== version.id || (await isOutdated())) return undefined
+      if (id !== version.id || (await version.file.isOutdated())) return undefined
       const runtimeLocation = join(folder, `page-${id}-${page}.png`)
       const stageLocation = join(folder, `page-${id}-${page}.jpg`)
       await Promise.all([writeFile(runtimeLocation, png), writeFile(stageLocation, stage)])
@@ -247,7 +241,7 @@ export function createPdfDocumentAdapter({
         const isSlow = failures.get(page) === 'PDF_RENDER_TIMEOUT'
         const frame = await (isSlow ? drawApart(page) : draw(page, jobs)).catch(async (error: unknown) => {
           assertOpen()
-          if (!(await isOutdated())) throw error
+          if (!(await version.file.isOutdated())) throw error
         })
         if (frame) return frame
         await followFile(false)
@@ -265,10 +259,7 @@ export function createPdfDocumentAdapter({
       assertOpen()
       assertPage(page)
       // While somebody waits the file may change, and its new page be drawn ahead too.
-      for (let attempt = 1; !running.has(page) && ahead.has(keyOf(page)); attempt++) {
-        if (attempt > MOST_ATTEMPTS) throw changedError()
-        await ahead.get(keyOf(page))
-      }
+      while (!running.has(page) && ahead.has(keyOf(page))) await ahead.get(keyOf(page))
       const known = running.get(page) ?? cache.get(keyOf(page))
       if (known) return known
       const work = drawWanted(page).finally(() => running.delete(page))
@@ -305,13 +296,7 @@ export function createPdfDocumentAdapter({
 
     const document: PdfDocument = Object.freeze({
       location,
-      relocate(to: string): void {
-        const next = resolve(to)
-        if (closed || next === place) return
-        place = next
-        savedAt = undefined
-        locations.set(version.id, next)
-      },
+      relocate: (to: string) => version.file.relocate(to),
       get pageCount() {
         return version.pageCount
       },
@@ -351,7 +336,7 @@ export function createPdfDocumentAdapter({
       return work
     },
     /** The file of an open document, for the pages that draw it. */
-    locationOf: (id: string): string | undefined => locations.get(id),
+    locationOf: (id: string): string | undefined => files.get(id)?.place,
     diagnostics: () => ({ ...jobs.diagnostics(), openDocuments: documents.size, documentBytes: bytes, cache: cache.snapshot() }),
     dispose: (): Promise<void> => (disposing ??= end()),
   } satisfies PdfDocuments & Record<string, unknown>)

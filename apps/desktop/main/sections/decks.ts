@@ -1,9 +1,10 @@
+import { lookAt } from '#adapters/files/media-files.ts'
+import { savedFile } from '#adapters/files/saved-file.ts'
 import { removeAbandonedWorkFolders } from '#adapters/files/work-folder.ts'
 import { createOfficePrinter } from '#adapters/presentation/office-printer.ts'
 import { OFFICE_WORK_FOLDERS } from '#adapters/presentation/office-process.ts'
 import { createPrintedDecks } from '#adapters/presentation/printed-decks.ts'
 import { readPresentation } from '#adapters/presentation/read-presentation.ts'
-import { identifyFile } from '#adapters/video/file-identity.ts'
 import { createPresentationController } from '#application/presentation/presentation-controller.ts'
 import type { DeckPrinter } from '#ports/presentation/deck-printer.ts'
 import type { PresentationControllerPort } from '#ports/presentation/presentation-controller.ts'
@@ -29,7 +30,7 @@ function buildController(root: Root): void {
     analyze: readPresentation,
     printer: root.need('deckPrinter'),
     documents: root.need('pdfDocuments'),
-    versionOf: async (location) => (await identifyFile(location)).key,
+    lookAt: async (location) => savedFile(location, await lookAt(location)),
     liveShows: () => root.find('liveShows'),
   })
   root.provide('presentationController', controller)
