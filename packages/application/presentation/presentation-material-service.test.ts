@@ -88,7 +88,7 @@ test.each([true, false])('whether a deck begins anew counts when its last slide 
   expect(service.isTurning(materialId, 'program')).toBe(loop)
 })
 
-test('a deck that was saved anew stands as it was until its new slides are printed, and goes on from where it is then', async () => {
+test('a deck that was saved anew stands as it was until its new slides are there, and goes on from where it is then', async () => {
   const { decks, service, add, stage, refreshed } = desk()
   const materialId = await add('/talk.pptx')
   for (const on of ['previewMaterialId', 'programMaterialId'] as const) stage(materialId, on)
@@ -96,11 +96,28 @@ test('a deck that was saved anew stands as it was until its new slides are print
   decks.controller.printAnew = () => new Promise((resolve) => (print = resolve))
   const former = await service.resolveSceneSource(materialId)
   await service.changeSlide({ materialId, slide: 4, surface: 'program' })
+  await service.controlPlayback({ materialId, action: 'play', surface: 'program' })
+  let open = () => {}
+  decks.pause = new Promise((resolve) => (open = resolve))
   print(true)
-  await vi.waitFor(() => expect(refreshed.at(-1)).toEqual([materialId, 'preview', 'cut']))
-  expect(await service.resolveSceneSource(materialId)).not.toEqual(former)
-  expect(service.snapshotPositions()[materialId]).toMatchObject({ program: 4, preview: 1 })
+  await vi.advanceTimersByTimeAsync(10)
+  await service.changeSlide({ materialId, slide: 2, surface: 'preview' })
+  open()
   await vi.waitFor(() => expect(decks.sessions.size).toBe(1))
+  expect(refreshed.at(-1)).toEqual([materialId, 'preview', 'cut'])
+  expect(await service.resolveSceneSource(materialId)).not.toEqual(former)
+  expect(service.snapshotPositions()[materialId]).toMatchObject({ program: 4, preview: 2 })
+  expect(service.isTurning(materialId, 'program')).toBe(true)
+})
+
+test('a corrected deck that is taken while its new slides are printed brings them on air', async () => {
+  const { decks, service, add, stage, refreshed } = desk()
+  const materialId = await add('/talk.pptx')
+  decks.controller.printAnew = async () => true
+  await service.resolveSceneSource(materialId)
+  await service.resolveSceneSource(materialId, { surface: 'program', sourceSurface: 'preview' })
+  stage(materialId, 'programMaterialId')
+  await vi.waitFor(() => expect(refreshed).toEqual([[materialId, 'program', 'cut']]))
 })
 
 test('quick fingers count, also while the slides are still being drawn', async () => {

@@ -6,7 +6,12 @@ import type { MaterialRemovedEvent } from '#contracts/material/material-event.ts
 import type { MaterialImportPayload } from '#contracts/material/material-import.ts'
 import { DEFAULT_PICTURE_SETTINGS } from '#contracts/material/picture-settings.ts'
 import { deckFaults } from '#contracts/presentation/deck-faults.ts'
-import { isLiveMaterialSurface, isMaterialSurface, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
+import {
+  isLiveMaterialSurface,
+  isMaterialSurface,
+  MATERIAL_SURFACES,
+  type MaterialSurface,
+} from '#contracts/presentation/material-surfaces.ts'
 import { PRESENTATION_ROUTES } from '#contracts/presentation/presentation-analysis.ts'
 import type { PlaybackAction, PresentationCommand } from '#contracts/presentation/presentation-command.ts'
 import type {
@@ -109,8 +114,8 @@ export function createPresentationMaterialService({
   /** Protected slide shows that wait for the operator's answer, and how they are taken in. */
   const questions = new Map<string, { readonly material: Material; readonly accept: () => Promise<PptxReadyEvent> }>()
   const preparations = new Map<string, Preparation>()
-  /** Decks whose files are being looked at, and printed where they were saved anew. */
-  const followed = new Set<StillDeck>()
+  /** Decks whose files are being looked at, and printed where they were saved anew; with the surfaces that have taken them since. */
+  const followed = new Map<StillDeck, Set<MaterialSurface>>()
   let disposed = false
 
   const stillDeck = (deck: Deck | undefined): StillDeck | undefined => (deck?.mode === 'static' ? deck : undefined)
@@ -298,20 +303,22 @@ export function createPresentationMaterialService({
 
   /**
    * Whoever puts a deck on Preview is to see its file as it is now. Printing takes its time: until then, and where it fails, the
-   * slides stand there that the deck has. On air the new ones come with the next turn, and one that turns by itself goes on.
+   * slides stand there that the deck has. Where it was on air before, the new ones come with the next turn.
    */
   async function followFile(deck: StillDeck): Promise<void> {
-    const { id, session, sessions: surfaces } = deck
-    const isTurning = () => Object.values(surfaces).some(({ playing }) => playing)
-    if (followed.has(deck) || isTurning()) return
-    followed.add(deck)
+    const { id, session } = deck
+    if (followed.has(deck)) return
+    const taken = new Set<MaterialSurface>()
+    followed.set(deck, taken)
     try {
       if (!(await controller.printAnew?.(session, need(id).source.lastKnownPath ?? ''))) return
-      const next = stillDeck(await load({ ...need(id), positions: slidesOf(deck) }))
-      const material = next && loaded.get(id) === deck && !isTurning() && findMaterial(id)
+      const positions = slidesOf(deck)
+      const next = stillDeck(await load({ ...need(id), positions }))
+      const material = next && loaded.get(id) === deck && findMaterial(id)
       if (material) {
         library.adopt(material, next)
-        await showAgain(id, (surface) => !isLiveMaterialSurface(surface))
+        await goOn(deck, next, positions)
+        await showAgain(id, (surface) => taken.has(surface) || !isLiveMaterialSurface(surface))
       }
       if (next) await sessions.end((material ? deck : next).session)
     } catch (error) {
@@ -319,6 +326,17 @@ export function createPresentationMaterialService({
     } finally {
       followed.delete(deck)
     }
+  }
+
+  /** Has a deck turn where the one before it did, and to the slides that somebody has turned that to since. */
+  async function goOn({ sessions: surfaces }: StillDeck, next: StillDeck, since: ReturnType<typeof slidesOf>): Promise<void> {
+    const turns = MATERIAL_SURFACES.map(async (surface) => {
+      const { page, wantedPage = page, playing } = surfaces[surface]
+      if (playing) await stills.control(next, surface, 'play')
+      if (wantedPage !== since[surface]) await turnStill(next, surface, wantedPage)
+      else if (playing) publishSurface('pptx.playback.changed.v1', next.id, surface)
+    })
+    await Promise.allSettled(turns)
   }
 
   async function importPresentation(payload: MaterialImportPayload): Promise<PptxReadyEvent | PptxMaterialEvent> {
@@ -459,7 +477,8 @@ export function createPresentationMaterialService({
     const material = findMaterial(materialId)
     if (!material) return null
     const deck = needShowable(materialId)
-    if (deck.mode === 'static' && surface === sourceSurface && !isLiveMaterialSurface(surface)) void followFile(deck)
+    if (deck.mode === 'static' && surface !== sourceSurface) followed.get(deck)?.add(surface)
+    else if (deck.mode === 'static' && !isLiveMaterialSurface(surface)) void followFile(deck)
     const presentation =
       deck.mode === 'live' ? await showLive(deck, material, surface, sourceSurface) : showStill(deck, material, sourceSurface)
     return Object.freeze({ materialId, kind: 'presentation', presentation: Object.freeze(presentation) })
