@@ -308,7 +308,7 @@ def pages():
 
 
 def keep_times(path):
-    """The office forgets how long a slide stands that has no effect at its beginning."""
+    """The office forgets how long a slide stands that has no effect at its beginning, and would leave one whose film still plays."""
     if not zipfile.is_zipfile(path):
         return
     with zipfile.ZipFile(path) as package:
@@ -316,9 +316,12 @@ def keep_times(path):
         targets = {link.get('Id'): link.get('Target') for link in links}
         slides = ElementTree.fromstring(package.read('ppt/presentation.xml')).iter(f'{SLIDES}sldId')
         for page, slide in zip(pages(), slides):
-            transition = next(ElementTree.fromstring(package.read('ppt/' + targets[slide.get(RELATION)])).iter(f'{SLIDES}transition'), None)
+            content = ElementTree.fromstring(package.read('ppt/' + targets[slide.get(RELATION)]))
+            transition = next(content.iter(f'{SLIDES}transition'), None)
             if transition is not None and transition.get('advTm') and page.Change == 0:
                 page.Change, page.HighResDuration = 1, int(transition.get('advTm')) / 1000
+            lengths = [time.get('dur', '') for film in content.iter(f'{SLIDES}cmd') for time in film.iter(f'{SLIDES}cTn')]
+            page.HighResDuration = max([page.HighResDuration, *(int(length) / 1000 for length in lengths if length.isdigit())])
 
 
 def has_films(page):
@@ -345,11 +348,9 @@ def open_deck(path):
     show = document.Presentation
     show.IsFullScreen = show.IsShowAll = True
     show.IsMouseVisible = False
-    # Films that wait for a click must not begin before it. Where slides pass by themselves, nobody clicks.
-    show.AllowAnimations = any(page.Change for page in pages()) or begins_by_itself(path)
+    show.AllowAnimations = begins_by_itself(path)
     for page in pages() if show.IsEndless else []:
-        # Nobody clicks where slides pass by themselves. One with a film is left alone: it would pass before the film ends.
-        if page.Change == 1 and not has_films(page):
+        if page.Change == 1:  # Nobody clicks where slides pass by themselves.
             for step in next(iter(page.AnimationNode), []):
                 step.Begin = 0.0
     for page in [] if show.IsEndless else reversed(pages()):
