@@ -157,11 +157,12 @@ async function createOperator() {
   async function rest(): Promise<PlayedPage> {
     pace.set(0)
     answer = 'save'
-    for (;;) {
+    for (let waited = 0; waited < 200; waited += 1) {
       const page = await freePage()
-      await vi.advanceTimersByTimeAsync(20_000)
-      if (page === run.page() && !page.isOver()) return page
+      await vi.advanceTimersByTimeAsync(page.isAdding() ? 1_000 : 10_000)
+      if (page === run.page() && !page.isOver() && !page.isAdding()) return page
     }
+    throw new Error('files are being added for ever')
   }
 
   function look(): void {

@@ -69,6 +69,7 @@ async function openPage(link: PageLink, onRefused: RunOptions['onRefused']) {
   return {
     isReady: () => isReady && !isOver,
     project: () => root.need('projectReadModel').snapshot(),
+    isAdding: () => root.need('materialsUnderWay').isBusy(),
     press: (button: keyof ProjectShellActions) => actions?.[button as 'save'](),
     drop: (location: string) => drop([{ name: location }]),
     isOver: () => isOver,

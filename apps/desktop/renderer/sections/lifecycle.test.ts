@@ -12,7 +12,7 @@ test('a page that has yet to hear of its work does not let the studio close with
     completeCloseRequest,
     subscribeEnding() {},
     subscribePrepareClose() {},
-    rendererReady: async () => ({ isReturn: true }),
+    rendererReady: async () => {},
     unfinishedWork: () => new Promise((resolve) => (tell = resolve)),
   }
   const root = createPageRoot(window, { lifecycle } as never)

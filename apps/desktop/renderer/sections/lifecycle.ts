@@ -19,10 +19,7 @@ declare module '../page-root.ts' {
      * Takes up what `keepUnfinished` was given under this name before the page or the whole studio ended too soon. Where only the
      * page has ended, the main process has gone on with what it was asked for, and answers whoever asks for it again.
      */
-    unfinishedWork: {
-      readonly part: string
-      readonly resume: (value: unknown, ended: { readonly onlyPage: boolean }) => unknown
-    }
+    unfinishedWork: { readonly part: string; readonly resume: (value: unknown) => unknown }
   }
 }
 
@@ -86,12 +83,12 @@ async function untilRestored(root: PageRoot): Promise<void> {
   stop()
 }
 
-async function resumeUnfinished(root: PageRoot, onlyPage: boolean): Promise<void> {
+async function resumeUnfinished(root: PageRoot): Promise<void> {
   const kept: unknown = await root.bridge.lifecycle.unfinishedWork()
   for (const { part, resume } of root.contributions('unfinishedWork')) {
     const value = ownField(kept, part)
     try {
-      if (value !== undefined) resume(value, { onlyPage })
+      if (value !== undefined) resume(value)
     } catch (error) {
       console.error('[LYR2 UNFINISHED WORK]', part, error)
     }
@@ -111,9 +108,9 @@ export const lifecycleSection: PageSection = {
   steps: {
     82: installClosing,
     async 84(root) {
-      const { isReturn = false } = await root.bridge.lifecycle.rendererReady<{ readonly isReturn?: boolean }>()
+      await root.bridge.lifecycle.rendererReady()
       void root.need('projectShell').announceOpening(untilRestored(root))
-      await resumeUnfinished(root, isReturn)
+      await resumeUnfinished(root)
       root.need('closing').catchUp()
     },
     85(root) {

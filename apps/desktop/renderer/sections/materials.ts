@@ -128,10 +128,10 @@ function buildImport(root: PageRoot): void {
   })
   root.contribute('unfinishedWork', 2, {
     part: 'materials',
-    resume(lists, { onlyPage }) {
+    resume(lists) {
       for (const { locations, isFirstBegun, ...place } of lists as readonly WaitingFiles[]) {
-        // It may have arrived without anybody left to hear of it. Where only the page has ended, it is asked for again.
-        const isSafe = isFirstBegun && !onlyPage && root.need('projectReadModel').hasFile(locations[0] ?? '')
+        // It may have arrived without anybody left to hear of it.
+        const isSafe = isFirstBegun && root.need('projectReadModel').hasFile(locations[0] ?? '')
         void controller.importLocations(isSafe ? locations.slice(1) : locations, place)
       }
     },
