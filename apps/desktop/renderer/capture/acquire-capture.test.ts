@@ -122,15 +122,22 @@ test('a camera comes back under the id of another one that was unplugged with it
   acquisition.dispose()
 })
 
-test('a camera that another program has is asked for again by itself, and says meanwhile why it is away', async () => {
-  const getUserMedia = vi.fn().mockRejectedValue(new DOMException('Could not start video source', 'NotReadableError'))
+test.each([
+  ['that another program has', new DOMException('Could not start video source', 'NotReadableError')],
+  ['that is unplugged just as it is opened', new DOMException('Requested device not found', 'NotFoundError')],
+  [
+    'that is unplugged beside another one',
+    Object.assign(new DOMException('Not possible', 'OverconstrainedError'), { constraint: 'deviceId' }),
+  ],
+])('a camera %s is asked for again by itself, and says meanwhile why it is away', async (_, refusal) => {
+  const getUserMedia = vi.fn().mockRejectedValue(refusal)
   const camera = { deviceId: 'stage', label: 'Сцена' }
   const mediaDevices = { getUserMedia, enumerateDevices: async () => [{ ...camera, kind: 'videoinput', groupId: '' }] }
   const { acquisition, materials } = playDesk([camera], { mediaDevices })
-  await expect(acquisition.acquire(materials[0]!)).rejects.toThrow('Could not start video source')
+  await expect(acquisition.acquire(materials[0]!)).rejects.toThrow(refusal.message)
   const calls = getUserMedia.mock.calls.length
   await vi.waitFor(() => expect(getUserMedia.mock.calls.length).toBeGreaterThan(calls))
-  await expect(acquisition.acquire(materials[0]!)).rejects.toThrow('Could not start video source')
+  await expect(acquisition.acquire(materials[0]!)).rejects.toThrow(refusal.message)
   acquisition.dispose()
 })
 

@@ -70,9 +70,15 @@ const unavailable = (message: string, cause?: unknown) => codedError('CAPTURE_SO
 const UNAVAILABLE_ANSWER = /CAPTURE_SOURCE_(?:UNAVAILABLE|AMBIGUOUS):.*/
 const DISPLAY_REFUSALS: readonly string[] = ['NotFoundError', 'NotReadableError', 'AbortError']
 
-/** Another program has the camera, also where that was found while asking for a mode: it will be free again. */
-const isOccupied = (error: unknown): boolean =>
-  error instanceof Error && (error.name === 'NotReadableError' || isOccupied(error.cause))
+/**
+ * The camera will be there again: another program has it, or it was unplugged just as it was to be opened. Either may have been
+ * found while asking for a mode.
+ */
+const isAbsent = (error: unknown): boolean =>
+  error instanceof Error &&
+  (['NotReadableError', 'NotFoundError'].includes(error.name) ||
+    (error as { constraint?: unknown }).constraint === 'deviceId' ||
+    isAbsent(error.cause))
 
 export const captureModeOf = ({ settings }: Material): CaptureMode | null =>
   (settings['captureMode'] as CaptureMode | undefined) ?? null
@@ -523,7 +529,7 @@ export function createCaptureAcquisition({
   /** The source is away: it joins as soon as it is there. */
   function expect(material: Material, error: unknown, own: number): void {
     const code = errorCode(error)
-    const isAway = code === 'CAPTURE_SOURCE_UNAVAILABLE' || code === 'CAPTURE_SOURCE_ENDED' || isOccupied(error)
+    const isAway = code === 'CAPTURE_SOURCE_UNAVAILABLE' || code === 'CAPTURE_SOURCE_ENDED' || isAbsent(error)
     if (!isAway || !isEpoch(own) || !materials.has(material.id) || captures.has(material.id)) return
     const { captureId } = captureSourceOf(material)
     const capture = createCapture(material, { captureId, windowIdentity: windowIdentityOfMaterial(material) })
