@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process'
 import { createHash, randomUUID } from 'node:crypto'
-import { mkdir, readdir, rename, rm, stat, utimes } from 'node:fs/promises'
+import { mkdir, rename, rm, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { ownField } from '#contracts/core/shape.ts'
 import { fileExtension } from '#contracts/material/file-extensions.ts'
 import { freeBytes } from '../files/free-bytes.ts'
+import { clearUnwanted, noteWanted } from '../files/kept-copies.ts'
 import { lookAt } from '../files/media-files.ts'
 import { createBoundedVideoProcessRunner } from '../media/bounded-video-process-runner.ts'
 import { BOTH_SIDES } from './both-sides.ts'
@@ -20,9 +21,6 @@ const DIRECT_CODECS = ['mp3', 'pcm_s16le', 'pcm_f32le', 'flac', 'vorbis', 'opus'
 const SPARE_BYTES = 64 * 1024 * 1024
 const PROBE_MS = 30_000
 const TRANSCODE_MS = 30 * 60 * 1000
-const DAY_MS = 24 * 60 * 60 * 1000
-/** Copies that nobody has wanted for so long are cleared away. */
-const KEPT_MS = 60 * DAY_MS
 
 /** The sound of some films begins after their pictures, and players leave out what is missing. */
 const IN_STEP = 'aresample=async=1:first_pts=0'
@@ -45,15 +43,8 @@ export function createPlayableAudioFiles({ directory, resolveBinary }: PlayableA
   /** The sound of a film may take minutes: no song waits for it. */
   const filmRunner = createRunner()
   const running = new Map<string, Promise<string>>()
-  const tidied = clearAway().catch(() => undefined)
-
-  /** Before anybody plays one of them. Whoever wants one again has it made anew. */
-  async function clearAway(): Promise<void> {
-    for (const name of await readdir(directory)) {
-      const path = join(directory, name)
-      if (Date.now() - (await stat(path)).mtimeMs > KEPT_MS) await rm(path, { force: true })
-    }
-  }
+  /** Before anybody plays one of them. */
+  const tidied = clearUnwanted(directory).catch(() => undefined)
 
   async function isDirect(path: string): Promise<boolean> {
     const look = ['-v', 'error', '-select_streams', 'a:0', '-show_entries', 'stream=codec_name', '-of', 'json', path]
@@ -68,8 +59,7 @@ export function createPlayableAudioFiles({ directory, resolveBinary }: PlayableA
     await tidied
     const known = await stat(cached).catch(() => undefined)
     if (known && known.size > 0) {
-      const now = new Date()
-      if (now.getTime() - known.mtimeMs > DAY_MS) await utimes(cached, now, now).catch(() => undefined)
+      await noteWanted(cached).catch(() => undefined)
       return cached
     }
     if (ending === 'm4a' && (await isDirect(path))) return path

@@ -1,6 +1,6 @@
 import { mkdtemp, readdir, readFile, rm, symlink, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { PdfDocument } from '#ports/pdf/pdf-documents.ts'
 import { createPrintedDecks } from './printed-decks.ts'
@@ -40,6 +40,15 @@ test('a deck is printed once until its file changes, whoever else wants it meanw
   await utimes(deck(), 1, 1)
   expect(await print(deck(), { aspectRatio: 1.5 })).not.toBe(first)
   expect(printed).toHaveLength(2)
+})
+
+test('prints that nobody has wanted for months are cleared away at the start, all others stay', async () => {
+  const monthsAgo = Date.now() / 1000 - 70 * 24 * 60 * 60
+  const first = await printer().print(deck(), { aspectRatio: 1.5 })
+  const second = await printer().print(deck(), { aspectRatio: 1 })
+  await utimes(dirname(first), monthsAgo, monthsAgo)
+  await printer().print(deck(), { aspectRatio: 1 })
+  expect(await readdir(join(folder, 'cache'))).toEqual([basename(dirname(second))])
 })
 
 test('what others may have put into its place is no print', async () => {

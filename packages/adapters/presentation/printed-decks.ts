@@ -6,6 +6,7 @@ import { errorCode } from '#contracts/core/coded-error.ts'
 import { fileExtension } from '#contracts/material/file-extensions.ts'
 import type { PdfDocuments } from '#ports/pdf/pdf-documents.ts'
 import type { DeckPrinter } from '#ports/presentation/deck-printer.ts'
+import { clearUnwanted, noteWanted } from '../files/kept-copies.ts'
 import { assertReadable, lookAt } from '../files/media-files.ts'
 import { flushFile } from '../files/private-files.ts'
 import { openPrivateFolder, temporaryCache } from '../files/private-folder.ts'
@@ -21,13 +22,14 @@ export interface PrintedDecksOptions {
   readonly cacheRoot?: string
 }
 
-/** Prints slide shows, and keeps what is printed for as long as the deck's file stays the same. */
+/** Prints slide shows, and keeps what is printed for as long as the deck's file stays the same and somebody wants it. */
 export function createPrintedDecks({
   office,
   documents,
   cacheRoot = temporaryCache('lyr2-pptx-cache'),
 }: PrintedDecksOptions): DeckPrinter {
   const queue = createSerialQueue()
+  let tidied: Promise<unknown> | undefined
 
   async function print(location: string, aspectRatio: number): Promise<string> {
     const { size, mtimeMs } = await lookAt(location)
@@ -35,7 +37,11 @@ export function createPrintedDecks({
     const folder = join(cacheRoot, createHash('sha1').update(version).digest('hex'))
     const pdf = join(folder, `${printedName(location)}.pdf`)
     await openPrivateFolder(cacheRoot)
-    if (await isFilled(pdf)) return pdf
+    await (tidied ??= clearUnwanted(cacheRoot).catch(() => undefined))
+    if (await isFilled(pdf)) {
+      await noteWanted(folder).catch(() => undefined)
+      return pdf
+    }
     await queue.run(async () => {
       // Another material of the same deck may have been first.
       if (await isFilled(pdf)) return
