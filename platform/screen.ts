@@ -12,6 +12,11 @@ import { openXWindowRegistry } from './x11/x-window-registry.ts'
 
 const PAINT_LIMIT = 10_000
 
+const FORCE_SCREEN_SAVER = 115
+const RESET = 0
+/** The shortest patience that desktops offer is a minute. */
+const TOUCH_MS = 30_000
+
 /** Where the studio's windows stand: on a screen, or nowhere. */
 export interface Screen {
   readonly displays: DisplaySource
@@ -59,6 +64,8 @@ export async function openScreen(headless: boolean): Promise<Screen> {
       : 'There is no screen to open a window on. "--headless" runs the studio without one.'
     throw codedError('SCREEN_MISSING', text, { cause })
   })
+  // Beside the browser's wish to stay lit: XFCE's locker hears only how long nobody has touched the machine.
+  const touching = setInterval(() => x.send(FORCE_SCREEN_SAVER, RESET, Buffer.alloc(0)), TOUCH_MS)
   const scaleFactor = await readScaleFactor(x)
   const [displays, desktop, windows] = await Promise.all([
     openXDisplays(x, scaleFactor),
@@ -73,6 +80,9 @@ export async function openScreen(headless: boolean): Promise<Screen> {
       return frame
     },
     windows,
-    dispose: () => x.close(),
+    dispose() {
+      clearInterval(touching)
+      x.close()
+    },
   }
 }
