@@ -22,6 +22,7 @@ export const runBundleTask = (task: BundleTask, signal: AbortSignal): Promise<Wr
 /** Reads and writes bundles in processes of their own: the media of a whole show go through while another is on air. */
 export function createBundleFiles({ script, assetDirectory }: { readonly script: string; readonly assetDirectory: string }) {
   const running = new Map<ChildProcess, Promise<unknown>>()
+  let writing = 0
 
   function run<Result>(task: BundleTask): Promise<Result> {
     const worker = fork(script, { stdio: ['ignore', 'inherit', 'inherit', 'ipc'], serialization: 'advanced' })
@@ -51,7 +52,11 @@ export function createBundleFiles({ script, assetDirectory }: { readonly script:
   }
 
   return Object.freeze({
-    write: (target: string, manifest: unknown, portable: boolean) => run<WrittenBundle>({ write: target, manifest, portable }),
+    write(target: string, manifest: unknown, portable: boolean): Promise<WrittenBundle> {
+      writing += 1
+      return run<WrittenBundle>({ write: target, manifest, portable }).finally(() => (writing -= 1))
+    },
+    isWriting: () => writing > 0,
     read: (file: string) => run<OpenedBundle>({ read: file, assetDirectory }),
     /** Stops what is under way and lets it clear up behind itself. */
     async dispose(): Promise<void> {

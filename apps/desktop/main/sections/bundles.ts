@@ -41,6 +41,8 @@ function installBundles(root: Root): void {
     userData,
     idFactory: root.idFactory,
   })
+  // A pack takes minutes, and the operator has closed its dialog meanwhile.
+  root.contribute('runningOutputs', 4, (isClosing) => (isClosing && files.isWriting() ? ['Набор сохраняется…'] : []))
   root.atShutdown('preferences', 0, async () => {
     bridge.dispose()
     await files.dispose()
