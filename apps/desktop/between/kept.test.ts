@@ -50,7 +50,7 @@ const KEPT_MS = 5_000
 interface Film {
   readonly projectId: string | null
   readonly droppedAt: number
-  /** He gave it up, was told that it was not added, or the studio was killed before it could keep it. */
+  /** He was told that it was not added, or the studio was killed before it could keep it. */
   isExcused?: boolean
 }
 
@@ -86,11 +86,13 @@ async function createOperator() {
   let run = await start()
 
   const saved = () => new Set([...disk.projects.values()].flatMap(filmsOf))
-  /** Films of the open project that are in no file. */
+  const openFilms = () => filmsOf(run.root.need('projectCoordinator').snapshot())
+  /** Films that the open project has, or is only getting, and that are in no file. */
   function unsaved(): readonly string[] {
     const safe = saved()
     const open = run.page()?.project().projectId
-    return [...films].flatMap(([film, { projectId }]) => (projectId === open && !safe.has(film) ? [film] : []))
+    const expected = [...films.keys()].filter((film) => films.get(film)?.projectId === open)
+    return [...expected, ...openFilms()].filter((film) => !safe.has(film))
   }
 
   operator.answer = async (question) => {
@@ -103,10 +105,10 @@ async function createOperator() {
     // What is only told goes by itself.
     await new Promise((resolve) => (notice ? signal?.addEventListener('abort', resolve) : setTimeout(resolve, 300)))
     questions.delete(question)
-    if (notice || page?.isOver()) return false
+    // A studio that ends takes its questions back.
+    if (notice || page?.isOver() || run.isClosing()) return false
     say(`    answers "${title}" with ${answer}`)
-    const lost = unsaved()
-    if (answer === 'discard') excuse((name) => lost.includes(name))
+    if (answer === 'discard') for (const film of unsaved()) films.delete(film)
     return answer === 'save' ? { action: 'save', name: filename } : answer === 'discard' && 'discard'
   }
 
@@ -182,16 +184,15 @@ async function createOperator() {
     for (const { words, isDone, page: own } of jobs) if (!isDone && !own.isOver()) faults.push(`nobody answers when he ${words}`)
     if (page.project().status === 'busy') faults.push('the header says for ever that something is being done')
     await settled(Promise.resolve(page.press('save')))
-    const openFilms = () => String(filmsOf(run.root.need('projectCoordinator').snapshot()))
     const [before, { location }] = [openFilms(), page.project()]
     run.close()
-    await vi.advanceTimersByTimeAsync(60_000)
+    for (let waited = 0; waited < 600 && !run.isOver(); waited += 1) await vi.advanceTimersByTimeAsync(100)
     if (!run.isOver()) throw new Error('the studio can not be closed')
     look()
     choice = [...disk.projects.keys()].indexOf(location ?? '')
     const next = await freePage()
     await settled(Promise.resolve(next.press('open')))
-    if (openFilms() !== before) faults.push('a project does not come back as it was saved')
+    if (String(openFilms()) !== String(before)) faults.push('a project does not come back as it was saved')
   }
 
   return { take, finish, report, faults, leave: () => run.kill() }
