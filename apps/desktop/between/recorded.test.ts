@@ -98,7 +98,7 @@ async function openStudio() {
     page.press(output)
   }
 
-  async function losePage(): Promise<void> {
+  async function losePage(ms = 1500): Promise<void> {
     if (!page) return
     // The next one doesn't know what this one was refused.
     for (const output of OUTPUTS) wants[output] &&= !AT_REST.has(root.need(`${output}Output`).snapshot().state)
@@ -110,7 +110,7 @@ async function openStudio() {
     world.is.pageAway = true
     world.breakOff('AUDIO_SOURCE_ENDED')
     await lost.dispose()
-    await new Promise((resolve) => setTimeout(resolve, 1500))
+    await new Promise((resolve) => setTimeout(resolve, ms))
     world.is.pageAway = false
     page = openPage(desk)
     await bridge.lifecycle.rendererReady()
@@ -187,7 +187,7 @@ const ACTS: Readonly<Record<string, readonly [often: number, act: (studio: Playe
   '(the encoders fail)': [2, ({ loseEncoders }) => loseEncoders()],
   '(all is well again)': [2, ({ world }) => world.allIsWell()],
   '(the page ends, and comes back)': [2, ({ losePage }) => losePage()],
-  '(the page ends, comes back, and ends again)': [1, ({ losePage }) => losePage().then(losePage)],
+  '(the page ends, comes back, and ends again for long)': [1, ({ losePage }) => losePage().then(() => losePage(16_000))],
 }
 /** What is pressed within the same moment may come in any order. */
 const step = fc.record({
@@ -211,7 +211,7 @@ async function faultsAfter(steps: readonly { readonly act: string; readonly wait
     if (wait >= 2000) for (const output of studio.unexplained()) faults.add(`nobody says why the ${output} does not run`)
   }
   studio.world.allIsWell()
-  await vi.advanceTimersByTimeAsync(25_000)
+  await vi.advanceTimersByTimeAsync(40_000)
   for (const act of unanswered) faults.add(`nobody answers "${act}"`)
   for (const fault of studio.faults()) faults.add(fault)
   studio.stopAll()

@@ -10,7 +10,7 @@ import { settleOwners } from '#application/core/settle-owners.ts'
 import { createOutputCommandRouter } from '#application/media/output-command-router.ts'
 import { createRecordOutputCoordinator, type RecordOutputCoordinator } from '#application/record/record-output-coordinator.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
-import { isRecording } from '#contracts/record/record-output-snapshot.ts'
+import { isRecording, type RecordOutputSnapshot } from '#contracts/record/record-output-snapshot.ts'
 import type { RecordingRecoveryRequest } from '#contracts/record/recording-recovery.ts'
 import { activeCloseOutputs } from '../../adapters/lifecycle/active-close-outputs.ts'
 import type { MainSection, Root } from '../root.ts'
@@ -117,15 +117,18 @@ function buildCommands(root: Root): void {
 }
 
 /** The operator's page makes the sound, and a recording ends with it: what comes after its return goes into another file. */
-function goOnWithPage(root: Root, run: (command: { readonly type: string }) => Promise<unknown>): void {
+function goOnWithPage(root: Root, run: (command: { readonly type: string }) => Promise<RecordOutputSnapshot>): void {
   const coordinator = root.need('recordOutput')
+  /** It was begun anew, and the page was lost once more before anything was recorded. */
+  let isStillCutOff = false
 
   async function goOn(): Promise<void> {
     const { state, lastError } = coordinator.snapshot()
+    const isCutOff = state === 'failed' && (isStillCutOff || lastError === SOUND_ENDED)
+    if (!isCutOff && state !== 'preparing') return
     // The sound that a page was asked for while it was away never comes.
     if (state === 'preparing') await run({ type: 'record.stop.v1' })
-    else if (lastError !== SOUND_ENDED) return
-    await run({ type: 'record.start.v1' })
+    isStillCutOff = (await run({ type: 'record.start.v1' })).state !== 'recording'
   }
   root.contribute('pageReturns', 9, () => {
     goOn().catch((error: unknown) => console.error('[LYR2 RECORD RESUME FAILED]', error))
