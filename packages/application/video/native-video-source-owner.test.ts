@@ -56,6 +56,8 @@ test('a film that a transition takes off the program moves until that has ended'
   await owner.activate([{ sourceId, surface: 'program', playing: true }])
   decoders[0]?.orders.splice(0)
   const pause = expect.objectContaining({ values: { pause: true } })
+  // The stream's Preview is drawn by a page, which holds the film as well.
+  owner.retainForPreview(sourceId)
   // Its clock has told by the second time that it still plays.
   for (const playing of [false, true]) await owner.activate([{ sourceId, surface: 'preview', playing }])
   expect(decoders[0]?.orders).not.toContainEqual(pause)

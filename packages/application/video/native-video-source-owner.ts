@@ -50,7 +50,7 @@ interface Role {
   playOrders: number
   activation: Activation | undefined
   usedInScene: boolean
-  /** Pictures that hold it. */
+  /** Pictures that hold it, but for those of Previews. */
   visualReferences: number
   /** It stands on Preview again, and moves only for a picture of it that is still on air. */
   isLeaving: boolean
@@ -424,6 +424,12 @@ export function createNativeVideoSourceOwner({
     async clearWarm(materialId?: string): Promise<void> {
       warmEpoch++
       await decoders.clearWarm(materialId)
+    },
+    /** Keeps a video alive, but does not have it play on. */
+    retainForPreview(sourceId: string): ResourceLease {
+      const entry = find(sourceId)
+      if (isClosed() || !isAvailable(entry)) throw codedError(MISSING, 'Источник исходящего видеокадра уже закрыт.')
+      return decoders.lease(entry)
     },
     /** Keeps a video alive for the picture that still shows it. */
     retainForComposition(sourceId: string): ResourceLease {

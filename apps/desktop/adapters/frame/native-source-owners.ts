@@ -10,6 +10,8 @@ export interface NativeSourceOwner extends NativeSourceRuntime {
   prepare?(sourceId: string, framesPerSecond: number): Promise<unknown>
   /** Keeps a source running for as long as the lease is held. */
   retainForComposition(sourceId: string): ResourceLease | Promise<ResourceLease>
+  /** The same for a picture that only the operator sees, where that makes a difference. */
+  retainForPreview?(sourceId: string): ResourceLease | Promise<ResourceLease>
   /** Only of an owner that keeps the newest picture himself. */
   acquireFrame?(sourceId: string): FrameTexture | null | undefined
   /** Calls back with a source that such an owner has a new picture of. */
@@ -34,6 +36,10 @@ export function joinNativeSourceOwners(owners: () => readonly NativeSourceOwner[
     stop: async (sourceId) => ownerOf(sourceId).stop(sourceId),
     getFrameProviderHandle: (sourceId) => ownerOf(sourceId).getFrameProviderHandle(sourceId),
     retainForComposition: async (sourceId) => ownerOf(sourceId).retainForComposition(sourceId),
+    async retainForPreview(sourceId) {
+      const owner = ownerOf(sourceId)
+      return owner.retainForPreview?.(sourceId) ?? owner.retainForComposition(sourceId)
+    },
     acquireFrame: (sourceId) => ownerOf(sourceId).acquireFrame?.(sourceId),
     subscribeFrames(listener) {
       const ends = owners().map((owner) => owner.subscribeFrames?.(listener))

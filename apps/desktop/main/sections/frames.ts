@@ -1,5 +1,6 @@
 import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
+import { isPreviewMaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import { loadFrameTagReader } from '#native/frame-tag/index.ts'
 import { loadOutputView } from '#native/output-view/index.ts'
 import {
@@ -107,7 +108,7 @@ function registerAssetProtocols(root: Root, partition: string) {
 
 function buildPageCompositors(root: Root): void {
   const { shell } = root
-  const { retainForComposition } = joinNativeSourceOwners(() => root.contributions('nativeSourceOwners'))
+  const { retainForComposition, retainForPreview } = joinNativeSourceOwners(() => root.contributions('nativeSourceOwners'))
 
   const createPageCompositor = root.provide(
     'createPageCompositor',
@@ -119,7 +120,7 @@ function buildPageCompositors(root: Root): void {
       const router: PageSourceRouter = routeSources(
         createCompositionSourceRouter({
           nativeFrames: root.need('nativeSourceFrames'),
-          retainNativeSource: retainForComposition,
+          retainNativeSource: isPreviewMaterialSurface(consumerId) ? retainForPreview : retainForComposition,
           onError: (error) => console.error(`[LYR2 ${reports} SOURCE FAILED]`, consumerId, error),
           consumerId,
         }),

@@ -110,6 +110,7 @@ function buildNativeVideos(root: Root): void {
     async stop() {},
     getFrameProviderHandle: owner.getFrameProviderHandle,
     retainForComposition: owner.retainForComposition,
+    retainForPreview: owner.retainForPreview,
   })
   root.contribute('mainOutputVideos', 1, async (size) => {
     const restore = await owner.resizeMainSources(root.need('videos').mainSourceIds(), size)
