@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { turnFilm } from '#adapters/video/numbered-clip.ts'
 import type { FrameProviderHandle, FrameTexture } from '#contracts/frame/frame-texture.ts'
 import { loadFrameTransport } from '#native/frame-transport/index.ts'
 import { loadOutputView } from '#native/output-view/index.ts'
@@ -252,8 +253,9 @@ test('a video goes from its own process through the mixer into a page, and a see
 
   // Telephones store films as they were held, and say how to turn them.
   const turned = join(desk.folder, 'turned.mp4')
-  const turn = ['-t', '1', '-vf', 'transpose=clock', '-preset', 'veryfast', '-metadata:s:v:0', 'rotate=90']
+  const turn = ['-t', '1', '-vf', 'transpose=clock', '-preset', 'veryfast']
   execFileSync('ffmpeg', ['-v', 'error', '-i', video, ...turn, turned])
+  await turnFilm(turned, 90)
   await next.play(turned, { rotation: 90, duration: 1, trimEnd: 1, frameCount: 60 })
   await next.ask({ type: 'properties', values: { pause: true } })
   await next.ask({ type: 'seek', position: 0.5 })

@@ -1,11 +1,20 @@
-import { chmod, mkdir, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { mkdir, writeFile, type readdir } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { codedError } from '#contracts/core/coded-error.ts'
 import type { StudioBundle } from '#contracts/bundle/studio-bundle.ts'
 import { resolvePlayerFileSelections } from '../audio/player-file-selections.ts'
 import { collectBundleContents } from '../bundle/bundle-contents.ts'
 import { imageFolderLister } from '../image/image-folder-lister.ts'
 import { withTemporaryFolder } from './temporary-folder.ts'
+
+// Closed to everybody: whoever runs the tests may be the system's own user.
+vi.mock('node:fs/promises', async (original) => {
+  const real = await original<{ readonly readdir: typeof readdir }>()
+  const look = (folder: string, options: { withFileTypes: true }) =>
+    basename(folder) === 'lost+found' ? Promise.reject(codedError('EACCES', folder)) : real.readdir(folder, options)
+  return { ...real, readdir: look }
+})
 
 const pack = (disk: string) => {
   const materials = [{ id: 'm', kind: 'image-folder', source: { uri: '', lastKnownPath: disk } }]
@@ -18,16 +27,11 @@ test.each<[string, (disk: string) => Promise<readonly unknown[]>]>([
   ['the files of a set', async (disk) => (await collectBundleContents(pack(disk), new AbortController().signal)).files],
 ])('%s come from a whole disk, although some of its folders are only for the system', async (_, look) => {
   await withTemporaryFolder('disk-', async (disk) => {
-    await chmod(disk, 0o755)
     for (const name of ['Abba', 'lost+found', 'Queen']) {
       await mkdir(join(disk, name))
       for (const file of ['1.jpg', '1.mp3']) await writeFile(join(disk, name, file), '')
     }
-    await chmod(join(disk, 'lost+found'), 0)
-    // Nothing is closed to the system's own user.
-    const isSystem = process.geteuid?.() === 0
-    if (isSystem) process.seteuid?.('nobody')
-    expect(await look(disk).finally(() => isSystem && process.seteuid?.(0))).toHaveLength(2)
+    expect(await look(disk)).toHaveLength(2)
   })
 })
 

@@ -48,6 +48,7 @@ test('a proxy plays there and back without a doubled turning frame', async () =>
   const { builder, directory } = openBuilder('cycle', { memoryBytes: FRAME_BYTES * 23 })
   const proxy = await builder.prepare(clip, video, { start: 0.4, end: 1.6 })
   expect(await readFrameNumbers(proxy.location)).toEqual(upAndDown(10, 39))
+  expect(await createProbeMediaFile(tools.run)(proxy.location)).toMatchObject({ format: { duration: '2.320000' } })
   expect(proxy).toMatchObject({ cached: false, forwardFrameCount: 30, cycleFrameCount: 58, sourceStart: 0.4, duration: 58 / 25 })
   expect(proxy.sourceLast).toBeCloseTo(39 / 25)
   expect((await stat(directory)).mode & 0o777).toBe(0o700)

@@ -7,6 +7,7 @@ import { videoStream, type ProbeMediaFile } from './probe-media-file.ts'
 
 const STEP_TIMEOUT_MS = 180_000
 const LONGEST_CHUNK = 120
+const NEAR_BEGINNING = 0.5
 const COMMON = '-hide_banner -loglevel error -nostdin -threads 2'.split(' ')
 // Key frames only: a decoder can start, turn and loop at every one of them.
 const ENCODE = '-c:v libx264 -preset veryfast -tune zerolatency -g 1 -bf 0 -pix_fmt yuv420p -threads 2'.split(' ')
@@ -50,10 +51,15 @@ export function createFootageRenderer({ run, probe, memoryBytes, maxFileBytes }:
     const rate = `${numerator}/${denominator}`
     const step = denominator / numerator
     const timescale = ['-video_track_timescale', String(numerator)]
-    const encode = [...ENCODE, ...timescale, '-an']
+    // Without the rate, newer tools leave out how long the last picture stands.
+    const encode = [...ENCODE, ...timescale, '-r', rate, '-an']
     const limit = ['-fs', String(fileLimit)]
     // Seeking a quarter of a frame early lands on the wanted frame whatever the container rounds.
-    const seek = (frame: number) => ['-ss', (Math.max(0, frame - 0.25) * step).toFixed(9)]
+    const timeOf = (frame: number) => Math.max(0, frame - 0.25) * step
+    const seek = (frame: number) => ['-ss', timeOf(frame).toFixed(9)]
+    // Seeking close to the beginning finds no picture at all in some files: those are read from there, with earlier clocks.
+    const start = timeOf(range.firstFrame)
+    const place = start < NEAR_BEGINNING ? ['-itsoffset', (-start).toFixed(9)] : seek(range.firstFrame)
 
     async function ffmpeg(...args: string[][]): Promise<void> {
       signal.throwIfAborted()
@@ -67,7 +73,7 @@ export function createFootageRenderer({ run, probe, memoryBytes, maxFileBytes }:
     await ffmpeg(
       // A still passage of a screen recording may be one long frame. A range that begins within it begins with that
       // frame, which an accurate seek would drop.
-      ['-noaccurate_seek', ...seek(range.firstFrame), '-i', range.source, '-map', '0:v:0'],
+      ['-noaccurate_seek', ...place, '-i', range.source, '-map', '0:v:0'],
       [
         '-vf',
         `yadif=deint=interlaced,fps=${rate}:start_time=0:round=near,setpts=N/(${rate}*TB),${evenSize}`,

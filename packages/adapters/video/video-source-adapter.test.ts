@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { makeNumberedClip, readFrameNumbers } from './numbered-clip.ts'
+import { makeNumberedClip, readFrameNumbers, turnFilm } from './numbered-clip.ts'
 import { createVideoSourceAdapter } from './video-source-adapter.ts'
 
 let folder = ''
@@ -31,7 +31,8 @@ afterAll(async () => {
 
 test('a phone video is probed as it is displayed', async () => {
   const upright = join(folder, 'upright.mp4')
-  await promisify(execFile)('ffmpeg', ['-v', 'error', '-i', clip, '-c', 'copy', '-metadata:s:v', 'rotate=270', upright])
+  await promisify(execFile)('ffmpeg', ['-v', 'error', '-i', clip, '-c', 'copy', upright])
+  await turnFilm(upright, 270)
   // Cameras write such things behind the film.
   await appendFile(upright, 'notes of the camera')
   expect(await adapter.probe(upright)).toMatchObject({
@@ -49,11 +50,10 @@ test('a phone video is probed as it is displayed', async () => {
   await makeNumberedClip(wide, 1, '25', '-aspect', '4:1')
   expect(await adapter.probe(wide)).toMatchObject({ codedWidth: 128, codedHeight: 64, width: 256, height: 64 })
   const matroska = join(folder, 'sound.mkv')
-  const sound = ['-f', 'lavfi', '-i', 'sine=d=1.7', '-c:v', 'copy', '-c:a', 'aac']
-  await promisify(execFile)('ffmpeg', ['-v', 'error', '-i', clip, ...sound, matroska])
+  const sound = ['-f', 'lavfi', '-i', 'sine=d=1.7', '-c:v', 'copy', '-c:a', 'flac']
+  await promisify(execFile)('ffmpeg', ['-v', 'error', '-itsoffset', '0.02', '-i', clip, ...sound, matroska])
   const probed = await adapter.probe(matroska)
-  // The encoder of its sound needs a while to begin.
-  expect(probed).toMatchObject({ frameCount: 50, firstPicture: expect.closeTo(0.02, 2), soundEnd: expect.closeTo(1.72, 1) })
+  expect(probed).toMatchObject({ frameCount: 50, firstPicture: expect.closeTo(0.02, 2), soundEnd: expect.closeTo(1.7, 1) })
   // Begins at half a second and does not tell how many pictures it has.
   const program = join(folder, 'program.mpg')
   await promisify(execFile)('ffmpeg', ['-v', 'error', '-i', clip, program])
