@@ -12,7 +12,7 @@ const reports = join(root, 'build/test-reports')
 rmSync(reports, { recursive: true, force: true })
 mkdirSync(reports, { recursive: true })
 
-const vitest = (step) => [
+const vitest = (step, files = []) => [
   'vitest',
   'run',
   '--passWithNoTests',
@@ -21,7 +21,11 @@ const vitest = (step) => [
   '--reporter=default',
   '--reporter=json',
   `--outputFile.json=${join(reports, `${step}.json`)}`,
+  ...files,
 ]
+
+/** Of the studio's tests those with films, sound, decks, recordings and pages of the web, which other programs play or draw. */
+const OUTSIDE = ['films', 'film-sound', 'sound-devices', 'decks', 'live-decks', 'recording', 'browsers']
 
 /** Steps of one group run side by side; what measures time or needs the machine for itself runs alone. */
 const GROUPS = [
@@ -34,6 +38,13 @@ const GROUPS = [
   { unit: vitest('unit') },
   { native: vitest('native') },
   { studio: vitest('studio') },
+  // Part of the one before, for a look at another system.
+  {
+    outside: vitest(
+      'studio',
+      OUTSIDE.map((name) => `tests/${name}.test.ts`),
+    ),
+  },
 ]
 
 function runStep(name, [tool, ...args]) {
@@ -54,12 +65,14 @@ function runStep(name, [tool, ...args]) {
   })
 }
 
-const wanted = process.argv.slice(2)
-const unknown = wanted.filter((name) => !GROUPS.some((group) => Object.hasOwn(group, name)))
+const known = GROUPS.flatMap(Object.keys)
+const asked = process.argv.slice(2)
+const wanted = asked.length > 0 ? asked : known.filter((name) => name !== 'outside')
+const unknown = wanted.filter((name) => !known.includes(name))
 let ok = unknown.length === 0
-if (!ok) console.error(`There is no step "${unknown.join('", "')}". The steps are: ${GROUPS.flatMap(Object.keys).join(', ')}.`)
+if (!ok) console.error(`There is no step "${unknown.join('", "')}". The steps are: ${known.join(', ')}.`)
 for (const group of GROUPS) {
-  const steps = Object.entries(group).filter(([name]) => wanted.length === 0 || wanted.includes(name))
+  const steps = Object.entries(group).filter(([name]) => wanted.includes(name))
   const results = await Promise.all(steps.map(([name, command]) => runStep(name, command)))
   ok &&= results.every(Boolean)
 }
