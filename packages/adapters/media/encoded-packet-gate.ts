@@ -1,6 +1,8 @@
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { EncodedAudioPacket, EncodedVideoPacket } from '#contracts/media/encoded-packets.ts'
 
+export const SOURCES_LATE = 'Источники звука и видео не подготовлены вовремя.'
+
 export interface EncodedPacketGateOptions {
   /** The output's intake. Exactly false means that the packet was not admitted. */
   readonly onVideo: (packet: EncodedVideoPacket) => unknown
@@ -53,10 +55,7 @@ export function createEncodedPacketGate({
   // Whoever waits for it hears of the failure; nobody has to.
   ready.catch(() => {})
 
-  const warmUp = setTimeout(
-    () => abort(codedError('MEDIA_SOURCE_READY_TIMEOUT', 'Источники звука и видео не подготовлены вовремя.')),
-    timeoutMs,
-  )
+  const warmUp = setTimeout(() => abort(codedError('MEDIA_SOURCE_READY_TIMEOUT', SOURCES_LATE)), timeoutMs)
 
   const closedError = (): unknown => (failure ? failure.error : new Error('MEDIA_PACKET_GATE_CLOSED'))
 

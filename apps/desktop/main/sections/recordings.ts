@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { SOURCES_LATE } from '#adapters/media/encoded-packet-gate.ts'
 import { createRecordSettingsStore, type RecordSettingsStore } from '#adapters/record/record-settings-store.ts'
 import { createRecordingRecovery, type RecordingRecovery } from '#adapters/record/recording-recovery.ts'
 import {
@@ -10,7 +11,7 @@ import { settleOwners } from '#application/core/settle-owners.ts'
 import { createOutputCommandRouter } from '#application/media/output-command-router.ts'
 import { createRecordOutputCoordinator, type RecordOutputCoordinator } from '#application/record/record-output-coordinator.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
-import { isRecording, type RecordOutputSnapshot } from '#contracts/record/record-output-snapshot.ts'
+import { isRecording } from '#contracts/record/record-output-snapshot.ts'
 import type { RecordingRecoveryRequest } from '#contracts/record/recording-recovery.ts'
 import { activeCloseOutputs } from '../../adapters/lifecycle/active-close-outputs.ts'
 import type { MainSection, Root } from '../root.ts'
@@ -24,8 +25,8 @@ declare module '../root.ts' {
   }
 }
 
-/** What a recording says whose page is gone. */
-const SOUND_ENDED = 'AUDIO_SOURCE_ENDED'
+/** What a recording says whose page is gone, or was when it began. One that failed otherwise waits for the operator. */
+const CUT_OFF = ['AUDIO_SOURCE_ENDED', 'AUDIO_SOURCE_READY_TIMEOUT', SOURCES_LATE]
 
 const toolPath = (root: Root, tool: RuntimeTool) => () => root.need('runtimeTools').resolve(tool, { required: false })
 
@@ -117,18 +118,15 @@ function buildCommands(root: Root): void {
 }
 
 /** The operator's page makes the sound, and a recording ends with it: what comes after its return goes into another file. */
-function goOnWithPage(root: Root, run: (command: { readonly type: string }) => Promise<RecordOutputSnapshot>): void {
+function goOnWithPage(root: Root, run: (command: { readonly type: string }) => Promise<unknown>): void {
   const coordinator = root.need('recordOutput')
-  /** It was begun anew, and the page was lost once more before anything was recorded. */
-  let isStillCutOff = false
 
   async function goOn(): Promise<void> {
     const { state, lastError } = coordinator.snapshot()
-    const isCutOff = state === 'failed' && (isStillCutOff || lastError === SOUND_ENDED)
-    if (!isCutOff && state !== 'preparing') return
     // The sound that a page was asked for while it was away never comes.
     if (state === 'preparing') await run({ type: 'record.stop.v1' })
-    isStillCutOff = (await run({ type: 'record.start.v1' })).state !== 'recording'
+    else if (state !== 'failed' || !CUT_OFF.includes(lastError)) return
+    await run({ type: 'record.start.v1' })
   }
   root.contribute('pageReturns', 9, () => {
     goOn().catch((error: unknown) => console.error('[LYR2 RECORD RESUME FAILED]', error))
