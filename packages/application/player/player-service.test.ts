@@ -413,3 +413,15 @@ test('what is removed falls silent, the last playlist leaves a new one, and afte
   await player.service.dispose()
   await expect(player.send('playlist.add', { name: 'x' })).rejects.toMatchObject({ code: 'PLAYER_DISPOSED' })
 })
+
+test('a song whose file is away does not keep the one from beginning that was named before', async () => {
+  const { add, play, sleep, playing, missing, service } = setUp()
+  await add()
+  missing.add('/b')
+  await service.refreshAvailability()
+  const wakeUp = sleep()
+  const both = Promise.all([play('a'), expect(play('b')).rejects.toThrow('не найден')])
+  wakeUp()
+  await both
+  expect(playing()).toEqual(['a'])
+})

@@ -362,7 +362,9 @@ export function createPlayerService<Sound extends DecodedSound, Timer>(options: 
     async handle(command: unknown): Promise<PlayerEvent> {
       return executor.run(deepCopy(validatePlayerCommand(command)), async (given) => {
         const isSilence = (given.type === TYPES.pause || given.type === TYPES.stop) && playback.hush(given.trackId)
-        const isWanted = playback.wish({ isNew: given.type === TYPES.play || given.type === TYPES.cuePlay })
+        // A song whose file is away takes the place of none.
+        const isSong = given.type === TYPES.play || given.type === TYPES.cuePlay
+        const isWanted = playback.wish({ isNew: isSong && trackOf(set, given.trackId)?.available !== false })
         // By its turn the next song may have begun. Who wants silence means that one as well.
         const run = () => execute(isSilence ? { ...given, trackId: set.activeTrackId ?? given.trackId } : given, isWanted)
         // How loud it is and how the lists look have nothing to do with the files that others wait for.
