@@ -11,6 +11,7 @@ import { startStudio, temporaryFolder, type Studio } from './studio.ts'
 import { waveFile } from './wave-file.ts'
 
 const TONE = 440
+const GREEN = '0,255,0'
 const SILENT = expect.toSatisfy((level: number) => level < -60)
 const HEARD = expect.toSatisfy((level: number) => level > -30)
 const settled = { timeout: 60_000 }
@@ -46,6 +47,25 @@ afterAll(async () => {
   await server?.close()
   await rm(folder, { recursive: true, force: true })
 })
+
+/** What a slide does at its first click, as PowerPoint writes it. */
+const atClick = (kind: string, action: string) => `<p:timing><p:tnLst><p:par><p:cTn nodeType="tmRoot"><p:childTnLst>
+  <p:seq><p:cTn nodeType="mainSeq"><p:childTnLst><p:par><p:cTn><p:stCondLst><p:cond delay="indefinite"/></p:stCondLst><p:childTnLst>
+  <p:par><p:cTn><p:childTnLst><p:par><p:cTn presetID="1" presetClass="${kind}" nodeType="clickEffect"><p:childTnLst>${action}
+  </p:childTnLst></p:cTn></p:par></p:childTnLst></p:cTn></p:par></p:childTnLst></p:cTn></p:par>
+  </p:childTnLst></p:cTn></p:seq></p:childTnLst></p:cTn></p:par></p:tnLst></p:timing>`
+const PLAYS = atClick(
+  'mediacall',
+  `<p:cmd type="call" cmd="playFrom(0.0)"><p:cBhvr><p:cTn dur="2000"/><p:tgtEl><p:spTgt spid="4"/></p:tgtEl></p:cBhvr></p:cmd>`,
+)
+
+/** Green for a second, then black. */
+function makeShortFilm(): Buffer {
+  const film = join(folder, 'short.webm')
+  const seconds = 'color=lime:s=64x36:r=10:d=1[a];color=black:s=64x36:r=10:d=1[b];[a][b]concat'
+  execFileSync('ffmpeg', ['-v', 'error', '-y', '-f', 'lavfi', '-i', seconds, '-c:v', 'libvpx', film])
+  return readFileSync(film)
+}
 
 const childrenOf = (process: number, name: string) =>
   spawnSync('pgrep', ['-P', String(process), '-f', name], { encoding: 'utf8' })
@@ -103,23 +123,24 @@ test('a deck that waits for its audience goes round by itself', async () => {
   const links = [
     link(1, 'slide', 'slides/slide1.xml'),
     link(2, 'slide', 'slides/slide2.xml'),
-    link(3, 'presProps', 'presProps.xml'),
+    link(3, 'slide', 'slides/slide3.xml'),
+    link(4, 'presProps', 'presProps.xml'),
   ]
   const extra = '<p:transition advTm="2000"/>'
   // Its text comes at a click.
-  const timing = `<p:timing><p:tnLst><p:par><p:cTn nodeType="tmRoot"><p:childTnLst><p:seq><p:cTn nodeType="mainSeq"><p:childTnLst>
-    <p:par><p:cTn><p:stCondLst><p:cond delay="indefinite"/></p:stCondLst><p:childTnLst><p:par><p:cTn><p:childTnLst>
-    <p:par><p:cTn presetID="1" presetClass="entr" nodeType="clickEffect"><p:childTnLst>
-    <p:set><p:cBhvr><p:cTn dur="1"/><p:tgtEl><p:spTgt spid="2"/></p:tgtEl>
-    <p:attrNameLst><p:attrName>style.visibility</p:attrName></p:attrNameLst></p:cBhvr><p:to><p:strVal val="visible"/></p:to></p:set>
-    </p:childTnLst></p:cTn></p:par></p:childTnLst></p:cTn></p:par></p:childTnLst></p:cTn></p:par>
-    </p:childTnLst></p:cTn></p:seq></p:childTnLst></p:cTn></p:par></p:tnLst></p:timing>`
+  const timing = atClick(
+    'entr',
+    `<p:set><p:cBhvr><p:cTn dur="1"/><p:tgtEl><p:spTgt spid="2"/></p:tgtEl>
+    <p:attrNameLst><p:attrName>style.visibility</p:attrName></p:attrNameLst></p:cBhvr><p:to><p:strVal val="visible"/></p:to></p:set>`,
+  )
   await writeTestDeck(join(folder, 'waiting.pptx'), {
     slides: [
       { colour: 'FF0000', text: 'Later', extra: extra + timing },
+      { film: '../media/film.webm', extra: extra + PLAYS },
       { colour: '0000FF', extra },
     ],
     entries: {
+      'ppt/media/film.webm': makeShortFilm(),
       'ppt/presProps.xml': `<p:presentationPr ${namespace}><p:showPr loop="1"/></p:presentationPr>`,
       'ppt/_rels/presentation.xml.rels': `<Relationships xmlns="${RELATIONS}">${links.join('')}</Relationships>`,
     },
@@ -129,7 +150,26 @@ test('a deck that waits for its audience goes round by itself', async () => {
   await card.locator('[data-material-control=prepare]').click()
   await card.locator('.is-prepared').waitFor()
   await card.locator('.media-preview').click()
-  for (const colour of [BLUE, RED, BLUE]) await stageShows('preview', colour)
+  for (const colour of [BLUE, RED, GREEN, BLUE]) await stageShows('preview', colour)
+})
+
+test('a film that is to begin at a click waits for it, also where another slide passes by itself', async () => {
+  const { page } = studio
+  const slides = [{ extra: '<p:transition advTm="600000"/>' }, { film: '../media/film.webm', extra: PLAYS }]
+  await writeTestDeck(join(folder, 'click.pptx'), { slides, entries: { 'ppt/media/film.webm': makeShortFilm() } })
+  await dropFiles(page, [join(folder, 'click.pptx')])
+  const card = page.locator('.media-item:visible', { hasText: 'click' })
+  await card.locator('[data-material-control=prepare]').click()
+  await card.locator('.is-prepared').waitFor()
+  await card.locator('.media-preview').click()
+  const next = page.locator('.lyr-preview-panel').getByRole('button', { name: 'Следующая страница' })
+  await next.click()
+  await stageShows('preview', GREEN)
+  // It would be black by then.
+  await page.waitForTimeout(3000)
+  await stageShows('preview', GREEN)
+  await next.click()
+  await stageShows('preview', BLACK)
 })
 
 test('every quick press turns a slide, however slowly slides come', async () => {
