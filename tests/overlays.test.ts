@@ -147,6 +147,21 @@ test('black picture and test chart lie over everything, one in place of the othe
   await quick(1).click()
 })
 
+test('a logo that was corrected under its old name is the one that comes next', async () => {
+  const draw = (name: string) => film(file('logo.png'), `color=${name}:s=1920x1080,format=rgb24`, ...'-frames:v 1 -y'.split(' '))
+  await draw('lime')
+  await put(2, { kind: 'image', source: file('logo.png') })
+  await quick(2).click()
+  await shows([[960, 540, LIME]])
+  await quick(2).click()
+  await draw('red')
+  await shows([[960, 540, BLUE]])
+  await quick(2).click()
+  await shows([[960, 540, RED]])
+  await quick(2).click()
+  await shows([[960, 540, BLUE]])
+})
+
 test('the program shows through a clip, which leaves when it has ended', async () => {
   // It repeats until it was seen: a busy machine may need longer for a look than the clip lasts.
   await put(2, { kind: 'video', source: file('square.webm'), loop: true })
