@@ -11,7 +11,7 @@ import { startStudio, temporaryFolder, type Studio } from './studio.ts'
 import { waveFile } from './wave-file.ts'
 
 const TONE = 440
-const GREEN = '0,255,0'
+const WHITE = '255,255,255'
 const SILENT = expect.toSatisfy((level: number) => level < -60)
 const HEARD = expect.toSatisfy((level: number) => level > -30)
 const settled = { timeout: 60_000 }
@@ -59,10 +59,10 @@ const PLAYS = atClick(
   `<p:cmd type="call" cmd="playFrom(0.0)"><p:cBhvr><p:cTn dur="2000"/><p:tgtEl><p:spTgt spid="4"/></p:tgtEl></p:cBhvr></p:cmd>`,
 )
 
-/** Green for a second, then black. */
+/** White for a second, then black. */
 function makeShortFilm(): Buffer {
   const film = join(folder, 'short.webm')
-  const seconds = 'color=lime:s=64x36:r=10:d=1[a];color=black:s=64x36:r=10:d=1[b];[a][b]concat'
+  const seconds = 'color=white:s=64x36:r=10:d=1[a];color=black:s=64x36:r=10:d=1[b];[a][b]concat'
   execFileSync('ffmpeg', ['-v', 'error', '-y', '-f', 'lavfi', '-i', seconds, '-c:v', 'libvpx', film])
   return readFileSync(film)
 }
@@ -150,24 +150,29 @@ test('a deck that waits for its audience goes round by itself', async () => {
   await card.locator('[data-material-control=prepare]').click()
   await card.locator('.is-prepared').waitFor()
   await card.locator('.media-preview').click()
-  for (const colour of [BLUE, RED, GREEN, BLUE]) await stageShows('preview', colour)
+  for (const colour of [BLUE, RED, WHITE, BLUE]) await stageShows('preview', colour)
 })
 
 test('a film that is to begin at a click waits for it, also where another slide passes by itself', async () => {
   const { page } = studio
-  const slides = [{ extra: '<p:transition advTm="600000"/>' }, { film: '../media/film.webm', extra: PLAYS }]
+  const slides = [
+    { colour: 'FF0000', extra: '<p:transition advTm="600000"/>' },
+    { film: '../media/film.webm', extra: PLAYS },
+  ]
   await writeTestDeck(join(folder, 'click.pptx'), { slides, entries: { 'ppt/media/film.webm': makeShortFilm() } })
   await dropFiles(page, [join(folder, 'click.pptx')])
   const card = page.locator('.media-item:visible', { hasText: 'click' })
   await card.locator('[data-material-control=prepare]').click()
   await card.locator('.is-prepared').waitFor()
   await card.locator('.media-preview').click()
-  const next = page.locator('.lyr-preview-panel').getByRole('button', { name: 'Следующая страница' })
+  const preview = page.locator('.lyr-preview-panel')
+  await preview.getByText('1 / 2').waitFor()
+  const next = preview.getByRole('button', { name: 'Следующая страница' })
   await next.click()
-  await stageShows('preview', GREEN)
+  await stageShows('preview', WHITE)
   // It would be black by then.
   await page.waitForTimeout(3000)
-  await stageShows('preview', GREEN)
+  await stageShows('preview', WHITE)
   await next.click()
   await stageShows('preview', BLACK)
 })
@@ -177,7 +182,8 @@ test('every quick press turns a slide, however slowly slides come', async () => 
   const extra = '<p:transition spd="slow"><p:fade/></p:transition>'
   await writeTestDeck(join(folder, 'slow.pptx'), { slides: Array.from({ length: 6 }, () => ({ extra })) })
   await dropFiles(page, [join(folder, 'slow.pptx')])
-  const card = page.locator('.media-item:visible', { hasText: 'slow' })
+  // The card of the deck that made room for it names it, too.
+  const card = page.locator('.media-item:visible', { hasText: 'slow' }).last()
   await card.locator('[data-material-control=prepare]').click()
   await card.locator('.is-prepared').waitFor()
   await card.locator('.media-preview').click()
