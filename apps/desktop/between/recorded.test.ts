@@ -100,8 +100,6 @@ async function openStudio() {
 
   async function losePage(ms = 1500): Promise<void> {
     if (!page) return
-    // The next one doesn't know what this one was refused.
-    for (const output of OUTPUTS) wants[output] &&= !AT_REST.has(root.need(`${output}Output`).snapshot().state)
     read()
     // Nor that a recording was just being finished.
     if (page.says('record') === '') for (const { path } of world.files) saved.add(path)
@@ -112,6 +110,8 @@ async function openStudio() {
     await lost.dispose()
     await new Promise((resolve) => setTimeout(resolve, ms))
     world.is.pageAway = false
+    // The next one doesn't know what this one was refused.
+    for (const output of OUTPUTS) wants[output] &&= !AT_REST.has(root.need(`${output}Output`).snapshot().state)
     page = openPage(desk)
     await bridge.lifecycle.rendererReady()
   }
