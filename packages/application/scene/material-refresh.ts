@@ -11,13 +11,18 @@ export interface MaterialRefreshOptions {
 
 /** Brings a changed material to every surface that shows it. */
 export function createMaterialRefresh({ getProject, scenes }: MaterialRefreshOptions) {
-  /** What has not come anew yet, as with a source that is away: of these the stages still show an old picture. */
-  const awaited = new Set<string>()
+  /**
+   * What has not come anew yet, as with a source that is away, with the last attempt at it: of these the stages still show an old
+   * picture.
+   */
+  const awaited = new Map<string, symbol>()
 
   async function refreshOneMaterial(materialId: string): Promise<void> {
-    awaited.add(materialId)
+    const attempt = Symbol(materialId)
+    awaited.set(materialId, attempt)
     for (const scene of scenes()) await scene.refreshMaterial(materialId)
-    awaited.delete(materialId)
+    // One that ends only after the next has begun may not have brought what changed in between.
+    if (awaited.get(materialId) === attempt) awaited.delete(materialId)
   }
 
   /** With all compositions that it is a part of. */
