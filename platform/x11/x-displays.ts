@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { Display, Rectangle } from '../shell.ts'
+import { askGnomePlaces } from './gnome-displays.ts'
 import { findExtension, words, type XConnection } from './x-connection.ts'
 import { createXProperties } from './x-properties.ts'
 
@@ -92,7 +93,7 @@ export function repeatsDesk({ id, primary, bounds: { x, y } }: Display, displays
 
 /** The monitors of a real or virtual screen as its desktop divides it, in the browser's units. */
 export async function openXDisplays(x: XConnection, scaleFactor: number) {
-  const { atom, atomName, readNumbers } = createXProperties(x)
+  const { atom, atomName, readNumbers, readProperty } = createXProperties(x)
   const extension = await findExtension(x, 'RANDR')
   if (!extension) throw new Error('The screen does not tell its displays')
   const { opcode, firstEvent } = extension
@@ -121,11 +122,11 @@ export async function openXDisplays(x: XConnection, scaleFactor: number) {
     }
   }
 
-  async function describe(monitor: Buffer, at: number) {
+  async function describe(monitor: Buffer, at: number, places: ReadonlyMap<string, Rectangle>) {
     const plug = await atomName(monitor.readUInt32LE(0))
     const isWhole = monitor[5] === 1
     const output = monitor.readUInt16LE(6) > 0 ? await describeOutput(monitor.readUInt32LE(24), at) : undefined
-    const pixels: Rectangle = {
+    const pixels: Rectangle = places.get(plug) ?? {
       x: monitor.readInt16LE(8),
       y: monitor.readInt16LE(10),
       width: monitor.readUInt16LE(12),
@@ -154,20 +155,21 @@ export async function openXDisplays(x: XConnection, scaleFactor: number) {
   }
 
   async function list(): Promise<readonly Display[]> {
-    const [resources, monitors, area] = await Promise.all([
+    const [resources, monitors, area, places] = await Promise.all([
       ask(RandR.GetScreenResourcesCurrent, x.root),
       ask(RandR.GetMonitors, x.root, 1),
       readNumbers(x.root, '_NET_WORKAREA'),
+      askGnomePlaces(async () => (await readNumbers(x.root, '_NET_DESKTOP_GEOMETRY'))[0] ?? 0),
     ])
     const [left, top, width, height] = area
     const described = await Promise.all(
-      [...eachMonitor(monitors)].map((monitor) => describe(monitor, resources.readUInt32LE(12))),
+      [...eachMonitor(monitors)].map((monitor) => describe(monitor, resources.readUInt32LE(12), places)),
     )
-    const places = described.map(({ display }) => display.bounds)
+    const bounds = described.map(({ display }) => display.bounds)
     const areas =
       left === undefined || top === undefined || width === undefined || height === undefined
-        ? places
-        : workAreas(places, { x: scaled(left), y: scaled(top), width: scaled(width), height: scaled(height) })
+        ? bounds
+        : workAreas(bounds, { x: scaled(left), y: scaled(top), width: scaled(width), height: scaled(height) })
     const named = nameApart(described).map((display, index) => ({ ...display, workArea: areas[index] ?? display.bounds }))
     const displays = withPrimary(named)
     // It is as little for the audience as a built-in one. Parts of a divided wall may begin where the desk does.
@@ -182,12 +184,13 @@ export async function openXDisplays(x: XConnection, scaleFactor: number) {
       const kind = (event[0] ?? 0) & 0x7f
       if (kind === firstEvent || kind === firstEvent + 1) changed()
     })
-    // Nobody is told when a wall is divided anew.
+    // Nobody is told when a wall is divided anew, nor when only GNOME knows where its displays lie now.
     let known: string | undefined
     const look = async () => {
       const monitors = (await ask(RandR.GetMonitors, x.root, 1)).toString('latin1', MONITORS_COUNT)
-      if (known !== undefined && monitors !== known) changed()
-      known = monitors
+      const now = monitors + (await readProperty(x.root, '_GTK_WORKAREAS_D0')).toString('latin1')
+      if (known !== undefined && now !== known) changed()
+      known = now
     }
     setInterval(() => void look().catch(() => undefined), LOOK_MS).unref()
   }
