@@ -5,6 +5,8 @@ import { createServer } from 'node:net'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { connectX } from '#platform/x11/x-connection.ts'
+import { createXProperties } from '#platform/x11/x-properties.ts'
 import { openDisplayEye } from './display-eye.ts'
 import { listeningAddresses } from './listening-addresses.ts'
 import { startScreen, type Screen } from './screen.ts'
@@ -248,6 +250,18 @@ describe('on a screen', () => {
     const field = (name: string) => new RegExp(`^${name}=(.*)$`, 'm').exec(entry)?.[1] ?? ''
     expect(existsSync(field('Icon'))).toBe(true)
     expect(await screen.tool('search', '--class', `^${field('StartupWMClass')}$`)).toContain(await screen.tool('getactivewindow'))
+  })
+
+  test("a dialog has the sign of the studio's window, not that of the browser", async () => {
+    const x = await connectX(screen.display)
+    const signOf = (window: string) => createXProperties(x).readNumbers(Number(window), '_NET_WM_ICON')
+    const own = await screen.tool('getactivewindow')
+    await studio.page.getByRole('button', { name: 'Открыть проект', exact: true }).click()
+    const dialog = await studio.dialog()
+    const opened = await until(async () => (await screen.tool('getactivewindow')).replace(own, ''))
+    await expect.poll(() => signOf(opened)).toEqual(await signOf(own))
+    await untilClosed(dialog, () => dialog.keyboard.press('Escape'))
+    x.close()
   })
 
   test('every way out asks first, and a refusal leaves the page as it was', async () => {

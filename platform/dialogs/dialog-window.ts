@@ -1,6 +1,6 @@
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import type { BrowserHost, HostedWindow } from '../browser/browser-host.ts'
-import type { DialogTexts, Rectangle } from '../shell.ts'
+import type { DialogTexts, Rectangle, StudioImage } from '../shell.ts'
 import { DESK_COLOR, parseColor } from '../windows/desk-color.ts'
 import { quietBrowser } from '../windows/page-guards.ts'
 import { servePage } from '../windows/serve-page.ts'
@@ -29,6 +29,7 @@ export interface DialogWindowOptions {
 export interface DialogParent {
   readonly bounds: Rectangle
   readonly frame: WindowFrame
+  readonly icon: StudioImage | undefined
   readonly closed: Promise<void>
   setUsable(on: boolean): void
 }
@@ -73,6 +74,11 @@ export function createDialogWindows({ host, frameOf, pageFolder, questions }: Di
     const frame = frameOf(window).then(async (found) => {
       await found.place(place)
       if (parent) await found.setModalTo(parent.frame)
+      if (parent?.icon) {
+        // Whoever watches the window hears when the browser puts its own sign there again.
+        found.watch(() => undefined)
+        await found.setIcon(parent.icon)
+      }
       await found.activate()
       return found
     })

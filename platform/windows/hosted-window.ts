@@ -269,7 +269,7 @@ export function createHostedWindow(setup: HostedWindowOptions) {
   /** For a dialog that stands over this window. */
   async function dialogParent(): Promise<DialogParent> {
     const closed = new Promise<void>((resolve) => notices.on('closed', resolve))
-    return { bounds: place.bounds, frame: await findFrame(), closed, setUsable: page.setUsable }
+    return { bounds: place.bounds, frame: await findFrame(), icon, closed, setUsable: page.setUsable }
   }
 
   return { window, dialogParent }
