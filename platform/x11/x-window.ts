@@ -50,6 +50,18 @@ export interface XWindowOptions extends XDesk {
   readonly painted?: Promise<void>
 }
 
+/** All windows of the studio have the same one, which takes a while to be made. */
+const signs = new WeakMap<StudioImage, readonly number[]>()
+
+function signOf(image: StudioImage): readonly number[] {
+  const { width, height, rgba } = rasterOf(image.resize({ width: ICON_WIDTH }))
+  const argb = Array.from({ length: width * height }, (_, index) => {
+    const [red = 0, green = 0, blue = 0, alpha = 0] = rgba.subarray(index * 4, index * 4 + 4)
+    return ((alpha << 24) | (red << 16) | (green << 8) | blue) >>> 0
+  })
+  return [width, height, ...argb]
+}
+
 /** One window as the window manager sees it, in the browser's units. */
 export function createXWindow(id: number, { x, display, properties, scaleFactor, lastActive, painted }: XWindowOptions) {
   const { atom, readNumbers, writeNumbers } = properties
@@ -178,12 +190,8 @@ export function createXWindow(id: number, { x, display, properties, scaleFactor,
       await writeNumbers(id, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', hints)
     },
     async setIcon(image: StudioImage) {
-      const { width, height, rgba } = rasterOf(image.resize({ width: ICON_WIDTH }))
-      const argb = Array.from({ length: width * height }, (_, index) => {
-        const [red = 0, green = 0, blue = 0, alpha = 0] = rgba.subarray(index * 4, index * 4 + 4)
-        return ((alpha << 24) | (red << 16) | (green << 8) | blue) >>> 0
-      })
-      icon = [width, height, ...argb]
+      icon = signs.get(image) ?? signOf(image)
+      signs.set(image, icon)
       await writeIcon()
     },
     async setModalTo(parent) {
