@@ -342,7 +342,7 @@ def begins_by_itself(path):
 
 def open_deck(path):
     global document
-    document = load(path)  # Never hidden: starting the show of a hidden document kills the office.
+    document = among_windows(load, path)  # Never hidden: starting the show of a hidden document kills the office.
     with contextlib.suppress(Exception):  # Some packages are made in other ways. Their slides wait for a click.
         keep_times(path)
     show = document.Presentation
