@@ -340,9 +340,19 @@ def begins_by_itself(path):
     return has_moving_pictures or any(len(re.findall(rb'<a:\w+File\b', slide)) > slide.count(b'"playFrom(') for slide in slides)
 
 
+def brings_films(path):
+    if not zipfile.is_zipfile(path):
+        return True
+    with contextlib.suppress(Exception), zipfile.ZipFile(path) as package:  # The office itself says what is damaged.
+        slides = [package.read(name) for name in package.namelist() if name.startswith('ppt/slide') and name.endswith('.xml')]
+        return not slides or any(re.search(rb'<a:(video|quickTime)File\b', slide) for slide in slides)
+    return True
+
+
 def open_deck(path):
     global document
-    document = among_windows(load, path)  # Never hidden: starting the show of a hidden document kills the office.
+    # Never hidden: starting the show of a hidden document kills the office. Decks without films are open sooner on a thread of their own.
+    document = among_windows(load, path) if brings_films(path) else load(path)
     with contextlib.suppress(Exception):  # Some packages are made in other ways. Their slides wait for a click.
         keep_times(path)
     show = document.Presentation
