@@ -71,9 +71,15 @@ export function createIndependentAudioMatrixController({ document, graph, runtim
     const name = element(document, 'span')
     const note = element(document, 'small', {}, 'Устройство отключено')
     const box = element(document, 'input', { type: 'checkbox', role: 'switch', 'data-send-destination': id })
+    /** Changes that are on their way: the switch is newer than what the mixer has. */
+    let waiting = 0
     box.addEventListener('change', () => {
       const { checked } = box
-      void act(() => switchDestination(id, checked))
+      waiting += 1
+      void act(
+        () => switchDestination(id, checked),
+        () => (waiting -= 1),
+      )
     })
     return {
       root: element(document, 'th', { scope: 'col' }, element(document, 'div', {}, name, note, box)),
@@ -83,7 +89,7 @@ export function createIndependentAudioMatrixController({ document, graph, runtim
         name.textContent = text
         name.translate = !isOwnName
         note.hidden = !isGone
-        box.checked = state.routes[id].enabled && !isGone
+        if (waiting === 0) box.checked = state.routes[id].enabled && !isGone
         box.setAttribute('aria-label', `${text}: включить выход`)
       },
     }
