@@ -74,7 +74,7 @@ export function createVideoSourceAdapter({
     // Phones write at the end of a film what it holds: while it is being copied no tool can read it.
     if ((await missingPart(location)) > TOLERATED_LOSS) throw codedError('VIDEO_FILE_INCOMPLETE', 'Файл скопирован не полностью.')
     const video = await whileHeard(location, async (signal) => {
-      const probed = readProbe(location, await probeMediaFile(location, { signal }))
+      const probed = readProbe(location, key, await probeMediaFile(location, { signal }))
       // Of a transport stream the copy plays.
       if ((probed.frameCount !== null && probed.duration > 0) || isTransportStream(location)) return probed
       const { clockStart, frameRate, duration } = probed
@@ -192,7 +192,7 @@ function countNotedFrames(stream: ProbedStream, framesPerSecond: number): number
 const endOf = (stream: ProbedStream) =>
   stream.nb_frames && stream.duration ? seconds(stream.start_time) + seconds(stream.duration) : notedEnd(stream)
 
-function readProbe(location: string, probed: ProbedFile): VideoProbe {
+function readProbe(location: string, version: string, probed: ProbedFile): VideoProbe {
   const stream = videoStream(probed)
   const [width, height] = shownSize(stream)
   const turned = stream.side_data_list?.find((entry) => typeof entry.rotation === 'number')?.rotation
@@ -207,6 +207,7 @@ function readProbe(location: string, probed: ProbedFile): VideoProbe {
   const soundEnd = sound && endOf(sound)
   return Object.freeze({
     location,
+    version,
     codedWidth: stream.width ?? 0,
     codedHeight: stream.height ?? 0,
     width: isUpright ? width : height,

@@ -137,7 +137,7 @@ export function createNativeVideoSourceOwner({
     if (!isAvailable(entry)) return undefined
     // The film's range, its footage or its file may just have been changed: that takes another decoder.
     const isSame =
-      (['materialId', 'location', 'trimPreview', 'revision', 'trimStart', 'trimEnd'] as const).every(
+      (['materialId', 'location', 'version', 'trimPreview', 'revision', 'trimStart', 'trimEnd'] as const).every(
         (field) => entry.request[field] === request[field],
       ) &&
       isStream(entry.request.surface) === isStream(request.surface) &&

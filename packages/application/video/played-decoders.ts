@@ -115,6 +115,7 @@ export const playedRequest = (change: Partial<VideoSourceRequest> = {}): VideoSo
   materialId: 'film',
   surface: 'preview',
   location: '/film.mp4',
+  version: 'first',
   width: 1920,
   height: 1080,
   frameCount: 250,

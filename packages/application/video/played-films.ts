@@ -5,6 +5,7 @@ export const playedFilms: VideoFiles = {
   probe: (location) => playedFilms.prepare(location),
   prepare: async (location) => ({
     location,
+    version: 'first',
     codedWidth: 1920,
     codedHeight: 1080,
     width: 1920,

@@ -84,13 +84,15 @@ const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resol
 
 /** What a decoder is known by to those who want the same. */
 function keyOf(size: Size, request: VideoSourceRequest): string {
-  const { surface, materialId, location, revision, trimPreview, trimStart, trimEnd, compositionKey } = request
+  const { surface, materialId, location, version, revision, trimPreview, trimStart, trimEnd, compositionKey } = request
   return JSON.stringify([
     size.width,
     size.height,
     surface,
     materialId,
     location,
+    // What is on air doesn't begin anew because its file was saved meanwhile.
+    isLiveMaterialSurface(surface) ? null : version,
     revision,
     trimPreview,
     trimStart,

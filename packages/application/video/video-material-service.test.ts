@@ -291,7 +291,13 @@ test('a film within a composition is muted also while a camera of that is away',
 test('a film that was replaced by another version is shown as it is now, by its older card too', async () => {
   const { service, project, events } = await openFilm()
   const { prepare } = files
-  files.prepare = async (location) => ({ ...(await prepare(location)), width: 1080, height: 1920, duration: 6 })
+  files.prepare = async (location) => ({
+    ...(await prepare(location)),
+    version: 'second',
+    width: 1080,
+    height: 1920,
+    duration: 6,
+  })
   try {
     await service.importMaterial({ location: '/film.mp4', catalogScope: 'studio' })
   } finally {
@@ -305,6 +311,23 @@ test('a film that was replaced by another version is shown as it is now, by its 
   expect(source?.presentation).toMatchObject(now)
   const shown = events.flatMap((event) => (event.type === 'video.ready.v1' ? [event.material.id] : []))
   expect(shown).toEqual(['film', 'film', 'film 2'])
+})
+
+test('a film that was saved anew is the new one once it is chosen again, also where its former version comes from the air', async () => {
+  const { service, show } = await openFilm()
+  await show('preview')
+  const decodersOnPreview = async () => {
+    const chosen = await service.resolveSceneSource('film', { surface: 'preview' })
+    const taken = await service.resolveSceneSource('film', { surface: 'preview', sourceSurface: 'program' })
+    return [chosen, taken].map((source) => source?.presentation.nativeSourceId)
+  }
+  const former = await decodersOnPreview()
+  expect(await decodersOnPreview()).toEqual(former)
+  const { prepare } = files
+  files.prepare = async (location) => ({ ...(await prepare(location)), version: 'second' })
+  const next = await decodersOnPreview().finally(() => (files.prepare = prepare))
+  expect(former).not.toContain(next[0])
+  expect(former).not.toContain(next[1])
 })
 
 test('a film that was sought is told to be there, whatever its clock said before it arrived', async () => {

@@ -16,6 +16,7 @@ import {
 import { assertVideoSourcePort } from '#ports/core/port-checks.ts'
 import type { VideoFiles } from '#ports/video/video-files.ts'
 import { createMaterialOperationScope } from '../core/material-operation-scope.ts'
+import { settlesWithin } from '../core/patiently.ts'
 import { createPublisher } from '../core/publisher.ts'
 import { appendMaterialToCatalogue, captureMaterialImportTarget } from '../material/material-import-target.ts'
 import { createMaterialLibrary, type MaterialProject } from '../material/material-library.ts'
@@ -52,6 +53,9 @@ export interface VideoMaterialServiceOptions {
 
 /** What is read of a film without its file. */
 const READ_BY_OTHERS = ['width', 'height', 'duration', 'hasAudio'] as const
+
+/** A film that is ready does not wait longer for a disk to say whether its file has changed. */
+const LOOK_MS = 2_000
 
 const NOT_READY = () => codedError('VIDEO_NOT_READY', 'VIDEO не готово.')
 
@@ -112,7 +116,7 @@ export function createVideoMaterialService({
         for (const material of workspace.materials) if (isOutdated(material)) material.metadata = { ...metadata }
       })
     for (const [materialId, resource] of library.loaded) {
-      if (resource.location !== location || resource.probe === probe) continue
+      if (resource.location !== location || resource.probe.version === probe.version) continue
       resource.probe = probe
       resource.pageCopy = undefined
       const material = library.find(materialId)
@@ -120,6 +124,14 @@ export function createVideoMaterialService({
       // What plays goes on; nothing else may begin with the old version.
       nativeSources?.clearWarm(materialId).catch((error: unknown) => observeNativeFailure(error, { materialId }))
     }
+  }
+
+  /** A file may be half written, or on a disk that sleeps: until it can be read there is only what was known of it before. */
+  async function lookAgain(materialId: string): Promise<void> {
+    const location = library.loaded.get(materialId)?.location
+    if (location === undefined) return
+    const look = source.prepare(location).then(followFile, () => undefined)
+    await settlesWithin(look, LOOK_MS)
   }
 
   const library = createMaterialLibrary<'video', VideoResource, VideoReadyEvent>({
@@ -260,6 +272,7 @@ export function createVideoMaterialService({
     surfaces,
     scope,
     find,
+    lookAgain,
     preparePageFile,
   })
   const transport = createVideoTransport({

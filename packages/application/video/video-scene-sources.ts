@@ -21,6 +21,8 @@ export interface VideoSceneSourcesOptions {
   readonly surfaces: VideoSurfaces
   readonly scope: MaterialOperationScope
   readonly find: (materialId: string) => ReadyVideo | undefined
+  /** Follows the file of a film that was saved anew. */
+  readonly lookAgain: (materialId: string) => Promise<void>
   readonly preparePageFile: (location: string, materialId: string) => Promise<string>
 }
 
@@ -44,7 +46,15 @@ interface Start {
 }
 
 /** Makes films ready to be shown: which range, from where, on which decoder. */
-export function createVideoSceneSources({ files, decoders, surfaces, scope, find, preparePageFile }: VideoSceneSourcesOptions) {
+export function createVideoSceneSources({
+  files,
+  decoders,
+  surfaces,
+  scope,
+  find,
+  lookAgain,
+  preparePageFile,
+}: VideoSceneSourcesOptions) {
   /** Nothing for a film that left while its range was being chosen: it stood wherever the operator looked for its bounds. */
   function standingOn(surface: MaterialSurface, materialId: string): VideoPlaybackState | undefined {
     const state = surfaces.states[surface].get(materialId)
@@ -106,9 +116,11 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
     materialId: string,
     request: VideoSceneSourceRequest = {},
   ): Promise<SceneSource<ShownVideo> | null> {
+    const { surface = 'preview', sourceSurface = surface, compositionLayer, prewarmOnly = false, signal } = request
+    // Whoever puts a film on Preview is to see its file as it is now. What is on air goes on.
+    if (isPreviewMaterialSurface(surface) && surface === sourceSurface) await lookAgain(materialId)
     const video = find(materialId)
     if (!video) return null
-    const { surface = 'preview', sourceSurface = surface, compositionLayer, prewarmOnly = false, signal } = request
     const { resource } = video
     const { probe, location } = resource
     const queueVideoLoop = surface === 'program' && !compositionLayer ? request.queueVideoLoop : undefined
@@ -167,6 +179,7 @@ export function createVideoSceneSources({ files, decoders, surfaces, scope, find
       materialId,
       surface,
       location: path,
+      version: probe.version,
       width: probe.width,
       height: probe.height,
       frameCount,

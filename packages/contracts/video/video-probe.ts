@@ -13,6 +13,8 @@ export interface PictureTraits {
 /** What is known of a video file before it plays. */
 export interface VideoProbe extends PictureTraits {
   readonly location: string
+  /** Another one after each time that the file is saved anew; a copy of it has the same. */
+  readonly version: string
   readonly codedWidth: number
   readonly codedHeight: number
   /** The displayed size: the coded one turned by `rotation`. */

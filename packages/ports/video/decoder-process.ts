@@ -46,6 +46,8 @@ export interface VideoSourceRequest extends PictureTraits {
   readonly materialId: string
   readonly surface: MaterialSurface
   readonly location: string
+  /** Of the file: one that was saved anew takes another decoder. */
+  readonly version: string
   /** Of the video itself; the pictures are made as large as they are shown. */
   readonly width: number
   readonly height: number
