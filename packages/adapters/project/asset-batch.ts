@@ -180,7 +180,8 @@ async function isCloned(from: string, to: string): Promise<boolean> {
 async function copyInParts(from: string, to: string, signal: AbortSignal): Promise<void> {
   const source = await reading(() => openMedia(from))
   try {
-    const target = await open(to, 'wx', (await reading(source.stat)).mode)
+    const { mode, size, mtimeMs } = await reading(source.stat)
+    const target = await open(to, 'wx', mode)
     try {
       const part = Buffer.allocUnsafe(PART_BYTES)
       for (let position = 0, length; (length = await reading(() => source.read(part, position))) > 0; position += length) {
@@ -188,6 +189,9 @@ async function copyInParts(from: string, to: string, signal: AbortSignal): Promi
         await target.writeFile(part.subarray(0, length))
       }
       await target.sync()
+      const now = await reading(source.stat)
+      // The project would keep half a film for good, although the other half comes the next minute.
+      if (now.size !== size || now.mtimeMs !== mtimeMs) throw new UnreadableMedia(`Still being written: ${from}`)
     } finally {
       await target.close()
     }

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises'
+import { appendFile, mkdir, mkdtemp, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -67,6 +67,21 @@ test('media are copied once, beside the project, and found there from then on', 
   const second = await writeAtomic(file, bound(document, first))
   expect(second.fileBindings).toEqual(first.fileBindings)
   expect(await readdir(assets)).toEqual([batch])
+})
+
+test('a film that is still being rendered is not copied half, but whole by a later save', async () => {
+  const path = await media('a.mp4')
+  const document = project([film('a', path)])
+  let isRendering = true
+  const rendering = (async () => {
+    while (isRendering) await appendFile(path, 'more')
+  })()
+  const { missingFiles } = await writeAtomic(file, document)
+  isRendering = false
+  await rendering
+  expect(missingFiles).toMatchObject([{ id: 'a' }])
+  const [copy] = (await writeAtomic(file, document)).fileBindings ?? []
+  expect(await readFile(String(copy?.source['lastKnownPath']))).toEqual(await readFile(path))
 })
 
 test('a project saved elsewhere takes its media along, one that was moved still finds them', async () => {
