@@ -10,10 +10,11 @@ import { createMaterialLibrary } from './material-library.ts'
 const stored = (id: string) =>
   testMaterial(id, 'audio', { source: { uri: `external-file:${id}`, lastKnownPath: `/stick/${id}` } })
 
-function desk(load: (id: string) => Promise<void>) {
+/** The project file on its disk names one material, "late"; whether that is found there is for `findFile` to say. */
+function desk(load: (id: string) => Promise<void>, findFile = () => '') {
   const projectCoordinator = createProjectStateCoordinator({
     repository: {
-      read: () => Promise.reject(new Error()),
+      read: async () => null,
       writeAtomic: async (location, document) => ({
         location,
         bytes: 1,
@@ -24,7 +25,13 @@ function desk(load: (id: string) => Promise<void>) {
         })),
       }),
     },
-    migrate: () => testProject(),
+    migrate: () => testProject([testMaterial('late', 'audio', { source: { uri: 'project-file:late' } })]),
+    resolvePaths(project) {
+      const [{ source } = stored('late')] = project.workspace.materials
+      const lastKnownPath = findFile()
+      if (lastKnownPath) source.lastKnownPath = lastKnownPath
+      return { project, unresolved: lastKnownPath ? [] : [{ materialId: 'late', uri: source.uri, name: 'late' }] }
+    },
     now: () => '2026-01-01T00:00:00.000Z',
   })
   const told: string[] = []
@@ -119,4 +126,19 @@ test('a material whose file the opening did not find says so, whatever its kind 
   await vi.waitFor(() =>
     expect(library.currentEvents()).toMatchObject([{ error: { code: 'ENOENT' } }, { error: { code: 'UNSUPPORTED' } }]),
   )
+})
+
+test('a file that a cloud brings after its project is there as soon as somebody chooses its card', async () => {
+  let place = ''
+  const { projectCoordinator, library, told } = desk(
+    async () => {},
+    () => place,
+  )
+  await library.synchronizeProject(await projectCoordinator.open('/show/show.lyrstudio2'))
+  await vi.waitFor(() => expect(told.at(-1)).toBe('test.failed.v1'))
+  await library.whenPrepared('late')
+  expect(told.at(-1)).toBe('test.failed.v1')
+  place = '/show/late'
+  await library.whenPrepared('late')
+  expect(library.loaded.get('late')).toEqual({ place })
 })

@@ -1,5 +1,5 @@
 import { codedError, failureOf, type Failure } from '#contracts/core/coded-error.ts'
-import { isFileSilence } from '#contracts/material/file-silence.ts'
+import { FILE_SILENCE, isFileSilence } from '#contracts/material/file-silence.ts'
 import type { MaterialLibraryEvent, MaterialReadyEvent, MaterialRemovedEvent } from '#contracts/material/material-event.ts'
 import type { MaterialImportPayload } from '#contracts/material/material-import.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
@@ -10,7 +10,10 @@ import { appendMaterialToCatalogue, captureMaterialImportTarget } from './materi
 import { restoreMaterials } from './restore-materials.ts'
 
 /** What a library of materials needs of the open project. */
-export type MaterialProject = Pick<ProjectStateCoordinator, 'read' | 'snapshot' | 'updateActive' | 'sessionToken' | 'subscribe'>
+export type MaterialProject = Pick<
+  ProjectStateCoordinator,
+  'read' | 'snapshot' | 'updateActive' | 'sessionToken' | 'subscribe' | 'findMissing'
+>
 
 export interface MaterialLibraryOptions<Domain extends string, Loaded, Ready extends MaterialReadyEvent<Domain>> {
   readonly kind: string
@@ -67,6 +70,8 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
   /** Materials that are being made ready, each with those who wait for the end of that. */
   const preparing = new Map<string, (() => void)[]>()
   const scope = createMaterialOperationScope(projectCoordinator)
+  /** Looks again for a material that the open project names and that could not be loaded. */
+  let restoreLost = async (_material: Material): Promise<void> => {}
 
   const find = (materialId: string): Material | undefined =>
     projectCoordinator.read((project) =>
@@ -88,6 +93,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
   const preparingEvent = (materialId: string, location: string) =>
     ({ type: `${domain}.preparing.v1`, materialId, location }) as const
   function beginPreparation(event: ReturnType<typeof preparingEvent>): void {
+    failures.delete(event.materialId)
     preparing.set(event.materialId, preparing.get(event.materialId) ?? [])
     publish(event)
   }
@@ -176,7 +182,6 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
     function tryAgain(stored: Material, isLast = false): void {
       returning = returning.then(async () => {
         if (!isCurrent() || !find(stored.id)) return
-        failures.delete(stored.id)
         beginPreparation(restoringEvent(stored))
         await restore(stored, isLast)
       })
@@ -206,6 +211,12 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
         if (isFileSilence(error)) void error.heard.then(() => tryAgain(stored))
         else if (!isLast && isOverload(error)) tryAgain(stored, true)
       }
+    }
+
+    restoreLost = async (stored) => {
+      await projectCoordinator.findMissing().catch(() => undefined)
+      const material = isCurrent() ? find(stored.id) : undefined
+      if (material) await restore(material)
     }
 
     await restoreMaterials(project, {
@@ -257,7 +268,15 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
     for (const one of all) void close(one)
   }
 
+  /** For whoever has chosen it. One whose file was missing or only half there is tried again: it may have come by now. */
   const whenPrepared = (materialId: string): Promise<void> | undefined => {
+    const failure = failures.get(materialId)
+    // A place that is silent is asked again as soon as it is heard.
+    const lost = failure && failure.code !== FILE_SILENCE ? find(materialId) : undefined
+    if (lost) {
+      beginPreparation(restoringEvent(lost))
+      void restoreLost(lost)
+    }
     const waiting = preparing.get(materialId)
     return waiting && new Promise((resolve) => waiting.push(resolve))
   }

@@ -2,7 +2,7 @@ import { codedError } from '#contracts/core/coded-error.ts'
 import { deepCopy } from '#contracts/core/deep-copy.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { ownField } from '#contracts/core/shape.ts'
-import { PROJECT_FORMAT, type ProjectDocument } from '#contracts/project/project-document.ts'
+import { PROJECT_FORMAT, type Material, type ProjectDocument } from '#contracts/project/project-document.ts'
 import { projectFileReferences } from '#contracts/project/project-file-references.ts'
 import { cloneProjectDocument, validateProjectDocument } from '#contracts/project/validate-project-document.ts'
 import { recoverLegacyUnpagedMaterials } from '#domain/catalog/catalog-rules.ts'
@@ -93,6 +93,8 @@ export function createProjectStateCoordinator({
   /** The project as it stands on disk; the same record as `active` until the first change. */
   let baseline: ProjectDocument | undefined
   let unresolved: readonly UnresolvedFile[] = []
+  /** The project file that `unresolved` was looked for beside. */
+  let openedFrom = ''
   /** Rises with every change of the document. */
   let generation = 0
   /** Rises whenever another project becomes the open one. */
@@ -115,13 +117,17 @@ export function createProjectStateCoordinator({
     return deepCopy(requireActive())
   }
 
+  async function findFiles(document: ProjectDocument, location: string): Promise<ResolvedProject> {
+    const resolved = await resolvePaths(document, { location })
+    return 'workspace' in resolved ? { project: resolved } : resolved
+  }
+
   async function prepareOpen(location: string): Promise<OpenCandidate> {
     generation += 1
     const own = generation
     const stored = await repository.read(location, { raw: true })
     const current = cloneProjectDocument(await migrate(stored))
-    const resolved = await resolvePaths(recoverLegacyUnpagedMaterials(current), { location })
-    const result: ResolvedProject = 'workspace' in resolved ? { project: resolved } : resolved
+    const result = await findFiles(recoverLegacyUnpagedMaterials(current), location)
     return Object.freeze({
       generation: own,
       location,
@@ -136,6 +142,7 @@ export function createProjectStateCoordinator({
     if (candidate?.generation !== generation) throw new Error('PROJECT_CANDIDATE_STALE')
     active = baseline = cloneProjectDocument(candidate.project)
     unresolved = candidate.unresolved
+    openedFrom = candidate.location
     session += 1
     return publish('project.committed.v1')
   }
@@ -189,6 +196,20 @@ export function createProjectStateCoordinator({
     return publish('project.saved.v1', { location, missingFiles, madeFolder, madeFile, keptVersion })
   }
 
+  /** Looks again for files that the opening did not find: a cloud brings a project before its films, and sticks are plugged in. */
+  async function findMissing(): Promise<void> {
+    if (unresolved.length === 0) return
+    const own = session
+    const { project } = await findFiles(deepCopy(requireActive()), openedFrom)
+    const found = new Map(project.workspace.materials.map(({ id, source }) => [id, source]))
+    const isFound = ({ id, source }: Material) => !source.lastKnownPath && found.get(id)?.lastKnownPath !== undefined
+    // A change of nothing would still end the opening of another project.
+    if (session !== own || !active?.workspace.materials.some(isFound)) return
+    updateActive(({ workspace }) => {
+      for (const material of workspace.materials.filter(isFound)) material.source = found.get(material.id) ?? material.source
+    })
+  }
+
   async function save(location: string): Promise<ProjectDocument> {
     const { projectId } = requireActive()
     const ownSession = session
@@ -221,6 +242,7 @@ export function createProjectStateCoordinator({
     commitPrepared,
     open: async (location: string) => commitPrepared(await prepareOpen(location)),
     activateNew,
+    findMissing,
     save,
     updateActive,
     snapshot: () => (active ? deepCopy(active) : null),
