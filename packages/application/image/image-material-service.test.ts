@@ -105,6 +105,15 @@ test('opening a project waits for what its scenes show; the rest follows, withou
   expect(service.currentEvents().map(({ type }) => type)).toEqual(['image.ready.v1', 'image.failed.v1', 'image.ready.v1'])
 })
 
+test('a picture whose card is pressed comes before all that still wait', async () => {
+  const { images, service, project } = desk(['first', 'second', 'newest'].map(stored))
+  images.hold('/first.png')
+  await service.synchronizeProject(project())
+  void service.whenPrepared('newest')
+  images.letGo('/first.png')
+  await vi.waitFor(() => expect(images.prepared).toEqual(['/first.png', '/newest.png', '/second.png']))
+})
+
 test('a picture that another program has to read lets the others pass', async () => {
   const slow = testMaterial('slow', 'image', { source: { uri: 'external-file:slow', lastKnownPath: '/slow.bmp' } })
   const { images, service, project, told } = desk([slow, stored('quick')])

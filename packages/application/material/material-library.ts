@@ -223,6 +223,7 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
       kind,
       ...(comesAtOnce && { comesAtOnce }),
       ...(takesLong && { takesLong }),
+      isAwaited: ({ id }) => (preparing.get(id)?.length ?? 0) > 0,
       isCurrent,
       // The operator may be quicker than the opening.
       announce: (material) => find(material.id) && beginPreparation(restoringEvent(material)),

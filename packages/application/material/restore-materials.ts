@@ -7,6 +7,8 @@ export interface RestoreMaterialsOptions {
   readonly comesAtOnce?: (material: Material) => boolean
   /** Those that the others need not wait for. */
   readonly takesLong?: (material: Material) => boolean
+  /** Those that somebody waits for by now: they come next. */
+  readonly isAwaited: (material: Material) => boolean
   /** False once another project is open, or the service is closed. */
   readonly isCurrent: () => boolean
   /** Told at once for every material, in the order of the project: each has its card while it waits. */
@@ -21,12 +23,13 @@ export interface RestoreMaterialsOptions {
  */
 export async function restoreMaterials(
   project: ProjectDocument,
-  { kind, comesAtOnce = () => false, takesLong = () => false, isCurrent, announce, restore }: RestoreMaterialsOptions,
+  { kind, comesAtOnce = () => false, takesLong = () => false, isAwaited, isCurrent, announce, restore }: RestoreMaterialsOptions,
 ): Promise<void> {
   async function inOrder(materials: readonly Material[]): Promise<void> {
-    for (const material of materials) {
-      if (!isCurrent()) return
-      await restore(material)
+    const left = [...materials]
+    while (left.length > 0 && isCurrent()) {
+      const [next] = left.splice(Math.max(0, left.findIndex(isAwaited)), 1)
+      if (next) await restore(next)
     }
   }
 
