@@ -19,10 +19,10 @@ export interface StoredOutput {
   readonly sourceMode: OutputSourceMode
 }
 
-export const STORED_OUTPUTS_VERSION = 2
+export const STORED_OUTPUTS_VERSION = 3
 const LONGEST_NAME = 128
 
-/** Names that the studio once gave by itself. */
+/** Names that the studio once gave by itself. In the third version they are the operator's own. */
 const OLD_DEFAULT_NAME = /суфл[её]р|зал/i
 
 /** In the first version the outputs were counted from one, the main one included. */
@@ -38,13 +38,14 @@ export const cutOutputName = (name: string): string => name.trim().slice(0, LONG
 export function readStoredOutputs(entries: unknown, version: number): readonly StoredOutput[] {
   const known = Array.isArray(entries) ? entries.filter(isRecord) : []
   const find = (id: string) => known.find((entry) => ownField(entry, 'id') === id)
-  const isFirstVersion = version < STORED_OUTPUTS_VERSION && !find(MAIN_DIRECTION_ID)
+  const isFirstVersion = version < 2 && !find(MAIN_DIRECTION_ID)
+  const isOwn = (name: string) => !isFirstVersion && (version > 2 || !OLD_DEFAULT_NAME.test(name))
 
   return DIRECTION_IDS.map((id) => {
     const entry = find(isFirstVersion ? FIRST_VERSION_IDS[id] : id)
     const name = ownField(entry, 'name')
     const displayId = ownField(entry, 'displayId')
-    const given = isFilledText(name) && !isFirstVersion && !OLD_DEFAULT_NAME.test(name) ? cutOutputName(name) : ''
+    const given = isFilledText(name) && isOwn(name) ? cutOutputName(name) : ''
     return {
       id,
       name: given || directionName(id),
