@@ -2,8 +2,9 @@ import { createHash, randomUUID } from 'node:crypto'
 import { constants, copyFile, lstat, mkdir, open, rm, rmdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { patiently } from '#application/core/patiently.ts'
-import { errorCode, errorMessage } from '#contracts/core/coded-error.ts'
+import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { isFileSilence } from '#contracts/material/file-silence.ts'
+import { freeBytes } from '../files/free-bytes.ts'
 import { inParallel } from '../files/in-parallel.ts'
 import { lookAt, openMedia, readMedia } from '../files/media-files.ts'
 import { flushFile, flushFolder, writeNewFile } from '../files/private-files.ts'
@@ -50,6 +51,8 @@ interface CopiedAssets {
 
 const MAX_OVERLAY_IMAGE_BYTES = 32 * 1024 * 1024
 const PART_BYTES = 4 * 1024 * 1024
+/** Recordings end on a disk with half as much. */
+const KEPT_FREE_BYTES = 128 * 1024 * 1024
 
 /** All that one save copies into the assets folder: nothing is written before `copy`, and `remove` takes all of it back. */
 export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderLister) {
@@ -57,6 +60,7 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
   const planned = new Map<string, Asset | null>()
   const copies: Copy[] = []
   let sources = 0
+  let expectedBytes = 0
 
   /** Gives media their place in the batch, one for all who mean the same. Null when a folder has no pictures to give. */
   async function place(media: Media): Promise<Asset | null> {
@@ -86,6 +90,15 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
   }
 
   /**
+   * Asked before each file, with its size, and before each part of it: what doesn't fit must not end a recording on the same
+   * disk. Whoever brings little may have the last of it.
+   */
+  async function requireRoom(fileBytes = 0): Promise<void> {
+    expectedBytes += fileBytes
+    if (expectedBytes > KEPT_FREE_BYTES && (await freeBytes(assetFolder)) < KEPT_FREE_BYTES) throw codedError('ENOSPC', 'ENOSPC')
+  }
+
+  /**
    * Returns when every copy, and every folder that names one, is safe on the disk. Answers which media could not be read, and
    * nothing is left of those; and the names of pictures that were deleted from their folder: their places stay empty.
    */
@@ -97,7 +110,7 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
     if (!(await lstat(assetFolder)).isDirectory()) throw new Error('Каталог файлов проекта не может быть ссылкой.')
     const copyOne = async (one: Copy): Promise<void> => {
       if (lost.has(one.asset)) return
-      await copyMedia(one, signal).catch(async (error: unknown) => {
+      await copyMedia(one, requireRoom, signal).catch(async (error: unknown) => {
         if (!(error instanceof UnreadableMedia)) throw error
         if (await isDeleted(one, error)) deleted.set(one.asset, [...(deleted.get(one.asset) ?? []), basename(one.from)])
         else lost.add(one.asset)
@@ -154,12 +167,14 @@ async function isDeleted({ folder }: Copy, { cause }: UnreadableMedia): Promise<
   )
 }
 
-async function copyMedia({ from, to, digest }: Copy, signal: AbortSignal): Promise<void> {
+type RequireRoom = (fileBytes?: number) => Promise<void>
+
+async function copyMedia({ from, to, digest }: Copy, requireRoom: RequireRoom, signal: AbortSignal): Promise<void> {
   signal.throwIfAborted()
   await makeFolder(dirname(to))
   if (digest !== null) await writeNewFile(to, await readOverlayImage(from, digest))
   else if (await isCloned(from, to)) await flushFile(to)
-  else await copyInParts(from, to, signal)
+  else await copyInParts(from, to, requireRoom, signal)
   await flushFolder(dirname(to))
 }
 
@@ -177,15 +192,17 @@ async function isCloned(from: string, to: string): Promise<boolean> {
 }
 
 /** By hand, to tell a medium that can't be read from a disk that can't be written. */
-async function copyInParts(from: string, to: string, signal: AbortSignal): Promise<void> {
+async function copyInParts(from: string, to: string, requireRoom: RequireRoom, signal: AbortSignal): Promise<void> {
   const source = await reading(() => openMedia(from))
   try {
     const { mode, size, mtimeMs } = await reading(source.stat)
+    await requireRoom(size)
     const target = await open(to, 'wx', mode)
     try {
       const part = Buffer.allocUnsafe(PART_BYTES)
       for (let position = 0, length; (length = await reading(() => source.read(part, position))) > 0; position += length) {
         signal.throwIfAborted()
+        await requireRoom()
         await target.writeFile(part.subarray(0, length))
       }
       await target.sync()

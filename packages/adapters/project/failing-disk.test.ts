@@ -1,10 +1,11 @@
 import { spawnSync } from 'node:child_process'
 import { closeSync, mkdtempSync, rmSync } from 'node:fs'
-import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { testMaterial, testProject } from '#contracts/project/test-project.ts'
+import { freeBytes } from '../files/free-bytes.ts'
 import { mountSilentShare } from '../files/test-silent-share.ts'
 import { createProjectRepository } from './project-repository.ts'
 import { testImageFolders } from './test-image-folders.ts'
@@ -50,6 +51,20 @@ test.skipIf(!isMounted)('a full or read-only disk fails a save and leaves the la
   await writeAtomic(file, { ...(await read(file)), revision: 2 })
   expect((await read(file)).revision).toBe(2)
   await Promise.all([small, large].map(({ workspace }) => rm(workspace.materials[0]?.source.lastKnownPath ?? '')))
+})
+
+test.skipIf(!isMounted)('a film that does not fit leaves a recording on the same disk its room', async () => {
+  mount('-o', 'remount,size=200m', folder)
+  const show = await project(1, 'huge.mp4', 0)
+  const film = show.workspace.materials[0]?.source.lastKnownPath ?? ''
+  await truncate(film, 400 * MEGABYTE)
+  let least = Infinity
+  const look = async () => void (least = Math.min(least, await freeBytes(folder)))
+  const watch = setInterval(() => void look(), 5)
+  await expect(writeAtomic(join(folder, 'huge.lyrstudio2'), show)).rejects.toThrow('Не удалось атомарно сохранить проект.')
+  clearInterval(watch)
+  expect(least).toBeGreaterThan(100 * MEGABYTE)
+  await rm(film)
 })
 
 /** The share falls silent when everything to be copied is known, and nothing is copied yet. */

@@ -4,6 +4,7 @@ import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error
 import { isFileSilence } from '#contracts/material/file-silence.ts'
 import type { RecordingResult } from '#contracts/record/record-output-snapshot.ts'
 import type { RecordProfile } from '#contracts/record/record-profile.ts'
+import { freeBytes } from '../files/free-bytes.ts'
 import { flushFile, flushFolder, makePrivate } from '../files/private-files.ts'
 import { moveToNewName } from '../files/move-to-new-name.ts'
 import { watchGrowth } from '../files/watch-growth.ts'
@@ -116,12 +117,6 @@ const ENDINGS: readonly (readonly [is: (error: unknown) => boolean, code: string
 function explain(cause: unknown): unknown {
   const ending = ENDINGS.find(([is]) => is(cause))
   return ending ? codedError(ending[1], ending[2], { cause }) : cause
-}
-
-/** Endless where the file system can't tell. */
-async function freeBytes(folder: string): Promise<number> {
-  const { blocks, bavail, bsize } = await statfs(folder)
-  return blocks > 0 ? bavail * bsize : Infinity
 }
 
 /** Words for whoever has to hear that nothing is lost. */
