@@ -126,6 +126,17 @@ test.each([
   expect(failures).toHaveLength(1)
 })
 
+test('there is room for all that comes while a server takes its time, also in the best quality', async () => {
+  const profile = normalizeStreamProfile({ ...packets.profile, videoBitrateKbps: 35_000 })
+  const { sink } = open('rtmp://host/app', { ffmpegPath: program('connects', 'exec sleep 60'), profile })
+  const second = { ...packets.video[0]!, packet: new Uint8Array(35_000_000 / 8) }
+  const taken = Array.from({ length: 15 }, (_, index) =>
+    sink.pushVideo({ ...second, timestampUs: packets.epochUs + index * 1_000_000 }),
+  )
+  expect(taken).not.toContain(false)
+  await sink.stop().catch(() => {})
+})
+
 test('a server whose first frames went out late is not taken for a slow one', async () => {
   const late = `printf 'frame=30\\nout_time_us=-1000\\nprogress=continue\\nframe=45\\nout_time_us=500000\\n' >&3; ${END}`
   const { sink, playAll } = open('rtmp://host/app', { ffmpegPath: program('late', late) })

@@ -46,11 +46,14 @@ const BROKEN_PIPE: ReadonlySet<string | undefined> = new Set(['EPIPE', 'ECONNRES
 const connectionClosed = () => codedError('STREAM_DESTINATION_CLOSED', 'Соединение с площадкой завершилось.')
 
 /** Most often a key has expired or was pasted wrongly, and servers have no words for it that everybody could read. */
-const notTaken = () =>
-  codedError(
-    'STREAM_DESTINATION_NOT_STARTED',
-    'Площадка не принимает трансляцию. Проверьте подключение к интернету, адрес и ключ.',
-  )
+const notTaken = (code: 'STREAM_DESTINATION_NOT_STARTED' | 'STREAM_DESTINATION_READY_TIMEOUT') =>
+  codedError(code, 'Площадка не принимает трансляцию. Проверьте подключение к интернету, адрес и ключ.')
+
+const SOUND_KBPS = (2 * 32 * 48_000) / 1_000
+const QUEUE_MS = 20_000
+
+/** Whatever the quality, there is room for what comes until a slow server is reached or given up. */
+const queueBytes = ({ videoBitrateKbps }: StreamProfile): number => ((videoBitrateKbps + SOUND_KBPS) * QUEUE_MS) / 8
 
 /**
  * Carries a stream to one server: the picture as it is, the sound as AAC. It begins with a key frame and is through with
@@ -68,7 +71,7 @@ export function createTimestampedStreamSink({
   flushTimeoutMs = 4_000,
   terminateTimeoutMs = 1_500,
   killTimeoutMs = 1_500,
-  maxBytes = 8 * 1024 * 1024,
+  maxBytes = queueBytes(profile),
   readyTimeoutMs = 15_000,
   now = steadyNow,
 }: StreamSinkOptions) {
@@ -87,10 +90,7 @@ export function createTimestampedStreamSink({
   // Whoever waits for it hears of the failure; nobody has to.
   ready.catch(() => {})
 
-  const readyTimer = setTimeout(
-    () => fail(codedError('STREAM_DESTINATION_READY_TIMEOUT', 'Площадка не подтвердила начало отправки.')),
-    readyTimeoutMs,
-  )
+  const readyTimer = setTimeout(() => fail(notTaken('STREAM_DESTINATION_READY_TIMEOUT')), readyTimeoutMs)
   const progress = createSendingProgress({
     now,
     onFirstFrame() {
@@ -124,7 +124,7 @@ export function createTimestampedStreamSink({
     },
     onClose() {
       clearTimeout(readyTimer)
-      const reason = isReady ? connectionClosed() : notTaken()
+      const reason = isReady ? connectionClosed() : notTaken('STREAM_DESTINATION_NOT_STARTED')
       giveUp(reason)
       queue.dispose()
       if (!stopping) fail(reason)
