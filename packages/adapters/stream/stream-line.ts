@@ -44,6 +44,8 @@ export interface StreamLineEnd {
 const PROVEN_MS = 30_000
 const CONGESTED_BYTES = 256 * 1024
 const CONGESTED_LAG_US = 2_500_000
+/** So much less behind than four readings ago. One reading tells nothing: what is sent goes out in bursts. */
+const CATCHING_UP_US = 500_000
 const STALLED_MS = 10_000
 
 /**
@@ -75,6 +77,9 @@ export function createStreamLine({
   let retryAt = 0
   let reached: Promise<void> | undefined
   let retirement: Promise<void> | undefined
+  /** How far behind it was at the last readings. */
+  let lags: readonly number[] = []
+  let isCatchingUp = false
   /** The session no longer counts on this line. */
   let isReleased = false
 
@@ -161,6 +166,9 @@ export function createStreamLine({
     const congested = pendingBytes >= CONGESTED_BYTES || lagUs >= CONGESTED_LAG_US
     if (congested && now() - (lastProgressAt || liveAt) >= STALLED_MS)
       fail(codedError('STREAM_DESTINATION_STALLED', 'Отправка на площадку перестала продвигаться.'))
+    lags = [...lags.slice(-4), lagUs]
+    const [earlierUs = lagUs] = lags
+    isCatchingUp = earlierUs - lagUs >= CATCHING_UP_US
     return congested
   }
 
@@ -202,6 +210,8 @@ export function createStreamLine({
     pushVideo,
     pushAudio,
     isCongested,
+    /** Whether it was on its way out of a congestion when it was last looked at. */
+    isCatchingUp: () => isCatchingUp,
     isLive: () => live,
     /** Settles when the server is reached or the attempt has failed. */
     reached: () => reached ?? Promise.reject(new Error('STREAM_KEYFRAME_MISSING')),

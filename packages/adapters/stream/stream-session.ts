@@ -136,7 +136,9 @@ export function createStreamSession({
     const behind = live.filter((line) => line.isCongested())
     const isCongested = live.length > 0 && behind.length === live.length
     congested = isCongested ? congested + 1 : 0
-    if (isCongested) tellNetwork(congested >= congestedSamples ? 'congested' : 'mixed')
+    // A line that catches up is fast enough. Lowered all the same, the quality would end where the picture has to be interrupted.
+    const isTooSlow = congested >= congestedSamples && !behind.some((line) => line.isCatchingUp())
+    if (isCongested) tellNetwork(isTooSlow ? 'congested' : 'mixed')
     // A server that can't be reached says nothing about the network of the others.
     else tellNetwork(live.length > 0 && behind.length === 0 ? 'stable' : 'mixed')
   }

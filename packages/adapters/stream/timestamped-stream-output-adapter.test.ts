@@ -201,6 +201,18 @@ describe('with servers led by hand', () => {
     await adapter.dispose()
   })
 
+  test('a network that is fast again is not called congested while it catches up', async () => {
+    const { adapter, sinks, readings, goLive, send } = openAdapter([destinationOf('a')])
+    await goLive()
+    await send(frame(20_000_000))
+    for (const sentSeconds of [0, 0, 0, 2, 4, 6]) {
+      Object.assign(sinks.of('a').state, { lastProgressAt: Date.now(), outputTimeUs: sentSeconds * 1_000_000 })
+      await vi.advanceTimersByTimeAsync(1000)
+    }
+    expect(readings()).toEqual(['mixed', 'mixed', 'congested', 'mixed', 'mixed', 'mixed'])
+    await adapter.dispose()
+  })
+
   test('servers come and go while the stream runs', async () => {
     const stored = [destinationOf('a'), destinationOf('b')]
     const { adapter, sinks, source, goLive, send } = openAdapter(stored)
