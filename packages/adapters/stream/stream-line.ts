@@ -114,7 +114,7 @@ export function createStreamLine({
     const leaving = sink
     sink = undefined
     if (!leaving) return retirement ?? Promise.resolve()
-    retirement = leaving.stop().then(
+    retirement = leaving.stop({ isLost: failed }).then(
       () => {},
       (failure: unknown) =>
         logger.warn('[LYR2 STREAM] Завершено соединение с площадкой', id, failureOf(failure, 'STREAM_CLOSE').code),

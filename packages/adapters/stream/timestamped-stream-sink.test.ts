@@ -137,6 +137,15 @@ test('there is room for all that comes while a server takes its time, also in th
   await sink.stop().catch(() => {})
 })
 
+test('nobody waits for a server that is lost on air', async () => {
+  const ffmpegPath = program('hangs', `${first}; exec sleep 10`)
+  const { sink, playAll } = open('rtmp://host/app', { ffmpegPath, flushTimeoutMs: 20_000 })
+  await sink.ready()
+  playAll()
+  await expect(sink.stop({ isLost: true })).rejects.toThrow('не приняла очередь')
+  expect(sink.diagnostics().signal).toBe('SIGTERM')
+})
+
 test('a server whose first frames went out late is not taken for a slow one', async () => {
   const late = `printf 'frame=30\\nout_time_us=-1000\\nprogress=continue\\nframe=45\\nout_time_us=500000\\n' >&3; ${END}`
   const { sink, playAll } = open('rtmp://host/app', { ffmpegPath: program('late', late) })

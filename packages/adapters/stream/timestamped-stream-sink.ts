@@ -196,9 +196,10 @@ export function createTimestampedStreamSink({
     throw codedError('STREAM_VIDEO_DRAIN_INCOMPLETE', message)
   }
 
-  async function end(): Promise<StreamSinkEnd> {
+  async function end(isLost: boolean): Promise<StreamSinkEnd> {
     clearTimeout(readyTimer)
-    const patienceMs = isReady ? flushTimeoutMs : Math.min(flushTimeoutMs, UNSENT_TIMEOUT_MS)
+    const usualMs = isReady ? flushTimeoutMs : Math.min(flushTimeoutMs, UNSENT_TIMEOUT_MS)
+    const patienceMs = isLost ? 0 : usualMs
     await endInput(patienceMs)
     await process.end({ patienceMs, terminateMs: terminateTimeoutMs, killMs: killTimeoutMs })
     const expectedFrames = muxer.diagnostics().videoPackets
@@ -217,8 +218,8 @@ export function createTimestampedStreamSink({
     ready: () => ready,
     pushVideo: (packet: MuxedVideoPacket) => push(() => muxer.pushVideo(packet)),
     pushAudio: (packet: MuxedAudioPacket) => push(() => muxer.pushAudio(packet)),
-    /** Resolves when every frame has gone out. */
-    stop: () => (stopping ??= Promise.resolve().then(end)),
+    /** Resolves when every frame has gone out. Nobody waits for a lost server: the next connection waits for this. */
+    stop: ({ isLost = false } = {}) => (stopping ??= Promise.resolve().then(() => end(isLost))),
     diagnostics: () => ({
       id,
       ready: isReady,
