@@ -26,8 +26,8 @@ interface Playing {
 export interface DeviceOutputOptions {
   readonly window: Window & typeof globalThis
   readonly mix: Mix
-  /** It plays on the channels that its route names, and on no others. */
-  readonly hasChannels: boolean
+  /** On which channels of its device a route plays, and on no others. Nothing where that is left to the sound server. */
+  readonly channelsOf: (route: AudioDestination) => readonly number[] | undefined
   readonly server: Pick<OutputServer, 'openChannels' | 'nameOutput'>
   readonly openOn: OpenOnDevice
   /** Runs a step while nobody else is at work on this output. */
@@ -43,13 +43,12 @@ const sinkOf = (deviceId: string) => (deviceId === 'default' ? '' : deviceId)
 
 /** Plays a mix on one device. What played before goes on until the new device plays, also when that fails. */
 export function createDeviceOutput(options: DeviceOutputOptions) {
-  const { window, mix, hasChannels, server, openOn, inTurn, tellEarly } = options
+  const { window, mix, channelsOf, server, openOn, inTurn, tellEarly } = options
   /** Plays the mix where a graph can't choose its device. */
   const element = window.document.createElement('audio')
   element.srcObject = mix.output.stream
   let current: Playing | undefined
 
-  const channelsOf = ({ channels = [1, 2] }: AudioDestination) => (hasChannels ? channels : undefined)
   const signatureOf = (route: AudioDestination) => JSON.stringify([route.deviceId, channelsOf(route)])
 
   async function openPlayer(

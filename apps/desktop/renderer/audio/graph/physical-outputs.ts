@@ -39,6 +39,11 @@ export function createPhysicalOutputs({ window, mixes, roads, state, refresh, se
   const statuses = new Map<PhysicalOutputId | 'inventory', AudioOutputStatus>()
   /** The system's choice, by its own id, once it is known. */
   let usualDevice: string | undefined
+  /**
+   * Devices of many channels on some of which an output of the operator's own plays. Sound servers spread two channels over all that a
+   * device has: whatever else is heard there keeps to the first two.
+   */
+  const shared = new Set<string>()
   let isServerLost = false
   let isDisposed = false
   let lastLook = 0
@@ -57,15 +62,16 @@ export function createPhysicalOutputs({ window, mixes, roads, state, refresh, se
   async function learnUsualDevice(): Promise<void> {
     const before = usualDevice
     usualDevice = await server.usualDevice().catch(() => undefined)
-    if (usualDevice !== before) void outputs.monitor.tryAgain()
+    if (usualDevice !== before) for (const id of ['air', 'monitor'] as const) void outputs[id].tryAgain()
   }
+
+  const real = (deviceId: string) => (deviceId === 'default' ? (usualDevice ?? deviceId) : deviceId)
 
   /** Whoever monitors on the device of the hall would only make the hall louder. */
   async function isInHall(route: AudioDestination): Promise<boolean> {
     if (usualDevice === undefined) await learnUsualDevice()
     const air = state()?.routes.air
     const place = statuses.get('air')?.actualDeviceId ?? (!statuses.has('air') && air?.enabled ? deviceOf(air) : undefined)
-    const real = (deviceId: string) => (deviceId === 'default' ? (usualDevice ?? deviceId) : deviceId)
     return place !== undefined && real(place) === real(deviceOf(route))
   }
 
@@ -74,11 +80,19 @@ export function createPhysicalOutputs({ window, mixes, roads, state, refresh, se
     hasStandIn: () => true,
   }
 
+  function share(deviceId: string): void {
+    if (shared.has(deviceId)) return
+    shared.add(deviceId)
+    for (const output of all) void output.tryAgain()
+  }
+
   const custom: Kind = {
     async play(output, route) {
       if (route.enabled) {
         if (!route.deviceId) throw new Error('Сначала выберите устройство пользовательского аудиовыхода.')
         await output.play(route)
+        // Some channels of a device are a device of their own.
+        if (output.deviceId() !== route.deviceId) share(real(route.deviceId))
       }
       // On the same device a silent mix goes on: whoever listens there keeps his line.
       else if (!output.isFor(route)) output.close()
@@ -134,7 +148,8 @@ export function createPhysicalOutputs({ window, mixes, roads, state, refresh, se
           createDeviceOutput({
             window,
             mix: mixes[id],
-            hasChannels: isCustomAudioDestination(id),
+            channelsOf: (route) =>
+              isCustomAudioDestination(id) || shared.has(real(deviceOf(route))) ? (route.channels ?? [1, 2]) : undefined,
             server,
             openOn,
             inTurn,
