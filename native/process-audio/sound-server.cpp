@@ -221,8 +221,10 @@ void SoundServer::arrive() {
 
 void SoundServer::learn(const pa_sink_info& info) {
   if (unwanted_.erase(info.name)) return begin(pa_context_unload_module(context_, info.owner_module, nullptr, nullptr));
-  outputs_[info.index] = {info.name, info.description ? info.description : "", info.channel_map};
-  if (const char* home = pa_proplist_gets(info.proplist, kHome)) homesBehind_[info.name] = home;
+  const char* home = pa_proplist_gets(info.proplist, kHome);
+  const bool hasVolumes = !home && !(info.flags & PA_SINK_FLAT_VOLUME);
+  outputs_[info.index] = {info.name, info.description ? info.description : "", info.channel_map, hasVolumes};
+  if (home) homesBehind_[info.name] = home;
   if (lasting_.contains(info.name)) modules_[info.name] = info.owner_module;
 }
 
@@ -230,7 +232,7 @@ void SoundServer::learn(const pa_sink_input_info& info) {
   const char* process = pa_proplist_gets(info.proplist, PA_PROP_APPLICATION_PROCESS_ID);
   if (!process) return;
   const char* name = pa_proplist_gets(info.proplist, PA_PROP_APPLICATION_NAME);
-  playbacks_[info.index] = {info.sink, std::atoi(process), name ? name : "", info.mute != 0};
+  playbacks_[info.index] = {info.sink, std::atoi(process), name ? name : "", info.mute != 0, info.volume};
   tell();
 }
 
@@ -364,6 +366,12 @@ void SoundServer::bringHome(uint32_t playback) {
 
 void SoundServer::mute(uint32_t playback, bool muted) {
   begin(pa_context_set_sink_input_mute(context_, playback, muted, nullptr, nullptr));
+}
+
+void SoundServer::setVolume(uint32_t playback, pa_volume_t volume) {
+  pa_cvolume& all = playbacks_[playback].volume;
+  pa_cvolume_set(&all, all.channels, volume);
+  begin(pa_context_set_sink_input_volume(context_, playback, &all, nullptr, nullptr));
 }
 
 std::set<int> SoundServer::recordersOf(const std::string& device) {

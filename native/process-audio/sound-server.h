@@ -17,6 +17,7 @@ struct Playback {
   int process = 0;
   std::string name;
   bool muted = false;
+  pa_cvolume volume{};
 };
 
 /** Something that programs play on. */
@@ -25,6 +26,8 @@ struct Output {
   /** As lists of outputs name it. */
   std::string title;
   pa_channel_map map{};
+  /** It is heard, and each sound there has a volume of its own. Some servers move that of the device along. */
+  bool hasVolumes = false;
 
   bool operator==(const Output& other) const { return name == other.name; }
 };
@@ -93,6 +96,7 @@ class SoundServer {
   void sendAway(uint32_t playback, uint32_t output);
   void bringHome(uint32_t playback);
   void mute(uint32_t playback, bool muted);
+  void setVolume(uint32_t playback, pa_volume_t volume);
   /** The processes that record from a device now. */
   std::set<int> recordersOf(const std::string& device);
 

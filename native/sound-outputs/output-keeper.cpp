@@ -40,7 +40,9 @@ void OutputKeeper::look() {
   for (const auto& [playback, what] : server.playbacks()) {
     const auto output = server.outputs().find(what.output);
     const bool ours = streams_.contains(playback) || std::ranges::count(ancestorsOf(what.process), getpid()) > 0;
-    if (ours && output != server.outputs().end()) keep(playback, what, output->second.name);
+    if (!ours || output == server.outputs().end()) continue;
+    keep(playback, what, output->second.name);
+    keepVolume(playback, what, output->second);
   }
   std::erase_if(streams_, [&](const auto& stream) { return !server.playbacks().contains(stream.first); });
   std::erase_if(byName_, [&](uint32_t playback) { return !server.playbacks().contains(playback); });
@@ -83,6 +85,26 @@ void OutputKeeper::keep(uint32_t playback, const Playback& what, const std::stri
     // Somebody wants to hear it there.
     stream.home = output;
   }
+}
+
+void OutputKeeper::keepVolume(uint32_t playback, const Playback& what, const Output& output) {
+  Stream& stream = streams_[playback];
+  if (stream.away || !output.hasVolumes) return;
+  const pa_volume_t now = pa_cvolume_max(&what.volume);
+  const pa_volume_t before = std::exchange(stream.volume, now);
+  const std::pair own{output.name, what.name}, elsewhere{std::string(), what.name};
+  if (!isRecent(stream.began)) {
+    if (now == before) return;
+    volumes_.try_emplace(elsewhere, before);
+    volumes_[own] = now;
+    return;
+  }
+  // The server begins it as loud as the program was set last, on whichever output: headphones would take the hall along.
+  auto wanted = volumes_.find(own);
+  if (wanted == volumes_.end()) wanted = volumes_.find(elsewhere);
+  if (wanted == volumes_.end() || wanted->second == now) return;
+  SoundServer::shared().setVolume(playback, wanted->second);
+  stream.volume = wanted->second;
 }
 
 }  // namespace lyr

@@ -5,6 +5,7 @@
 #include <map>
 #include <set>
 #include <string>
+#include <utility>
 
 #include "process-audio/sound-server.h"
 #include "usual-device.h"
@@ -47,15 +48,23 @@ class OutputKeeper {
     bool away = false;
     /** When it came home last. */
     pa_usec_t back = 0;
+    pa_usec_t began = pa_rtclock_now();
+    pa_volume_t volume = PA_VOLUME_NORM;
   };
 
   void look();
   void keep(uint32_t playback, const Playback& what, const std::string& output);
+  void keepVolume(uint32_t playback, const Playback& what, const Output& output);
 
   const Listener listener_;
   std::map<uint32_t, Stream> streams_;
   /** Some servers tell of a playback before they know its output. */
   std::set<uint32_t> byName_;
+  /**
+   * By output and program, how loud the operator has set them in the system's mixer since the studio began. Without an output: how
+   * loud the program is on all others.
+   */
+  std::map<std::pair<std::string, std::string>, pa_volume_t> volumes_;
   std::map<uint32_t, Output> outputs_;
   UsualDevice usualOutput_;
   std::set<int> players_;

@@ -93,3 +93,20 @@ test('of two outputs that are called alike the one that the system has chosen is
   server.control('set-default-sink', 'second')
   await vi.waitFor(async () => expect(await outputs.usual()).toEqual({ title: 'phones', twin: 1 }), settled)
 })
+
+test("what is turned down on one output in the system's mixer stays so there, and makes no other output quieter", async () => {
+  const play = (device: string) => start('pacat', 'page that is turned down', '/dev/zero', `--device=${device}`)
+  const look = ({ pid }: ReturnType<typeof play>) => {
+    const streams = server.control('list', 'sink-inputs').split('\n\n')
+    return streams.find((one) => one.includes(`process.id = "${pid}"`)) ?? ''
+  }
+  const first = play('phones')
+  await vi.waitFor(() => expect(look(first)).toContain(' 100% '), settled)
+  await sleep(1500)
+  server.control('set-sink-input-volume', /#(\d+)/.exec(look(first))?.[1] ?? '', '12%')
+  await sleep(300)
+  const [hall, phones] = [play('hall'), play('phones')]
+  await sleep(500)
+  expect(look(hall)).toContain(' 100% ')
+  expect(look(phones)).toContain(' 12% ')
+})
