@@ -18,7 +18,7 @@ function* filesBelow(path) {
 }
 
 function fingerprint() {
-  const hash = createHash('sha256').update(process.version)
+  const hash = createHash('sha256')
   for (const source of SOURCES)
     for (const file of filesBelow(join(root, source))) {
       if (file.endsWith('.test.ts')) continue

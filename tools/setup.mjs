@@ -176,7 +176,8 @@ function installExtras() {
 
 function installNodePackages() {
   const lock = readFileSync(join(root, 'package-lock.json'))
-  const stamp = createHash('sha256').update(lock).update(process.version).digest('hex')
+  // The version of Node.js doesn't count: systems renew it by themselves, the packages run with any, and a hall may have no network.
+  const stamp = createHash('sha256').update(lock).digest('hex')
   const stampFile = join(root, 'node_modules/.studio-stamp')
   if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === stamp) return
   console.log('Installing npm packages')
