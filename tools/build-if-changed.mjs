@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { root } from './setup.mjs'
+import { requireOwn, root } from './setup.mjs'
 
 const SOURCES = ['apps', 'packages', 'platform', 'assets', 'tools', 'native', 'package-lock.json']
 
@@ -32,6 +32,7 @@ export async function buildIfChanged() {
   const stampFile = join(root, 'build/.stamp')
   const now = fingerprint()
   if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === now) return
+  requireOwn(join(root, 'build/main'))
   console.log('Building the studio')
   // A build that is broken off must not pass for the one before it.
   rmSync(stampFile, { force: true })

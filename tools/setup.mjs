@@ -126,6 +126,20 @@ function giveUp(text) {
   process.exit(1)
 }
 
+/**
+ * A start with "sudo" leaves folders that their user can't renew later. He reads how to get them back; npm would only advise "sudo"
+ * once more.
+ */
+export function requireOwn(folder) {
+  if (!existsSync(folder)) return requireOwn(dirname(folder))
+  try {
+    accessSync(folder, constants.W_OK)
+  } catch {
+    const order = `chown -R ${process.getuid()} "${root}"`
+    giveUp(`The studio's folder belongs to another user, perhaps after a start with "sudo". As root, run:\n  ${order}`)
+  }
+}
+
 function missingOf(packages) {
   return Object.entries(packages)
     .filter(([, probes]) => !probes.some(there))
@@ -180,6 +194,7 @@ function installNodePackages() {
   const stamp = createHash('sha256').update(lock).digest('hex')
   const stampFile = join(root, 'node_modules/.studio-stamp')
   if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === stamp) return
+  requireOwn(join(root, 'node_modules/.bin'))
   console.log('Installing npm packages')
   // No package needs a script of its own to run here. Warnings are for whoever chooses the packages: one of them runs only in
   // pages, but asks for a newer Node.js.
