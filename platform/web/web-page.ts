@@ -38,6 +38,8 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   /** Somebody waits for the next page. */
   let arrived: (() => void) | undefined
   let isFresh = true
+  /** Rises with every page that is asked for: one that is still on its way gives way to the next. */
+  let newest = 0
   /** Name and password that came with the address. */
   let login: { readonly origin: string; readonly answer: Protocol.Fetch.AuthChallengeResponse } | undefined
 
@@ -84,9 +86,9 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   })
 
   /** A page that hangs, or never stops asking, would hold up the next one: it is ended. Resolves with whether it was. */
-  async function leave(): Promise<boolean> {
+  async function leave(own = newest): Promise<boolean> {
     const answer = session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined)
-    if (await Promise.race([answer.then(() => true), sleep(ANSWER_LIMIT, false)])) return false
+    if ((await Promise.race([answer.then(() => true), sleep(ANSWER_LIMIT, false)])) || own !== newest) return false
     const end = new Promise<void>((resolve) => (ended = resolve))
     // The browser ends no page that is going elsewhere.
     session.send('Page.stopLoading').catch(() => undefined)
@@ -97,15 +99,17 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   }
 
   async function navigate(url: string): Promise<{ readonly loaderId?: string; readonly errorText?: string }> {
+    const own = ++newest
     const go = () => session.send('Page.navigate', { url })
     if (isFresh) return go()
     await leave()
+    if (own !== newest) return {}
     const arrival = new Promise<void>((resolve) => (arrived = resolve))
     const asked = go()
     const isThere = asked.then(({ loaderId, errorText }) => (loaderId && !errorText ? arrival : undefined)).then(() => true)
     const isLeft = await Promise.race([isThere, sleep(ANSWER_LIMIT, false)])
     // Some begin to hang just as they are left.
-    return isLeft || !(await leave()) ? asked : go()
+    return isLeft || !(await leave(own)) || own !== newest ? asked : go()
   }
 
   /** What holds for the page and for each frame of another site, which the browser takes for a page of its own. */
