@@ -196,8 +196,9 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     return url.href
   }
 
-  async function load(url: string): Promise<void> {
+  async function load(url: string, tellArrival?: () => void): Promise<void> {
     const asked = navigate(withoutLogin(url))
+    asked.then(tellArrival, () => undefined)
     await whenLoaded(asked.then(({ loaderId }) => loaderId))
     // A server that says nothing is waited for in the window.
     const { errorText } = await Promise.race([asked, Promise.resolve({ errorText: undefined })])

@@ -121,7 +121,7 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
   }
 
   const load = (page: WebPage, url: string) =>
-    page.load(normalizeTypedAddress(url)).finally(() => report({ type: 'loaded', url }))
+    page.load(normalizeTypedAddress(url), () => report({ type: 'arrived', url })).finally(() => report({ type: 'loaded', url }))
 
   async function close(tab: Tab): Promise<void> {
     // Its window stays until there is another one to see.

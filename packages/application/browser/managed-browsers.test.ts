@@ -131,12 +131,14 @@ test('the picture of a page is taken once it is there, and none of the page that
   expect([await next, await look('https://b.org/', true), await look('https://a.org/')]).toEqual(['b', 'b', ''])
 })
 
-test('the audience waits for a page, but not for all that it goes on loading', async () => {
-  const { browsers } = playBrowsers()
+test('the audience waits until a page has arrived, but not for all that it goes on loading', async () => {
+  const { browsers, children } = playBrowsers()
   await later(browsers.open({ url: 'a.org' }))
   const seen = vi.fn()
   void browsers.arriving(1)?.then(seen)
-  await vi.advanceTimersByTimeAsync(900)
+  await vi.advanceTimersByTimeAsync(3000)
+  children[0]!.emit('message', { type: 'arrived', url: 'https://a.org/' })
+  await vi.advanceTimersByTimeAsync(1400)
   expect(seen).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(100)
   expect(seen).toHaveBeenCalled()

@@ -6,7 +6,6 @@ import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import { isFilledText, ownField, textOf } from '#contracts/core/shape.ts'
 import type { BrowserStart, ChildProgram } from '#ports/browser/browser-process.ts'
 import { createOperationBoundary } from '../core/operation-boundary.ts'
-import { settlesWithin } from '../core/patiently.ts'
 
 /** The pages of a browser as something to capture. */
 export interface ManagedBrowserSource extends CaptureSourceEntry {
@@ -47,8 +46,8 @@ interface Slot {
 
 const SOURCE_MS = 12_000
 const LOOK_EVERY_MS = 250
-/** By then a page can be seen, though parts of it may load for much longer. */
-const ARRIVAL_MS = 2_000
+/** So long after its arrival a page can be seen, though parts of it may load for much longer. */
+const DRAWING_MS = 1_500
 /** After the polite request: when it is asked to end, when it is ended, and when nobody waits any longer. */
 const CLOSING_STAGES = { terminate: 3_000, kill: 3_800, giveUp: 4_400 } as const
 const WINDOW_ID = /^window:\d+:\d+$/
@@ -119,10 +118,14 @@ export function createManagedBrowsers({ start, shownPages, listWindows, readyMs 
 
   function load(slot: Slot, url: string): void {
     const { child } = slot
+    let arrive = () => {}
+    const arrived = new Promise<void>((resolve) => (arrive = resolve))
     const loading = new Promise<void>((resolve) => {
       const ends = [
         child.on('message', (message) => {
-          if (ownField(message, 'type') === 'loaded' && ownField(message, 'url') === url) settle()
+          if (ownField(message, 'url') !== url) return
+          if (ownField(message, 'type') === 'arrived') arrive()
+          if (ownField(message, 'type') === 'loaded') settle()
         }),
         child.on('exit', () => settle()),
       ]
@@ -133,7 +136,7 @@ export function createManagedBrowsers({ start, shownPages, listWindows, readyMs 
       }
     })
     slot.loading = loading
-    slot.arriving = settlesWithin(loading, ARRIVAL_MS)
+    slot.arriving = Promise.race([loading, arrived.then(() => pause(DRAWING_MS))])
   }
 
   async function prepare(slot: Slot, browserUrl: string): Promise<OpenedBrowser> {

@@ -51,8 +51,8 @@ export type BrowserReport =
       readonly captureViewport: Rectangle
     }
   | ({ readonly type: 'state' } & ManagedBrowserState)
-  /** What it was sent to is there, or can't be reached. */
-  | { readonly type: 'loaded'; readonly url: string }
+  /** What it was sent to takes the place of the page before, and is there as a whole; or can't be reached. */
+  | { readonly type: 'arrived' | 'loaded'; readonly url: string }
   | { readonly type: 'error'; readonly error: string }
 
 /** Between the browser process and the strip above its pages. */

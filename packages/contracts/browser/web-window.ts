@@ -7,8 +7,11 @@ export interface Rectangle {
 
 /** A visited page of the web. It is given nothing of this machine: no files, no devices, no other windows. */
 export interface WebPage {
-  /** Resolves when the page has loaded, or stands there still loading after a while. Rejects with the reason it can't be reached. */
-  load(address: string): Promise<void>
+  /**
+   * Resolves when the page has loaded, or stands there still loading after a while. Rejects with the reason it can't be reached.
+   * Until it has told its arrival, the page before it is still seen.
+   */
+  load(address: string, tellArrival?: () => void): Promise<void>
   title(): string
   address(): string
   /** Goes through the pages visited before, where there are any. */
