@@ -88,8 +88,8 @@ test('what one output still waits for holds up no button of another, and is no t
     expect(areDisabled()).toEqual([true, true])
   }
   expect(asked.map(({ of }) => of)).toEqual(['physical-1', 'physical-1', 'physical-2', 'physical-2'])
-  asked[0]?.refuse(new Error('Источник не ответил.'))
-  await expect.poll(() => onError.mock.calls.length).toBe(1)
+  for (const one of asked.slice(0, 2)) one.refuse(new Error('Источник не ответил.'))
+  await expect.poll(() => onError.mock.calls.length).toBe(2)
   expect(find('directionStatus').textContent).not.toContain('Источник')
   expect(areDisabled()).toEqual([true, true])
 })

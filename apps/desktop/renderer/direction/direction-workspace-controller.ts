@@ -8,16 +8,15 @@ import {
   MAIN_DIRECTION_ID,
   type AdditionalDirectionId,
 } from '#contracts/output/directions.ts'
-import { isShowing, type OutputSnapshot } from '#contracts/output/output-snapshot.ts'
 import type { OutputSummary } from '#contracts/output/output-event.ts'
-import { createPresentationCommand } from '#contracts/presentation/presentation-command.ts'
+import { isShowing, type OutputSnapshot } from '#contracts/output/output-snapshot.ts'
 import { createProjectCommand, type NewProjectCommand } from '#contracts/project/project-command.ts'
 import type { CatalogPage } from '#contracts/project/project-document.ts'
 import { createScenePreviewAssignCommand, createSceneTakeCommand, type SceneCommand } from '#contracts/scene/scene-command.ts'
-import { CUT, SCENE_SUPERSEDED, TAKE_INTERRUPTED } from '#contracts/scene/scene-event.ts'
+import { CUT, TAKE_INTERRUPTED } from '#contracts/scene/scene-event.ts'
 import { compositionPresentationLeaves } from '#domain/composition/composition-presentation-leaves.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
-import { followCaptureProblems, problemOnStage } from '../capture/capture-problems.ts'
+import { followCaptureProblems } from '../capture/capture-problems.ts'
 import { nativeDestinations } from '../frame/native-scene-controller.ts'
 import type { MaterialImportFailure } from '../material/describe-material-import-failure.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
@@ -36,17 +35,18 @@ import { awaitedText } from '../scene/awaited-text.ts'
 import { createPdfPageTransitionAdapter } from '../scene/pdf-page-transition-adapter.ts'
 import { renderPresentation } from '../scene/render-presentation.ts'
 import { replaceSceneContent, sceneFrameHooks } from '../scene/scene-frame.ts'
+import { closeOnEscape, coverDesk } from '../stream/cover-desk.ts'
+import type { StageRole } from '../stream/stream-catalog-read-model.ts'
 import { createStreamMaterialActions } from '../stream/stream-material-actions.ts'
 import { createStreamMaterialCards, type OpenMaterialMenu } from '../stream/stream-material-cards.ts'
-import { createStreamSourcePicker, type StreamSourcePicker } from '../stream/stream-source-picker.ts'
+import { createStreamSourcePicker } from '../stream/stream-source-picker.ts'
 import { createStreamTransportController } from '../stream/stream-transport-controller.ts'
-import type { StageRole } from '../stream/stream-catalog-read-model.ts'
-import { closeOnEscape, coverDesk } from '../stream/cover-desk.ts'
-import { SOURCE_AWAY, type WorkspaceCaptures } from '../stream/workspace-captures.ts'
+import { createTakeDesk } from '../stream/take-desk.ts'
+import { createTroubleWords, hasGivenWay } from '../stream/trouble-words.ts'
+import type { WorkspaceCaptures } from '../stream/workspace-captures.ts'
 import { setControlActive } from '../toolkit/element.ts'
 import { passKeysOnClick } from '../toolkit/pass-keys-on-click.ts'
 import { showStudioDialog } from '../toolkit/studio-dialog.ts'
-import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
 import {
   createDirectionWorkspaceModel,
   type DirectionConnection,
@@ -110,34 +110,20 @@ export function createDirectionWorkspaceController({
   const bindings = new AbortController()
   const { signal } = bindings
 
-  const problems = followCaptureProblems(document, signal, ({ materialId, problem }) => {
-    if (problem === '' && errorText.endsWith(SOURCE_AWAY)) errorText = ''
-    paint()
-    if (!awayFromPreview.includes(materialId)) return
-    previewKey = ''
-    run(showPreview)
-  })
   let directionId: AdditionalDirectionId | undefined
-  let isOpen = false
-  /** The workspaces, by their key, whose take is on its way: no other output waits for it. */
-  const taking = new Set<string>()
-  /** The outputs that are just going on or off their displays. */
-  const switching = new Set<AdditionalDirectionId>()
-  let choices = 0
-  let choicesUnderWay = 0
-  let errorText = ''
-  /** Why an output could not go on air. With other displays it may. */
-  let airTrouble = ''
   let displayName = ''
   let output = DETACHED
+  /** The outputs that are just going on or off their displays. */
+  const switching = new Set<AdditionalDirectionId>()
+  let isOpen = false
   let openings = 0
+  let opener: Element | null = null
   let section: Section = 'materials'
   let programView: NativeProgramPresentationClient | undefined
   let programKey = ''
   let previewKey = ''
   /** Live sources that Preview could not show yet. */
   let awayFromPreview: readonly string[] = []
-  let opener: Element | null = null
 
   const isMirroring = () => output.sourceMode === 'main'
   const workspaceKey = () => `${getSession()}:${directionId ?? ''}`
@@ -146,140 +132,20 @@ export function createDirectionWorkspaceController({
     throw codedError('OUTPUT_ID_INVALID', 'OUTPUT_ID_INVALID')
   }
 
-  function report(error: unknown): void {
-    errorText = userFacingError(error)
-    paint()
-    onError(error)
-  }
-  /** What a button does may fail at once or later. */
-  const run = (act: () => unknown) => {
-    void (async () => act())().catch(report)
-  }
-  /** Lets a failure be told only where the operator asked: beside another output, or in another project, it would be untrue. */
-  const toldHere =
-    <Given extends readonly unknown[]>(act: (...given: Given) => Promise<unknown>) =>
-    async (...given: Given): Promise<unknown> => {
-      const key = workspaceKey()
-      try {
-        return await act(...given)
-      } catch (error) {
-        if (key === workspaceKey()) throw error
-        return onError(error)
-      }
-    }
-
-  /* ------------------------------------------------------------ commands */
-
-  function stamp(): Required<CommandStamp> {
-    return { commandId: idFactory(), correlationId: idFactory(), createdAt: now() }
-  }
-  const sendScene = (command: SceneCommand) => bridge.sceneCommands.handle({ ...command, directionId: opened() })
-  const sendProject = (type: NewProjectCommand['type'], payload: object) =>
-    bridge.projectCommands.handle(createProjectCommand({ ...stamp(), type, payload }))
-
-  function refuseWhileMirroring(): void {
-    if (isMirroring()) throw codedError('OUTPUT_FOLLOWS_MAIN', FOLLOWS_MAIN)
-  }
-
-  function pageId(): string {
-    const page = model.page()
-    if (page) return page.id
-    throw codedError('OUTPUT_PAGE_REQUIRED', 'Выберите или создайте страницу материалов в настройках выхода.')
-  }
-
-  /** A take right after a choice means that choice, though it is still on its way: nothing may hold it up here. */
-  async function onItsWay<Answer>(choice: Promise<Answer>): Promise<Answer> {
-    choicesUnderWay += 1
-    paint()
-    try {
-      return await choice
-    } finally {
-      choicesUnderWay -= 1
-      paint()
-    }
-  }
-
-  async function joinPage({ id: pageId, materialIds }: CatalogPage, materialId: string): Promise<void> {
-    // What is there already keeps its place.
-    if (!materialIds.includes(materialId)) await sendProject('catalog.material.move.v1', { pageId, materialId })
-    showSection('materials')
-  }
-
-  async function assign(materialId: string): Promise<unknown> {
-    refuseWhileMirroring()
-    const page = model.page()
-    const joining = model.isLibrary() && page ? joinPage(page, materialId) : undefined
-    const [scene] = await onItsWay(Promise.all([sendScene(createScenePreviewAssignCommand({ ...stamp(), materialId })), joining]))
-    return scene
-  }
-
-  async function take(): Promise<void> {
-    refuseWhileMirroring()
-    const key = workspaceKey()
-    if (taking.has(key) || !isOpen) return
-    taking.add(key)
-    paint()
-    try {
-      const picked = sources?.picked()
-      if (picked) await picked
-      if (key !== workspaceKey()) return
-      await sendScene(createSceneTakeCommand({ ...stamp(), transition: CUT as { type: 'cut'; durationMs: 0 } }))
-      if (key === workspaceKey()) transports.offerKeys()
-    } catch (error) {
-      throw failureCode(error) === SCENE_SUPERSEDED ? codedError(TAKE_INTERRUPTED.code, TAKE_INTERRUPTED.message) : error
-    } finally {
-      taking.delete(key)
-      paint()
-    }
-  }
-
-  /** What gave way to the operator's next press is no trouble. */
-  async function choose(materialId: string): Promise<unknown> {
-    const own = (choices += 1)
-    errorText = ''
-    try {
-      return await assign(materialId)
-    } catch (error) {
-      if (own === choices && failureCode(error) !== SCENE_SUPERSEDED) throw error
-      return undefined
-    }
-  }
-
-  /** A slide show can be steered only where the audience has it. */
-  async function enterControl(materialId: string): Promise<void> {
-    const key = workspaceKey()
-    if (model.snapshot().scene.liveMaterialId !== materialId) {
-      await assign(materialId)
-      if (key !== workspaceKey()) return
-      await take()
-    }
-    if (key !== workspaceKey()) return
-    await bridge.presentationCommands.handle(
-      createPresentationCommand({ ...stamp(), type: 'pptx.control.enter.v1', payload: { materialId } }),
-    )
-    transports.takeKeys()
-  }
-
-  async function remove(materialId: string): Promise<unknown> {
-    const key = workspaceKey()
-    const page = model.page()
-    const answer = await showStudioDialog(document, {
-      title: 'Удаление материала',
-      ...(page
-        ? {
-            text: 'Убрать материал только с этой страницы или удалить из проекта?',
-            acceptLabel: 'Убрать со страницы',
-            discardLabel: 'Удалить из проекта',
-          }
-        : { text: 'Удалить материал из проекта и со всех страниц?', acceptLabel: 'Удалить из проекта', danger: true }),
-    })
-    if (answer === false || key !== workspaceKey()) return undefined
-    if (answer === 'discard' || !page) return owned.remove(materialId)
-    return sendProject('catalog.material.unlink.v1', { pageId: page.id, materialId })
-  }
-
-  /* ------------------------------------------------------------ parts */
-
+  const words = createTroubleWords({
+    document,
+    signal,
+    stages: [panel.preview.root, panel.program.root],
+    getSession: workspaceKey,
+    paint,
+    onError,
+  })
+  const { run, onPress } = words
+  const problems = followCaptureProblems(document, signal, ({ materialId }) => {
+    if (!awayFromPreview.includes(materialId)) return
+    previewKey = ''
+    run(showPreview)
+  })
   const model: DirectionWorkspaceModel = createDirectionWorkspaceModel({
     projectEvents: bridge.projectEvents,
     materialEvents: {
@@ -292,95 +158,17 @@ export function createDirectionWorkspaceController({
       capture: bridge.captureEvents,
     },
     sceneEvents: directionViews,
-    onPageMissing: report,
+    onPageMissing: words.say,
   })
-  /** An output that follows the main one shows where things stand there. */
-  const surfaceForRole = (role: StageRole) =>
-    directionSurface(
-      isMirroring() ? MAIN_DIRECTION_ID : (directionId ?? 'physical-1'),
-      role === 'preview' ? 'preview' : 'program',
-    )
-  const owned = createStreamMaterialActions({ bridge, catalog: model, idFactory, now, getSession: workspaceKey })
-  const cards = createStreamMaterialCards({
-    document,
-    grid: panel.grid,
-    catalog: model,
-    actions: { ...owned, choose: toldHere(choose), enterControl: toldHere(enterControl), remove },
-    getSession: workspaceKey,
-    onError: report,
-    surfaceForRole,
-    materialMenu,
-    draggable: true,
-  })
-  panel.materials.append(cards.settings)
-  const transports = createStreamTransportController({
-    root: panel.root,
-    catalog: model,
-    bridge,
-    idFactory,
-    now,
-    getSession: workspaceKey,
-    onError: report,
-    surfaceForRole,
-  })
-  const toPage = (add: () => unknown) => () => {
-    pageId()
-    return add()
-  }
-  const progress = createMaterialImportProgress(document, panel.add)
-  const imports = createMaterialImportController({
-    view: {
-      bindMaterialImportAction(add) {
-        const press = () => run(toPage(add))
-        panel.add.addEventListener('click', press)
-        return () => panel.add.removeEventListener('click', press)
-      },
-      bindMaterialDropAction: (receive) => bindFileDrops(panel.grid, (files) => run(toPage(() => receive(files)))),
-      showMaterialImport: (location) => progress.show(location),
-    },
-    dialogs: bridge.materialDialogs,
-    importSelection,
-    // What was begun for one display goes on, whichever is looked at by then.
-    catalogScope: opened,
-    receivingPage: pageId,
-    getSession,
-    underWay,
-    filePath: bridge.localFiles.pathFromFile,
-    onResult(result) {
-      if (!result.ok) reportImportFailure(result)
-    },
-  })
-  let sources: StreamSourcePicker | undefined
-  /** The owner of the captures comes later than this workspace. */
-  function sourcePicker(): StreamSourcePicker | undefined {
-    const owner = captures()
-    if (!owner) return undefined
-    sources ??= createStreamSourcePicker({
-      document,
-      list: panel.sourceList,
-      refreshButton: panel.refreshSources,
-      captureCommands: { handle: (command) => onItsWay(bridge.captureCommands.handle(command)) },
-      idFactory,
-      now,
-      getSession: workspaceKey,
-      catalogScope: opened,
-      listSources: owner.listWorkspaceSources,
-      readSourceThumbnail: owner.readSourceThumbnail,
-      assignPreview: choose,
-      onSelected: () => showSection('materials'),
-      onError: report,
-    })
-    return sources
-  }
 
   /* ------------------------------------------------------------ showing */
 
-  /** Why the stages may not show what they should: the last picture of a lost source looks like any other. */
+  /** Why the stages may not show what they should. */
   function troubleText(): string {
-    if (errorText || isMirroring()) return errorText
+    if (words.text() || isMirroring()) return words.text()
     const { scene, presentations } = model.snapshot()
     const problemOn = (role: StageRole) =>
-      problemOnStage(document, problems, { materialId: scene[`${role}MaterialId`] ?? '', presentation: presentations[role] })
+      words.problemOn({ materialId: scene[`${role}MaterialId`] ?? '', presentation: presentations[role] })
     const awaited = model.awaitedName()
     const ofEmpty = awaited === undefined ? '' : awaitedText(awaited)
     return problemOn('live') || problemOn('preview') || ofEmpty
@@ -406,10 +194,8 @@ export function createDirectionWorkspaceController({
     panel.air.classList.toggle('output-lost', output.state === 'lost')
     panel.air.disabled = switching.has(directionId)
     panel.air.setAttribute('aria-busy', String(panel.air.disabled))
-    const isTaking = taking.has(workspaceKey())
-    panel.take.textContent = isTaking ? 'Подготовка…' : 'TAKE →'
-    const isEmpty = !scene.previewMaterialId && !scene.liveMaterialId
-    panel.take.disabled = mirrors || isTaking || (isEmpty && choicesUnderWay === 0)
+    desk.paintButton(!scene.previewMaterialId && !scene.liveMaterialId)
+    panel.take.disabled ||= mirrors
     panel.materials.hidden = mirrors
     panel.add.disabled = !page
     panel.choosePage.hidden = Boolean(page) || mirrors
@@ -470,13 +256,6 @@ export function createDirectionWorkspaceController({
     run(showPreview)
   }
 
-  function announceVisibility(): void {
-    panel.root.classList.toggle('hidden', !isOpen)
-    coverDesk(document, panel.root, isOpen)
-    document.body.dataset['directionWorkspaceOpen'] = String(isOpen)
-    document.dispatchEvent(new CustomEvent(VISIBILITY_CHANGED))
-  }
-
   function showSection(next: Section): void {
     if (!isOpen) return
     section = next
@@ -484,10 +263,166 @@ export function createDirectionWorkspaceController({
     panel.grid.hidden = next === 'capture'
     panel.sources.hidden = next !== 'capture'
     paint()
-    if (next === 'capture') run(() => sourcePicker()?.refresh())
+    if (next === 'capture') run(sources.refresh)
+  }
+
+  /* ------------------------------------------------------------ the scene */
+
+  const stamp = (): Required<CommandStamp> => ({ commandId: idFactory(), correlationId: idFactory(), createdAt: now() })
+  const sendScene = (command: SceneCommand) => bridge.sceneCommands.handle({ ...command, directionId: opened() })
+  const sendProject = (type: NewProjectCommand['type'], payload: object) =>
+    bridge.projectCommands.handle(createProjectCommand({ ...stamp(), type, payload }))
+
+  function refuseWhileMirroring(): void {
+    if (isMirroring()) throw codedError('OUTPUT_FOLLOWS_MAIN', FOLLOWS_MAIN)
+  }
+
+  async function joinPage({ id: pageId, materialIds }: CatalogPage, materialId: string): Promise<void> {
+    // What is there already keeps its place.
+    if (!materialIds.includes(materialId)) await sendProject('catalog.material.move.v1', { pageId, materialId })
+    showSection('materials')
+  }
+
+  async function assign(materialId: string): Promise<unknown> {
+    refuseWhileMirroring()
+    const page = model.page()
+    const joining = model.isLibrary() && page ? joinPage(page, materialId) : undefined
+    const [scene] = await Promise.all([sendScene(createScenePreviewAssignCommand({ ...stamp(), materialId })), joining])
+    return scene
+  }
+
+  async function take(): Promise<boolean> {
+    refuseWhileMirroring()
+    if (!isOpen) return false
+    try {
+      return await desk.take(() =>
+        sendScene(createSceneTakeCommand({ ...stamp(), transition: CUT as { type: 'cut'; durationMs: 0 } })),
+      )
+    } catch (error) {
+      throw hasGivenWay(error) ? codedError(TAKE_INTERRUPTED.code, TAKE_INTERRUPTED.message) : error
+    }
+  }
+
+  /* ------------------------------------------------------------ parts */
+
+  /** An output that follows the main one shows where things stand there. */
+  const surfaceForRole = (role: StageRole) =>
+    directionSurface(
+      isMirroring() ? MAIN_DIRECTION_ID : (directionId ?? 'physical-1'),
+      role === 'preview' ? 'preview' : 'program',
+    )
+  const transports = createStreamTransportController({
+    root: panel.root,
+    catalog: model,
+    bridge,
+    idFactory,
+    now,
+    getSession: workspaceKey,
+    onError: words.say,
+    surfaceForRole,
+  })
+  const desk = createTakeDesk({
+    button: panel.take,
+    label: 'TAKE →',
+    getSession: workspaceKey,
+    words,
+    paint,
+    offerKeys: transports.offerKeys,
+  })
+  const actions = createStreamMaterialActions({ bridge, catalog: model, idFactory, now })
+  const cards = createStreamMaterialCards({
+    document,
+    grid: panel.grid,
+    catalog: model,
+    actions: { ...actions, remove },
+    choose: (materialId) => desk.choose(assign(materialId)),
+    take,
+    takeKeys: transports.takeKeys,
+    getSession: workspaceKey,
+    words,
+    surfaceForRole,
+    materialMenu,
+    draggable: true,
+  })
+  panel.materials.append(cards.settings)
+  const sources = createStreamSourcePicker({
+    document,
+    list: panel.sourceList,
+    refreshButton: panel.refreshSources,
+    captures,
+    captureCommands: bridge.captureCommands,
+    desk,
+    idFactory,
+    now,
+    getSession: workspaceKey,
+    catalogScope: opened,
+    assign,
+    onChosen: () => showSection('materials'),
+    words,
+  })
+
+  /* ------------------------------------------------------------ the output's page of materials */
+
+  function pageId(): string {
+    const page = model.page()
+    if (page) return page.id
+    throw codedError('OUTPUT_PAGE_REQUIRED', 'Выберите или создайте страницу материалов в настройках выхода.')
+  }
+
+  const toPage = (add: () => unknown) => () => {
+    pageId()
+    return add()
+  }
+  const progress = createMaterialImportProgress(document, panel.add)
+  const imports = createMaterialImportController({
+    view: {
+      bindMaterialImportAction(add) {
+        const press = () => run(toPage(add))
+        panel.add.addEventListener('click', press)
+        return () => panel.add.removeEventListener('click', press)
+      },
+      bindMaterialDropAction: (receive) => bindFileDrops(panel.grid, (files) => run(toPage(() => receive(files)))),
+      showMaterialImport: (location) => progress.show(location),
+    },
+    dialogs: bridge.materialDialogs,
+    importSelection,
+    // What was begun for one display goes on, whichever is looked at by then.
+    catalogScope: opened,
+    receivingPage: pageId,
+    getSession,
+    underWay,
+    filePath: bridge.localFiles.pathFromFile,
+    onResult(result) {
+      if (!result.ok) reportImportFailure(result)
+    },
+  })
+
+  async function remove(materialId: string): Promise<unknown> {
+    const key = workspaceKey()
+    const page = model.page()
+    const answer = await showStudioDialog(document, {
+      title: 'Удаление материала',
+      ...(page
+        ? {
+            text: 'Убрать материал только с этой страницы или удалить из проекта?',
+            acceptLabel: 'Убрать со страницы',
+            discardLabel: 'Удалить из проекта',
+          }
+        : { text: 'Удалить материал из проекта и со всех страниц?', acceptLabel: 'Удалить из проекта', danger: true }),
+    })
+    if (answer === false || key !== workspaceKey()) return undefined
+    if (answer === 'discard' || !page) return actions.remove(materialId)
+    return sendProject('catalog.material.unlink.v1', { pageId: page.id, materialId })
   }
 
   /* ------------------------------------------------------------ opening and closing */
+
+  function announceVisibility(): void {
+    panel.root.classList.toggle('hidden', !isOpen)
+    coverDesk(document, panel.root, isOpen)
+    document.body.dataset['directionWorkspaceOpen'] = String(isOpen)
+    document.dispatchEvent(new CustomEvent(VISIBILITY_CHANGED))
+  }
 
   function showProgram(own: AdditionalDirectionId): void {
     sceneFrameHooks(programFrame).outputSettings = outputSettings.getDirectionSettings(own)
@@ -496,12 +431,11 @@ export function createDirectionWorkspaceController({
       frame: programFrame,
       embedded: true,
       bridge: { layout: (layout) => directionViews.layout(own, layout), subscribe: directionViews.subscribeReady },
-      onError: report,
+      onError: words.say,
     })
   }
 
   async function leave(): Promise<void> {
-    const wasOpen = isOpen
     isOpen = false
     model.setVisible(false)
     releasePreview()
@@ -511,7 +445,7 @@ export function createDirectionWorkspaceController({
     programView?.dispose()
     programView = undefined
     announceVisibility()
-    if (wasOpen) await directionViews.disconnect()
+    await directionViews.disconnect()
   }
 
   async function open(wanted: AdditionalDirectionId): Promise<void> {
@@ -526,13 +460,13 @@ export function createDirectionWorkspaceController({
     const known = await bridge.output.command<OutputSummary | undefined>({ type: 'workspace-ensure', outputId: wanted })
     if (!isCurrent()) return
     directionId = wanted
-    errorText = ''
     displayName = known?.name || directionName(wanted)
     output = { ...known, state: known?.state ?? 'detached' } as ShownOutput
     panel.root.dataset['directionId'] = wanted
     isOpen = true
     model.select(wanted)
     model.setVisible(true)
+    words.takeBack()
     announceVisibility()
     if (takesKeys) panel.root.focus({ preventScroll: true })
     showSection('materials')
@@ -562,6 +496,8 @@ export function createDirectionWorkspaceController({
     if (hadFocus && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
   }
 
+  /* ------------------------------------------------------------ the output's display */
+
   async function toggleAir(): Promise<void> {
     const outputId = opened()
     const request = isShowing(output.state)
@@ -573,8 +509,8 @@ export function createDirectionWorkspaceController({
       const state = await bridge.output.command<OutputSnapshot>(request)
       if (outputId === directionId) output = state
     } catch (error) {
-      airTrouble = userFacingError(error)
-      throw error
+      if (outputId === directionId) words.say(error, 'air')
+      else onError(error)
     } finally {
       switching.delete(outputId)
       paint()
@@ -592,30 +528,14 @@ export function createDirectionWorkspaceController({
 
   /* ------------------------------------------------------------ hands and events */
 
-  /** What went wrong is said until the operator presses something here, also beside a stage whose page did not come. */
-  function takeWordsBack(): void {
-    errorText = ''
-    paint()
-  }
-  function onPress(button: HTMLElement, act: () => unknown): void {
-    button.addEventListener(
-      'click',
-      () => {
-        takeWordsBack()
-        run(act)
-      },
-      { signal },
-    )
-  }
   onPress(panel.settings, () => outputSettings.openDirection(opened()))
   onPress(panel.choosePage, () => outputSettings.openPageChoice(opened()))
   onPress(panel.close, close)
-  for (const stage of [panel.preview, panel.program]) stage.root.addEventListener('click', takeWordsBack, { signal })
   onPress(panel.air, toggleAir)
   for (const button of [panel.air, panel.take]) passKeysOnClick(button, panel.root)
-  onPress(panel.take, toldHere(take))
+  onPress(panel.take, take)
   for (const [name, tab] of Object.entries(panel.tabs)) onPress(tab, () => showSection(name as Section))
-  closeOnEscape(panel.root, () => run(close))
+  closeOnEscape(panel.root, () => words.press(close))
 
   /** Materials of the main desk join this output's page, and those of the page change their order. */
   function takeMaterial(event: DragEvent): void {
@@ -670,7 +590,8 @@ export function createDirectionWorkspaceController({
     model.subscribe(follow),
     directionViews.subscribeOutput(followOutput),
     bridge.output.subscribe(({ type }: { readonly type: string }) => {
-      if (type === DISPLAY_INVENTORY_CHANGED && errorText === airTrouble) takeWordsBack()
+      // With other displays it may go on air.
+      if (type === DISPLAY_INVENTORY_CHANGED) words.settle('air')
     }),
     bridge.projectEvents.subscribe(({ type }: { readonly type: string }) => {
       if (isOpen && OTHER_PROJECT.includes(type)) run(close)
@@ -690,7 +611,7 @@ export function createDirectionWorkspaceController({
       await close()
       bindings.abort()
       for (const end of ends) end()
-      sources?.dispose()
+      sources.dispose()
       imports.dispose()
       progress.dispose()
       transports.dispose()

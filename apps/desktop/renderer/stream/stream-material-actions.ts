@@ -56,9 +56,7 @@ const KINDS = {
 } as const
 
 type KindPort = (typeof KINDS)[keyof typeof KINDS]['port']
-export type MaterialActionPorts = Readonly<Record<KindPort | 'materialSettingsCommands', CommandPort>> & {
-  readonly streamScene: { command(command: { readonly type: string }): Promise<unknown> }
-}
+export type MaterialActionPorts = Readonly<Record<KindPort | 'materialSettingsCommands', CommandPort>>
 
 export type MaterialPatch = Readonly<Record<string, unknown>>
 
@@ -84,19 +82,12 @@ export interface StreamMaterialActionsOptions {
   readonly catalog: Pick<StreamCatalogReadModel, 'snapshot'>
   readonly idFactory: () => string
   readonly now: () => string
-  readonly getSession?: () => unknown
 }
 
 const refuse = (code: string) => codedError(code, code)
 
 /** What the cards of a workspace can do, as commands to whoever owns the material. */
-export function createStreamMaterialActions({
-  bridge,
-  catalog,
-  idFactory,
-  now,
-  getSession = () => catalog.snapshot().projectId,
-}: StreamMaterialActionsOptions) {
+export function createStreamMaterialActions({ bridge, catalog, idFactory, now }: StreamMaterialActionsOptions) {
   function stamp(): Required<CommandStamp> {
     const commandId = idFactory()
     return { commandId, correlationId: commandId, createdAt: now() }
@@ -128,44 +119,29 @@ export function createStreamMaterialActions({
     return bridge[port].handle(settings({ ...stamp(), materialId, patch }))
   }
 
-  async function choose(materialId: string): Promise<unknown> {
+  /** Of what is still being prepared there is nothing to show yet. */
+  function assertReady(materialId: string): void {
     const { status, error } = itemOf(materialId)
     if (status === 'failed' && error) throw codedError(error.code ?? 'STREAM_MATERIAL_FAILED', error.message)
     if (status !== 'ready') throw codedError('STREAM_MATERIAL_NOT_READY', 'Сначала подготовьте материал.')
-    return bridge.streamScene.command({ type: 'stream.scene.preview.assign.v1', mode: 'custom', materialId } as {
-      readonly type: string
-    })
   }
+
+  const sendShow = (type: 'pptx.open.v1' | 'pptx.control.enter.v1', materialId: string) =>
+    bridge.presentationCommands.handle(createPresentationCommand({ ...stamp(), type, payload: { materialId } }))
 
   async function prepare(materialId: string): Promise<unknown> {
     if (itemOf(materialId).material.kind !== 'presentation') throw refuse('STREAM_MATERIAL_KIND_UNSUPPORTED')
-    return bridge.presentationCommands.handle(
-      createPresentationCommand({ ...stamp(), type: 'pptx.open.v1', payload: { materialId } }),
-    )
+    return sendShow('pptx.open.v1', materialId)
   }
 
-  /** A slide show can be steered only where the audience has it. */
-  async function enterControl(materialId: string): Promise<unknown> {
-    const session = getSession()
-    const { material, status } = itemOf(materialId)
-    if (material.kind !== 'presentation' || status !== 'ready') throw refuse('PPTX_NOT_READY')
-    const assertSame = () => {
-      if (session !== getSession()) throw refuse('STREAM_MATERIAL_PROJECT_REPLACED')
-      itemOf(materialId)
-    }
-    const { liveMode, liveMaterialId } = catalog.snapshot().scene
-    if (liveMode !== 'custom' || liveMaterialId !== materialId) {
-      await choose(materialId)
-      assertSame()
-      await bridge.streamScene.command({ type: 'stream.scene.take.v1' })
-      assertSame()
-    }
-    return bridge.presentationCommands.handle(
-      createPresentationCommand({ ...stamp(), type: 'pptx.control.enter.v1', payload: { materialId } }),
-    )
-  }
-
-  return Object.freeze({ remove, update, choose, prepare, enterControl })
+  return Object.freeze({
+    remove,
+    update,
+    assertReady,
+    prepare,
+    /** Lets the operator steer a slide show that is live. */
+    steer: (materialId: string) => sendShow('pptx.control.enter.v1', materialId),
+  })
 }
 
 export type StreamMaterialActions = ReturnType<typeof createStreamMaterialActions>

@@ -14,6 +14,7 @@ import type { MaterialPatch, StreamMaterialActions } from './stream-material-act
 import { createStreamMaterialCard, type CardAction, type ShownCard, type StreamMaterialCard } from './stream-material-card.ts'
 import { createStreamMaterialSettings } from './stream-material-settings.ts'
 import { materialOn, streamSurface, type SurfaceForRole } from './stream-transport-state.ts'
+import type { TroubleWords } from './trouble-words.ts'
 
 export type OpenMaterialMenu = (materialId: string, anchor: HTMLElement) => unknown
 
@@ -23,8 +24,14 @@ export interface StreamMaterialCardsOptions {
   readonly grid: HTMLElement
   readonly catalog: Pick<StreamCatalogReadModel, 'snapshot' | 'subscribe'>
   readonly actions: StreamMaterialActions
+  /** Puts a material on Preview. Answers nothing when the operator chose something else meanwhile. */
+  readonly choose: (materialId: string) => Promise<unknown>
+  /** Answers whether what was chosen is live now. */
+  readonly take: () => Promise<boolean>
+  /** From now on the keys turn the pages of what is live. */
+  readonly takeKeys: () => void
   readonly getSession: () => unknown
-  readonly onError: (error: unknown) => void
+  readonly words: Pick<TroubleWords, 'run' | 'say'>
   /** Other settings in place of the small ones beside the cards, if there are any by now. */
   readonly materialMenu?: () => OpenMaterialMenu | undefined
   readonly surfaceForRole?: SurfaceForRole
@@ -49,8 +56,11 @@ export function createStreamMaterialCards({
   grid,
   catalog,
   actions,
+  choose,
+  take,
+  takeKeys,
   getSession,
-  onError,
+  words,
   materialMenu = () => undefined,
   surfaceForRole = streamSurface,
   draggable = false,
@@ -66,7 +76,7 @@ export function createStreamMaterialCards({
     send: actions.update,
     getSession,
     isListed: (id) => catalog.snapshot().items.some(({ material }) => material.id === id),
-    onError,
+    onError: words.say,
     onSettled: () => draw(catalog.snapshot()),
   })
   const settings = createStreamMaterialSettings(document, patches.change)
@@ -130,6 +140,18 @@ export function createStreamMaterialCards({
     return undefined
   }
 
+  /** A slide show can be steered only where the audience has it. */
+  async function enterControl(materialId: string): Promise<void> {
+    const session = getSession()
+    const { liveMode, liveMaterialId } = catalog.snapshot().scene
+    if (liveMode !== 'custom' || liveMaterialId !== materialId) {
+      if ((await choose(materialId)) === undefined || session !== getSession()) return
+      if (!(await take())) return
+    }
+    await actions.steer(materialId)
+    takeKeys()
+  }
+
   function act(action: CardAction, materialId: string, button: HTMLElement): unknown {
     const stored = catalog.snapshot().items.find(({ material }) => material.id === materialId)?.material.settings
     const now: MaterialPatch = { ...stored, ...patches.unsettled(materialId) }
@@ -145,7 +167,7 @@ export function createStreamMaterialCards({
       case 'prepare':
         return actions.prepare(materialId)
       case 'control':
-        return actions.enterControl(materialId)
+        return enterControl(materialId)
       case 'mute':
         return flip('muted')
       case 'loop':
@@ -165,16 +187,16 @@ export function createStreamMaterialCards({
     const action = button?.dataset['streamCardAction'] as CardAction | undefined
     if (button && action) await act(action, materialId, button)
     else if (button) await actions.remove(materialId)
-    else await actions.choose(materialId)
+    else await choose(materialId)
   }
 
-  grid.addEventListener('click', (event) => void press(event).catch(onError), { signal })
+  grid.addEventListener('click', (event) => words.run(() => press(event)), { signal })
   grid.addEventListener(
     'keydown',
     (event) => {
       if ((event.key !== 'Enter' && event.key !== ' ') || event.target !== cardAt(event.target)) return
       event.preventDefault()
-      if (!event.repeat) void press(event).catch(onError)
+      if (!event.repeat) words.run(() => press(event))
     },
     { signal },
   )

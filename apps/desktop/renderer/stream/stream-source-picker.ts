@@ -7,23 +7,26 @@ import { pageAddress } from '#platform/page/media-address.ts'
 import { readCaptureThumbnails } from '../material/capture-thumbnail-reader.ts'
 import { observeCardMotion } from '../material/card-visibility.ts'
 import { element } from '../toolkit/element.ts'
+import type { TakeDesk } from './take-desk.ts'
+import type { TroubleWords } from './trouble-words.ts'
+import type { WorkspaceCaptures } from './workspace-captures.ts'
 
 export interface StreamSourcePickerOptions {
   readonly document: Document
   readonly list: HTMLElement
   readonly refreshButton: HTMLButtonElement
+  /** Their owner comes later than the workspaces. */
+  readonly captures: () => WorkspaceCaptures | undefined
   readonly captureCommands: { handle(command: object): Promise<unknown> }
+  readonly desk: Pick<TakeDesk, 'pick'>
   readonly idFactory: () => string
   readonly now: () => string
   readonly getSession: () => unknown
   /** The catalogue that takes the new material. */
   readonly catalogScope: () => MaterialImportScope
-  readonly listSources: () => Promise<readonly CaptureSourceEntry[]>
-  readonly readSourceThumbnail: (source: CaptureSourceEntry, isCurrent: () => boolean) => Promise<string | null | undefined>
-  /** Answers nothing when the operator chose something else meanwhile. */
-  readonly assignPreview: (materialId: string) => Promise<unknown>
-  readonly onSelected?: (materialId: string) => void
-  readonly onError: (error: unknown) => void
+  readonly assign: (materialId: string) => Promise<unknown>
+  readonly onChosen: () => void
+  readonly words: Pick<TroubleWords, 'run'>
 }
 
 const isOffered = isOneOf(['screen', 'window', 'device', 'browser'])
@@ -33,21 +36,20 @@ export function createStreamSourcePicker({
   document,
   list,
   refreshButton,
+  captures,
   captureCommands,
+  desk,
   idFactory,
   now,
   getSession,
   catalogScope,
-  listSources,
-  readSourceThumbnail,
-  assignPreview,
-  onSelected = () => {},
-  onError,
+  assign,
+  onChosen,
+  words,
 }: StreamSourcePickerOptions) {
   const bindings = new AbortController()
   const { signal } = bindings
   let listing = 0
-  let adding: Promise<unknown> | undefined
   let stopWatching: readonly (() => void)[] = []
 
   const say = (text: string) => list.replaceChildren(element(document, 'p', { class: 'empty-place' }, text))
@@ -57,10 +59,10 @@ export function createStreamSourcePicker({
     stopWatching = []
   }
 
-  function createCard(source: CaptureSourceEntry, isCurrent: () => boolean): HTMLElement {
+  function createCard(source: CaptureSourceEntry, readThumbnail: () => Promise<string | null | undefined>): HTMLElement {
     const picture = element(document, 'img', { alt: '', draggable: 'false', hidden: true })
     const thumbnail = element(document, 'span', { class: 'source-thumbnail', 'data-thumbnail-state': 'loading' }, picture)
-    const choose = element(document, 'button', { type: 'button' }, 'Выбрать')
+    const button = element(document, 'button', { type: 'button' }, 'Выбрать')
     const name = element(document, 'span', { class: 'one-line', translate: source.name ? 'no' : null }, source.name || 'Источник')
     const card = element(
       document,
@@ -68,7 +70,7 @@ export function createStreamSourcePicker({
       { class: 'capture-source-card', title: source.name ?? null, 'data-stream-source': source.id },
       thumbnail,
       name,
-      choose,
+      button,
     )
     let shown = ''
 
@@ -84,7 +86,7 @@ export function createStreamSourcePicker({
     }
 
     if (source.thumbnailUrl) show(source.thumbnailUrl)
-    else readSourceThumbnail(source, () => isCurrent() && list.getClientRects().length > 0).then(show, () => show(null))
+    else readThumbnail().then(show, () => show(null))
     let stopLive = () => {}
     const stopMotion = observeCardMotion(thumbnail, (visible) => {
       stopLive()
@@ -97,27 +99,32 @@ export function createStreamSourcePicker({
         stopLive()
       },
     ]
-    card.addEventListener('click', () => void select({ ...source, ...(shown && { thumbnailUrl: shown }) }, choose))
+    card.addEventListener('click', () => words.run(() => select({ ...source, ...(shown && { thumbnailUrl: shown }) }, button)))
     return card
   }
 
   async function refresh(): Promise<void> {
-    if (signal.aborted) return
+    const owner = captures()
+    if (signal.aborted || !owner) return
     const own = (listing += 1)
     const isCurrent = () => own === listing && !signal.aborted
+    const isSeen = () => isCurrent() && list.getClientRects().length > 0
     endWatching()
     say('Поиск источников…')
     refreshButton.disabled = true
     try {
-      const found = await listSources()
+      const found = await owner.listWorkspaceSources()
       if (!isCurrent()) return
       const sources = new Map(found.filter(({ kind }) => isOffered(kind)).map((source) => [source.id, source]))
       if (sources.size === 0) say('Доступные окна и экраны не найдены')
-      else list.replaceChildren(...[...sources.values()].map((source) => createCard(source, isCurrent)))
+      else
+        list.replaceChildren(
+          ...[...sources.values()].map((source) => createCard(source, () => owner.readSourceThumbnail(source, isSeen))),
+        )
     } catch (error) {
       if (!isCurrent()) return
       say(`Не удалось получить источники: ${errorMessage(error)}`)
-      onError(error)
+      throw error
     } finally {
       if (isCurrent()) refreshButton.disabled = false
     }
@@ -127,32 +134,27 @@ export function createStreamSourcePicker({
     if (button.disabled || signal.aborted) return
     const session = getSession()
     const isCurrent = () => !signal.aborted && session === getSession()
-    button.disabled = true
-    let own: Promise<unknown> | undefined
-    try {
-      const stamp = { commandId: idFactory(), createdAt: now() }
-      own = captureCommands.handle(createCaptureAddCommand({ ...stamp, source, catalogScope: catalogScope() }))
-      adding = own
-      const answer = await own
-      if (!isCurrent()) return
+    async function assignAdded(answer: unknown): Promise<unknown> {
+      if (!isCurrent()) return undefined
       const materialId = ownField(answer, 'materialId') ?? ownField(ownField(answer, 'material'), 'id')
       if (typeof materialId !== 'string') throw codedError('CAPTURE_MATERIAL_ID_MISSING', 'CAPTURE_MATERIAL_ID_MISSING')
-      const shown = await assignPreview(materialId)
-      if (shown !== undefined && isCurrent()) onSelected(materialId)
-    } catch (error) {
-      if (isCurrent()) onError(error)
+      return assign(materialId)
+    }
+    button.disabled = true
+    try {
+      const stamp = { commandId: idFactory(), createdAt: now() }
+      const command = createCaptureAddCommand({ ...stamp, source, catalogScope: catalogScope() })
+      const shown = await desk.pick(captureCommands.handle(command), assignAdded)
+      if (shown !== undefined && isCurrent()) onChosen()
     } finally {
-      if (adding === own) adding = undefined
       button.disabled = false
     }
   }
 
-  refreshButton.addEventListener('click', () => void refresh(), { signal })
+  refreshButton.addEventListener('click', () => words.run(refresh), { signal })
 
   return Object.freeze({
     refresh,
-    /** What becomes a material now. A take right after a pick means that source, and waits until it is sent to Preview. */
-    picked: (): Promise<unknown> | undefined => adding,
     dispose(): void {
       bindings.abort()
       endWatching()

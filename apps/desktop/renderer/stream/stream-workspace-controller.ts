@@ -5,10 +5,9 @@ import { MAIN_DIRECTION_ID, type AdditionalDirectionId } from '#contracts/output
 import { createProjectCommand } from '#contracts/project/project-command.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import { isRecording, recordedFiles } from '#contracts/record/record-output-snapshot.ts'
-import { SCENE_SUPERSEDED, type SceneEvent } from '#contracts/scene/scene-event.ts'
+import { TAKE_INTERRUPTED, type SceneEvent } from '#contracts/scene/scene-event.ts'
 import { shownProgram } from '#domain/scene/shown-program.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
-import { followCaptureProblems, problemOnStage } from '../capture/capture-problems.ts'
 import type { MaterialImportFailure } from '../material/describe-material-import-failure.ts'
 import { createMaterialImportController } from '../material/material-import-controller.ts'
 import type { ImportSelection } from '../material/material-import-command-router.ts'
@@ -20,7 +19,7 @@ import { pageElement } from '../toolkit/page-element.ts'
 import { passKeysOnClick } from '../toolkit/pass-keys-on-click.ts'
 import { confirmStudioAction } from '../toolkit/studio-dialog.ts'
 import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
-import { failureCode, userFacingError } from '../toolkit/user-facing-error.ts'
+import { userFacingError } from '../toolkit/user-facing-error.ts'
 import { closeOnEscape, coverDesk } from './cover-desk.ts'
 import { createStreamAudioMixerController, type StreamAudioMixerOptions } from './stream-audio-mixer-controller.ts'
 import {
@@ -31,15 +30,17 @@ import {
 } from './stream-catalog-read-model.ts'
 import { createStreamMaterialActions } from './stream-material-actions.ts'
 import { createStreamMaterialCards, type OpenMaterialMenu } from './stream-material-cards.ts'
-import { createStreamOutputControls, type OutputName, type OutputStatuses } from './stream-output-controls.ts'
+import { createStreamOutputControls, type OutputStatuses } from './stream-output-controls.ts'
 import { createStreamOverlayController } from './stream-overlay-controller.ts'
-import { createStreamSourcePicker, type StreamSourcePicker } from './stream-source-picker.ts'
+import { createStreamSourcePicker } from './stream-source-picker.ts'
 import { createStreamStageViews } from './stream-stage-views.ts'
 import { createStreamTransportController } from './stream-transport-controller.ts'
 import { materialOn } from './stream-transport-state.ts'
 import { createStreamWorkspaceLayout } from './stream-workspace-layout.ts'
 import { createStreamWorkspacePanel } from './stream-workspace-panel.ts'
-import { SOURCE_AWAY, type WorkspaceCaptures } from './workspace-captures.ts'
+import { createTakeDesk } from './take-desk.ts'
+import { createTroubleWords, hasGivenWay, type TroubleWords } from './trouble-words.ts'
+import type { WorkspaceCaptures } from './workspace-captures.ts'
 
 interface ProjectEvent {
   readonly type: string
@@ -132,28 +133,22 @@ export function createStreamWorkspaceController({
   const { root, modeLine } = panel
   const bindings = new AbortController()
   const { signal } = bindings
-  const problems = followCaptureProblems(document, signal, ({ problem }) => {
-    if (problem === '' && errorText.endsWith(SOURCE_AWAY)) errorText = ''
-    paint()
-  })
   /** What the outputs have on Program, by their direction: a stage may show that instead of a material of its own. */
-  const programs = new Map<string, Parameters<typeof problemOnStage>[2]>()
+  const programs = new Map<string, Parameters<TroubleWords['problemOn']>[0]>()
+  let drawnMode = ''
   let isOpen = false
   let openings = 0
-  let isTaking = false
-  let errorText = ''
-  /** The output that refused what the error says; none when the error is about something else. */
-  let refused: OutputName | undefined
-  let drawnMode = ''
-  /** Rises whenever the operator chooses what Preview shows. */
-  let choices = 0
-  let choicesAtImport = -1
-  let choicesUnderWay = 0
-  /** Rises whenever he gives Live back to the studio. */
-  let returns = 0
-  let isChoosingFirst = false
   let opener: Element | null = null
 
+  const words = createTroubleWords({
+    document,
+    signal,
+    stages: STAGE_ROLES.map((role) => panel[role].root),
+    getSession,
+    paint,
+    onError,
+  })
+  const { run, onPress } = words
   const catalog = createStreamCatalogReadModel({
     projectEvents: bridge.projectEvents,
     sceneEvents: bridge.streamScene,
@@ -166,7 +161,7 @@ export function createStreamWorkspaceController({
       presentation: bridge.presentationEvents,
       capture: bridge.captureEvents,
     },
-    onPageMissing: (error) => report(error),
+    onPageMissing: words.say,
   })
 
   /* ------------------------------------------------------------ showing */
@@ -180,7 +175,6 @@ export function createStreamWorkspaceController({
     paint()
   }
 
-  /** The last picture of a lost source looks like any other. */
   function problemOn(role: StageRole, snapshot: StreamCatalogSnapshot): string {
     const { scene, presentations } = snapshot
     const mode = scene[`${role}Mode`]
@@ -188,14 +182,14 @@ export function createStreamWorkspaceController({
       mode === 'custom'
         ? { materialId: scene[`${role}MaterialId`] ?? '', presentation: presentations[role] }
         : programs.get(mode === 'mirror' ? MAIN_DIRECTION_ID : (scene[`${role}MixId`] ?? ''))
-    return shown ? problemOnStage(document, problems, shown) : ''
+    return shown ? words.problemOn(shown) : ''
   }
 
   function paintModeLine(snapshot: StreamCatalogSnapshot, outputs: OutputStatuses): void {
     const { scene } = snapshot
     const { lastError } = outputs.stream
     const lost = STAGE_ROLES.map((role) => problemOn(role, snapshot))
-    const troubles = new Set([errorText, lastError ? userFacingError(lastError) : '', ...lost].filter(Boolean))
+    const troubles = new Set([words.text(), lastError ? userFacingError(lastError) : '', ...lost].filter(Boolean))
     const own = materialOn(snapshot, 'live')
     const shown =
       scene.liveMode === 'mix'
@@ -223,8 +217,7 @@ export function createStreamWorkspaceController({
     headButton.classList.toggle('recording', isRecording(outputs.record.state))
     headButton.title = statusText(outputs)
     paintModeLine(snapshot, outputs)
-    panel.take.textContent = isTaking ? 'Подготовка…' : 'Переход →'
-    panel.take.disabled = isTaking || (hasNothingToTake(snapshot) && choicesUnderWay === 0)
+    desk.paintButton(hasNothingToTake(snapshot))
     setControlActive(panel.mirror, scene.liveMode === 'mirror')
     for (const { mixId, button } of panel.mixes)
       setControlActive(button, scene.previewMode === 'mix' && scene.previewMixId === mixId)
@@ -240,37 +233,34 @@ export function createStreamWorkspaceController({
     panel.settingsButton.disabled = !appSettings()
   }
 
-  function report(error: unknown, output?: OutputName): void {
-    if (signal.aborted) return
-    errorText = userFacingError(error)
-    refused = output
-    paint()
-    onError(error)
-  }
-  /** What a button does may fail at once or later. */
-  const run = (act: () => unknown) => void (async () => act())().catch(report)
+  /* ------------------------------------------------------------ the scene */
 
-  /** What gave way to the operator's next press, or to another project, is no trouble. */
-  async function untilNextPress(work: Promise<unknown>): Promise<unknown> {
-    const session = getSession()
+  type Source =
+    { readonly mode: 'custom'; readonly materialId: string } | { readonly mode: 'mix'; readonly mixId: AdditionalDirectionId }
+  const assignPreview = (source: Source) => bridge.streamScene.command({ type: 'stream.scene.preview.assign.v1', ...source })
+  const assignMaterial = (materialId: string) => assignPreview({ mode: 'custom', materialId })
+
+  /** Unlike the displays, the stream doesn't wait for a material that is still being prepared. */
+  async function assignCard(materialId: string): Promise<unknown> {
+    actions.assertReady(materialId)
+    return assignMaterial(materialId)
+  }
+
+  /** Rises whenever the operator gives Live back to the studio. */
+  let returns = 0
+  function returnToStudio(): Promise<unknown> {
+    returns += 1
+    return bridge.streamScene.command({ type: 'stream.scene.mirror.v1' })
+  }
+
+  async function take(): Promise<boolean> {
+    if (signal.aborted) return false
+    const before = returns
     try {
-      return await work
+      return await desk.take(() => bridge.streamScene.command({ type: 'stream.scene.take.v1' }))
     } catch (error) {
-      if (failureCode(error) !== SCENE_SUPERSEDED && session === getSession()) throw error
-      return undefined
-    }
-  }
-
-  /** A take right after a choice means that choice, though it is still on its way. */
-  async function untilOnPreview(choice: Promise<unknown>): Promise<unknown> {
-    choices += 1
-    choicesUnderWay += 1
-    paint()
-    try {
-      return await untilNextPress(choice)
-    } finally {
-      choicesUnderWay -= 1
-      paint()
+      // The operator is told of an interrupted take, unless he has given Live back to the studio himself.
+      throw returns === before && hasGivenWay(error) ? codedError(TAKE_INTERRUPTED.code, userFacingError(error)) : error
     }
   }
 
@@ -306,12 +296,22 @@ export function createStreamWorkspaceController({
       }
       before = { stream: stream.state, record: record.state, trouble, ending }
       // That the other one runs changes nothing about it.
-      if (refused && hasBegun[refused]) errorText = ''
+      if (hasBegun.stream) words.settle('stream')
+      if (hasBegun.record) words.settle('record')
       paint()
     },
-    onError: report,
+    onError: words.say,
   })
-  const actions = createStreamMaterialActions({ bridge, catalog, idFactory, now, getSession })
+  const transports = createStreamTransportController({ root, catalog, bridge, idFactory, now, getSession, onError: words.say })
+  const desk = createTakeDesk({
+    button: panel.take,
+    label: 'Переход →',
+    getSession,
+    words,
+    paint,
+    offerKeys: transports.offerKeys,
+  })
+  const actions = createStreamMaterialActions({ bridge, catalog, idFactory, now })
   const cards = createStreamMaterialCards({
     document,
     grid: panel.grid,
@@ -324,18 +324,13 @@ export function createStreamWorkspaceController({
         const isWanted = await confirmStudioAction(document, 'Удалить материал из проекта и со всех страниц?', options)
         return isWanted && session === getSession() ? actions.remove(materialId) : undefined
       },
-      choose(materialId) {
-        errorText = ''
-        return untilOnPreview(actions.choose(materialId))
-      },
-      async enterControl(materialId) {
-        await actions.enterControl(materialId)
-        transports.takeKeys()
-      },
     },
+    choose: (materialId) => desk.choose(assignCard(materialId)),
+    take,
+    takeKeys: transports.takeKeys,
     getSession,
+    words,
     materialMenu,
-    onError: report,
   })
   panel.materialsPane.append(cards.settings)
   const layout = createStreamWorkspaceLayout({ document, panel })
@@ -343,55 +338,46 @@ export function createStreamWorkspaceController({
     window,
     frames: { preview: panel.preview.media, live: panel.live.media },
     bridge,
-    onError: report,
+    onError: words.say,
   })
   const overlays = createStreamOverlayController({ document, panel, bridge, idFactory, now, translate })
-  const mixer = createStreamAudioMixerController({ root, audioGraph, getSession, onError: report })
-  const transports = createStreamTransportController({ root, catalog, bridge, idFactory, now, getSession, onError: report })
-
-  let sources: StreamSourcePicker | undefined
-  /** The owner of the captures comes later than this workspace. */
-  function sourcePicker(): StreamSourcePicker | undefined {
-    const owner = captures()
-    if (!owner) return undefined
-    sources ??= createStreamSourcePicker({
-      document,
-      list: panel.sourceList,
-      refreshButton: panel.refreshSources,
-      captureCommands: { handle: (command) => untilOnPreview(bridge.captureCommands.handle(command)) },
-      idFactory,
-      now,
-      getSession,
-      catalogScope: () => 'stream',
-      listSources: owner.listWorkspaceSources,
-      readSourceThumbnail: owner.readSourceThumbnail,
-      assignPreview: (materialId) => untilOnPreview(assignPreview({ mode: 'custom', materialId })),
-      onSelected: layout.showMaterials,
-      onError: report,
-    })
-    return sources
-  }
+  const mixer = createStreamAudioMixerController({ root, audioGraph, getSession, onError: words.say })
+  const sources = createStreamSourcePicker({
+    document,
+    list: panel.sourceList,
+    refreshButton: panel.refreshSources,
+    captures,
+    captureCommands: bridge.captureCommands,
+    desk,
+    idFactory,
+    now,
+    getSession,
+    catalogScope: () => 'stream',
+    assign: assignMaterial,
+    onChosen: layout.showMaterials,
+    words,
+  })
 
   /* ------------------------------------------------------------ materials from outside */
 
+  let choicesAtImport = -1
+  let isChoosingFirst = false
   /** Where the stream had nothing to show, the first material that comes is shown. */
   async function showFirst(): Promise<void> {
     const { scene, items } = catalog.snapshot()
-    const isUntouched = choices === choicesAtImport && scene.previewMode === 'custom' && !scene.previewMaterialId
+    const isUntouched = desk.choices() === choicesAtImport && scene.previewMode === 'custom' && !scene.previewMaterialId
     const [first] = items
     if (signal.aborted || isChoosingFirst || !isUntouched || first?.status !== 'ready') return
-    const session = getSession()
     isChoosingFirst = true
     try {
-      await actions.choose(first.material.id)
-    } catch (error) {
-      if (session === getSession()) report(error)
+      await assignMaterial(first.material.id)
+    } finally {
+      isChoosingFirst = false
     }
-    isChoosingFirst = false
   }
 
   const importing = (start: () => unknown) => () => {
-    choicesAtImport = choices
+    choicesAtImport = desk.choices()
     run(start)
   }
   const progress = createMaterialImportProgress(document, panel.add)
@@ -411,38 +397,10 @@ export function createStreamWorkspaceController({
     underWay,
     filePath: bridge.localFiles.pathFromFile,
     onResult(result) {
-      if (result.ok) void showFirst()
+      if (result.ok) run(showFirst)
       else reportImportFailure(result)
     },
   })
-
-  /* ------------------------------------------------------------ the scene */
-
-  type Source =
-    { readonly mode: 'custom'; readonly materialId: string } | { readonly mode: 'mix'; readonly mixId: AdditionalDirectionId }
-  const assignPreview = (source: Source) => bridge.streamScene.command({ type: 'stream.scene.preview.assign.v1', ...source })
-
-  async function take(): Promise<void> {
-    if (isTaking || signal.aborted) return
-    const session = getSession()
-    const before = returns
-    isTaking = true
-    paint()
-    try {
-      const picked = sources?.picked()
-      if (picked) await picked
-      if (session !== getSession()) return
-      await bridge.streamScene.command({ type: 'stream.scene.take.v1' })
-      transports.offerKeys()
-    } catch (error) {
-      const isGivenUp = returns !== before && failureCode(error) === SCENE_SUPERSEDED
-      // What was taken in the project before is no trouble of this one.
-      if (session === getSession() && !isGivenUp) throw error
-    } finally {
-      isTaking = false
-      paint()
-    }
-  }
 
   /* ------------------------------------------------------------ the levels belong to the project */
 
@@ -452,8 +410,8 @@ export function createStreamWorkspaceController({
   function adoptMix({ type, project, runtimeStatus }: ProjectEvent): void {
     if (project) stored = normalizeStreamAudioMix(project.workspace.streamScene.audioMix)
     if (type !== 'project-shell.activated.v1' || runtimeStatus !== 'restoring') return
-    errorText = ''
-    adopting = audioGraph.setStreamMix(stored).catch(report)
+    words.takeBack()
+    adopting = audioGraph.setStreamMix(stored).catch(words.say)
   }
 
   const storeMix = (mix: StreamAudioMix) =>
@@ -530,37 +488,15 @@ export function createStreamWorkspaceController({
 
   /* ------------------------------------------------------------ hands and events */
 
-  /** What went wrong is said until the operator presses something here, also beside a stage whose page did not come. */
-  function takeWordsBack(): void {
-    errorText = ''
-    paint()
-  }
-  function onPress(button: HTMLElement, act: () => unknown): void {
-    button.addEventListener(
-      'click',
-      () => {
-        takeWordsBack()
-        run(act)
-      },
-      { signal },
-    )
-  }
   passKeysOnClick(panel.take, root)
   onPress(panel.take, take)
-  onPress(panel.mirror, () => {
-    returns += 1
-    return untilNextPress(bridge.streamScene.command({ type: 'stream.scene.mirror.v1' }))
-  })
+  onPress(panel.mirror, returnToStudio)
   onPress(panel.close, close)
-  for (const role of STAGE_ROLES) panel[role].root.addEventListener('click', takeWordsBack, { signal })
-  for (const { mixId, button } of panel.mixes) onPress(button, () => untilOnPreview(assignPreview({ mode: 'mix', mixId })))
+  for (const { mixId, button } of panel.mixes) onPress(button, () => desk.choose(assignPreview({ mode: 'mix', mixId })))
   panel.settingsButton.addEventListener('click', () => run(openSettings), { signal })
   panel.sheetClose.addEventListener('click', closeSettings, { signal })
-  panel.tabs.capture.addEventListener('click', () => run(() => sourcePicker()?.refresh()), { signal })
-  closeOnEscape(root, () => {
-    takeWordsBack()
-    run(close)
-  })
+  panel.tabs.capture.addEventListener('click', () => run(sources.refresh), { signal })
+  closeOnEscape(root, () => words.press(close))
 
   const ends = [
     catalog.subscribe(paint),
@@ -590,7 +526,7 @@ export function createStreamWorkspaceController({
       for (const end of ends) end()
       imports.dispose()
       progress.dispose()
-      sources?.dispose()
+      sources.dispose()
       controls.dispose()
       recordingNotice.dispose()
       framesNotice.dispose()
