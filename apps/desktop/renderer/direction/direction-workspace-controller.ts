@@ -19,7 +19,6 @@ import type { StudioBridge } from '../../preload/studio-bridge.ts'
 import { followCaptureProblems } from '../capture/capture-problems.ts'
 import { nativeDestinations } from '../frame/native-scene-controller.ts'
 import type { MaterialImportFailure } from '../material/describe-material-import-failure.ts'
-import { createMaterialImportController } from '../material/material-import-controller.ts'
 import type { ImportSelection } from '../material/material-import-command-router.ts'
 import type { MaterialsUnderWay } from '../material/materials-under-way.ts'
 import type { OutputSettingsController } from '../output/output-settings-controller.ts'
@@ -29,8 +28,6 @@ import {
   OUTPUT_PRESENTATION_CHANGED,
   type NativeProgramPresentationClient,
 } from '../program-view/native-program-presentation-client.ts'
-import { bindFileDrops } from '../project/file-drops.ts'
-import { createMaterialImportProgress } from '../project/material-import-progress.ts'
 import { awaitedText } from '../scene/awaited-text.ts'
 import { createPdfPageTransitionAdapter } from '../scene/pdf-page-transition-adapter.ts'
 import { renderPresentation } from '../scene/render-presentation.ts'
@@ -44,6 +41,7 @@ import { createStreamTransportController } from '../stream/stream-transport-cont
 import { createTakeDesk } from '../stream/take-desk.ts'
 import { createTroubleWords, hasGivenWay } from '../stream/trouble-words.ts'
 import type { WorkspaceCaptures } from '../stream/workspace-captures.ts'
+import { createWorkspaceImports } from '../stream/workspace-imports.ts'
 import { setControlActive } from '../toolkit/element.ts'
 import { passKeysOnClick } from '../toolkit/pass-keys-on-click.ts'
 import { showStudioDialog } from '../toolkit/studio-dialog.ts'
@@ -53,6 +51,7 @@ import {
   type DirectionWorkspaceModel,
 } from './direction-workspace-model.ts'
 import { createDirectionWorkspacePanel } from './direction-workspace-panel.ts'
+import { bindMaterialDrag } from './material-drag.ts'
 
 export interface DirectionWorkspaceOptions {
   readonly document: Document
@@ -76,7 +75,6 @@ type Section = 'materials' | 'capture' | 'library'
 
 const DETACHED: ShownOutput = { state: 'detached' }
 const FOLLOWS_MAIN = 'Управление показом — в основном окне Студии.'
-const DRAGGED_MATERIAL = 'application/x-lyr-material'
 const VISIBILITY_CHANGED = 'lyr-direction-workspace-visibility'
 const SLIDE_SHOW_RATE = 30
 const OTHER_PROJECT: readonly string[] = ['project-shell.activated.v1', 'project-shell.created.v1']
@@ -369,33 +367,35 @@ export function createDirectionWorkspaceController({
     throw codedError('OUTPUT_PAGE_REQUIRED', 'Выберите или создайте страницу материалов в настройках выхода.')
   }
 
-  const toPage = (add: () => unknown) => () => {
-    pageId()
-    return add()
-  }
-  const progress = createMaterialImportProgress(document, panel.add)
-  const imports = createMaterialImportController({
-    view: {
-      bindMaterialImportAction(add) {
-        const press = () => run(toPage(add))
-        panel.add.addEventListener('click', press)
-        return () => panel.add.removeEventListener('click', press)
-      },
-      bindMaterialDropAction: (receive) => bindFileDrops(panel.grid, (files) => run(toPage(() => receive(files)))),
-      showMaterialImport: (location) => progress.show(location),
-    },
-    dialogs: bridge.materialDialogs,
+  const imports = createWorkspaceImports({
+    document,
+    bridge,
+    button: panel.add,
+    grid: panel.grid,
+    begin: (add) =>
+      run(() => {
+        pageId()
+        return add()
+      }),
     importSelection,
     // What was begun for one display goes on, whichever is looked at by then.
     catalogScope: opened,
     receivingPage: pageId,
     getSession,
     underWay,
-    filePath: bridge.localFiles.pathFromFile,
     onResult(result) {
       if (!result.ok) reportImportFailure(result)
     },
   })
+
+  // Materials of the main desk join this output's page, and those of the page change their order.
+  bindMaterialDrag(panel.grid, (materialId, droppedOn) =>
+    run(() => {
+      // Among all materials the card below may be of another page.
+      const targetId = model.page()?.materialIds.find((id) => id === droppedOn) ?? null
+      return sendProject('catalog.material.move.v1', { pageId: pageId(), materialId, targetId })
+    }),
+  )
 
   async function remove(materialId: string): Promise<unknown> {
     const key = workspaceKey()
@@ -537,35 +537,6 @@ export function createDirectionWorkspaceController({
   for (const [name, tab] of Object.entries(panel.tabs)) onPress(tab, () => showSection(name as Section))
   closeOnEscape(panel.root, () => words.press(close))
 
-  /** Materials of the main desk join this output's page, and those of the page change their order. */
-  function takeMaterial(event: DragEvent): void {
-    const materialId = event.dataTransfer?.getData(DRAGGED_MATERIAL)
-    if (!materialId) return
-    event.preventDefault()
-    const target = event.target instanceof Element ? event.target.closest<HTMLElement>('[data-stream-material]') : null
-    const droppedOn = target?.dataset['streamMaterial']
-    if (droppedOn === materialId) return
-    run(() => {
-      // Among all materials the card below may be of another page.
-      const targetId = model.page()?.materialIds.find((id) => id === droppedOn) ?? null
-      return sendProject('catalog.material.move.v1', { pageId: pageId(), materialId, targetId })
-    })
-  }
-  let pressed: EventTarget | null = null
-  panel.grid.addEventListener('pointerdown', ({ target }) => (pressed = target), { capture: true })
-  panel.grid.addEventListener('dragstart', (event) => {
-    // The hand is on the level, and the card would follow it.
-    if (pressed instanceof HTMLInputElement) return event.preventDefault()
-    const card = event.target instanceof Element ? event.target.closest<HTMLElement>('[data-stream-material]') : null
-    if (card?.dataset['streamMaterial']) event.dataTransfer?.setData(DRAGGED_MATERIAL, card.dataset['streamMaterial'])
-  })
-  panel.grid.addEventListener('dragover', (event) => {
-    if (!event.dataTransfer?.types.includes(DRAGGED_MATERIAL)) return
-    event.preventDefault()
-    event.dataTransfer.dropEffect = 'copy'
-  })
-  panel.grid.addEventListener('drop', takeMaterial)
-
   document.addEventListener(
     'lyr-direction-name-changed',
     (event) => {
@@ -613,7 +584,6 @@ export function createDirectionWorkspaceController({
       for (const end of ends) end()
       sources.dispose()
       imports.dispose()
-      progress.dispose()
       transports.dispose()
       cards.dispose()
       model.dispose()

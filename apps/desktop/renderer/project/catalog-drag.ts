@@ -23,7 +23,10 @@ export interface CatalogDragOptions {
   readonly onDrag: () => void
 }
 
-const TYPES = { page: 'application/x-lyr-page', material: 'application/x-lyr-material' } as const
+/** What a dragged card carries to any workspace: the id of its material. */
+export const DRAGGED_MATERIAL = 'application/x-lyr-material'
+
+const TYPES = { page: 'application/x-lyr-page', material: DRAGGED_MATERIAL } as const
 const TAB = '[data-material-page-id]'
 const CARD = '.media-item[data-material-id]'
 const UNDRAGGED = 'input, textarea, [data-material-control], button:not([data-material-page-id])'

@@ -9,11 +9,8 @@ import { TAKE_INTERRUPTED, type SceneEvent } from '#contracts/scene/scene-event.
 import { shownProgram } from '#domain/scene/shown-program.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
 import type { MaterialImportFailure } from '../material/describe-material-import-failure.ts'
-import { createMaterialImportController } from '../material/material-import-controller.ts'
 import type { ImportSelection } from '../material/material-import-command-router.ts'
 import type { MaterialsUnderWay } from '../material/materials-under-way.ts'
-import { bindFileDrops } from '../project/file-drops.ts'
-import { createMaterialImportProgress } from '../project/material-import-progress.ts'
 import { element, setControlActive } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { passKeysOnClick } from '../toolkit/pass-keys-on-click.ts'
@@ -41,6 +38,7 @@ import { createStreamWorkspacePanel } from './stream-workspace-panel.ts'
 import { createTakeDesk } from './take-desk.ts'
 import { createTroubleWords, hasGivenWay, type TroubleWords } from './trouble-words.ts'
 import type { WorkspaceCaptures } from './workspace-captures.ts'
+import { createWorkspaceImports } from './workspace-imports.ts'
 
 interface ProjectEvent {
   readonly type: string
@@ -376,26 +374,19 @@ export function createStreamWorkspaceController({
     }
   }
 
-  const importing = (start: () => unknown) => () => {
-    choicesAtImport = desk.choices()
-    run(start)
-  }
-  const progress = createMaterialImportProgress(document, panel.add)
-  const imports = createMaterialImportController({
-    view: {
-      bindMaterialImportAction(add) {
-        panel.add.addEventListener('click', importing(add), { signal })
-        return () => {}
-      },
-      bindMaterialDropAction: (receive) => bindFileDrops(panel.grid, (files) => importing(() => receive(files))()),
-      showMaterialImport: progress.show,
+  const imports = createWorkspaceImports({
+    document,
+    bridge,
+    button: panel.add,
+    grid: panel.grid,
+    begin(add) {
+      choicesAtImport = desk.choices()
+      run(add)
     },
-    dialogs: bridge.materialDialogs,
     importSelection,
     catalogScope: () => 'stream',
     getSession,
     underWay,
-    filePath: bridge.localFiles.pathFromFile,
     onResult(result) {
       if (result.ok) run(showFirst)
       else reportImportFailure(result)
@@ -525,7 +516,6 @@ export function createStreamWorkspaceController({
       bindings.abort()
       for (const end of ends) end()
       imports.dispose()
-      progress.dispose()
       sources.dispose()
       controls.dispose()
       recordingNotice.dispose()
