@@ -14,24 +14,12 @@ import { createProjectCommand, type NewProjectCommand } from '#contracts/project
 import type { CatalogPage } from '#contracts/project/project-document.ts'
 import { createScenePreviewAssignCommand, createSceneTakeCommand, type SceneCommand } from '#contracts/scene/scene-command.ts'
 import { CUT, TAKE_INTERRUPTED } from '#contracts/scene/scene-event.ts'
-import { compositionPresentationLeaves } from '#domain/composition/composition-presentation-leaves.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
-import { followCaptureProblems } from '../capture/capture-problems.ts'
-import { nativeDestinations } from '../frame/native-scene-controller.ts'
 import type { MaterialImportFailure } from '../material/describe-material-import-failure.ts'
 import type { ImportSelection } from '../material/material-import-command-router.ts'
 import type { MaterialsUnderWay } from '../material/materials-under-way.ts'
 import type { OutputSettingsController } from '../output/output-settings-controller.ts'
-import type { OutputSettings } from '../output/output-settings.ts'
-import {
-  createNativeProgramPresentationClient,
-  OUTPUT_PRESENTATION_CHANGED,
-  type NativeProgramPresentationClient,
-} from '../program-view/native-program-presentation-client.ts'
 import { awaitedText } from '../scene/awaited-text.ts'
-import { createPdfPageTransitionAdapter } from '../scene/pdf-page-transition-adapter.ts'
-import { renderPresentation } from '../scene/render-presentation.ts'
-import { replaceSceneContent, sceneFrameHooks } from '../scene/scene-frame.ts'
 import { closeOnEscape, coverDesk } from '../stream/cover-desk.ts'
 import type { StageRole } from '../stream/stream-catalog-read-model.ts'
 import { createStreamMaterialActions } from '../stream/stream-material-actions.ts'
@@ -45,11 +33,8 @@ import { createWorkspaceImports } from '../stream/workspace-imports.ts'
 import { setControlActive } from '../toolkit/element.ts'
 import { passKeysOnClick } from '../toolkit/pass-keys-on-click.ts'
 import { showStudioDialog } from '../toolkit/studio-dialog.ts'
-import {
-  createDirectionWorkspaceModel,
-  type DirectionConnection,
-  type DirectionWorkspaceModel,
-} from './direction-workspace-model.ts'
+import { createDirectionStageViews } from './direction-stage-views.ts'
+import { createDirectionWorkspaceModel, type DirectionWorkspaceModel } from './direction-workspace-model.ts'
 import { createDirectionWorkspacePanel } from './direction-workspace-panel.ts'
 import { bindMaterialDrag } from './material-drag.ts'
 
@@ -76,7 +61,6 @@ type Section = 'materials' | 'capture' | 'library'
 const DETACHED: ShownOutput = { state: 'detached' }
 const FOLLOWS_MAIN = 'Управление показом — в основном окне Студии.'
 const VISIBILITY_CHANGED = 'lyr-direction-workspace-visibility'
-const SLIDE_SHOW_RATE = 30
 const OTHER_PROJECT: readonly string[] = ['project-shell.activated.v1', 'project-shell.created.v1']
 
 function outputText(output: ShownOutput): string {
@@ -99,12 +83,8 @@ export function createDirectionWorkspaceController({
   now,
   onError,
 }: DirectionWorkspaceOptions) {
-  const window = document.defaultView ?? globalThis.window
   const panel = createDirectionWorkspacePanel(document)
-  const previewFrame = panel.preview.media
-  const programFrame = panel.program.media
   const { directionViews } = bridge
-  const transitionAdapter = createPdfPageTransitionAdapter({ window })
   const bindings = new AbortController()
   const { signal } = bindings
 
@@ -117,11 +97,6 @@ export function createDirectionWorkspaceController({
   let openings = 0
   let opener: Element | null = null
   let section: Section = 'materials'
-  let programView: NativeProgramPresentationClient | undefined
-  let programKey = ''
-  let previewKey = ''
-  /** Live sources that Preview could not show yet. */
-  let awayFromPreview: readonly string[] = []
 
   const isMirroring = () => output.sourceMode === 'main'
   const workspaceKey = () => `${getSession()}:${directionId ?? ''}`
@@ -139,11 +114,6 @@ export function createDirectionWorkspaceController({
     onError,
   })
   const { run, onPress } = words
-  const problems = followCaptureProblems(document, signal, ({ materialId }) => {
-    if (!awayFromPreview.includes(materialId)) return
-    previewKey = ''
-    run(showPreview)
-  })
   const model: DirectionWorkspaceModel = createDirectionWorkspaceModel({
     projectEvents: bridge.projectEvents,
     materialEvents: {
@@ -203,57 +173,6 @@ export function createDirectionWorkspaceController({
     for (const bar of panel.root.querySelectorAll<HTMLElement>('[data-stream-transport]')) bar.inert = mirrors
   }
 
-  /** The scene's own program appears by itself; this only waits for it. */
-  function presentProgram(): void {
-    const { programRevision: revision, scene } = model.snapshot()
-    const materialId = scene.liveMaterialId
-    const key = `${revision}:${materialId}`
-    if (key === programKey || !programView) return
-    programKey = key
-    void programView.present({ revision, materialId })
-  }
-
-  function releasePreview(): void {
-    captures()?.releaseVisual(previewFrame)
-    transitionAdapter.cancel(previewFrame)
-  }
-
-  async function showPreview(): Promise<void> {
-    const own = directionId
-    const { presentations, scene } = model.snapshot()
-    const presentation = presentations.preview
-    const materialId = scene.previewMaterialId
-    const key = JSON.stringify([own, materialId, presentation])
-    if (!isOpen || !own || key === previewKey) return
-    previewKey = key
-    const layers = compositionPresentationLeaves(presentation).map((layer) => layer.materialId)
-    awayFromPreview = layers.filter((id) => problems.has(id))
-    captures()?.releaseVisual(previewFrame)
-    renderPresentation(document, previewFrame, presentation, {
-      materialId,
-      alt: 'Материал в предпросмотре физического выхода',
-      emptyText: 'Предпросмотр пуст',
-      transitionAdapter,
-      synchronizeClock: true,
-    })
-    const sources = presentation ? nativeDestinations('preview', previewFrame, presentation, materialId, SLIDE_SHOW_RATE) : []
-    await directionViews.preview(own, sources)
-    if (presentation?.kind !== 'capture' || !materialId || key !== previewKey) return
-    try {
-      await captures()?.presentVisual(previewFrame, materialId, presentation)
-    } catch (error) {
-      if (!problems.has(materialId)) throw error
-      if (key === previewKey) awayFromPreview = [materialId]
-    }
-  }
-
-  function follow(): void {
-    paint()
-    if (!isOpen) return
-    presentProgram()
-    run(showPreview)
-  }
-
   function showSection(next: Section): void {
     if (!isOpen) return
     section = next
@@ -309,6 +228,16 @@ export function createDirectionWorkspaceController({
       isMirroring() ? MAIN_DIRECTION_ID : (directionId ?? 'physical-1'),
       role === 'preview' ? 'preview' : 'program',
     )
+  const stages = createDirectionStageViews({
+    document,
+    signal,
+    frames: { preview: panel.preview.media, live: panel.program.media },
+    directionViews,
+    model,
+    captures,
+    outputSettings,
+    words,
+  })
   const transports = createStreamTransportController({
     root: panel.root,
     catalog: model,
@@ -424,28 +353,11 @@ export function createDirectionWorkspaceController({
     document.dispatchEvent(new CustomEvent(VISIBILITY_CHANGED))
   }
 
-  function showProgram(own: AdditionalDirectionId): void {
-    sceneFrameHooks(programFrame).outputSettings = outputSettings.getDirectionSettings(own)
-    programView = createNativeProgramPresentationClient({
-      window,
-      frame: programFrame,
-      embedded: true,
-      bridge: { layout: (layout) => directionViews.layout(own, layout), subscribe: directionViews.subscribeReady },
-      onError: words.say,
-    })
-  }
-
   async function leave(): Promise<void> {
     isOpen = false
     model.setVisible(false)
-    releasePreview()
-    replaceSceneContent(previewFrame)
-    previewKey = ''
-    programKey = ''
-    programView?.dispose()
-    programView = undefined
     announceVisibility()
-    await directionViews.disconnect()
+    await stages.close()
   }
 
   async function open(wanted: AdditionalDirectionId): Promise<void> {
@@ -470,17 +382,14 @@ export function createDirectionWorkspaceController({
     announceVisibility()
     if (takesKeys) panel.root.focus({ preventScroll: true })
     showSection('materials')
-    showProgram(wanted)
     try {
-      const connection = await directionViews.connect(wanted)
+      const connection = await stages.open(wanted)
       if (!isCurrent()) return
-      // Pictures that were asked for before there was a connection never come.
-      previewKey = ''
-      model.select(wanted, connection as DirectionConnection)
+      model.select(wanted, connection)
       const state = await bridge.output.command<OutputSnapshot>({ type: 'list', outputId: wanted })
       if (!isCurrent()) return
       output = state
-      follow()
+      paint()
     } catch (error) {
       if (!isCurrent()) return
       await close()
@@ -547,18 +456,8 @@ export function createDirectionWorkspaceController({
     },
     { signal },
   )
-  document.addEventListener(
-    'lyr-direction-settings-changed',
-    (event) => {
-      const { detail } = event as CustomEvent<{ readonly directionId: string; readonly settings: OutputSettings }>
-      if (!directionId || detail.directionId !== directionId) return
-      sceneFrameHooks(programFrame).outputSettings = detail.settings
-      programFrame.dispatchEvent(new Event(OUTPUT_PRESENTATION_CHANGED))
-    },
-    { signal },
-  )
   const ends = [
-    model.subscribe(follow),
+    model.subscribe(paint),
     directionViews.subscribeOutput(followOutput),
     bridge.output.subscribe(({ type }: { readonly type: string }) => {
       // With other displays it may go on air.
