@@ -4,20 +4,20 @@ import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { MAIN_DIRECTION_ID, type AdditionalDirectionId } from '#contracts/output/directions.ts'
 import { createProjectCommand } from '#contracts/project/project-command.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
-import { isRecording, recordedFiles } from '#contracts/record/record-output-snapshot.ts'
+import { isRecording } from '#contracts/record/record-output-snapshot.ts'
 import { TAKE_INTERRUPTED, type SceneEvent } from '#contracts/scene/scene-event.ts'
 import { shownProgram } from '#domain/scene/shown-program.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
 import type { MaterialImportFailure } from '../material/describe-material-import-failure.ts'
 import type { ImportSelection } from '../material/material-import-command-router.ts'
 import type { MaterialsUnderWay } from '../material/materials-under-way.ts'
-import { element, setControlActive } from '../toolkit/element.ts'
+import { setControlActive } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { passKeysOnClick } from '../toolkit/pass-keys-on-click.ts'
 import { confirmStudioAction } from '../toolkit/studio-dialog.ts'
-import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
 import { closeOnEscape, coverDesk } from './cover-desk.ts'
+import { createRecordingNotices } from './recording-notices.ts'
 import { createStreamAudioMixerController, type StreamAudioMixerOptions } from './stream-audio-mixer-controller.ts'
 import {
   createStreamCatalogReadModel,
@@ -27,6 +27,7 @@ import {
 } from './stream-catalog-read-model.ts'
 import { createStreamMaterialActions } from './stream-material-actions.ts'
 import { createStreamMaterialCards, type OpenMaterialMenu } from './stream-material-cards.ts'
+import { createStreamModeLine, mixNumber, statusText } from './stream-mode-line.ts'
 import { createStreamOutputControls, type OutputStatuses } from './stream-output-controls.ts'
 import { createStreamOverlayController } from './stream-overlay-controller.ts'
 import { createStreamSourcePicker } from './stream-source-picker.ts'
@@ -76,20 +77,6 @@ const EMPTY: Readonly<Record<StageRole, string>> = {
   live: 'Собственная сцена пуста',
 }
 
-const mixNumber = (mixId: string | null | undefined) => mixId?.split('-').at(-1) ?? ''
-
-/** A stream that is on its way: the network may be away for minutes. */
-const STREAM_COMES: Readonly<Record<string, string>> = { connecting: 'Подключение…', reconnecting: 'Переподключение…' }
-
-function statusText({ stream, record }: OutputStatuses): string {
-  const isLive = stream.state === 'live'
-  if (record.state === 'recording') return isLive ? 'Трансляция + запись' : 'Только локальная запись'
-  if (isLive) return 'Трансляция без записи'
-  const coming = STREAM_COMES[stream.state]
-  if (coming) return coming
-  return record.state === 'finalizing' ? 'Запись сохраняется' : 'Трансляция и запись выключены'
-}
-
 /** Whether a take would change nothing. */
 function hasNothingToTake({ scene }: StreamCatalogSnapshot): boolean {
   const { previewMode, liveMode } = scene
@@ -128,12 +115,12 @@ export function createStreamWorkspaceController({
   const window = document.defaultView ?? globalThis.window
   const headButton = pageElement<HTMLButtonElement>(document, '#streamWorkspaceBtn')
   const panel = createStreamWorkspacePanel(document)
-  const { root, modeLine } = panel
+  const { root } = panel
+  const modeLine = createStreamModeLine(document, panel.modeLine)
   const bindings = new AbortController()
   const { signal } = bindings
   /** What the outputs have on Program, by their direction: a stage may show that instead of a material of its own. */
   const programs = new Map<string, Parameters<TroubleWords['problemOn']>[0]>()
-  let drawnMode = ''
   let isOpen = false
   let openings = 0
   let opener: Element | null = null
@@ -183,29 +170,6 @@ export function createStreamWorkspaceController({
     return shown ? words.problemOn(shown) : ''
   }
 
-  function paintModeLine(snapshot: StreamCatalogSnapshot, outputs: OutputStatuses): void {
-    const { scene } = snapshot
-    const { lastError } = outputs.stream
-    const lost = STAGE_ROLES.map((role) => problemOn(role, snapshot))
-    const troubles = new Set([words.text(), lastError ? userFacingError(lastError) : '', ...lost].filter(Boolean))
-    const own = materialOn(snapshot, 'live')
-    const shown =
-      scene.liveMode === 'mix'
-        ? `микс физического выхода ${mixNumber(scene.liveMixId)}`
-        : scene.liveMode === 'mirror'
-          ? 'зеркало студии'
-          : (own?.material.name ?? 'собственная сцена')
-    const parts = [statusText(outputs), ' · ', shown]
-    const key = [...parts, ...troubles].join('\n')
-    if (key === drawnMode) return
-    drawnMode = key
-    // Each part is translated by itself; the name of a material is not.
-    modeLine.replaceChildren(
-      ...parts.map((part, index) => element(document, 'span', { translate: own && index === 2 ? 'no' : null }, part)),
-      ...[...troubles].map((trouble) => element(document, 'span', { class: 'is-error', title: trouble }, trouble)),
-    )
-  }
-
   function paint(): void {
     if (signal.aborted) return
     const snapshot = catalog.snapshot()
@@ -214,7 +178,9 @@ export function createStreamWorkspaceController({
     headButton.classList.toggle('active', outputs.stream.state === 'live')
     headButton.classList.toggle('recording', isRecording(outputs.record.state))
     headButton.title = statusText(outputs)
-    paintModeLine(snapshot, outputs)
+    const { lastError } = outputs.stream
+    const lost = STAGE_ROLES.map((role) => problemOn(role, snapshot))
+    modeLine.show(snapshot, outputs, [words.text(), lastError ? userFacingError(lastError) : '', ...lost])
     desk.paintButton(hasNothingToTake(snapshot))
     setControlActive(panel.mirror, scene.liveMode === 'mirror')
     for (const { mixId, button } of panel.mixes)
@@ -264,38 +230,17 @@ export function createStreamWorkspaceController({
 
   /* ------------------------------------------------------------ parts */
 
-  /** A recording may end while the operator works elsewhere: nobody would miss it before the show is over. */
-  const recordingNotice = createTroubleNotice({ document, title: 'Запись остановлена' })
-  const framesNotice = createTroubleNotice({ document, title: 'Запись' })
-  const savedNotice = createTroubleNotice({ document, title: 'Запись', shownForMs: 12_000, isGood: true })
-  const brokenOffNotice = createTroubleNotice({ document, title: 'Запись' })
-  let before = { stream: 'idle', record: 'idle', trouble: '', ending: '' }
+  const notices = createRecordingNotices(document)
+  let before: OutputStatuses = { stream: { state: 'idle' }, record: { state: 'idle' } }
   const controls = createStreamOutputControls({
     root,
     bridge,
-    onState({ stream, record }) {
-      const hasBegun = {
-        stream: stream.state === 'live' && before.stream !== 'live',
-        record: record.state === 'recording' && before.record !== 'recording',
-      }
-      if (record.state !== 'failed') recordingNotice.hide()
-      else if (before.record !== 'failed') recordingNotice.show(userFacingError(record.lastError))
-      const trouble = record.state === 'recording' ? (record.lastError ?? '') : ''
-      if (trouble === '') framesNotice.hide()
-      else if (trouble !== before.trouble) framesNotice.show(userFacingError(trouble))
-      if (isRecording(record.state)) savedNotice.hide()
-      else if (record.state === 'completed' && isRecording(before.record) && record.lastResult)
-        savedNotice.show(...recordedFiles(record.lastResult).map((path) => `Запись сохранена: ${path}`))
-      const { files = [], unfinished = '' } = record.brokenOff ?? {}
-      const ending = [...files, unfinished].join('\n')
-      if (ending !== before.ending) {
-        for (const path of files) brokenOffNotice.add(`Прерванная запись сохранена: ${path}`)
-        if (unfinished) brokenOffNotice.add(userFacingError(unfinished))
-      }
-      before = { stream: stream.state, record: record.state, trouble, ending }
-      // That the other one runs changes nothing about it.
-      if (hasBegun.stream) words.settle('stream')
-      if (hasBegun.record) words.settle('record')
+    onState(outputs) {
+      // Why one did not begin is said until it does: that the other one runs changes nothing about it.
+      if (outputs.stream.state === 'live' && before.stream.state !== 'live') words.settle('stream')
+      if (outputs.record.state === 'recording' && before.record.state !== 'recording') words.settle('record')
+      before = outputs
+      notices.follow(outputs.record)
       paint()
     },
     onError: words.say,
@@ -518,10 +463,7 @@ export function createStreamWorkspaceController({
       imports.dispose()
       sources.dispose()
       controls.dispose()
-      recordingNotice.dispose()
-      framesNotice.dispose()
-      savedNotice.dispose()
-      brokenOffNotice.dispose()
+      notices.dispose()
       transports.dispose()
       mixer.dispose()
       cards.dispose()
