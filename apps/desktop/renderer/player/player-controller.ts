@@ -91,7 +91,6 @@ export function createPlayerController(options: PlayerControllerOptions) {
   let selectedTrackId: string | null = null
   /** The track that played when the service last told of a change. */
   let current: string | null = null
-  let lastClock = { trackId: '', position: 0, duration: 0 }
   let scope: ShownTracks['scope'] = 'playlist'
   let isRenaming = false
   let editor: TrackEditor | undefined
@@ -115,7 +114,6 @@ export function createPlayerController(options: PlayerControllerOptions) {
         onError,
       }),
     onClock(trackId, position, duration) {
-      lastClock = { trackId, position, duration }
       service.observePlayback(trackId, position, duration)
       if (trackId === selectedTrackId && !pane.hidden) drawWaveform()
     },
@@ -304,14 +302,8 @@ export function createPlayerController(options: PlayerControllerOptions) {
 
   function drawWaveform(): void {
     const track = selected()
-    const clock = track && lastClock.trackId === track.id ? lastClock : undefined
     const analysis = track && analyses.get(track.id)
-    waveform.draw({
-      track,
-      analysis,
-      position: clock?.position ?? track?.position ?? 0,
-      duration: clock?.duration || track?.duration || analysis?.duration || 0,
-    })
+    waveform.draw({ track, analysis, duration: track?.duration || analysis?.duration || 0 })
   }
 
   function showVolume(percent: number): void {
@@ -362,14 +354,14 @@ export function createPlayerController(options: PlayerControllerOptions) {
     })
   }
 
-  function edit(track: PlayerTrack): void {
+  function edit(trackId: string): void {
+    const track = trackOf(service.snapshot(), trackId)
+    if (!track) return
     editor?.close()
-    const clock = lastClock.trackId === track.id ? lastClock : undefined
     const own = openTrackEditor({
       document,
       track,
-      position: clock?.position ?? track.position,
-      duration: clock?.duration || track.duration || analyses.get(track.id)?.duration || 0,
+      duration: track.duration || analyses.get(track.id)?.duration || 0,
       async analyse() {
         await analyse(track.id)
         return analyses.get(track.id)
@@ -401,7 +393,7 @@ export function createPlayerController(options: PlayerControllerOptions) {
           act: () =>
             rename(tracks.nameOf(track.id), track.name, (name) => send('player.track.rename.v1', { trackId: track.id, name })),
         },
-        { label: 'Настроить трек', act: () => edit(track), disabled: isGone(track) },
+        { label: 'Настроить трек', act: () => edit(track.id), disabled: isGone(track) },
       ],
     })
   }

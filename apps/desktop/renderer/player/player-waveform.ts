@@ -16,7 +16,6 @@ export interface PlayerWaveformOptions {
 export interface ShownTrack {
   readonly track: PlayerTrack | undefined
   readonly analysis: Waveform | undefined
-  readonly position: number
   readonly duration: number
 }
 
@@ -30,7 +29,7 @@ export function createPlayerWaveform({ document, onSeek, onCue, onAdd }: PlayerW
   const time = pageElement(box, '#musicTime')
   const layer = element(document, 'div', { class: 'music-cues' })
   canvas.after(layer)
-  let shown: ShownTrack = { track: undefined, analysis: undefined, position: 0, duration: 0 }
+  let shown: ShownTrack = { track: undefined, analysis: undefined, duration: 0 }
   let drawnCues = ''
 
   function drawCues({ track, duration }: ShownTrack): void {
@@ -55,7 +54,8 @@ export function createPlayerWaveform({ document, onSeek, onCue, onAdd }: PlayerW
 
   function draw(next = shown): void {
     shown = next
-    const { track, analysis, position, duration } = shown
+    const { track, analysis, duration } = shown
+    const position = track?.position ?? 0
     title.textContent = track?.name ?? EMPTY
     title.translate = !track
     time.textContent = `${clockText(position)} / ${clockText(duration)}`

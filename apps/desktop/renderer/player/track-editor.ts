@@ -11,8 +11,7 @@ import { paintWaveform } from './paint-waveform.ts'
 export interface TrackEditorOptions {
   readonly document: Document
   readonly track: PlayerTrack
-  /** Where the player is in this track, in seconds. */
-  readonly position: number
+  /** Seconds; 0 while unknown. */
   readonly duration: number
   readonly analyse: () => Promise<Waveform | undefined>
   readonly save: (edit: PlayerTrackEdit) => Promise<unknown>
@@ -31,7 +30,7 @@ export function openTrackEditor(options: TrackEditorOptions) {
   const ending = new AbortController()
   const { signal } = ending
   let { duration } = options
-  let cursor = options.position || edit.start
+  let cursor = track.position || edit.start
   let points: readonly number[] = []
   let isSaving = false
   /** Rises with every start, pause and stop of the listening: older ones have nothing more to say. */
