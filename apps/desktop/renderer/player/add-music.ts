@@ -2,6 +2,9 @@ import { errorMessage } from '#contracts/core/coded-error.ts'
 import { fileNameOf } from '#contracts/material/file-names.ts'
 import { MOST_CHOSEN_PATHS, type PlayerFileSelection } from '#contracts/player/player-files.ts'
 import type { PlayerEvent } from '#application/player/player-event.ts'
+import { element } from '../toolkit/element.ts'
+import { showStudioDialog } from '../toolkit/studio-dialog.ts'
+import { userFacingError } from '../toolkit/user-facing-error.ts'
 
 export interface AddMusicOptions {
   readonly paths: readonly string[]
@@ -26,6 +29,7 @@ export interface AddedMusic {
 
 /** The page has few connections, and the show needs some of them. */
 const LOOKED_AT_TOGETHER = 3
+const MOST_FAILURES_SHOWN = 8
 
 /** Puts files and folders into a playlist, one after another. What can't be added keeps nothing else away. */
 export async function addMusic({ paths, playlistId, resolve, send, expect, isOver }: AddMusicOptions): Promise<AddedMusic> {
@@ -65,4 +69,14 @@ export async function addMusic({ paths, playlistId, resolve, send, expect, isOve
   }
   await expect([])
   return { trackId, failures }
+}
+
+export function tellMusicFailures(document: Document, failures: readonly MusicFailure[]): void {
+  if (failures.length === 0) return
+  // Each line is translated by itself.
+  const lines = failures
+    .slice(0, MOST_FAILURES_SHOWN)
+    .map(({ file, message }) => `\nФайл ${file} не добавлен. ${userFacingError(message)}`)
+  const text = element(document, 'span', {}, 'Не удалось добавить часть файлов:', ...lines)
+  void showStudioDialog(document, { title: 'Добавление музыки', text, notice: true, acceptLabel: 'Понятно' })
 }
