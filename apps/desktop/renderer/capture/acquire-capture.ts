@@ -5,18 +5,17 @@ import { ownField, textOf } from '#contracts/core/shape.ts'
 import { isDeckLinkCaptureSource, type CaptureMode } from '#contracts/material/capture-mode.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import { createSerialQueue } from '#application/core/serial-queue.ts'
-import type { PictureSize } from '#platform/frames/exchange-file.ts'
 import type { VideoTracks } from '#platform/frames/video-tracks.ts'
-import { isLive, lacksSound, liveSounds, liveTrack, shownStream, type AcquiredCapture } from './acquired-capture.ts'
+import { isLive, lacksSound, liveSounds, liveTrack, stopCapture, type AcquiredCapture } from './acquired-capture.ts'
 import { openCameraCapture, stopTracks, verifyCameraCaptureMode } from './camera-modes.ts'
 import { resolveCaptureDevicePair } from './capture-device-pair.ts'
 import { createCaptureRecoverySession } from './capture-recovery-session.ts'
-import { createCaptureVideoContinuity } from './capture-video-continuity.ts'
 import { usesDeckLinkAudio } from './deck-link-devices.ts'
 import type { DeckLinkInput } from './deck-link-input.ts'
 import { reconfigureCamera } from './reconfigure-camera.ts'
-import { usesUsbVideoSignalBars } from './usb-video-signal.ts'
-import { createLiveVideo, detachLiveVideo, waitForDecodedLiveFrame } from './wait-for-decoded-live-frame.ts'
+import { createRetiredCaptures } from './retired-captures.ts'
+import { guardVideo, offerVideo, replaceVideo } from './shown-video.ts'
+import { proveLiveStream } from './wait-for-decoded-live-frame.ts'
 
 /** What the main process knows of a window or screen that it has chosen. */
 interface SelectedSource {
@@ -108,8 +107,7 @@ export function createCaptureAcquisition({
   const captures = new Map<string, AcquiredCapture>()
   const materials = new Map<string, Material>()
   const pending = new Map<string, Promise<AcquiredCapture>>()
-  /** Streams that others have replaced and somebody may still show. */
-  const retired = new Map<MediaStream, AcquiredCapture>()
+  const retired = createRetiredCaptures(followers.isShown)
   const busyDevices = new Map<string, number>()
   const displays = createSerialQueue()
   let epoch = 0
@@ -129,28 +127,6 @@ export function createCaptureAcquisition({
         else busyDevices.delete(id)
       }
     }
-  }
-
-  function stop(capture: AcquiredCapture): void {
-    capture.recovery?.dispose()
-    capture.videoContinuity?.dispose()
-    capture.offer?.end()
-    stopTracks(capture.stream)
-  }
-
-  /** Ends replaced streams that nobody shows any more. */
-  function releaseRetired(): void {
-    for (const [stream, capture] of retired) {
-      if (followers.isShown(capture)) continue
-      retired.delete(stream)
-      stop(capture)
-    }
-  }
-
-  function retire(capture: AcquiredCapture): void {
-    capture.recovery?.dispose()
-    if (capture.stream) retired.set(capture.stream, capture)
-    else stop(capture)
   }
 
   /* ------------------------------------------------------------ opening */
@@ -273,47 +249,16 @@ export function createCaptureAcquisition({
     return isPage ? { ...opened, windowIdentity: null } : opened
   }
 
-  /* ------------------------------------------------------------ the picture on its way to others */
-
-  function needsContinuity(material: Material, stream: MediaStream): boolean {
-    const { captureKind, deviceLabel } = captureSourceOf(material)
-    const track = stream.getVideoTracks()[0]
-    if (captureKind !== 'device' || isDeckLinkCaptureSource(material.source) || !track) return false
-    return [track.label, deviceLabel, material.name].some(usesUsbVideoSignalBars)
-  }
-
-  function installContinuity(material: Material, capture: AcquiredCapture, stream: MediaStream): void {
-    if (!needsContinuity(material, stream)) return
-    if (!capture.videoContinuity) {
-      capture.videoContinuity = createCaptureVideoContinuity({
-        onSignalChange(lost) {
-          capture.noVideoSignal = lost
-          if (captures.get(material.id) !== capture) return
-          followers.setHealth(material.id, !capture.unavailable)
-          if (!lost) followers.recovered(material.id, capture)
-        },
-        onError: ({ message }) => followers.report('CAPTURE_VIDEO_CONTINUITY_FAILED', message),
-      })
-      capture.visualStream = capture.videoContinuity.stream
-    }
-    capture.videoContinuity.replace(liveTrack(stream) ?? null)
-  }
-
-  const trackToOffer = (capture: AcquiredCapture) => liveTrack(shownStream(capture)) ?? null
-
-  /** Whoever shows the capture goes on with this stream; until its first picture comes the last one stays. */
-  function replaceVideo(capture: AcquiredCapture, stream: MediaStream, expectedSize?: PictureSize | null): void {
-    const track = liveTrack(stream) ?? null
-    if (!capture.videoContinuity) return capture.offer?.follow(track, expectedSize)
-    capture.videoContinuity.replace(track, expectedSize)
-    // The first time that a card is there, it was offered without its pictures.
-    capture.offer?.follow(trackToOffer(capture))
-  }
-
-  function suspendVideo(capture: AcquiredCapture): void {
-    if (capture.videoContinuity) capture.videoContinuity.replace(null)
-    else capture.offer?.follow(null)
-  }
+  const guard = (material: Material, capture: AcquiredCapture, stream: MediaStream) =>
+    guardVideo(material, capture, stream, {
+      onSignalChange(lost) {
+        capture.noVideoSignal = lost
+        if (captures.get(material.id) !== capture) return
+        followers.setHealth(material.id, !capture.unavailable)
+        if (!lost) followers.recovered(material.id, capture)
+      },
+      onError: ({ message }) => followers.report('CAPTURE_VIDEO_CONTINUITY_FAILED', message),
+    })
 
   /* ------------------------------------------------------------ recovery */
 
@@ -354,15 +299,12 @@ export function createCaptureAcquisition({
       captureSourceOf(material).captureKind === 'device'
         ? { windowIdentity: null, ...(await reopenDevice(material, capture, signal)) }
         : await openPicture(material, own, capture)
-    const scratch = createLiveVideo(document, opened.stream)
     try {
-      await waitForDecodedLiveFrame(scratch, { signal })
+      await proveLiveStream(document, opened.stream, signal)
       return opened
     } catch (error) {
       stopTracks(opened.stream, liveSounds(capture.stream))
       throw error
-    } finally {
-      detachLiveVideo(scratch)
     }
   }
 
@@ -411,13 +353,12 @@ export function createCaptureAcquisition({
         return isStillThere(now(), capture)
       },
       connect: ({ signal }) => reconnect(now(), capture, own, signal),
-      async install({ stream, captureId, deckLinkId, others, windowIdentity }, stillCurrent) {
-        if (!stillCurrent()) return
+      async install({ stream, captureId, deckLinkId, others, windowIdentity }) {
         const before = capture.stream
         const sounds = before?.getAudioTracks() ?? []
         const bringsSound = liveSounds(stream).length > 0
         const next = sounds.length > 0 && !bringsSound ? new MediaStream([...stream.getVideoTracks(), ...sounds]) : stream
-        installContinuity(now(), capture, next)
+        guard(now(), capture, next)
         replaceVideo(capture, next)
         capture.stream = next
         capture.captureId = captureId
@@ -468,9 +409,8 @@ export function createCaptureAcquisition({
   function register(material: Material, capture: AcquiredCapture, own: number): void {
     const former = captures.get(material.id)
     captures.set(material.id, capture)
-    if (former) retire(former)
-    capture.offer = videos?.offer(capture.sourceId, () => capture.recovery?.lost())
-    capture.offer?.follow(trackToOffer(capture))
+    if (former) retired.add(former)
+    offerVideo(capture, videos)
     attachRecovery(material, capture, own)
     watchSound(material, capture, capture.stream)
     if (lacksSound(material, capture)) checkSound(material, capture)
@@ -516,9 +456,9 @@ export function createCaptureAcquisition({
     }
     const capture = createCapture(material, opened)
     try {
-      installContinuity(material, capture, opened.stream)
+      guard(material, capture, opened.stream)
     } catch (error) {
-      stop(capture)
+      stopCapture(capture)
       throw error
     }
     // What it replaces stays on air until the new picture is there.
@@ -565,22 +505,19 @@ export function createCaptureAcquisition({
       signal,
       isCurrent: () => isEpoch(own) && captures.get(material.id) === capture,
       attachRecovery: () => attachRecovery(material, capture, own),
-      replaceVideo: (stream, size) => replaceVideo(capture, stream, size),
-      suspendVideo: () => suspendVideo(capture),
       occupy,
     })
 
   function drop(materialId: string): void {
     const capture = captures.get(materialId)
     captures.delete(materialId)
-    if (capture) stop(capture)
+    if (capture) stopCapture(capture)
   }
 
   function reset(): void {
     epoch++
     for (const materialId of [...captures.keys()]) drop(materialId)
-    for (const capture of retired.values()) stop(capture)
-    retired.clear()
+    retired.stopAll()
     materials.clear()
   }
 
@@ -592,11 +529,11 @@ export function createCaptureAcquisition({
     epoch: () => epoch,
     isEpoch,
     isBusy: (deviceId: string) => busyDevices.has(deviceId),
-    releaseRetired,
+    releaseRetired: retired.release,
     /** No preparation holds it any more. */
     preparationReleased(materialId: string, capture: AcquiredCapture): void {
-      if (captures.get(materialId) !== capture && capture.stream && !retired.has(capture.stream)) retire(capture)
-      releaseRetired()
+      if (captures.get(materialId) !== capture) retired.add(capture)
+      retired.release()
     },
     drop,
     /** Sources whose devices are gone, or came back under another id. */

@@ -2,6 +2,7 @@ import { captureSourceOf, type WindowIdentity } from '#contracts/capture/capture
 import type { CaptureMode } from '#contracts/material/capture-mode.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import type { VideoOffer } from '#platform/frames/video-tracks.ts'
+import { stopTracks } from './camera-modes.ts'
 import type { CaptureRecoverySession } from './capture-recovery-session.ts'
 import type { CaptureVideoContinuity } from './capture-video-continuity.ts'
 
@@ -62,4 +63,11 @@ export function watchVideoEnd(stream: MediaStream | undefined, ended: () => void
   return () => {
     for (const track of tracks) track.removeEventListener('ended', ended)
   }
+}
+
+export function stopCapture(capture: AcquiredCapture): void {
+  capture.recovery?.dispose()
+  capture.videoContinuity?.dispose()
+  capture.offer?.end()
+  stopTracks(capture.stream)
 }

@@ -11,7 +11,7 @@ export interface CaptureRecoveryOptions<Candidate extends RecoveryCandidate> {
   /** Opens the source anew; rejects while it is away. */
   readonly connect: (options: { readonly signal: AbortSignal }) => Promise<Candidate>
   /** Makes what was opened the capture's stream. */
-  readonly install: (candidate: Candidate, stillCurrent: () => boolean) => Promise<void>
+  readonly install: (candidate: Candidate) => Promise<void>
   readonly isCurrent: () => boolean
   readonly onUnavailable: () => void
   readonly onRecovered: () => void
@@ -73,7 +73,7 @@ export function createCaptureRecoverySession<Candidate extends RecoveryCandidate
     let candidate: Candidate | undefined
     try {
       candidate = await connect({ signal: own.signal })
-      if (stillCurrent()) await install(candidate, stillCurrent)
+      if (stillCurrent()) await install(candidate)
       if (!stillCurrent()) return drop(candidate)
       unwatch()
       unwatch = watchVideoEnd(capture.stream, lost)

@@ -2,7 +2,6 @@ import { captureSourceOf } from '#contracts/capture/capture-source.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { supportsManualCaptureMode, type CaptureMode } from '#contracts/material/capture-mode.ts'
 import type { Material } from '#contracts/project/project-document.ts'
-import type { PictureSize } from '#platform/frames/exchange-file.ts'
 import { liveTrack, type AcquiredCapture } from './acquired-capture.ts'
 import {
   applyCameraCaptureMode,
@@ -13,7 +12,8 @@ import {
   stopTracks,
   verifyCameraCaptureMode,
 } from './camera-modes.ts'
-import { createLiveVideo, detachLiveVideo, waitForDecodedLiveFrame } from './wait-for-decoded-live-frame.ts'
+import { replaceVideo, suspendVideo } from './shown-video.ts'
+import { proveLiveStream } from './wait-for-decoded-live-frame.ts'
 
 export interface ReconfigureCameraOptions {
   readonly document: Document
@@ -22,10 +22,6 @@ export interface ReconfigureCameraOptions {
   /** Whether the capture still belongs to the material of the open project. */
   readonly isCurrent: () => boolean
   readonly attachRecovery: () => void
-  /** Brings a stream to all who show the capture. */
-  readonly replaceVideo: (stream: MediaStream, expectedSize?: PictureSize | null) => void
-  /** They keep the last picture. */
-  readonly suspendVideo: () => void
   readonly occupy: (deviceIds: readonly string[]) => () => void
 }
 
@@ -38,7 +34,7 @@ export async function reconfigureCamera(
   capture: AcquiredCapture,
   options: ReconfigureCameraOptions,
 ): Promise<void> {
-  const { document, mediaDevices, signal, isCurrent, attachRecovery, replaceVideo, suspendVideo } = options
+  const { document, mediaDevices, signal, isCurrent, attachRecovery } = options
   const target = (material.settings['captureMode'] as CaptureMode | undefined) ?? null
   const before = capture.captureMode
   if (JSON.stringify(target) === JSON.stringify(before)) return
@@ -61,7 +57,7 @@ export async function reconfigureCamera(
   function install(candidate: MediaStream, mode: CaptureMode | null, staged: boolean): void {
     const former = capture.stream?.getVideoTracks() ?? []
     const stream = new MediaStream([...candidate.getVideoTracks(), ...(capture.stream?.getAudioTracks() ?? [])])
-    if (!staged) replaceVideo(stream)
+    if (!staged) replaceVideo(capture, stream)
     capture.recovery?.dispose()
     capture.stream = stream
     capture.preparedVideo = undefined
@@ -79,7 +75,7 @@ export async function reconfigureCamera(
       isApplied = true
       await verifyCameraCaptureMode(track, mode, { signal })
       assertCurrent()
-      if (capture.stream) replaceVideo(capture.stream)
+      if (capture.stream) replaceVideo(capture, capture.stream)
       capture.captureMode = mode
       return true
     } catch (error) {
@@ -117,18 +113,10 @@ export async function reconfigureCamera(
 
   /** Proves a camera that was just opened. Its pictures go to everybody at once, those of the wrong size to nobody. */
   async function prove(candidate: MediaStream, mode: CaptureMode | null, stop: AbortSignal | undefined): Promise<void> {
-    replaceVideo(candidate, mode)
+    replaceVideo(capture, candidate, mode)
     const track = liveTrack(candidate)
-    if (mode) {
-      if (track) await verifyCameraCaptureMode(track, mode, { signal: stop, lowLatency: true })
-      return
-    }
-    const scratch = createLiveVideo(document, candidate)
-    try {
-      await waitForDecodedLiveFrame(scratch, { signal: stop })
-    } finally {
-      detachLiveVideo(scratch)
-    }
+    if (!mode) await proveLiveStream(document, candidate, stop)
+    else if (track) await verifyCameraCaptureMode(track, mode, { signal: stop, lowLatency: true })
   }
 
   async function openAnew(
@@ -151,7 +139,7 @@ export async function reconfigureCamera(
       check()
       install(candidate, mode, true)
     } catch (error) {
-      if (candidate) suspendVideo()
+      if (candidate) suspendVideo(capture)
       stopTracks(candidate)
       throw error
     }
@@ -177,7 +165,7 @@ export async function reconfigureCamera(
     capture.switchingCaptureMode = true
     try {
       assertCurrent()
-      suspendVideo()
+      suspendVideo(capture)
       capture.recovery?.dispose()
       track.stop()
       try {

@@ -61,3 +61,13 @@ export function detachLiveVideo(video: HTMLVideoElement): void {
   video.pause()
   video.srcObject = null
 }
+
+/** Resolves once a live stream that nobody shows yet gives pictures. */
+export async function proveLiveStream(document: Document, stream: MediaStream, signal: AbortSignal | undefined): Promise<void> {
+  const scratch = createLiveVideo(document, stream)
+  try {
+    await waitForDecodedLiveFrame(scratch, { signal })
+  } finally {
+    detachLiveVideo(scratch)
+  }
+}
