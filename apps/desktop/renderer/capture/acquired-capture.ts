@@ -1,4 +1,5 @@
 import { captureSourceOf, type WindowIdentity } from '#contracts/capture/capture-source.ts'
+import { textOf } from '#contracts/core/shape.ts'
 import type { CaptureMode } from '#contracts/material/capture-mode.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import type { VideoOffer } from '#platform/frames/video-tracks.ts'
@@ -36,6 +37,27 @@ export interface AcquiredCapture {
   /** Its camera is being opened anew. */
   switchingCaptureMode: boolean
 }
+
+/** How a source is opened. */
+export interface SourceOpening {
+  readonly signal?: AbortSignal
+  /** The operator has just chosen the mode. */
+  readonly modeUpdate?: boolean
+  /** What is being brought back: its sound goes on. */
+  readonly retained?: AcquiredCapture
+}
+
+/** What was just opened, and by what it is known from now on. */
+export interface OpenedSource extends Readonly<Pick<AcquiredCapture, 'captureId' | 'deckLinkId' | 'others'>> {
+  readonly stream: MediaStream
+  readonly windowIdentity?: WindowIdentity | null
+}
+
+export const captureKey = (material: Pick<Material, 'source' | 'settings'>): string =>
+  `${captureSourceOf(material).captureId}:${textOf(material.settings['audioDeviceId'])}`
+
+export const captureModeOf = ({ settings }: Pick<Material, 'settings'>): CaptureMode | null =>
+  (settings['captureMode'] as CaptureMode | undefined) ?? null
 
 /** What everybody shows of it. */
 export const shownStream = ({ visualStream, stream }: AcquiredCapture): MediaStream | undefined => visualStream ?? stream

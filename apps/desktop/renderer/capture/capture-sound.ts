@@ -5,11 +5,10 @@ import type { Material } from '#contracts/project/project-document.ts'
 import type { PhysicalAudioNotice } from '#application/output/physical-audio-notices.ts'
 import type { AudioGraphController } from '../audio/audio-graph-controller.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
-import { PLAIN_SOUND } from './acquire-capture.ts'
 import { hasOwnSound, liveSounds, type AcquiredCapture } from './acquired-capture.ts'
 import { stopTracks } from './camera-modes.ts'
-import { resolveCaptureDevicePair } from './capture-device-pair.ts'
 import type { CaptureSoundPlace } from './capture-preparation-controller.ts'
+import { openMicrophone } from './open-microphone.ts'
 
 export interface CaptureSoundOptions {
   readonly document: Document
@@ -89,14 +88,6 @@ export function createCaptureSound({
   }
   const unsubscribe = subscribeOutputs(({ id, material }) => follow(`physical-audio:${id}`, material))
 
-  async function openMicrophone(material: Material, signal: AbortSignal | undefined): Promise<MediaStream> {
-    const devices = await mediaDevices.enumerateDevices()
-    signal?.throwIfAborted()
-    const { audio } = resolveCaptureDevicePair(devices, material)
-    if (!audio) throw new Error('У источника нет доступного аудиовхода.')
-    return mediaDevices.getUserMedia({ audio: { ...PLAIN_SOUND, deviceId: { exact: audio.deviceId } } })
-  }
-
   /** For listening to a camera alone: its own sound where that runs, else a microphone opened for it. */
   async function acquireSoloAudio(
     materialId: string,
@@ -107,7 +98,8 @@ export function createCaptureSound({
     const own = epoch()
     const running = findCapture(materialId)?.stream
     const isOwned = liveSounds(running).length === 0
-    const stream = running && !isOwned ? running : await openMicrophone(material, signal)
+    const stream = running && !isOwned ? running : await openMicrophone(mediaDevices, material, signal)
+    if (!stream) throw new Error('У источника нет доступного аудиовхода.')
     const sounds = liveSounds(stream)
     const watching = new AbortController()
     const release = () => {

@@ -2,7 +2,7 @@ import { captureSourceOf } from '#contracts/capture/capture-source.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { supportsManualCaptureMode, type CaptureMode } from '#contracts/material/capture-mode.ts'
 import type { Material } from '#contracts/project/project-document.ts'
-import { liveTrack, type AcquiredCapture } from './acquired-capture.ts'
+import { captureModeOf, liveTrack, type AcquiredCapture } from './acquired-capture.ts'
 import {
   applyCameraCaptureMode,
   assertCameraCaptureModeBounds,
@@ -35,7 +35,7 @@ export async function reconfigureCamera(
   options: ReconfigureCameraOptions,
 ): Promise<void> {
   const { document, mediaDevices, signal, isCurrent, attachRecovery } = options
-  const target = (material.settings['captureMode'] as CaptureMode | undefined) ?? null
+  const target = captureModeOf(material)
   const before = capture.captureMode
   if (JSON.stringify(target) === JSON.stringify(before)) return
   if (!supportsManualCaptureMode(material.source))
