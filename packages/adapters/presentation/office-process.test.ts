@@ -11,7 +11,7 @@ import { promisify } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startOffice, type OfficeProcess } from './office-process.ts'
 import { requireOffice } from './office-program.ts'
-import { writeTestDeck } from './test-deck.ts'
+import { writeTestDeck, type TestSlide } from './test-deck.ts'
 
 const patient = { limitMs: 60_000 }
 
@@ -42,12 +42,13 @@ test('every slide becomes a page, hidden ones too, and a bad file is refused', a
 test('letters with colours of their own come as a picture', async () => {
   const path = join(folder, 'signs.pptx')
   const pdf = join(folder, 'signs.pdf')
-  const pictures = async (text: string) => {
-    await writeTestDeck(path, { slides: [{ text }] })
+  const pictures = async (slide: TestSlide) => {
+    await writeTestDeck(path, { slides: [slide] })
     await office.ask('export', { path, pdf }, patient)
     return readFileSync(pdf, 'latin1').includes('/Subtype/Image')
   }
-  expect([await pictures('Готово ✓'), await pictures('Готово ✅')]).toEqual([false, true])
+  expect([await pictures({ text: 'Готово ✓' }), await pictures({ text: 'Готово ✅' })]).toEqual([false, true])
+  expect(await pictures({ cell: '✅' })).toBe(true)
 })
 
 test('a deck can neither ask another machine nor show what lies on this one', async () => {

@@ -193,7 +193,7 @@ def load(path, **how):
 def letters_of(shape):
     if shape.supportsService('com.sun.star.drawing.GroupShape'):
         return ''.join(letters_of(shape.getByIndex(index)) for index in range(shape.Count))
-    if shape.supportsService('com.sun.star.drawing.TableShape'):
+    if shape.ShapeType.endswith('.TableShape'):  # Tables don't say so among their services.
         table = shape.Model
         cells = itertools.product(range(table.Columns.Count), range(table.Rows.Count))
         return ''.join(table.getCellByPosition(*cell).String for cell in cells)

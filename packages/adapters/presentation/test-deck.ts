@@ -4,6 +4,8 @@ import { ZipFile } from 'yazl'
 
 export interface TestSlide {
   readonly text?: string
+  /** A table of one cell. */
+  readonly cell?: string
   /** Six hexadecimal digits. */
   readonly colour?: string
   readonly isHidden?: boolean
@@ -47,7 +49,7 @@ function relations(targets: readonly string[]): string {
 }
 
 function slideXml(
-  { text = '', colour = 'FFFFFF', isHidden = false, picture, film, extra = '' }: TestSlide,
+  { text = '', cell, colour = 'FFFFFF', isHidden = false, picture, film, extra = '' }: TestSlide,
   [width, height]: readonly number[],
 ) {
   const place = `<p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="${width}" cy="${height}"/></a:xfrm>
@@ -62,12 +64,20 @@ function slideXml(
       ? ''
       : `<p:pic><p:nvPicPr><p:cNvPr id="4" name="Film"/><p:cNvPicPr/><p:nvPr><a:videoFile r:link="rId1"/></p:nvPr></p:nvPicPr>
     <p:blipFill/>${place}</p:pic>`
+  const table =
+    cell === undefined
+      ? ''
+      : `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="5" name="Table"/><p:cNvGraphicFramePr/><p:nvPr/></p:nvGraphicFramePr>
+    <p:xfrm><a:off x="0" y="0"/><a:ext cx="${width}" cy="${height}"/></p:xfrm><a:graphic>
+    <a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/table"><a:tbl><a:tblPr/>
+    <a:tblGrid><a:gridCol w="${width}"/></a:tblGrid><a:tr h="${height}"><a:tc><a:txBody><a:bodyPr/>
+    <a:p><a:r><a:t>${cell}</a:t></a:r></a:p></a:txBody><a:tcPr/></a:tc></a:tr></a:tbl></a:graphicData></a:graphic></p:graphicFrame>`
   return `<p:sld ${SPACES}${isHidden ? ' show="0"' : ''}><p:cSld>
     <p:bg><p:bgPr><a:solidFill><a:srgbClr val="${colour}"/></a:solidFill><a:effectLst/></p:bgPr></p:bg>
     <p:spTree><p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr/>${photo}
     <p:sp><p:nvSpPr><p:cNvPr id="2" name="Text"/><p:cNvSpPr/><p:nvPr/></p:nvSpPr>${place}
     <p:txBody><a:bodyPr anchor="ctr"/><a:p><a:pPr algn="ctr"/><a:r><a:rPr sz="6000"/><a:t>${text}</a:t></a:r></a:p></p:txBody>
-    </p:sp>${moving}</p:spTree></p:cSld>${extra}</p:sld>`
+    </p:sp>${table}${moving}</p:spTree></p:cSld>${extra}</p:sld>`
 }
 
 /** Writes a deck that offices open: one coloured slide after another, each with a line of text. */
