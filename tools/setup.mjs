@@ -62,6 +62,8 @@ const EXTRA_PACKAGES = {
   'fonts-liberation': ['/usr/share/fonts/truetype/liberation/LiberationSans-Regular.ttf', fonts('Liberation Sans')],
   'fonts-crosextra-carlito': ['/usr/share/fonts/truetype/crosextra/Carlito-Regular.ttf', fonts('Carlito')],
   'fonts-crosextra-caladea': ['/usr/share/fonts/truetype/crosextra/Caladea-Regular.ttf', fonts('Caladea')],
+  // Signs like "✔" that those lack.
+  'fonts-dejavu-core': ['/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf', fonts('DejaVu Sans')],
 }
 const BUILD_PACKAGES = {
   'g++': ['g++'],

@@ -39,16 +39,16 @@ test('every slide becomes a page, hidden ones too, and a bad file is refused', a
   await expect(office.ask('export', { path: noise, pdf }, patient)).rejects.toMatchObject({ code: 'PPTX_PACKAGE_INVALID' })
 })
 
-test('letters with colours of their own come as a picture', async () => {
+test('letters with colours of their own come as a picture, other signs as letters', async () => {
   const path = join(folder, 'signs.pptx')
   const pdf = join(folder, 'signs.pdf')
-  const pictures = async (slide: TestSlide) => {
+  const print = async (slide: TestSlide) => {
     await writeTestDeck(path, { slides: [slide] })
     await office.ask('export', { path, pdf }, patient)
-    return readFileSync(pdf, 'latin1').includes('/Subtype/Image')
+    return /\/Subtype\/Image|DejaVuSans/.exec(readFileSync(pdf, 'latin1'))?.[0]
   }
-  expect([await pictures({ text: 'Готово ✓' }), await pictures({ text: 'Готово ✅' })]).toEqual([false, true])
-  expect(await pictures({ cell: '✅' })).toBe(true)
+  expect([await print({ text: 'Готово ✅' }), await print({ cell: '✅' })]).toEqual(Array(2).fill('/Subtype/Image'))
+  expect(await print({ text: 'Готово ✔' })).toBe('DejaVuSans')
 })
 
 test('a deck can neither ask another machine nor show what lies on this one', async () => {

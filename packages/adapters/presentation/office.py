@@ -43,6 +43,7 @@ SETTINGS = {
 }
 WIDE_SIGNS = ''.join(map(chr, (code for code in range(0x2300, 0x2C00) if unicodedata.east_asian_width(chr(code)) == 'W')))
 EMOJI = re.compile(f'[\uFE0F\U0001F000-\U0001FAFF{WIDE_SIGNS}]')
+SIGN = re.compile(f'(?!{EMOJI.pattern})[⁉ℹ↖-↪⌀-⏿Ⓜ▶◀◻◼☀-➿⤴⤵⬅-⬇](?!\uFE0F)')
 SLIDES = '{http://schemas.openxmlformats.org/presentationml/2006/main}'
 RELATION = '{http://schemas.openxmlformats.org/officeDocument/2006/relationships}id'
 MANY_BYTES = 64 * 1024 ** 2
@@ -190,14 +191,24 @@ def load(path, **how):
     return opened
 
 
-def letters_of(shape):
+def texts_of(shape):
     if shape.supportsService('com.sun.star.drawing.GroupShape'):
-        return ''.join(letters_of(shape.getByIndex(index)) for index in range(shape.Count))
+        return [text for index in range(shape.Count) for text in texts_of(shape.getByIndex(index))]
     if shape.ShapeType.endswith('.TableShape'):  # Tables don't say so among their services.
         table = shape.Model
-        cells = itertools.product(range(table.Columns.Count), range(table.Rows.Count))
-        return ''.join(table.getCellByPosition(*cell).String for cell in cells)
-    return getattr(shape, 'String', '')
+        return [table.getCellByPosition(*cell) for cell in itertools.product(range(table.Columns.Count), range(table.Rows.Count))]
+    return [shape] if getattr(shape, 'String', '') else []
+
+
+def keep_signs(text):
+    """The office takes an emoji for "✔" or "☎", which most fonts lack. This one has them as letters, in the colour of their text."""
+    letters = text.String
+    for sign in SIGN.finditer(letters):
+        place = text.createTextCursor()
+        place.gotoStart(False)
+        place.goRight(len(letters[: sign.start()].encode('utf-16-le')) // 2, False)
+        place.goRight(1, True)
+        place.setPropertyValues(('CharFontName', 'CharFontNameAsian', 'CharFontNameComplex'), ('DejaVu Sans',) * 3)
 
 
 def keep_emoji(deck):
@@ -205,7 +216,10 @@ def keep_emoji(deck):
     for index in range(deck.DrawPages.Count):
         slide = deck.DrawPages.getByIndex(index)
         shapes = [slide.getByIndex(number) for number in range(slide.Count)]
-        if not any(EMOJI.search(letters_of(shape)) for shape in shapes):
+        texts = [text for shape in shapes for text in texts_of(shape)]
+        for text in texts:
+            keep_signs(text)
+        if not any(EMOJI.search(text.String) for text in texts):
             continue
         scale = min(1920 / slide.Width, 1080 / slide.Height)
         size = values(PixelWidth=round(slide.Width * scale), PixelHeight=round(slide.Height * scale))
