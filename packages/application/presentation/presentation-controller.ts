@@ -23,7 +23,7 @@ const WIDE_SCREEN = 16 / 9
 export function createPresentationController({ analyze, printer, documents, lookAt, liveShows }: PresentationControllerOptions) {
   /** The printed slides of each material whose deck is still. */
   const printed = new Map<string, PdfDocument>()
-  /** The files that they were printed from. */
+  /** The file of each material as it was read. */
   const sources = new Map<string, SavedFile>()
 
   function liveShowOf(materialId: string): LiveShows {
@@ -37,12 +37,10 @@ export function createPresentationController({ analyze, printer, documents, look
     materialId: string,
     { aspectRatio = WIDE_SCREEN, hiddenSlides }: PresentationAnalysis,
   ): Promise<StaticPresentationSession> {
-    const source = await lookAt(location)
     const document = await documents.open(await printer.print(location, { aspectRatio }))
     try {
       const frame = await document.renderPage(1)
       printed.set(materialId, document)
-      sources.set(materialId, source)
       return { mode: 'static', frame, slideCount: document.pageCount, hiddenSlides }
     } catch (error) {
       await document.dispose()
@@ -50,27 +48,42 @@ export function createPresentationController({ analyze, printer, documents, look
     }
   }
 
+  async function prepareLive(location: string, materialId: string, analysis: PresentationAnalysis) {
+    const shows = liveShows()
+    if (!shows) throw deckFaults.unavailable()
+    return shows.prepare(location, { materialId, analysis })
+  }
+
+  /** What there is to know of a file that was saved anew since. */
+  async function analyzeAnew(materialId: string, location: string): Promise<PresentationAnalysis | undefined> {
+    const source = sources.get(materialId)
+    source?.relocate(location)
+    return (await source?.isOutdated()) ? analyze(location) : undefined
+  }
+
   return Object.freeze(
     assertPresentationControllerPort({
       analyze,
       async prepare(location, { materialId }) {
         const analysis = await analyze(location)
-        if (analysis.route === PRESENTATION_ROUTES.still) return prepareStill(location, materialId, analysis)
-        const shows = liveShows()
-        if (!shows) throw deckFaults.unavailable()
-        return shows.prepare(location, { materialId, analysis })
+        const source = await lookAt(location)
+        const prepareIt = analysis.route === PRESENTATION_ROUTES.still ? prepareStill : prepareLive
+        const session = await prepareIt(location, materialId, analysis)
+        sources.set(materialId, source)
+        return session
       },
       async open(materialId) {
         return printed.has(materialId) ? { mode: 'static' } : liveShowOf(materialId).open(materialId)
       },
       async printAnew(materialId, location) {
-        const source = sources.get(materialId)
-        source?.relocate(location)
-        if (!(await source?.isOutdated())) return false
-        const { route, aspectRatio = WIDE_SCREEN } = await analyze(location)
-        if (route !== PRESENTATION_ROUTES.still) return false
-        await printer.print(location, { aspectRatio })
+        const analysis = await analyzeAnew(materialId, location)
+        if (analysis?.route !== PRESENTATION_ROUTES.still) return false
+        await printer.print(location, { aspectRatio: analysis.aspectRatio ?? WIDE_SCREEN })
         return true
+      },
+      async needsNewShow(materialId, location) {
+        const analysis = await analyzeAnew(materialId, location)
+        return analysis !== undefined && (analysis.route === PRESENTATION_ROUTES.live || !printed.has(materialId))
       },
       isLiveSessionAvailable: (materialId) => liveShows()?.isAvailable(materialId) ?? false,
       readSlide: async (materialId) => (printed.has(materialId) ? null : ((await liveShows()?.readSlide(materialId)) ?? null)),

@@ -120,6 +120,22 @@ test('a corrected deck that is taken while its new slides are printed brings the
   await vi.waitFor(() => expect(refreshed).toEqual([[materialId, 'program', 'cut']]))
 })
 
+test('a live deck that was saved anew gets a new show when it is chosen, but not on air', async () => {
+  const { decks, service, add, stage } = desk()
+  const materialId = await add('/live.pptx')
+  await service.openPresentation({ materialId })
+  decks.controller.needsNewShow = async () => true
+  const choose = async () => {
+    await service.whenPrepared(materialId)
+    return [...decks.sessions.keys()]
+  }
+  const [before] = decks.sessions.keys()
+  const renewed = await choose()
+  expect(renewed).toEqual([expect.not.stringContaining(before!)])
+  stage(materialId, 'programMaterialId')
+  expect(await choose()).toEqual(renewed)
+})
+
 test('quick fingers count, also while the slides are still being drawn', async () => {
   const { service, add } = desk()
   const materialId = await add('/talk.pptx')

@@ -29,6 +29,7 @@ import { compositionsUsing } from '#domain/composition/compositions-using.ts'
 import { shownMaterials, surfacesShowing } from '#domain/scene/shown-materials.ts'
 import { assertPresentationControllerPort } from '#ports/core/port-checks.ts'
 import type { PresentationControllerPort } from '#ports/presentation/presentation-controller.ts'
+import { settlesWithin } from '../core/patiently.ts'
 import { createPublisher } from '../core/publisher.ts'
 import { createMaterialLibrary, type MaterialProject } from '../material/material-library.ts'
 import { neighbourPage, turnSettings } from '../material/page-session.ts'
@@ -64,6 +65,8 @@ export interface PresentationMaterialServiceOptions {
 type Payload<Type extends PresentationCommand['type']> = Extract<PresentationCommand, { type: Type }>['payload']
 
 const CUT = Object.freeze({ type: 'cut', durationMs: 0 } as const)
+/** A deck that is there does not wait longer to hear whether its file has changed. */
+const LOOK_MS = 3_000
 
 interface Preparation {
   readonly instead: Deck | undefined
@@ -139,15 +142,17 @@ export function createPresentationMaterialService({
       publish({ type: 'pptx.failed.v1', materialId, surface, error: failureOf(error, 'PPTX_PLAYBACK_FAILED') }),
   })
 
+  /** Whether an audience can see any of these, also as a layer of a composition. */
+  const isOnAir = (...ids: readonly string[]): boolean =>
+    projectCoordinator.read((project) => {
+      const showing = [...ids, ...compositionsUsing(project, ids)]
+      return project !== null && showing.some((id) => surfacesShowing(project, id).some(isLiveMaterialSurface))
+    })
+
   const lives = createLiveDecks({
     controller,
     releaseLiveSource,
-    isOnAir: ({ decks }) =>
-      projectCoordinator.read((project) => {
-        const ids = [...decks].map(({ id }) => id)
-        const showing = [...ids, ...compositionsUsing(project, ids)]
-        return project !== null && showing.some((id) => surfacesShowing(project, id).some(isLiveMaterialSurface))
-      }),
+    isOnAir: ({ decks }) => isOnAir(...[...decks].map(({ id }) => id)),
     isShown: ({ decks }) =>
       projectCoordinator.read((project) => {
         const shown = project && shownMaterials(project)
@@ -325,6 +330,18 @@ export function createPresentationMaterialService({
       console.error('[LYR2 PPTX RENEWAL FAILED]', error)
     } finally {
       followed.delete(deck)
+    }
+  }
+
+  /** A program that runs a deck keeps to the file as it was: whoever chooses the deck gets a new show, unless an audience sees it. */
+  async function followShow(deck: StillDeck | LiveDeck): Promise<void> {
+    const { id, session } = deck
+    try {
+      const look = Promise.resolve(controller.needsNewShow?.(session, need(id).source.lastKnownPath ?? ''))
+      if (!(await settlesWithin(look, LOOK_MS)) || !(await look)) return
+      if (loaded.get(id) === deck && !isOnAir(id)) await prepare(need(id), deck, false)
+    } catch (error) {
+      console.error('[LYR2 PPTX RENEWAL FAILED]', error)
     }
   }
 
@@ -535,8 +552,11 @@ export function createPresentationMaterialService({
     updateSettings,
     exportPdf,
     resolveSceneSource,
-    whenPrepared: (materialId: string): Promise<unknown> | undefined =>
-      preparations.get(materialId)?.result.catch(() => undefined) ?? library.whenPrepared(materialId),
+    whenPrepared(materialId: string): Promise<unknown> | undefined {
+      const preparation = preparations.get(materialId)?.result.catch(() => undefined) ?? library.whenPrepared(materialId)
+      const deck = loaded.get(materialId)
+      return preparation ?? (deck && deck.mode !== 'deferred' ? followShow(deck) : undefined)
+    },
     /** A deck that a program has to run first can't come back by itself. */
     canRestore: (materialId: string): boolean | undefined =>
       findMaterial(materialId) && loaded.get(materialId)?.mode !== 'deferred',

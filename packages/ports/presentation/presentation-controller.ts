@@ -42,6 +42,8 @@ export interface PresentationControllerPort {
   close(materialId: string): Promise<unknown>
   /** Prints still slides whose file was saved anew since, for whoever prepares it next. Answers whether there are any. */
   printAnew?(materialId: string, location: string): Promise<boolean>
+  /** Whether a program has to run the deck anew, or for the first time, because its file was saved since. */
+  needsNewShow?(materialId: string, location: string): Promise<boolean>
   isLiveSessionAvailable?(materialId: string): boolean
   readSlide?(materialId: string): Promise<number | null>
   enterControl?(materialId: string): Promise<unknown>
