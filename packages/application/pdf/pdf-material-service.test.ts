@@ -123,6 +123,19 @@ test('a surface whose turn fails still has the page that it stood on, whatever o
   expect(await service.resolveSceneSource('talk', { surface: 'preview' })).toMatchObject({ presentation: { page: 2 } })
 })
 
+test('a document that has lost pages comes to Preview with its last one when its former page is gone', async () => {
+  const { service, document } = desk()
+  await service.importPdf({ location: '/talk.pdf', catalogScope: 'studio' })
+  await service.selectPage({ materialId: 'talk', page: 3, surface: 'preview', purpose: 'navigation' })
+  const render = document.renderPage
+  document.renderPage = async (page) => {
+    document.pageCount = 2
+    if (page > 2) throw codedError('PDF_PAGE_MISSING', 'Gone')
+    return render(page)
+  }
+  expect(await service.resolveSceneSource('talk')).toMatchObject({ presentation: { page: 2, pageCount: 2 } })
+})
+
 test('a document that has lost pages since it was saved stands on its last one', async () => {
   const source = { uri: 'external-file:old', lastKnownPath: '/old.pdf' }
   const { service, projectCoordinator } = desk([testMaterial('old', 'pdf', { source, positions: { program: 7 } })])

@@ -201,8 +201,12 @@ export function createPdfMaterialService({
       const settings = findMaterial(materialId)?.settings
       const session = pdf?.sessions[sourceSurface]
       // Whoever puts it on Preview is to see the file as it is now. What fails there leaves the page as it was.
-      if (session && surface === sourceSurface && !isLiveMaterialSurface(surface))
+      if (session && surface === sourceSurface && !isLiveMaterialSurface(surface)) {
         await pdf.prepare(shownPage(session)).catch(() => undefined)
+        const last = pdf.pageCount
+        const turnBack = () => Object.assign(session, { page: last, scrubPage: undefined })
+        if (shownPage(session) > last) await pdf.prepare(last).then(turnBack, () => undefined)
+      }
       const frame = pdf && frameOn(pdf, sourceSurface)
       if (!frame || !settings || !session) return null
       if (session.scrubPage === undefined) pdf.drawNext(sourceSurface)
