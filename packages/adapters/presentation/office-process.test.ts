@@ -45,10 +45,12 @@ test('letters with colours of their own come as a picture, other signs as letter
   const print = async (slide: TestSlide) => {
     await writeTestDeck(path, { slides: [slide] })
     await office.ask('export', { path, pdf }, patient)
-    return /\/Subtype\/Image|DejaVuSans/.exec(readFileSync(pdf, 'latin1'))?.[0]
+    return /\/Subtype\/Image|DejaVuSans|OpenSymbol/.exec(readFileSync(pdf, 'latin1'))?.[0]
   }
   expect([await print({ text: 'Готово ✅' }), await print({ cell: '✅' })]).toEqual(Array(2).fill('/Subtype/Image'))
   expect(await print({ text: 'Готово ✔' })).toBe('DejaVuSans')
+  const arrow = '</a:t></a:r><a:r><a:rPr><a:sym typeface="Wingdings"/></a:rPr><a:t>\uF0E0'
+  expect(await print({ text: `Причина ${arrow}` })).toBe('OpenSymbol')
 })
 
 test('a deck can neither ask another machine nor show what lies on this one', async () => {

@@ -36,11 +36,16 @@ SETTINGS = {
     'Setup/Office': {'ooSetupInstCompleted': True},
     'Setup/Product': {'ooSetupLastVersion': '99.0'},  # A version newer than the last one draws test pictures for seconds.
     'Office.Common/Misc': {'FirstRun': False, 'ShowTipOfTheDay': False},
+    'Office.Common/Font/Substitution': {'Replacement': True},
     'Office.Common/Security/Scripting': {'DisableMacrosExecution': True, 'BlockUntrustedRefererLinks': True},
     'Office.Impress/Misc/Start': {'EnablePresenterScreen': False, 'EnableSdremote': False},
     'Office.Recovery/AutoSave': {'Enabled': False},
     'Office.Recovery/RecoveryInfo': {'Enabled': False},
 }
+# PowerPoint makes an arrow of "-->" and a face of ":)" that only this font has. The office would show boxes.
+WINGDINGS = """<item oor:path="/org.openoffice.Office.Common/Font/Substitution/FontPairs"><node oor:name="_0" oor:op="replace">
+<prop oor:name="ReplaceFont"><value>Wingdings</value></prop><prop oor:name="SubstituteFont"><value>OpenSymbol</value></prop>
+<prop oor:name="Always"><value>true</value></prop></node></item>"""
 WIDE_SIGNS = ''.join(map(chr, (code for code in range(0x2300, 0x2C00) if unicodedata.east_asian_width(chr(code)) == 'W')))
 EMOJI = re.compile(f'[\uFE0F\U0001F000-\U0001FAFF{WIDE_SIGNS}]')
 SIGN = re.compile(f'(?!{EMOJI.pattern})[⁉ℹ↖-↪⌀-⏿Ⓜ▶◀◻◼☀-➿⤴⤵⬅-⬇](?!\uFE0F)')
@@ -70,7 +75,7 @@ def write_settings():
     )
     (profile / 'user').mkdir(parents=True)
     (profile / 'user/registrymodifications.xcu').write_text(
-        f'<?xml version="1.0" encoding="UTF-8"?><oor:items xmlns:oor="http://openoffice.org/2001/registry">{items}</oor:items>'
+        f'<?xml version="1.0" encoding="UTF-8"?><oor:items xmlns:oor="http://openoffice.org/2001/registry">{items}{WINGDINGS}</oor:items>'
     )
     # With these it takes the profile for one whose extensions are in order. Without them it starts twice.
     versions = pathlib.Path(program).with_name('versionrc').read_text()
