@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { appendFile, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -29,6 +29,13 @@ test('each deck is read by itself, whatever signs its name has', async () => {
     aspectRatio: 4 / 3,
   })
   expect(await readPresentation(join(folder, 'Deck 1.pptx'))).toMatchObject({ slideCount: 2, reasons: ['переходы'] })
+})
+
+test('a deck is read although the site that it comes from has added a line break', async () => {
+  const path = join(folder, 'download.pptx')
+  await writeTestDeck(path, { slides: [{}, {}] })
+  await appendFile(path, '\r\n')
+  expect(await readPresentation(path)).toMatchObject({ slideCount: 2 })
 })
 
 test('hidden slides are known by where they come in the show, not by the names of their files', async () => {

@@ -1,7 +1,8 @@
 import { createReadStream } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { buffer } from 'node:stream/consumers'
 import { crc32 } from 'node:zlib'
-import { openPromise, type Entry, type ZipFile } from 'yauzl'
+import { fromRandomAccessReaderPromise, openPromise, RandomAccessReader, type Entry, type ZipFile } from 'yauzl'
 import { codedError, errorCode } from '#contracts/core/coded-error.ts'
 import { fileExtension } from '#contracts/material/file-extensions.ts'
 import { deckFaults } from '#contracts/presentation/deck-faults.ts'
@@ -23,6 +24,10 @@ const MAX_TEXT_BYTES = 64 * 1024 * 1024
 const PRESENTATION = 'ppt/presentation.xml'
 const RELATIONS = 'ppt/_rels/presentation.xml.rels'
 const HEADER_BYTES = 512
+const ARCHIVE = { autoClose: false, decodeStrings: false }
+/** So begins what stands at the end of an archive, and so long it is. */
+const ARCHIVE_END = Buffer.from('PK\u0005\u0006')
+const ARCHIVE_END_BYTES = 22
 /** Old decks and locked new ones are files of this kind, not archives. */
 const COMPOUND_FILE = Buffer.from('d0cf11e0a1b11ae1', 'hex')
 /** A deck with a password lies in a compound file, under a name of its own. */
@@ -56,13 +61,29 @@ export async function readPresentation(path: string): Promise<PresentationAnalys
   }
   return whileHeard(path, async () => {
     if (isCompound && (await find(path, LOCKED))) throw deckFaults.locked()
-    const archive = await openPromise(path, { autoClose: false, decodeStrings: false }).catch(refuseDamaged)
+    const archive = await openPromise(path, ARCHIVE)
+      .catch((error: unknown) => openLonger(path, error))
+      .catch(refuseDamaged)
     try {
       return await readPackage(archive)
     } finally {
       archive.close()
     }
   })
+}
+
+/** Some sites add a line break to every file that they send. The office passes over what follows an archive. */
+async function openLonger(path: string, error: unknown): Promise<ZipFile> {
+  const { size } = await stat(path)
+  const start = Math.max(0, size - 2 * ARCHIVE_END_BYTES)
+  const end = (await buffer(createReadStream(path, { start }))).lastIndexOf(ARCHIVE_END)
+  if (end < 0) throw error
+  const reader = new (class extends RandomAccessReader {
+    override _readStreamForRange(from: number, to: number) {
+      return createReadStream(path, { start: from, end: to - 1 })
+    }
+  })()
+  return fromRandomAccessReaderPromise(reader, start + end + ARCHIVE_END_BYTES, ARCHIVE)
 }
 
 async function readHeader(path: string): Promise<Buffer> {
