@@ -39,6 +39,18 @@ test('every slide becomes a page, hidden ones too, and a bad file is refused', a
   await expect(office.ask('export', { path: noise, pdf }, patient)).rejects.toMatchObject({ code: 'PPTX_PACKAGE_INVALID' })
 })
 
+test('fonts that the system lacks are replaced by letters that are as wide, not by wider ones', async () => {
+  const path = join(folder, 'fonts.pptx')
+  const pdf = join(folder, 'fonts.pdf')
+  const text = ['Calibri Light', 'Segoe UI', 'Verdana']
+    .map((font) => `</a:t></a:r><a:r><a:rPr><a:latin typeface="${font}"/></a:rPr><a:t>Доклад`)
+    .join('')
+  await writeTestDeck(path, { slides: [{ text }] })
+  await office.ask('export', { path, pdf }, patient)
+  const fonts = Array.from(readFileSync(pdf, 'latin1').matchAll(/\/BaseFont\/\w+\+(\w+)/g), ([, name]) => name)
+  expect(new Set(fonts)).toEqual(new Set(['Carlito', 'LiberationSans', 'DejaVuSans']))
+})
+
 test('letters with colours of their own come as a picture, other signs as letters', async () => {
   const path = join(folder, 'signs.pptx')
   const pdf = join(folder, 'signs.pdf')

@@ -46,6 +46,8 @@ SETTINGS = {
 WINGDINGS = """<item oor:path="/org.openoffice.Office.Common/Font/Substitution/FontPairs"><node oor:name="_0" oor:op="replace">
 <prop oor:name="ReplaceFont"><value>Wingdings</value></prop><prop oor:name="SubstituteFont"><value>OpenSymbol</value></prop>
 <prop oor:name="Always"><value>true</value></prop></node></item>"""
+# The system has none of these, and would take wider letters for them, or mere signs for "Impact".
+CLOSEST = {'Calibri Light': 'Carlito', 'Comic Sans MS': 'Liberation Sans', 'Impact': 'Liberation Sans Narrow', 'Verdana': 'DejaVu Sans'}
 WIDE_SIGNS = ''.join(map(chr, (code for code in range(0x2300, 0x2C00) if unicodedata.east_asian_width(chr(code)) == 'W')))
 EMOJI = re.compile(f'[\uFE0F\U0001F000-\U0001FAFF{WIDE_SIGNS}]')
 SIGN = re.compile(f'(?!{EMOJI.pattern})[⁉ℹ↖-↪⌀-⏿Ⓜ▶◀◻◼☀-➿⤴⤵⬅-⬇](?!\uFE0F)')
@@ -85,12 +87,28 @@ def write_settings():
         mark.write_text(text)
 
 
+def font_rules():
+    """Letters as wide as those that a deck names. The system's own choice is so wide that lines break anew and leave their frames."""
+    closest = (
+        f'<alias binding="same"><family>{name}</family><accept><family>{other}</family><family>Liberation Sans</family></accept></alias>'
+        for name, other in CLOSEST.items()
+    )
+    narrower = (
+        f'<match><test name="family" qual="not_first"><string>{usual} {kind}</string></test>'
+        f'<edit name="family" mode="prepend"><string>Liberation {kind}</string></edit></match>'
+        for usual in ('DejaVu', 'Noto')
+        for kind in ('Sans', 'Serif')
+    )
+    return ''.join(closest), ''.join(narrower)
+
+
 def leave_personal_data():
     """Decks must not get into the desk's list of what was opened last. Only the fonts are needed of what lies beside it."""
     fonts = pathlib.Path(os.environ.get('XDG_DATA_HOME') or pathlib.Path.home() / '.local/share', 'fonts')
     usual = os.environ.get('FONTCONFIG_FILE', '/etc/fonts/fonts.conf')
     settings = pathlib.Path(folder, 'fonts.conf')
-    settings.write_text(f'<fontconfig><include>{escape(usual)}</include><dir>{escape(str(fonts))}</dir></fontconfig>')
+    closest, narrower = font_rules()
+    settings.write_text(f'<fontconfig>{closest}<include>{escape(usual)}</include>{narrower}<dir>{escape(str(fonts))}</dir></fontconfig>')
     os.environ.update(XDG_DATA_HOME=f'{folder}/data', FONTCONFIG_FILE=str(settings))
 
 
