@@ -8,6 +8,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { promisify } from 'node:util'
+import { inflateSync } from 'node:zlib'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startOffice, type OfficeProcess } from './office-process.ts'
 import { requireOffice } from './office-program.ts'
@@ -49,6 +50,18 @@ test('fonts that the system lacks are replaced by letters that are as wide, not 
   await office.ask('export', { path, pdf }, patient)
   const fonts = Array.from(readFileSync(pdf, 'latin1').matchAll(/\/BaseFont\/\w+\+(\w+)/g), ([, name]) => name)
   expect(new Set(fonts)).toEqual(new Set(['Carlito', 'LiberationSans', 'DejaVuSans']))
+})
+
+test('letters keep their colour where the style of the deck fills them with a gradient', async () => {
+  const path = join(folder, 'gradient.pptx')
+  const pdf = join(folder, 'gradient.pdf')
+  const gradient = '<a:gradFill><a:gsLst><a:gs pos="0"><a:srgbClr val="FF0000"/></a:gs></a:gsLst></a:gradFill>'
+  const style = `<p:defaultTextStyle><a:lvl1pPr><a:defRPr>${gradient}</a:defRPr></a:lvl1pPr></p:defaultTextStyle>`
+  await writeTestDeck(path, { slides: [{ text: 'Доклад' }], style })
+  await office.ask('export', { path, pdf }, patient)
+  const content = readFileSync(pdf)
+  const page = content.subarray(content.indexOf('stream\n') + 'stream\n'.length)
+  expect(inflateSync(page).toString()).toContain('1 0 0 rg')
 })
 
 test('letters with colours of their own come as a picture, other signs as letters', async () => {

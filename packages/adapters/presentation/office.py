@@ -51,6 +51,13 @@ CLOSEST = {'Calibri Light': 'Carlito', 'Comic Sans MS': 'Liberation Sans', 'Impa
 WIDE_SIGNS = ''.join(map(chr, (code for code in range(0x2300, 0x2C00) if unicodedata.east_asian_width(chr(code)) == 'W')))
 EMOJI = re.compile(f'[\uFE0F\U0001F000-\U0001FAFF{WIDE_SIGNS}]')
 SIGN = re.compile(f'(?!{EMOJI.pattern})[⁉ℹ↖-↪⌀-⏿Ⓜ▶◀◻◼☀-➿⤴⤵⬅-⬇](?!\uFE0F)')
+# What the office can't read, and the next best that it can. Letters whose style has a gradient come black, even one of a single
+# colour, as in Microsoft's own templates; a shape with a gradient over a picture comes grey, like the wave of "Concourse".
+WITHIN_SHAPE = rb'(?:(?!</p:spPr>).)*'
+READABLE = {
+    rb'(<a:defRPr\b[^<>]*>(?:<a:ln\b(?:[^<>]*/>|.*?</a:ln>))?)<a:gradFill\b.*?<a:gs\b[^<>]*>(.*?)</a:gs>.*?</a:gradFill>': rb'\1<a:solidFill>\2</a:solidFill>',
+    rb'<a:blipFill\b%b</a:blipFill>(%b)<a:effectLst><a:fillOverlay\b[^<>]*>(%b)</a:fillOverlay></a:effectLst>' % ((WITHIN_SHAPE,) * 3): rb'\2\1',
+}
 SLIDES = '{http://schemas.openxmlformats.org/presentationml/2006/main}'
 RELATION = '{http://schemas.openxmlformats.org/officeDocument/2006/relationships}id'
 MANY_BYTES = 64 * 1024 ** 2
@@ -200,8 +207,30 @@ def values(**named):
     return tuple(PropertyValue(Name=name, Value=value) for name, value in named.items())
 
 
+def keep_colours(path):
+    """Where the office would get colours wrong, it gets a copy that it can read."""
+    with zipfile.ZipFile(path) as package:
+        styles = re.compile(r'ppt/(presentation\.xml|slide(Layouts|Masters)/[^/]+)')
+        parts = {name: package.read(name) for name in package.namelist() if styles.fullmatch(name)}
+    readable = parts
+    for unread, next_best in READABLE.items():
+        readable = {name: re.sub(unread, next_best, part, flags=re.DOTALL) for name, part in readable.items()}
+    if readable == parts:
+        return {}
+    copy = pathlib.Path(shutil.copyfile(path, f'{folder}/readable'))
+    with zipfile.ZipFile(copy, 'a', zipfile.ZIP_DEFLATED) as package:
+        for name, part in readable.items():
+            package.filelist.remove(package.NameToInfo.pop(name))
+            package.writestr(name, part)
+    stream = create('com.sun.star.ucb.SimpleFileAccess').openFileRead(copy.as_uri())
+    copy.unlink()
+    return {'InputStream': stream}
+
+
 def load(path, **how):
     refuser = Refuser()
+    with contextlib.suppress(Exception):  # Old decks are no archives, and the office itself says what is damaged.
+        how |= keep_colours(path)
     try:
         opened = desktop.loadComponentFromURL(pathlib.Path(path).as_uri(), '_blank', 0, values(ReadOnly=True, InteractionHandler=refuser, **how))
     except Exception:

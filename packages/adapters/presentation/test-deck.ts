@@ -21,6 +21,8 @@ export interface TestDeck {
   readonly slides: readonly TestSlide[]
   /** Width and height; 16:9 when absent. */
   readonly size?: readonly [number, number]
+  /** How texts look where they don't say so themselves. */
+  readonly style?: string
   /** Further entries of the package by name. */
   readonly entries?: Readonly<Record<string, string | Buffer>>
 }
@@ -81,7 +83,10 @@ function slideXml(
 }
 
 /** Writes a deck that offices open: one coloured slide after another, each with a line of text. */
-export async function writeTestDeck(path: string, { slides, size = [12_192_000, 6_858_000], entries = {} }: TestDeck) {
+export async function writeTestDeck(
+  path: string,
+  { slides, size = [12_192_000, 6_858_000], style = '', entries = {} }: TestDeck,
+) {
   const names = slides.map((_, index) => `slides/slide${index + 1}.xml`)
   const types = names.map((name) => `<Override PartName="/ppt/${name}" ContentType="${PART}.slide+xml"/>`)
   const ids = names.map((_, index) => `<p:sldId id="${256 + index}" r:id="rId${index + 1}"/>`)
@@ -92,7 +97,7 @@ export async function writeTestDeck(path: string, { slides, size = [12_192_000, 
       <Override PartName="/ppt/presentation.xml" ContentType="${PART}.presentation.main+xml"/>${types.join('')}</Types>`,
     '_rels/.rels': relations(['ppt/presentation.xml']),
     'ppt/presentation.xml': `<p:presentation ${SPACES}><p:sldIdLst>${ids.join('')}</p:sldIdLst>
-      <p:sldSz cx="${size[0]}" cy="${size[1]}"/><p:notesSz cx="6858000" cy="9144000"/></p:presentation>`,
+      <p:sldSz cx="${size[0]}" cy="${size[1]}"/><p:notesSz cx="6858000" cy="9144000"/>${style}</p:presentation>`,
     'ppt/_rels/presentation.xml.rels': relations(names),
     ...Object.fromEntries(
       slides.flatMap((slide, index) => [
