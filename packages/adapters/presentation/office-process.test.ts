@@ -12,7 +12,7 @@ import { inflateSync } from 'node:zlib'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startOffice, type OfficeProcess } from './office-process.ts'
 import { requireOffice } from './office-program.ts'
-import { writeTestDeck, type TestSlide } from './test-deck.ts'
+import { writeTestDeck, type TestDeck, type TestSlide } from './test-deck.ts'
 
 const patient = { limitMs: 60_000 }
 
@@ -52,16 +52,25 @@ test('fonts that the system lacks are replaced by letters that are as wide, not 
   expect(new Set(fonts)).toEqual(new Set(['Carlito', 'LiberationSans', 'DejaVuSans']))
 })
 
-test('letters keep their colour where the style of the deck fills them with a gradient', async () => {
-  const path = join(folder, 'gradient.pptx')
-  const pdf = join(folder, 'gradient.pdf')
-  const gradient = '<a:gradFill><a:gsLst><a:gs pos="0"><a:srgbClr val="FF0000"/></a:gs></a:gsLst></a:gradFill>'
-  const style = `<p:defaultTextStyle><a:lvl1pPr><a:defRPr>${gradient}</a:defRPr></a:lvl1pPr></p:defaultTextStyle>`
-  await writeTestDeck(path, { slides: [{ text: 'Доклад' }], style })
+/** What the first page draws, in the language of PDF. */
+async function drawing(deck: TestDeck): Promise<string> {
+  const path = join(folder, 'drawing.pptx')
+  const pdf = join(folder, 'drawing.pdf')
+  await writeTestDeck(path, deck)
   await office.ask('export', { path, pdf }, patient)
   const content = readFileSync(pdf)
-  const page = content.subarray(content.indexOf('stream\n') + 'stream\n'.length)
-  expect(inflateSync(page).toString()).toContain('1 0 0 rg')
+  return inflateSync(content.subarray(content.indexOf('stream\n') + 'stream\n'.length)).toString()
+}
+
+test('letters keep their colour where the style of the deck fills them with a gradient', async () => {
+  const gradient = '<a:gradFill><a:gsLst><a:gs pos="0"><a:srgbClr val="FF0000"/></a:gs></a:gsLst></a:gradFill>'
+  const style = `<p:defaultTextStyle><a:lvl1pPr><a:defRPr>${gradient}</a:defRPr></a:lvl1pPr></p:defaultTextStyle>`
+  expect(await drawing({ slides: [{ text: 'Доклад' }], style })).toContain('1 0 0 rg')
+})
+
+test('empty lines around a title leave it as large as it is', async () => {
+  const text = `Доклад</a:t></a:r>${'<a:br/>'.repeat(20)}<a:r><a:t>`
+  expect(await drawing({ slides: [{ text, isTitle: true }] })).toMatch(/ 54 Tf/)
 })
 
 test('letters with colours of their own come as a picture, other signs as letters', async () => {

@@ -29,6 +29,7 @@ from com.sun.star.awt import Size, XCallback
 from com.sun.star.beans import PropertyValue
 from com.sun.star.connection import NoConnectException
 from com.sun.star.document import XDocumentEventListener
+from com.sun.star.drawing.TextFitToSizeType import NONE
 from com.sun.star.presentation import XSlideShowListener
 from com.sun.star.task import XInteractionHandler2
 
@@ -240,7 +241,21 @@ def load(path, **how):
     if not opened.supportsService('com.sun.star.presentation.PresentationDocument'):
         opened.close(True)
         raise Refusal('damaged')
+    for number in range(opened.DrawPages.Count):
+        keep_titles(opened.DrawPages.getByIndex(number))
     return opened
+
+
+def keep_titles(slide):
+    """PowerPoint makes a title a tenth smaller at the most. The office makes it tiny where empty lines stand around it: they have to fit, too."""
+    # Titles stand among the first shapes, and a slide may have hundreds: asking each of them takes long.
+    for shape in [slide.getByIndex(number) for number in range(min(slide.Count, 5))]:
+        if not shape.ShapeType.endswith('.TitleTextShape') or all(line.strip() for line in shape.String.split('\n')):
+            continue
+        if getattr(shape, 'TextFitToSizeScale', 100) < 90:
+            shape.TextFitToSize = NONE
+            for part in itertools.chain.from_iterable(shape):
+                part.CharHeight *= 0.9
 
 
 def texts_of(shape):

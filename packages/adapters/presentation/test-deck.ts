@@ -4,6 +4,7 @@ import { ZipFile } from 'yazl'
 
 export interface TestSlide {
   readonly text?: string
+  readonly isTitle?: boolean
   /** A table of one cell. */
   readonly cell?: string
   /** Six hexadecimal digits. */
@@ -51,7 +52,7 @@ function relations(targets: readonly string[]): string {
 }
 
 function slideXml(
-  { text = '', cell, colour = 'FFFFFF', isHidden = false, picture, film, extra = '' }: TestSlide,
+  { text = '', isTitle = false, cell, colour = 'FFFFFF', isHidden = false, picture, film, extra = '' }: TestSlide,
   [width, height]: readonly number[],
 ) {
   const place = `<p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="${width}" cy="${height}"/></a:xfrm>
@@ -77,8 +78,8 @@ function slideXml(
   return `<p:sld ${SPACES}${isHidden ? ' show="0"' : ''}><p:cSld>
     <p:bg><p:bgPr><a:solidFill><a:srgbClr val="${colour}"/></a:solidFill><a:effectLst/></p:bgPr></p:bg>
     <p:spTree><p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr/>${photo}
-    <p:sp><p:nvSpPr><p:cNvPr id="2" name="Text"/><p:cNvSpPr/><p:nvPr/></p:nvSpPr>${place}
-    <p:txBody><a:bodyPr anchor="ctr"/><a:p><a:pPr algn="ctr"/><a:r><a:rPr sz="6000"/><a:t>${text}</a:t></a:r></a:p></p:txBody>
+    <p:sp><p:nvSpPr><p:cNvPr id="2" name="Text"/><p:cNvSpPr/><p:nvPr>${isTitle ? '<p:ph type="title"/>' : ''}</p:nvPr></p:nvSpPr>${place}
+    <p:txBody><a:bodyPr anchor="ctr">${isTitle ? '<a:normAutofit fontScale="90000"/>' : ''}</a:bodyPr><a:p><a:pPr algn="ctr"/><a:r><a:rPr sz="6000"/><a:t>${text}</a:t></a:r></a:p></p:txBody>
     </p:sp>${table}${moving}</p:spTree></p:cSld>${extra}</p:sld>`
 }
 
