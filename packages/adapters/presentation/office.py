@@ -20,6 +20,7 @@ import threading
 import time
 import unicodedata
 import zipfile
+from html import unescape
 from xml.etree import ElementTree
 from xml.sax.saxutils import escape
 
@@ -278,6 +279,14 @@ def keep_signs(text):
         place.setPropertyValues(('CharFontName', 'CharFontNameAsian', 'CharFontNameComplex'), ('DejaVu Sans',) * 3)
 
 
+def may_have_signs(path):
+    """Looking into each shape of a deck may take longer than everything else together."""
+    with contextlib.suppress(Exception), zipfile.ZipFile(path) as package:
+        texts = [unescape(package.read(name).decode()) for name in package.namelist() if re.match(r'ppt/(slides|diagrams)/[^/]+\.xml', name)]
+        return any(EMOJI.search(text) or SIGN.search(text) for text in texts)
+    return True  # Old decks are no archives.
+
+
 def keep_emoji(deck):
     """The office leaves a hole in a PDF where a letter has colours of its own. Its pictures have them: they take the place of such slides."""
     for index in range(deck.DrawPages.Count):
@@ -306,7 +315,8 @@ def export(path, pdf):
     """Every slide is a page, hidden ones too: otherwise all numbers after them would be wrong."""
     deck = load(path, Hidden=True)
     try:
-        keep_emoji(deck)
+        if may_have_signs(path):
+            keep_emoji(deck)
         # Making pictures smaller takes longer than everything else together. Most large decks need it: they aren't printed twice.
         for coarser in (True,) if os.path.getsize(path) > MANY_BYTES else (False, True):
             how = values(ExportHiddenSlides=True, ExportBookmarks=False, ReduceImageResolution=coarser, MaxImageResolution=300)
