@@ -56,6 +56,11 @@ const EXTRA_PACKAGES = {
   'gstreamer1.0-libav': gstreamer('libav'),
   // The studio speaks Japanese, Korean and Chinese.
   'fonts-noto-cjk': ['/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc', fonts(':lang=ja', ':lang=ko', ':lang=zh-cn')],
+  // Slides, pages and names come in Hindi, Thai, Amharic and many more.
+  'fonts-noto-core': [
+    '/usr/share/fonts/truetype/noto/NotoSansDevanagari-Regular.ttf',
+    fonts(':lang=hi', ':lang=bn', ':lang=th', ':lang=am'),
+  ],
   // People name their files and pages with them.
   'fonts-noto-color-emoji': ['/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf', fonts(':lang=und-zsye')],
   // Documents leave out Arial, Times and Calibri: letters as wide as theirs keep lines and words as they were set.
