@@ -26,12 +26,17 @@ const claimsOf = (state: unknown): readonly string[] => {
   return Array.isArray(claimed) ? claimed : []
 }
 
+/** As soon as they are plugged in, some controllers tell where all their faders and switches stand. A hand comes later. */
+const SETTLING_MS = 500
+
 /** Which controllers are here, and which of them belong to the studio, also while they are away. */
 export function createMidiDeviceService({ backend, initialState }: MidiDeviceServiceOptions) {
   assertMidiBackendPort(backend)
   const claimed = new Set(claimsOf(initialState))
   const connected = new Set<string>()
   const connecting = new Map<string, Promise<void>>()
+  /** Claimed devices that were plugged in just now. */
+  const settling = new Set<string>()
   const executor = createCommandExecutor()
   const commands = createSerialQueue()
   const events = createPublisher<MidiDeviceEvent>()
@@ -88,8 +93,14 @@ export function createMidiDeviceService({ backend, initialState }: MidiDeviceSer
     }
   }
 
+  function letSettle(identity: string): void {
+    settling.add(identity)
+    setTimeout(() => settling.delete(identity), SETTLING_MS)
+  }
+
   function portsChanged(ports: MidiPorts): void {
     if (disposed) return
+    for (const { identity } of ports.inputs) if (started && claimed.has(identity) && !isPresent(identity)) letSettle(identity)
     inputs = deepCopy(ports.inputs)
     renameClaims()
     revision++
@@ -100,14 +111,15 @@ export function createMidiDeviceService({ backend, initialState }: MidiDeviceSer
   async function begin(): Promise<MidiDeviceState> {
     await backend.start()
     if (disposed) return snapshot()
-    started = true
     endings = [
       backend.subscribeDevices(portsChanged),
       backend.subscribeMessages((message) => {
-        if (claimed.has(message.deviceIdentity)) tell({ type: 'midi.message.received.v1', message })
+        const { deviceIdentity: identity } = message
+        if (claimed.has(identity) && !settling.has(identity)) tell({ type: 'midi.message.received.v1', message })
       }),
     ]
     portsChanged(backend.snapshot())
+    started = true
     await connectPresent()
     return snapshot()
   }

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { MidiControl } from '#contracts/material/midi-command.ts'
 import type { MidiMessageNotice, MidiPortInfo, MidiPorts } from '#contracts/midi/midi-device.ts'
 import type { MidiProfileDocument } from '#contracts/midi/midi-mapping.ts'
@@ -70,6 +70,22 @@ test('a claimed device opens whenever it is here, under its new name too, and no
   expect([heard.at(-1), service.snapshot().claimed]).toEqual(['midi.device.connection.failed.v1', ['a', 'b']])
   await service.dispose()
   expect(backend.release.mock.calls).toEqual([['a'], ['b']])
+})
+
+test('what a controller tells of itself as it is plugged in is no press of a hand', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { backend, plug, say } = playedBackend()
+  const service = createMidiDeviceService({ backend, initialState: { claimed: ['a'] } })
+  const heard = vi.fn()
+  service.subscribe(({ type }) => type === 'midi.message.received.v1' && heard())
+  await service.start()
+  plug(port('a'))
+  say({ deviceIdentity: 'a' })
+  expect(heard).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(500)
+  say({ deviceIdentity: 'a' })
+  expect(heard).toHaveBeenCalledOnce()
 })
 
 test('one busy device of a restored profile leaves the others claimed', async () => {
