@@ -40,7 +40,7 @@ const fonts =
   () =>
     patterns.every((pattern) => answers('fc-list', pattern))
 
-/** What belongs to the studio, but does not keep it from starting: without them decks or the letters of a language are missing. */
+/** What the studio starts without, too: then decks, the clicker or the letters of a language are missing. */
 const EXTRA_PACKAGES = {
   // Draws and runs slide decks.
   'libreoffice-impress': office('libsdlo.so'),
@@ -54,6 +54,8 @@ const EXTRA_PACKAGES = {
   'gstreamer1.0-gtk3': gstreamer('gtk'),
   'gstreamer1.0-plugins-good': gstreamer('pulseaudio'),
   'gstreamer1.0-libav': gstreamer('libav'),
+  // Asks for the right to take a clicker. Debian's KDE comes without it.
+  pkexec: ['pkexec'],
   // The studio speaks Japanese, Korean and Chinese.
   'fonts-noto-cjk': ['/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc', fonts(':lang=ja', ':lang=ko', ':lang=zh-cn')],
   // Slides, pages and names come in Hindi, Thai, Amharic and many more.
@@ -192,7 +194,7 @@ function installExtras() {
     writeFileSync(triedFile, wanted)
     if (installSystemPackages(missing)) return
   }
-  console.warn(`Slide decks or some letters may be missing. To have them, run as root:\n  ${byHand(missing)}`)
+  console.warn(`Slide decks, the clicker or some letters may be missing. To have them, run as root:\n  ${byHand(missing)}`)
 }
 
 function installNodePackages() {
