@@ -19,12 +19,12 @@ const BEAT_MS = 8
 /** The rights to a device come a moment after the device. */
 const LOOK_MS = 1000
 
-/** Gives one kind of receiver to whoever sits at the screen, and no other keyboard to anybody. */
+/** Gives one kind of receiver to whoever sits at the screen, and no other keyboard to anybody. The rights are there when it ends. */
 const GRANT = `
 case "$1$2" in *[!0-9a-f]*) exit 2;; esac
 printf 'SUBSYSTEM=="input", KERNEL=="event*", ATTRS{id/vendor}=="%s", ATTRS{id/product}=="%s", TAG+="uaccess"\\n' "$1" "$2" \
-  > /etc/udev/rules.d/70-studio-clicker.rules
-udevadm control --reload && udevadm trigger --action=change --subsystem-match=input`
+  > /etc/udev/rules.d/70-studio-clicker-$1-$2.rules
+udevadm control --reload && udevadm trigger --action=change --subsystem-match=input && udevadm settle --timeout=5`
 
 const NO_ACCESS = 'Нет доступа к приёмнику кликера. Разрешите его один раз: понадобится пароль администратора.'
 const TAKEN = 'Приёмник кликера занят другой программой.'

@@ -150,7 +150,8 @@ export function createClickerController({ document, storage, clicker, sceneEvent
 
   async function send(): Promise<void> {
     const { next, previous } = await ask({ type: 'configure', device, enabled, bindings: deepCopy(bindings), learning: isOpen })
-    render()
+    // A refusal that was shown before may be over.
+    render('')
     const refusal = [next, previous].find((outcome) => outcome?.ok === false)
     if (refusal) throw new Error(refusal.error || 'Не удалось назначить кнопку.')
   }
