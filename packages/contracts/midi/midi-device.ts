@@ -29,6 +29,8 @@ export interface MidiMessageNotice {
   readonly deviceId: string
   readonly deviceName: string
   readonly control: MidiSignal
+  /** When it came, in milliseconds: a busy page hears it later. */
+  readonly timeStamp: number
 }
 
 export interface MidiDevice extends MidiPortInfo {

@@ -103,9 +103,10 @@ export function createMidiBackend({ requestAccess }: MidiBackendOptions) {
   }
 
   function listen(port: MIDIInput, identity: string): OpenInput {
-    const listener = ({ data }: MIDIMessageEvent) => {
+    const listener = ({ data, timeStamp }: MIDIMessageEvent) => {
       const control = !disposed && claimed.has(identity) && data ? decodeMidiMessage(data) : null
-      if (control) tell(messageListeners, { deviceIdentity: identity, deviceId: port.id, deviceName: port.name ?? '', control })
+      if (control)
+        tell(messageListeners, { deviceIdentity: identity, deviceId: port.id, deviceName: port.name ?? '', control, timeStamp })
     }
     const opened = { port, identity, listener }
     port.addEventListener('midimessage', listener as EventListener)

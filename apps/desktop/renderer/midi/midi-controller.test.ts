@@ -82,8 +82,8 @@ test('a control is learnt by one press, does it from then on, and shows it in it
   await say(0x80, 5, 0)
   await say(0x90, 5, 100)
   expect([midi.snapshot().learning, take.mock.calls.length, output.sent.at(-1)]).toEqual([null, 0, [0x96, 5, 49]])
-  await say(0x90, 5, 100)
-  await say(0x90, 5, 0)
+  // A worn key strikes twice.
+  for (const velocity of [100, 0, 100, 0]) await say(0x90, 5, velocity)
   expect(take).toHaveBeenCalledOnce()
 
   await midi.release(identity)
@@ -156,6 +156,7 @@ test('a key that sends positions as a fader does presses once, and not when it i
   await midi.claim(identity)
   const press = async (key: number) => {
     for (const position of [9, 127, 60, 0]) await say(0xb0, key, position)
+    await wait(50)
   }
   midi.learnTarget(identity, 'studio.take')
   await press(46)

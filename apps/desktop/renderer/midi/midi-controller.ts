@@ -54,7 +54,7 @@ export interface MidiLearnRequest {
   readonly payload: Readonly<Record<string, unknown>>
 }
 
-export type ObservedControl = MidiSignal & { readonly key: string }
+export type ObservedControl = MidiSignal & { readonly key: string; readonly timeStamp: number }
 
 export interface MidiSnapshot {
   readonly devices: MidiDeviceState
@@ -67,6 +67,8 @@ export type MidiNotice = MidiSnapshot & { readonly change: 'structure' | 'signal
 
 const TEMPLATE = 'midi:layout-template'
 const FRAME_MS = 8
+/** No finger presses a key again so soon after letting it go. */
+const BOUNCE_MS = 40
 
 /** The stream's titles were given by the buttons of their editor once, which are there only while a slot is open. */
 const [FORMER = '', LASTING = ''] = ['#streamOverlayEditor', '#streamSidePane'].map((place) =>
@@ -269,23 +271,27 @@ export function createMidiController(options: MidiControllerOptions) {
 
   /* ------------------------------------------------------------ what controllers say */
 
-  /** Answers where the control was before. */
-  function observe(identity: string, control: MidiSignal): number {
-    const controls = observed.get(identity) ?? new Map<string, ObservedControl>()
+  /** Answers what the control said before. */
+  function observe({ deviceIdentity, control, timeStamp }: MidiMessageNotice) {
+    const controls = observed.get(deviceIdentity) ?? new Map<string, ObservedControl>()
     const key = controlSignature(control)
-    const before = controls.get(key)?.value ?? 0
-    observed.set(identity, controls.set(key, { ...control, key }))
+    const before = controls.get(key) ?? { value: 0, timeStamp: -Infinity }
+    observed.set(deviceIdentity, controls.set(key, { ...control, key, timeStamp }))
     return before
   }
 
-  function act(identity: string, signal: MidiSignal, before: number): void {
+  function act(notice: MidiMessageNotice, before: ReturnType<typeof observe>): void {
+    const { deviceIdentity: identity, control: signal } = notice
     const mapping = mappings.resolve(identity, signal)
     if (!mapping) statistics.unmapped(identity, signal)
     const isFader = signal.type === 'cc' && mapping !== null && isRanged(targetOf(mapping))
     // Many keys send positions, too, and the lowest one says that they were let go.
     const control = { ...signal, active: isFader || signal.value > 0 }
     // A pedal sends many on its way, which is one press. What never says that it was let go repeats the same one with each press.
-    if (signal.type === 'cc' && !isFader && control.active && before > 0 && before !== signal.value) return
+    if (signal.type === 'cc' && !isFader && control.active && before.value > 0 && before.value !== signal.value) return
+    // A worn key strikes twice in one press, which would take a picture and at once take it back. Pads are drummed on.
+    const isBounce = before.value === 0 && notice.timeStamp - before.timeStamp < BOUNCE_MS
+    if (isBounce && mapping && !isFader && !gate.canHandle(mapping)) return
     const released = control.active ? null : gate.releaseControl(identity, control)
     if (released) void released.catch(report)
     else if (mapping && (control.active || gate.canHandle(mapping))) {
@@ -299,8 +305,8 @@ export function createMidiController(options: MidiControllerOptions) {
     const { deviceIdentity: identity, control } = notice
     lastSignal = notice
     statistics.received(identity, control)
-    const before = observe(identity, control)
-    if (learning?.deviceIdentity !== identity || !control.active) act(identity, control, before)
+    const before = observe(notice)
+    if (learning?.deviceIdentity !== identity || !control.active) act(notice, before)
     // A key sets no slider. Motor faders send one as soon as a finger touches them, before they are moved.
     else if (control.type === 'cc' || !isRanged(targetOf(learning))) void completeLearn(learning, control)
     publishSignal()
