@@ -43,6 +43,7 @@ test.each<[string, Buffer, unknown]>([
   ['WebP, lossless', webp('VP8L', ...zeros(4), 0x2f, 2, 0xc0, 0, 0), [3, 4]],
   ['JPEG', jpeg(0xff, 0xe0, 0, 4, 9, 9, 0xff, 0x01, ...frame(0xc2)), [260, 3]],
   ['JPEG with fill bytes', jpeg(...Array<number>(9000).fill(0xff), ...frame(0xc0).slice(1)), [260, 3]],
+  ['JPEG with stray bytes between its parts', jpeg(0xff, 0xe1, 0, 4, 9, 9, 0x3f, 0xff, 0, 0x3e, ...frame(0xc0)), [260, 3]],
   ['JPEG of nothing but fill bytes', Buffer.concat([jpeg(), Buffer.alloc(200_000, 0xff)]), REFUSED],
   ['JPEG whose scan begins first', jpeg(0xff, 0xda, ...frame(0xc0)), REFUSED],
   ['JPEG cut off before its width', jpeg(...frame(0xc0).slice(0, 8)), REFUSED],

@@ -114,15 +114,13 @@ async function readJpeg(file: MediaFile): Promise<Size> {
   return undefined
 }
 
-/** The marker at this place, behind its fill bytes. */
+/** The next marker, behind its fill bytes. Photo programs leave a few stray bytes before it, and every decoder passes over them. */
 async function findMarker(file: MediaFile, start: number): Promise<{ marker: number; end: number } | undefined> {
-  const first = await readAt(file, start, 2)
-  if (first.length < 2 || first[0] !== 0xff) return undefined
-  if (first[1] !== 0xff) return { marker: first.readUInt8(1), end: start + 2 }
-  for (let position = start + 2; position < start + MAX_FILL_BYTES; position += FILL_BLOCK_BYTES) {
+  // Blocks overlap: a marker has two bytes.
+  for (let position = start; position < start + MAX_FILL_BYTES; position += FILL_BLOCK_BYTES - 1) {
     const block = await readAt(file, position, FILL_BLOCK_BYTES)
-    const index = block.findIndex((byte) => byte !== 0xff)
-    if (index >= 0) return { marker: block.readUInt8(index), end: position + index + 1 }
+    const index = block.findIndex((byte, at) => byte === 0xff && ![undefined, 0, 0xff].includes(block[at + 1]))
+    if (index >= 0) return { marker: block.readUInt8(index + 1), end: position + index + 2 }
     if (block.length < FILL_BLOCK_BYTES) return undefined
   }
   return undefined
