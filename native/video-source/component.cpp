@@ -57,6 +57,8 @@ void load(const Napi::CallbackInfo& info) {
       input.turns = unsigned(4 - std::lround(turned.As<Napi::Number>().DoubleValue() / 90) % 4) % 4;
     input.hdr = options.Get("hdr").ToBoolean();
     input.silent = options.Get("silent").ToBoolean();
+    if (const Napi::Value longest = options.Get("longestPicture"); longest.IsNumber())
+      input.longestPicture = longest.As<Napi::Number>();
   }
   opened(info.Env()).load(input);
 }

@@ -10,6 +10,8 @@ export interface VideoLoadOptions {
   /** Degrees by which the file's pictures are turned, counter-clockwise. */
   readonly rotation?: number
   readonly hdr?: boolean
+  /** Seconds that one of its pictures may stand, for films with few of them. */
+  readonly longestPicture?: number
 }
 
 /** One video at a time, decoded in this process. Every call returns at once; `status` tells what becomes of it. */

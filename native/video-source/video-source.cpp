@@ -71,12 +71,23 @@ std::string textOf(double seconds) {
  * make nearly all white. One of its kinds, HLG, is made to look right on usual displays when it is taken for usual light. With ten
  * bits, no quick conversion leaves out the colours. It is dear for each point: large pictures are shrunk with it.
  */
-std::string filtersOf(const VideoInput& input, uint32_t width, uint32_t height) {
+std::string lookOf(const VideoInput& input, uint32_t width, uint32_t height) {
   const std::string turn = kTurns[input.turns % 4];
   if (!input.hdr) return turn;
   if (input.turns % 2) std::swap(width, height);
   const std::string size = ":w=" + std::to_string(width) + ":h=" + std::to_string(height);
   return "format:fmt=yuv420p10:gamma=hlg:convert=yes" + size + ",format:gamma=bt.1886" + (turn.empty() ? "" : "," + turn);
+}
+
+/**
+ * The player can only go to where a picture begins, and leaves out the sound up to there: pictures that stand for long are
+ * repeated. Copies behind the last one let it stand, too.
+ */
+std::string filtersOf(const VideoInput& input, uint32_t width, uint32_t height) {
+  const std::string look = lookOf(input, width, height);
+  if (input.longestPicture == 0) return look;
+  const std::string copies = "tpad=stop_mode=clone:stop_duration=" + textOf(input.longestPicture);
+  return (look.empty() ? "" : look + ",") + "lavfi=[" + copies + ",fps=30]";
 }
 
 double secondsOf(const std::string& text) {

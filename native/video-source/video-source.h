@@ -46,6 +46,8 @@ struct VideoInput {
   unsigned turns = 0;
   bool hdr = false;
   bool silent = false;
+  /** Seconds that one of its pictures may stand, where it has few of them; else 0. */
+  double longestPicture = 0;
 };
 
 /**

@@ -78,6 +78,23 @@ test.each([
   decoder.close()
 })
 
+test('a film whose pictures stand for long goes to any place in them, and shows the last one to its end', async () => {
+  const { decoder, play } = await openFilm('film.mp4', '-vf', "select='not(mod(n,20))'", '-fps_mode', 'vfr')
+  await play({ frameCount: 3, loopProperties: { 'loop-file': 'no' } })
+  await decoder.ask({ type: 'properties', values: { pause: true } })
+  for (const [position, number] of [
+    [1.2, 20],
+    [1.8, 40],
+  ] as const) {
+    const { 'time-pos': reached } = await decoder.ask({ type: 'seek', position })
+    expect(reached).toBeCloseTo(position, 1)
+    const picture = loadOutputView().acquireFrameProviderSharedTexture(decoder.provider)
+    expect(picture && numberOf(picture.textureInfo)).toBe(number)
+    picture?.release()
+  }
+  decoder.close()
+})
+
 test('of an interlaced film each picture shows one moment', async () => {
   const moments = `fps=50,geq=lum='255*mod(floor(N/3),2)':cb=128:cr=128,tinterlace=interleave_top`
   const { decoder, play } = await openFilm('film.mp4', '-vf', moments, '-flags', '+ildct+ilme', '-x264-params', 'tff=1')

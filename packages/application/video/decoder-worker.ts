@@ -31,6 +31,8 @@ const TIMELINE_LIMIT = 4_000
 const LEAST_SOUND = 0.05
 /** For videos that don't tell their own. */
 const USUAL_FRAME_RATE = 30
+/** Recordings of screens and films made of slides have fewer pictures a second: some stand for long. */
+const LEAST_FRAME_RATE = 15
 
 /** Seconds of the next round that a player may have read already: it would stop right behind them. */
 const READ_AHEAD = 0.25
@@ -172,7 +174,7 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
   }
 
   function loadFile(
-    { location, width, height, silent, rotation = 0, interlaced = false, hdr = false, alphaApart = false }: DecoderStart,
+    { location, width, height, silent, rotation = 0, interlaced = false, hdr = false, alphaApart = false, ...film }: DecoderStart,
     { start, end }: { readonly start: number; readonly end: number | 'none' },
   ): void {
     // Where something moves, the audience would see combs.
@@ -185,6 +187,7 @@ export function createDecoderWorker({ decoder, publisher, hasPicture, send, exit
       silent,
       ...(rotation !== 0 && { rotation }),
       ...(hdr && { hdr }),
+      ...((film.frameCount ?? Infinity) < LEAST_FRAME_RATE * film.duration && { longestPicture: film.duration }),
     })
   }
 

@@ -9,6 +9,8 @@ export interface VideoLoadOptions {
   /** As the file tells it: its pictures come out upright. */
   readonly rotation?: number
   readonly hdr?: boolean
+  /** Seconds that one of its pictures may stand, for films with few of them. */
+  readonly longestPicture?: number
 }
 
 /** One video at a time. Every call returns at once; `status` tells what becomes of it. */
