@@ -5,12 +5,12 @@ import { normalizeShowQueueCollection, type ShowQueueCollection } from '#contrac
 import { getStudioWorkspaceNavigation } from '../toolkit/studio-workspace-navigation.ts'
 import { createShowQueueWorkspace } from './show-queue-workspace.ts'
 
-test('files that arrive meanwhile take nobody the field that he types into', async () => {
+async function openQueue(...ids: readonly string[]) {
   document.body.innerHTML = `<button id="materialsModeBtn"></button><button id="showQueueModeBtn"></button>
     <div id="lowerWorkspace"><section id="materialsWorkspacePane"></section></div>`
   const project = testProject()
-  const step = { id: 'step', title: '', materialId: null, overlaySlots: [], advance: 'manual', durationMs: 3000 }
-  project.workspace.showQueue = normalizeShowQueueCollection({ version: 1, steps: [step] })
+  const step = { title: '', materialId: null, overlaySlots: [], advance: 'manual', durationMs: 3000 }
+  project.workspace.showQueue = normalizeShowQueueCollection({ version: 1, steps: ids.map((id) => ({ ...step, id })) })
   let follow: (event: object) => void = () => {}
   const events = { subscribe: () => () => {} }
   const bridge = {
@@ -18,6 +18,7 @@ test('files that arrive meanwhile take nobody the field that he types into', asy
     projectCommands: {
       async handle({ payload }: { payload: { queue: ShowQueueCollection } }) {
         project.workspace.showQueue = payload.queue
+        tell()
         return { ok: true, project: structuredClone(project) }
       },
     },
@@ -39,7 +40,11 @@ test('files that arrive meanwhile take nobody the field that he types into', asy
   tell()
   document.getElementById('showQueueModeBtn')?.click()
   await vi.waitFor(() => expect(field('Название')?.disabled).toBe(false))
+  return { project, workspace, tell, field }
+}
 
+test('files that arrive meanwhile take nobody the field that he types into', async () => {
+  const { project, workspace, tell, field } = await openQueue('step')
   const title = field('Название')
   title?.focus()
   Object.assign(title ?? {}, { value: 'Финал' })
@@ -52,5 +57,18 @@ test('files that arrive meanwhile take nobody the field that he types into', asy
   title?.dispatchEvent(new Event('change', { bubbles: true }))
   await vi.waitFor(() => expect(document.querySelector('[data-step-id]')?.textContent).toBe('1. Финал'))
   expect(field('Материал')?.textContent).toContain('new')
+  await workspace.dispose()
+})
+
+test('who removes several steps in a row removes those that follow each other', async () => {
+  const { workspace } = await openQueue('1', '2', '3', '4', '5')
+  const steps = () => [...document.querySelectorAll<HTMLElement>('[data-step-id]')]
+  steps()[2]?.click()
+  for (const left of [4, 3]) {
+    await vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>('[data-field="Удалить"]')?.disabled).toBe(false))
+    document.querySelector<HTMLElement>('[data-field="Удалить"]')?.click()
+    await vi.waitFor(() => expect(steps()).toHaveLength(left))
+  }
+  expect(steps().map(({ dataset }) => dataset['stepId'])).toEqual(['1', '2', '5'])
   await workspace.dispose()
 })

@@ -201,7 +201,9 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
     const steps = selectedQueue()?.steps ?? []
     const place = steps.findIndex(({ id }) => id === selectedStep)
     const rest = steps.filter(({ id }) => id !== selectedStep)
-    saveSteps(rest, rest[Math.min(place, rest.length - 1)]?.id)
+    // At once: the project tells of its change before it answers, and the next press would remove the first step.
+    selectedStep = rest[Math.min(place, rest.length - 1)]?.id
+    saveSteps(rest)
   }
 
   function addStep(): void {
