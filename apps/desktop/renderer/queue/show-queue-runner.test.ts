@@ -81,7 +81,7 @@ test('a film that ends while its step is still being carried out is not waited f
   expect(log).toEqual(['1', '2', '1 ends'])
 })
 
-test('whoever takes something else to Program by hand stops the queue', async () => {
+test('whoever takes something else to Program by hand stops the queue, and goes on with its next step when he likes', async () => {
   const { runner, log } = setUp(queue('a', [step('1', { advance: 'timed' }), step('2')]))
   await runner.start('a')
   await runner.observeProgram('film 1')
@@ -93,6 +93,8 @@ test('whoever takes something else to Program by hand stops the queue', async ()
   })
   await vi.advanceTimersByTimeAsync(10_000)
   expect(log).toEqual(['1', '1 ends'])
+  await runner.next()
+  expect(log.at(-1)).toBe('2')
 })
 
 test('a step that fails twice holds up nobody, and has both tries again in the next run', async () => {

@@ -54,7 +54,7 @@ export function createShowQueueRunner({
   /** Queues that this run has been in: it never begins one twice. */
   const entered = new Set<string>()
   let queue: ShowQueue | undefined
-  /** -1 for a step that runs alone. */
+  /** -1 for a step that runs alone, and when there is nothing to go on with. */
   let index = -1
   let generation = 0
   let status: Omit<ShowQueueRunnerSnapshot, 'queueId' | 'canGoOn'> = { state: 'idle', activeId: null, message: '', busy: false }
@@ -66,7 +66,7 @@ export function createShowQueueRunner({
   let timer: ReturnType<typeof setTimeout> | undefined
   let disposed = false
 
-  const canGoOn = () => !status.busy && (status.state === 'running' || (status.state === 'error' && index >= 0))
+  const canGoOn = () => !status.busy && index >= 0
   const snapshot = (): ShowQueueRunnerSnapshot => ({ ...status, queueId: queue?.id ?? null, canGoOn: canGoOn() })
 
   function change(next: Partial<typeof status>): void {
@@ -156,13 +156,13 @@ export function createShowQueueRunner({
   }
 
   /** The operator may have mended the queue. What never came on air is tried once more. */
-  function takeUpAgain({ id }: ShowQueue): void {
-    const { activeId } = status
+  function takeUpAgain({ id, steps }: ShowQueue): void {
+    const last = steps[index]?.id ?? null
     queue = queues.get(id) ?? queue
-    const place = queue?.steps.findIndex((step) => step.id === activeId) ?? -1
+    const place = queue?.steps.findIndex((step) => step.id === last) ?? -1
     if (place < 0) index--
-    else if (expected === undefined && repeated !== activeId) {
-      repeated = activeId
+    else if (expected === undefined && repeated !== last) {
+      repeated = last
       index = place - 1
     } else index = place
   }
@@ -170,7 +170,7 @@ export function createShowQueueRunner({
   async function next(): Promise<void> {
     if (!canGoOn() || disposed || !queue) return
     clearTimeout(timer)
-    if (status.state === 'error') takeUpAgain(queue)
+    if (status.state !== 'running') takeUpAgain(queue)
     index++
     const step = queue.steps[index]
     if (step) return run(step, true)
@@ -187,16 +187,21 @@ export function createShowQueueRunner({
     if (own === generation && status.state === 'running') await next()
   }
 
-  async function stop(message = ''): Promise<void> {
+  /** Ends the run, but keeps its place: the operator may go on from there after something of his own. */
+  async function interrupt(message = ''): Promise<void> {
     generation++
     clearTimeout(timer)
-    queue = undefined
-    index = -1
-    expected = undefined
     endedEarly = false
     const release = takeRetained()
     change({ state: 'idle', activeId: null, message })
     await letGo(release)
+  }
+
+  async function stop(): Promise<void> {
+    queue = undefined
+    index = -1
+    expected = undefined
+    await interrupt()
   }
 
   function setQueues(given: readonly ShowQueue[]): void {
@@ -238,7 +243,7 @@ export function createShowQueueRunner({
     },
     async observeProgram(materialId: string | null): Promise<void> {
       const isOnAir = status.state === 'running' || (status.state === 'preparing' && expected !== undefined)
-      if (isOnAir && materialId !== expected?.materialId) await stop(OTHER_MATERIAL)
+      if (isOnAir && materialId !== expected?.materialId) await interrupt(OTHER_MATERIAL)
     },
     async dispose(): Promise<void> {
       disposed = true

@@ -103,12 +103,14 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
   function toolbar({ collection, queue, run, canEdit, status }: ShownQueues): HTMLElement {
     const running = collection.queues.find(({ id }) => id === run.queueId)
     const canStart = canEdit && queue?.steps.some(hasShowQueueAction) === true
+    // An interrupted queue goes on only where its steps are shown: elsewhere nobody would expect them on air.
+    const canGoOn = run.canGoOn && (run.state !== 'idle' || run.queueId === queue?.id)
     return element(
       document,
       'header',
       { class: 'module-head' },
       button('Запустить очередь', actions.start, { disabled: !canStart }),
-      button('Следующий шаг', actions.next, { class: 'main-button', 'data-field': 'next', disabled: !run.canGoOn }),
+      button('Следующий шаг', actions.next, { class: 'main-button', 'data-field': 'next', disabled: !canGoOn }),
       button('Остановить очередь', actions.stop, { disabled: !isRunning(run) }),
       element(document, 'p', { class: 'queue-status', role: 'status', title: status || null }, status),
       isRunning(run) && running
