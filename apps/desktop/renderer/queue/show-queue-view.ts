@@ -54,6 +54,7 @@ export interface ShowQueueActions {
 const ADVANCE = { manual: 'Вручную', timed: 'Через заданное время', ended: 'По окончании материала' } as const
 const UNAVAILABLE = 'Материал недоступен'
 const isRunning = ({ busy, state }: ShowQueueRunnerSnapshot) => busy || state === 'running'
+const middleOf = (part: Element) => part.getBoundingClientRect().top + part.clientHeight / 2
 /** Names that the operator gave are not translated. */
 const OWN = { translate: 'no' } as const
 const isOwnTitle = (title: string) => title !== '' && !isStudioMadeName(title)
@@ -414,6 +415,20 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
   /** Who gets the focus back. While a change is being stored or a step prepared, his field is switched off and can't take it. */
   let focused: string | undefined
 
+  /** The step that ran and the one that was chosen when the steps were drawn last. */
+  let running: string | undefined
+  let chosen: string | undefined
+
+  /** Nobody can scroll in the middle of a show, nor for each step that he adds. */
+  function bringIntoSight(list: Element, { queue, step }: ShownQueues): void {
+    const row = list.querySelector<HTMLElement>('.is-running')
+    const id = row?.dataset['stepId']
+    if (row && id !== running) list.scrollTop += middleOf(row) - middleOf(list)
+    else if (step && step.id !== chosen && step === queue?.steps.at(-1)) list.scrollTop = list.scrollHeight
+    running = id
+    chosen = step?.id
+  }
+
   /** What is being typed and not stored yet. */
   function typedText(): Pick<HTMLInputElement, 'value' | 'selectionStart' | 'selectionEnd'> | undefined {
     const { activeElement: field } = document
@@ -430,16 +445,18 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
       const typed = typedText()
       const scrolled = [...pane.querySelectorAll('.module-body > *')].map(({ scrollTop }) => scrollTop)
       const { queue, step } = shown
+      const list = steps(shown)
       const body = element(
         document,
         'div',
         { class: 'module-body' },
         rail(shown),
-        steps(shown),
+        list,
         queue && step ? editor(shown, queue, step) : null,
       )
       pane.replaceChildren(toolbar(shown), body)
       for (const [index, part] of [...body.children].entries()) part.scrollTop = scrolled[index] ?? 0
+      bringIntoSight(list, shown)
       const again =
         focused && [...pane.querySelectorAll<HTMLElement>('[data-field]')].find(({ dataset }) => dataset['field'] === focused)
       // Later the operator has turned to something else: his keys must not press this one.
