@@ -124,6 +124,7 @@ export function createStageTransportBar(document: Document, surface: DirectionSt
   return {
     range,
     takeKeys: bindStepKeys(group, buttons, signal),
+    hasKeys: () => bar.contains(document.activeElement),
     draw: createTransportBarView({
       bar,
       range,

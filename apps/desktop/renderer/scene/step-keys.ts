@@ -20,6 +20,8 @@ export function bindStepKeys(
       const { target, key } = event
       // The bar moves by arrow keys itself, and through a film by all keys.
       if (target instanceof HTMLInputElement && !(target.dataset['transportKind'] && key.startsWith('Page'))) return
+      // Whoever was given the keys has them for pages: a film that came on air since must not jump.
+      if (target === group && around.querySelector('[data-transport-kind=""]')) return
       const step = event.ctrlKey || event.altKey || event.metaKey ? undefined : STEPS[key]
       if (!step) return
       event.preventDefault()
