@@ -1,6 +1,6 @@
-import { isStudioMadeOverlayName } from '../../localization/studio-made-name.ts'
 import { element, setControlActive, setControlTitle } from '../toolkit/element.ts'
 import type { OverlayEditorSlot } from './overlay-editor-model.ts'
+import { givenOverlayName } from './overlay-names.ts'
 import { overlayPictureAddress } from './overlay-picture.ts'
 import { capturePreview, clipPreview } from './overlay-stage.ts'
 
@@ -58,8 +58,9 @@ export function createOverlaySlotList({ document, strip, gallery, galleryCardCla
   }
 
   function showName(place: HTMLElement, overlay: OverlayEditorSlot | null): void {
-    place.textContent = overlay?.name ?? 'Свободно'
-    place.translate = !overlay || isStudioMadeOverlayName(overlay.name)
+    const given = overlay ? givenOverlayName(overlay) : ''
+    place.textContent = given || (overlay?.name ?? 'Свободно')
+    place.translate = given === ''
   }
 
   function mark(button: HTMLElement, overlay: OverlayEditorSlot | null, isSelected: boolean): void {

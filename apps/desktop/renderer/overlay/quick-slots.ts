@@ -1,13 +1,9 @@
 import { setControlActive, setControlTitle } from '../toolkit/element.ts'
 import { passKeysOnClick } from '../toolkit/pass-keys-on-click.ts'
-import type { OverlayEditorSlot, OverlayStore } from './overlay-editor-model.ts'
+import type { OverlayStore } from './overlay-editor-model.ts'
+import { slotSwitchTitle } from './overlay-names.ts'
 
 const MISSING = 'Источник оверлея отсутствует в этом проекте'
-
-function titleOf(slot: number, overlay: OverlayEditorSlot | null): string {
-  if (!overlay) return `Слот ${slot} свободен`
-  return `${overlay.visible ? 'Скрыть' : 'Показать'} оверлей ${slot}`
-}
 
 /** The buttons 1 to 8 beside TAKE: one press shows or hides an overlay. */
 export function bindQuickSlots(document: Document, store: Pick<OverlayStore, 'subscribe' | 'toggle'>): () => void {
@@ -26,7 +22,7 @@ export function bindQuickSlots(document: Document, store: Pick<OverlayStore, 'su
       button.disabled = overlay?.sourceAvailable === false && !overlay.visible
       button.classList.toggle('occupied', overlay !== null)
       setControlActive(button, overlay?.visible ?? false)
-      setControlTitle(button, button.disabled ? MISSING : titleOf(slot, overlay))
+      setControlTitle(button, button.disabled ? MISSING : slotSwitchTitle(slot, overlay))
     }
   })
   return () => {

@@ -1,6 +1,7 @@
 import { failureOfOverlayEvent } from '#contracts/overlay/overlay-event.ts'
 import { element, setControlActive, setControlTitle } from '../toolkit/element.ts'
 import { createOverlayEditorModel, type OverlayEditorModelOptions } from '../overlay/overlay-editor-model.ts'
+import { slotSwitchTitle } from '../overlay/overlay-names.ts'
 import { createOverlayWorkspaceController, type OverlayAsset } from '../overlay/overlay-workspace-controller.ts'
 import { passKeysOnClick } from '../toolkit/pass-keys-on-click.ts'
 import { reportRuntimeError } from '../toolkit/runtime-error.ts'
@@ -89,11 +90,10 @@ export function createStreamOverlayController({ document, panel, bridge, idFacto
   })
   const unsubscribe = store.subscribe(({ slots }) => {
     for (const [index, button] of panel.slots.entries()) {
-      const slot = index + 1
       const overlay = slots[index] ?? null
       button.classList.toggle('occupied', overlay !== null)
       setControlActive(button, overlay?.visible ?? false)
-      setControlTitle(button, overlay ? `${overlay.visible ? 'Скрыть' : 'Показать'} оверлей ${slot}` : `Слот ${slot} свободен`)
+      setControlTitle(button, slotSwitchTitle(index + 1, overlay))
     }
   })
 
