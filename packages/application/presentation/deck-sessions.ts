@@ -1,11 +1,10 @@
 import type { FrameFile } from '#contracts/frame/frame-file.ts'
-import { codedError } from '#contracts/core/coded-error.ts'
 import { PRESENTATION_ROUTES } from '#contracts/presentation/presentation-analysis.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import type { PresentationControllerPort } from '#ports/presentation/presentation-controller.ts'
 import { settleOwners } from '../core/settle-owners.ts'
 import { drawPages } from '../material/drawn-pages.ts'
-import type { LiveDeck, StillDeck } from './deck.ts'
+import { refuse, type LiveDeck, type StillDeck } from './deck.ts'
 import type { LiveDecks } from './live-decks.ts'
 
 export interface DeckSessionsOptions {
@@ -67,8 +66,10 @@ export function createDeckSessions({ controller, lives, idFactory }: DeckSession
   async function drawSlide(session: string, slide: number): Promise<FrameFile> {
     const drawn = await controller.changeSlide(session, slide)
     if (drawn.mode === 'static') return drawn.frame
-    throw codedError('PPTX_FRAME_NOT_READY', 'PPTX_FRAME_NOT_READY')
+    throw refuse('FRAME_NOT_READY')
   }
 
   return Object.freeze({ open, end })
 }
+
+export type DeckSessions = ReturnType<typeof createDeckSessions>

@@ -1,4 +1,8 @@
+import { codedError } from '#contracts/core/coded-error.ts'
+import { ownField } from '#contracts/core/shape.ts'
+import { DEFAULT_PICTURE_SETTINGS } from '#contracts/material/picture-settings.ts'
 import { createMaterialSurfaceStates, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
+import { PRESENTATION_ROUTES } from '#contracts/presentation/presentation-analysis.ts'
 import type { PptxFrameView } from '#contracts/presentation/presentation-event.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import type { DrawnPages } from '../material/drawn-pages.ts'
@@ -29,6 +33,10 @@ export interface DeferredDeck extends DeckOf<'deferred'> {
 }
 
 export type Deck = StillDeck | LiveDeck | DeferredDeck
+
+export const refuse = (code: string, message: string = `PPTX_${code}`) => codedError(`PPTX_${code}`, message)
+
+export const isLiveRoute = (metadata: unknown): boolean => ownField(metadata, 'route') === PRESENTATION_ROUTES.live
 
 /** Until a picture tells. */
 const FULL_HD = Object.freeze({ width: 1920, height: 1080 })
@@ -62,4 +70,22 @@ export function viewOn(deck: Deck, surface: MaterialSurface): PptxFrameView {
   const { slideCount, thumbnailUrl } =
     deck.mode === 'live' ? deck.show : { slideCount: Number(deck.metadata['slideCount']), thumbnailUrl: '' }
   return { thumbnailUrl, url: '', slide: slidesOf(deck)[surface], slideCount: slideCount || 1, ...FULL_HD }
+}
+
+export function deckMaterial(id: string, { metadata }: Pick<Deck, 'metadata'>, location: string): Material {
+  return {
+    id,
+    kind: 'presentation',
+    name: location.slice(location.lastIndexOf('/') + 1),
+    source: { uri: `external-file:${id}`, lastKnownPath: location },
+    settings: {
+      ...DEFAULT_PICTURE_SETTINGS,
+      autoplay: false,
+      intervalMs: 5000,
+      loop: false,
+      transitionType: 'cut',
+      transitionDurationMs: 500,
+    },
+    metadata: { ...metadata },
+  }
 }

@@ -1,10 +1,12 @@
-import { codedError, errorCode } from '#contracts/core/coded-error.ts'
+import { errorCode, failureOf } from '#contracts/core/coded-error.ts'
 import { deckFaults } from '#contracts/presentation/deck-faults.ts'
 import type { PlaybackAction } from '#contracts/presentation/presentation-command.ts'
+import type { PresentationEvent } from '#contracts/presentation/presentation-event.ts'
 import type { LivePresentationSession } from '#ports/presentation/live-shows.ts'
 import type { PresentationControllerPort } from '#ports/presentation/presentation-controller.ts'
 import { createSerialQueue, type SerialQueue } from '../core/serial-queue.ts'
-import type { LiveDeck } from './deck.ts'
+import type { DeckStages } from './deck-stages.ts'
+import { refuse, type LiveDeck } from './deck.ts'
 
 /** A slide show that a program runs. Decks of the same file share it, and so does every surface. */
 export interface LiveShow {
@@ -32,10 +34,7 @@ export interface LiveShow {
 
 export interface LiveDecksOptions {
   readonly controller: PresentationControllerPort
-  /** Whether an audience can see the show, also as a layer of a composition. */
-  readonly isOnAir: (show: LiveShow) => boolean
-  /** Whether it stands on any stage at all, also as a layer of a composition. */
-  readonly isShown: (show: LiveShow) => boolean
+  readonly stages: Pick<DeckStages, 'isOnAir' | 'isShown'>
   /** A show stands on another slide, or did something on the same one. */
   readonly onMoved: (deck: LiveDeck, isAnotherSlide: boolean) => void
   /** Told once for each deck whose show is gone. */
@@ -50,10 +49,14 @@ const WATCH_MS = 850
 /** A program that is busy may hide its show for a moment. */
 const LOOKS_UNTIL_CLOSED = 2
 
-const refuse = (code: string, message: string = `PPTX_${code}`) => codedError(`PPTX_${code}`, message)
+export const closedEvent = (materialId: string): PresentationEvent => ({
+  type: 'pptx.failed.v1',
+  materialId,
+  error: failureOf(deckFaults.showClosed(), ''),
+})
 
 /** Steers the decks that run in a program of their own, and follows what their shows do by themselves. */
-export function createLiveDecks({ controller, isOnAir, isShown, onMoved, onClosed, releaseLiveSource }: LiveDecksOptions) {
+export function createLiveDecks({ controller, stages, onMoved, onClosed, releaseLiveSource }: LiveDecksOptions) {
   const shows = new Map<string, LiveShow>()
   /** How often in a row a deck's show was found gone. */
   const absences = new WeakMap<LiveDeck, number>()
@@ -77,7 +80,7 @@ export function createLiveDecks({ controller, isOnAir, isShown, onMoved, onClose
 
   function moveTo(show: LiveShow, slide: number | undefined): boolean {
     const isAnother = slide !== undefined && slide !== show.slide
-    if (isAnother) Object.assign(show, { slide, isSeen: isOnAir(show) })
+    if (isAnother) Object.assign(show, { slide, isSeen: stages.isOnAir(show.decks) })
     return isAnother
   }
 
@@ -165,17 +168,17 @@ export function createLiveDecks({ controller, isOnAir, isShown, onMoved, onClose
   function followScenes(): void {
     changes += 1
     for (const show of shows.values()) {
-      const isNowOnAir = isOnAir(show)
+      const isNowOnAir = stages.isOnAir(show.decks)
       // Its next audience has seen nothing of the slide.
       if (show.wasOnAir && !isNowOnAir) show.isSeen = false
       show.wasOnAir = isNowOnAir
-      if (isShown(show)) show.lastShown = changes
+      if (stages.isShown(show.decks)) show.lastShown = changes
     }
   }
 
   /** Which show has to make room for another: of those that stand nowhere the one shown longest ago, else the one prepared first. */
   function findIdle(): LiveShow | undefined {
-    const idle = [...shows.values()].filter((show) => !isShown(show) && ![...show.decks].every(isClosed))
+    const idle = [...shows.values()].filter((show) => !stages.isShown(show.decks) && ![...show.decks].every(isClosed))
     const known = idle.filter(({ lastShown }) => lastShown > 0)
     return known.sort((one, other) => one.lastShown - other.lastShown)[0] ?? idle[0]
   }
