@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Material } from '#contracts/project/project-document.ts'
 import type { PhysicalAudioNotice } from '#application/output/physical-audio-notices.ts'
+import { playableAddress } from '../playable-address.ts'
 import { createIndependentMediaAudioController } from './independent-media-audio-controller.ts'
 
 const FILM = { id: 'film', kind: 'video', metadata: { hasAudio: true }, settings: {} }
@@ -9,7 +10,12 @@ const FILM = { id: 'film', kind: 'video', metadata: { hasAudio: true }, settings
 function open() {
   let tell = (_notice: PhysicalAudioNotice): void => undefined
   let changeSong = (_event: object): void => undefined
+  const followers: Record<string, (event: object) => void> = {}
   const subscribe = () => () => undefined
+  const subscribeTo = (name: string) => (listener: (event: object) => void) => {
+    followers[name] = listener
+    return () => undefined
+  }
   const report = vi.fn()
   const prepareMaterialFile = vi.fn((_materialId: string): Promise<unknown> => new Promise(() => undefined))
   const physicalFileLoop = vi.fn(() => new Promise(() => undefined))
@@ -33,7 +39,7 @@ function open() {
       pauseMediaElement: async () => player.pause(),
     },
     bridge: {
-      overlayEvents: { subscribe },
+      overlayEvents: { subscribe: subscribeTo('overlays') },
       videoEvents: { subscribe },
       audioMaterialEvents: {
         subscribe(listener: typeof changeSong) {
@@ -41,7 +47,7 @@ function open() {
           return () => undefined
         },
       },
-      projectEvents: { subscribe },
+      projectEvents: { subscribe: subscribeTo('project') },
       output: {
         subscribeAudio(listener: typeof tell) {
           tell = listener
@@ -61,7 +67,13 @@ function open() {
       expect(player.play).toHaveBeenCalled()
     })
   const setSong = (material: object) => changeSong({ type: 'audio-material.settings.changed.v1', material })
-  return { controller, show, setSong, mix, suppress, player, untilPlaying, report, prepareMaterialFile, physicalFileLoop }
+  const lay = (path: string | null) => {
+    const clip = { slot: 1, kind: 'video', hasAudio: true, visible: true, startedAt: Date.now(), source: path }
+    followers['overlays']?.({ state: { revision: 0, slots: [path === null ? null : clip] } })
+  }
+  const removeAll = () => followers['project']?.({ project: { workspace: { materials: [] } } })
+  const told = { show, setSong, lay, removeAll }
+  return { controller, ...told, mix, suppress, player, untilPlaying, report, prepareMaterialFile, physicalFileLoop }
 }
 
 test('a song on a further display does not wait for the sound of the film before it', async () => {
@@ -169,4 +181,27 @@ test.each(['sounds', 'is about to sound'])('the card of a song mutes it also whe
     mute()
   }
   await vi.waitFor(() => expect(mix).toHaveBeenLastCalledWith(expect.objectContaining({ muted: true })))
+})
+
+test('a clip that gave way to another one over the program before it was read is not heard', async () => {
+  const { lay, player, untilPlaying } = open()
+  const heard: string[] = []
+  player.play.mockImplementation(async () => void heard.push((player as unknown as HTMLAudioElement).src))
+  lay('/first.mp4')
+  await vi.waitFor(() => expect(player).toHaveProperty('src'))
+  lay(null)
+  lay('/second.mp4')
+  await untilPlaying()
+  expect(heard).toEqual([playableAddress('/second.mp4')])
+})
+
+test('a film that is removed while its own sound is being prepared does not sound on', async () => {
+  const { controller, removeAll, player, untilPlaying, prepareMaterialFile } = open()
+  prepareMaterialFile.mockResolvedValue('/film.m4a')
+  const toggled = controller.toggleMaterial(FILM as unknown as Material)
+  removeAll()
+  await untilPlaying()
+  await toggled
+  await vi.waitFor(() => expect(player.pause).toHaveBeenCalled())
+  expect(controller.isEnabled('film')).toBe(false)
 })

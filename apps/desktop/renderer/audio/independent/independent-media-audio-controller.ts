@@ -459,9 +459,9 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
       if (!visible) hush(key)
       orderly(key, isCurrent, () => updateFile(key, { ...layer }, visible, isCurrent))
     }
-    for (const key of entries.keys()) {
+    for (const key of queues.keys()) {
       if (!key.startsWith(OVERLAY) || wanted.has(key)) continue
-      orders.delete(key)
+      order(key)
       hush(key)
       inTurn(key, () => remove(key)).catch(() => undefined)
     }
@@ -586,7 +586,7 @@ export function createIndependentMediaAudioController(options: IndependentMediaA
     if (!project) return
     materials = new Map(project.workspace.materials.map((material) => [material.id, material]))
     for (const id of captures) if (type === 'project-shell.activated.v1' || !materials.has(id)) captures.delete(id)
-    for (const key of entries.keys())
+    for (const key of queues.keys())
       if (key.startsWith(INDEPENDENT) && !materials.has(materialIdOf(key))) inTurn(key, () => remove(key)).catch(() => undefined)
   }
 
