@@ -12,7 +12,8 @@ export interface FolderPicturesOptions {
 }
 
 /** The pictures of one folder, prepared when they are asked for. The first and those shown stay; of the others the last few. */
-export function createFolderPictures({ items, images, shown }: FolderPicturesOptions) {
+export function createFolderPictures({ items: found, images, shown }: FolderPicturesOptions) {
+  const items = [...found]
   /** The least recently used first. */
   const prepared = new Map<number, PreparedImage>()
   const pending = new Map<number, Promise<PreparedImage>>()
@@ -71,13 +72,26 @@ export function createFolderPictures({ items, images, shown }: FolderPicturesOpt
     for (const [index, image] of prepared) image.relocate(places[index - 1] ?? '')
   }
 
+  /** They come last: no other picture gets a new number. All are read where they were found, also after a save has copied them. */
+  function add(more: readonly ImageFolderItem[]): void {
+    items.push(...more)
+    relocate(items.map(({ location }) => location))
+  }
+
   function close(): void {
     closed = true
     for (const image of prepared.values()) void image.dispose()
     prepared.clear()
   }
 
-  return Object.freeze({ prepare, get: (index: number) => prepared.get(index), relocate, close })
+  return Object.freeze({
+    items: items as readonly ImageFolderItem[],
+    prepare,
+    get: (index: number) => prepared.get(index),
+    relocate,
+    add,
+    close,
+  })
 }
 
 export type FolderPictures = ReturnType<typeof createFolderPictures>

@@ -325,3 +325,18 @@ test('a reopened project stands on its saved pictures, as far as the folder stil
   service.releaseMaterial('trip')
   expect(images.alive.size).toBe(0)
 })
+
+test('pictures that come into the folder while it is shown join the end of the show', async () => {
+  const { service, projectCoordinator, change, commit, control, program } = await deskWith(2)
+  change({ intervalMs: 1000 })
+  commit('show 1')
+  const before = await playedFolders.list('/trip 2')
+  const late = { name: '0.png', location: '/trip 2/0.png', relativePath: '0.png' }
+  const list = vi.spyOn(playedFolders, 'list').mockResolvedValue({ ...before, items: [late, ...before.items] })
+  await control('play')
+  await vi.advanceTimersByTimeAsync(2100)
+  list.mockRestore()
+  expect(program()).toEqual({ index: 3, count: 3, playing: true })
+  expect(service.getRuntimeLocation('show 1', 'program', 3)).toBe('/trip 2/0.png')
+  expect(projectCoordinator.snapshot()?.workspace.materials[0]?.name).toBe('trip 2 · 3 фото')
+})

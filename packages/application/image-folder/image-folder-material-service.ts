@@ -12,7 +12,12 @@ import { isFileSilence } from '#contracts/material/file-silence.ts'
 import type { MaterialRemovedEvent } from '#contracts/material/material-event.ts'
 import type { MaterialImportPayload } from '#contracts/material/material-import.ts'
 import { DEFAULT_PICTURE_SETTINGS } from '#contracts/material/picture-settings.ts'
-import { isMaterialSurface, MATERIAL_SURFACES, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
+import {
+  isLiveMaterialSurface,
+  isMaterialSurface,
+  MATERIAL_SURFACES,
+  type MaterialSurface,
+} from '#contracts/presentation/material-surfaces.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import type { SceneSource, SceneSourceRequest } from '#contracts/scene/scene-source.ts'
 import { toNumber } from '#contracts/core/to-number.ts'
@@ -40,6 +45,8 @@ type Payload<Type extends ImageFolderCommand['type']> = Extract<ImageFolderComma
 interface LoadedImageFolder extends PagedMaterial {
   readonly listing: ImageFolderListing
   readonly pictures: FolderPictures
+  /** Shows whatever lies in its folder, and not a list that a project has made. */
+  readonly isWhole: boolean
 }
 
 const refuse = (code: string, message: string) => codedError(`IMAGE_FOLDER_${code}`, message)
@@ -73,9 +80,9 @@ export function createImageFolderMaterialService({
     idFactory,
     publish,
     load,
-    relocate: ({ pictures, pageCount }, { source: { itemPaths } }) => {
-      // With more or fewer it is another show, which begins when the project is opened again.
-      if (itemPaths?.length === pageCount) pictures.relocate(itemPaths)
+    relocate: ({ listing, pictures, pageCount }, { source: { itemPaths } }) => {
+      // With more, fewer or later ones it is another show, which begins when the project is opened again.
+      if (itemPaths?.length === pageCount && pageCount === listing.items.length) pictures.relocate(itemPaths)
     },
     close,
     createMaterial,
@@ -83,6 +90,7 @@ export function createImageFolderMaterialService({
     failureCode: 'IMAGE_FOLDER_IMPORT_FAILED',
   })
   const { loaded: folders, find: findMaterial } = library
+  const looking = new Set<LoadedImageFolder>()
   let disposed = false
 
   const shows = createPageShows({
@@ -116,8 +124,32 @@ export function createImageFolderMaterialService({
     // Shows mostly go on to the next picture: it is ready by then.
     const { page } = folder.sessions[surface]
     if (!isSearch && page < folder.pageCount) folder.prepare(page + 1).catch(() => {})
+    if (!isSearch) void takeNewPictures(folder)
     const type = isSearch ? 'image-folder.scrub.preview.v1' : 'image-folder.item.changed.v1'
     return publishSurface<ImageFolderItemEvent>(type, folder.id, surface)
+  }
+
+  /** A photographer fills his folder while it is shown: what has come since joins the end of the show. */
+  async function takeNewPictures(folder: LoadedImageFolder): Promise<void> {
+    const { id, pictures, listing } = folder
+    if (!folder.isWhole || looking.has(folder)) return
+    looking.add(folder)
+    const present = await folderSource.list(listing.location).catch(() => undefined)
+    looking.delete(folder)
+    const known = new Set(pictures.items.map(({ location }) => location))
+    const added = present?.items.filter(({ location }) => !known.has(location)) ?? []
+    if (added.length === 0 || folders.get(id) !== folder || !findMaterial(id)) return
+    pictures.add(added)
+    const project = projectCoordinator.updateActive((document) => {
+      const material = requireMaterial(id, document)
+      // As long as the operator has given it no name of his own.
+      material.name = material.name.replace(/(?<= · )\d+(?= фото$)/, String(folder.pageCount))
+      material.settings.itemCount = folder.pageCount
+      // The copies of the last save are too few now: the next one takes the folder as it is.
+      delete material.source.itemPaths
+      material.source.lastKnownPath = listing.location
+    })
+    publish({ type: 'image-folder.settings.changed.v1', material: requireMaterial(id, project) })
   }
 
   function publishFailure(materialId: string, surface: MaterialSurface, error: unknown): void {
@@ -148,7 +180,8 @@ export function createImageFolderMaterialService({
     positions = {},
   }: Pick<Material, 'id' | 'source' | 'positions'>): Promise<LoadedImageFolder> {
     // Projects of the previous generation hold an empty list where nothing was chosen.
-    const listing = await folderSource.list(lastKnownPath, { itemPaths: itemPaths?.length ? itemPaths : null })
+    const isWhole = !itemPaths?.length
+    const listing = await folderSource.list(lastKnownPath, { itemPaths: isWhole ? null : itemPaths })
     const { items } = listing
     const sessions = createPageSessions((surface) => savedIndex(positions[surface], items.length))
     const pictures = createFolderPictures({ items, images, shown: () => shownPages(sessions) })
@@ -161,7 +194,18 @@ export function createImageFolderMaterialService({
       throw error
     }
     const isPrepared = (index: number) => pictures.get(index) !== undefined
-    return Object.freeze({ id, listing, pictures, sessions, pageCount: items.length, isPrepared, prepare: pictures.prepare })
+    return Object.freeze({
+      id,
+      listing,
+      pictures,
+      isWhole,
+      sessions,
+      get pageCount() {
+        return pictures.items.length
+      },
+      isPrepared,
+      prepare: pictures.prepare,
+    })
   }
 
   async function prepareFrom(pictures: FolderPictures, wanted: number, count: number): Promise<number> {
@@ -248,6 +292,7 @@ export function createImageFolderMaterialService({
     const session = folder?.sessions[sourceSurface]
     const settings = findMaterial(materialId)?.settings
     if (!folder || !session || !settings) return null
+    if (surface === sourceSurface && !isLiveMaterialSurface(surface)) void takeNewPictures(folder)
     const index = shownPage(session)
     const picture = folder.pictures.get(index)
     if (!picture) return null
@@ -322,7 +367,7 @@ const pictureUrl = (materialId: string, surface: MaterialSurface, index: number)
 /** A project may have been saved with more pictures than the folder holds now. */
 const savedIndex = (position: unknown, count: number): number => Math.min(count, Math.max(1, Math.trunc(toNumber(position)) || 1))
 
-function frameOf({ id, listing, pictures, sessions, pageCount }: LoadedImageFolder, surface: MaterialSurface) {
+function frameOf({ id, pictures, sessions, pageCount }: LoadedImageFolder, surface: MaterialSurface) {
   const index = shownPage(sessions[surface])
   const picture = pictures.get(index)
   if (!picture) return undefined
@@ -331,7 +376,7 @@ function frameOf({ id, listing, pictures, sessions, pageCount }: LoadedImageFold
   const frame: ImageFolderFrame = {
     index,
     count: pageCount,
-    name: listing.items[index - 1]?.name ?? '',
+    name: pictures.items[index - 1]?.name ?? '',
     width,
     height,
     thumbnailUrl,
