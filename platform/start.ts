@@ -202,7 +202,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       ? createAudienceWindows({
           openScreenWindow: loadProgramWindow().openScreenWindow,
           display: process.env['DISPLAY'] ?? '',
-          displayAt: displays.matching,
+          displays,
           windows: application.windows,
           surfaces: roads.surfaces,
         })

@@ -9,8 +9,27 @@ test.each([
 ])('only windows of the audience stand above all others: a display %s', (_, state, opened) => {
   const bounds = { x: 0, y: 0, width: 1920, height: 1080 }
   const openScreenWindow = vi.fn(() => ({ place() {} }) as never)
-  const displayAt = () => ({ bounds, scaleFactor: 1, ...state }) as Display
-  const audience = createAudienceWindows({ openScreenWindow, display: '', displayAt, windows: () => [], surfaces: {} as never })
+  const shown = { id: 1, bounds, scaleFactor: 1, ...state } as Display
+  const displays = { all: () => [shown], primary: () => shown, matching: () => shown }
+  const audience = createAudienceWindows({ openScreenWindow, display: '', displays, windows: () => [], surfaces: {} as never })
   audience.place(1, bounds)
   expect(openScreenWindow).toHaveBeenCalledTimes(opened)
+})
+
+test.each([
+  ['stays when the operator closes his laptop', false],
+  ['gives way when he makes its display his own', true],
+])('the program %s', (_, isDeskThere) => {
+  const bounds = (x: number) => ({ x, y: 0, width: 1920, height: 1080 })
+  const desk = { id: 1, bounds: bounds(0), scaleFactor: 1, primary: true } as Display
+  let hall = { id: 2, bounds: bounds(1920), scaleFactor: 1 } as Display
+  let all = [desk, hall]
+  const displays = { all: () => all, primary: () => all.find(({ primary }) => primary) ?? hall, matching: () => hall }
+  const openScreenWindow = () => ({ place() {}, close() {} }) as never
+  const audience = createAudienceWindows({ openScreenWindow, display: '', displays, windows: () => [], surfaces: {} as never })
+  audience.place(1, hall.bounds)
+  hall = { ...hall, bounds: bounds(0), primary: true }
+  all = isDeskThere ? [{ ...desk, primary: false }, hall] : [hall]
+  audience.place(1, hall.bounds)
+  expect(audience.holds(1)).toBe(!isDeskThere)
 })

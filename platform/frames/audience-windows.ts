@@ -1,12 +1,12 @@
 import { setTimeout } from 'node:timers/promises'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import type { ProgramWindowComponent, ScreenWindow } from '#native/program-window/index.ts'
-import type { Display, Rectangle, StudioWindow, SurfaceResult, WindowSurfaces } from '../shell.ts'
+import type { Displays, Rectangle, StudioWindow, SurfaceResult, WindowSurfaces } from '../shell.ts'
 
 export interface AudienceWindowsOptions {
   readonly openScreenWindow: ProgramWindowComponent['openScreenWindow']
   readonly display: string
-  readonly displayAt: (bounds: Rectangle) => Display
+  readonly displays: Pick<Displays, 'all' | 'primary' | 'matching'>
   readonly windows: () => readonly StudioWindow[]
   /** Shows everything that has no window here. */
   readonly surfaces: WindowSurfaces
@@ -42,13 +42,15 @@ const sameBounds = (a: Rectangle, b: Rectangle) => a.x === b.x && a.y === b.y &&
  * displays.
  */
 export function createAudienceWindows(options: AudienceWindowsOptions) {
-  const { openScreenWindow, display, displayAt, windows, surfaces } = options
+  const { openScreenWindow, display, displays, windows, surfaces } = options
   const open = new Map<number, AudienceWindow>()
   const owners = new Map<string, AudienceWindow>()
   const leaving = new Map<number, AudienceWindow>()
+  /** Where the operator worked when the audience's windows were placed last. */
+  let deskId: number | undefined
 
   function pixelsOf(bounds: Rectangle): Rectangle {
-    const { bounds: whole, pixels, scaleFactor } = displayAt(bounds)
+    const { bounds: whole, pixels, scaleFactor } = displays.matching(bounds)
     if (pixels && sameBounds(whole, bounds)) return pixels
     const scaled = (length: number) => Math.round(length * scaleFactor)
     return { x: scaled(bounds.x), y: scaled(bounds.y), width: scaled(bounds.width), height: scaled(bounds.height) }
@@ -63,12 +65,15 @@ export function createAudienceWindows(options: AudienceWindowsOptions) {
 
   function place(windowId: number, bounds: Rectangle): void {
     // Where the operator works his own windows must be able to come to the front, also while another display repeats his.
-    const { primary, internal } = displayAt(bounds)
-    if (primary || internal) {
+    const { primary, internal } = displays.matching(bounds)
+    let known = open.get(windowId)
+    // With the lid of his laptop closed the audience's display is the main one, but not his: his desk must not cover the program.
+    const isDeskAway = known !== undefined && !displays.all().some(({ id }) => id === deskId)
+    if (internal || (primary && !isDeskAway)) {
       void giveWay(windowId, bounds)
       return
     }
-    let known = open.get(windowId)
+    if (!primary) deskId = displays.primary().id
     if (known && sameBounds(known.bounds, bounds)) return
     // Back before a page took its place: it goes on here.
     known ??= leaving.get(windowId)
