@@ -1,6 +1,6 @@
 import { execFileSync, spawn, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -24,9 +24,40 @@ export function sine(frequency: number, seconds: number, level = 0.5): Float32Ar
   return Float32Array.from({ length: 2 * SAMPLE_RATE * seconds }, (_, index) => level * Math.sin(turn * (index >> 1)))
 }
 
+/** What most desktops bring: a server that speaks as PulseAudio does, and one that decides where programs play. */
+async function startPipeWire(folder: string) {
+  // Without the machine's own devices, and without the desktop that would be asked who may listen.
+  const settings = {
+    main: ['alsa_monitor', 'v4l2_monitor', 'libcamera_monitor']
+      .map((monitor) => `${monitor}.enabled = false\n`)
+      .concat('default_access.properties["enable-flatpak-portal"] = false')
+      .join(''),
+    bluetooth: 'bluez_monitor.enabled = false',
+  }
+  for (const [part, text] of Object.entries(settings)) {
+    const place = join(folder, `wireplumber/${part}.lua.d`)
+    mkdirSync(place, { recursive: true })
+    writeFileSync(join(place, '51-test.lua'), text)
+  }
+  const env = {
+    ...process.env,
+    XDG_RUNTIME_DIR: folder,
+    XDG_CONFIG_HOME: folder,
+    XDG_STATE_HOME: folder,
+    PIPEWIRE_RUNTIME_DIR: folder,
+    PULSE_RUNTIME_PATH: folder,
+  }
+  const start = (program: string) => spawn(program, { env, stdio: 'ignore' })
+  const socket = join(folder, 'pipewire-0')
+  rmSync(socket, { force: true })
+  const server = start('pipewire')
+  while (!existsSync(socket)) await sleep(20)
+  return [server, start('wireplumber'), start('pipewire-pulse')]
+}
+
 /**
  * A sound server of the test's own, with outputs that nobody hears. Programs find it by `environment`; this process does too
- * from now on.
+ * from now on. With LYR_TEST_SOUND=pipewire in the environment it is PipeWire instead of PulseAudio.
  */
 export async function openSoundServer({
   outputs = ['hall'],
@@ -51,31 +82,36 @@ export async function openSoundServer({
     `module-null-sink sink_name=${name} rate=${SAMPLE_RATE} channels=2 sink_properties=device.description=${name}`
   const microphoneModule = (name: string) =>
     `module-remap-source source_name=${name} master=${name}-voice.monitor source_properties=device.description=${name}`
-  const modules = [
-    `module-native-protocol-unix socket=${socket} auth-anonymous=1`,
-    // As the systems that people use: what was moved or muted once begins so the next time.
-    'module-stream-restore',
+  const devices = [
     ...outputs.map(outputModule),
     ...microphones.flatMap((name) => [outputModule(`${name}-voice`), microphoneModule(name)]),
   ]
-  const settings = ['-n', '--daemonize=no', '--exit-idle-time=60', '--log-level=error']
-  const start = () => {
-    const server = spawn('pulseaudio', [...settings, ...modules.flatMap((module) => ['-L', module])], {
-      env: environment,
-      stdio: 'ignore',
-    })
-    return { server, ended: once(server, 'exit') }
+  const isPipeWire = process.env['LYR_TEST_SOUND'] === 'pipewire'
+  function startPulseAudio() {
+    const settings = ['-n', '--daemonize=no', '--exit-idle-time=60', '--log-level=error']
+    const modules = [
+      `module-native-protocol-unix socket=${socket} auth-anonymous=1`,
+      // As the systems that people use: what was moved or muted once begins so the next time.
+      'module-stream-restore',
+      ...devices,
+    ]
+    const args = [...settings, ...modules.flatMap((module) => ['-L', module])]
+    return [spawn('pulseaudio', args, { env: environment, stdio: 'ignore' })]
   }
-  let running = start()
+  async function start() {
+    const servers = isPipeWire ? await startPipeWire(folder) : startPulseAudio()
+    return { servers, ended: Promise.all(servers.map((server) => once(server, 'exit'))) }
+  }
+  let running = await start()
   const children = new Set<ReturnType<typeof spawn>>()
 
   const control = (...args: readonly string[]) =>
     execFileSync('pactl', args, { env: environment, encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] })
 
-  async function answers(): Promise<void> {
+  async function untilDone(...args: readonly string[]): Promise<void> {
     for (let attempt = 0; ; ++attempt) {
       try {
-        control('set-default-sink', outputs[0] ?? 'hall')
+        control(...args)
         return
       } catch (error) {
         if (attempt === 200) throw error
@@ -83,10 +119,14 @@ export async function openSoundServer({
       }
     }
   }
+  async function answers(): Promise<void> {
+    if (isPipeWire) for (const device of devices) await untilDone('load-module', ...device.split(' '))
+    await untilDone('set-default-sink', outputs[0] ?? 'hall')
+  }
   await answers()
 
   async function end(): Promise<void> {
-    running.server.kill('SIGKILL')
+    for (const server of running.servers) server.kill('SIGKILL')
     await running.ended
   }
 
@@ -114,7 +154,7 @@ export async function openSoundServer({
 
   /** What an output plays from now on, or an input hears: its left channel, and when that began, in milliseconds of the wall clock. */
   async function recordInTime(output: string, seconds: number) {
-    const format = ['--format=float32le', `--rate=${SAMPLE_RATE}`, '--channels=1', '--latency-msec=20']
+    const format = ['--format=float32le', `--rate=${SAMPLE_RATE}`, '--channels=2', '--latency-msec=20']
     const source = control('list', 'short', 'sources').includes(`\t${output}.monitor\t`) ? `${output}.monitor` : output
     const recorder = spawn('parec', ['-d', source, ...format], {
       env: environment,
@@ -127,13 +167,14 @@ export async function openSoundServer({
       chunks.push(chunk as Buffer)
       bytes += (chunk as Buffer).length
       // What arrived the quickest tells where the rest belongs, which had to wait.
-      start = Math.min(start, performance.timeOrigin + performance.now() - (bytes * 1000) / 4 / SAMPLE_RATE)
-      if (bytes >= seconds * SAMPLE_RATE * 4) break
+      start = Math.min(start, performance.timeOrigin + performance.now() - (bytes * 1000) / 8 / SAMPLE_RATE)
+      if (bytes >= seconds * SAMPLE_RATE * 8) break
     }
     recorder.kill()
     const all = Buffer.concat(chunks)
-    const samples = new Float32Array(all.buffer.slice(all.byteOffset, all.byteOffset + seconds * SAMPLE_RATE * 4))
-    return { samples, start }
+    const samples = new Float32Array(all.buffer.slice(all.byteOffset, all.byteOffset + seconds * SAMPLE_RATE * 8))
+    // Mixed to one channel both would be louder on PipeWire.
+    return { samples: samples.filter((_, index) => index % 2 === 0), start }
   }
 
   const record = async (output: string, seconds: number) => (await recordInTime(output, seconds)).samples
@@ -178,7 +219,7 @@ export async function openSoundServer({
     async restart(): Promise<void> {
       await end()
       await sleep(1000)
-      running = start()
+      running = await start()
       await answers()
     },
   }

@@ -136,7 +136,8 @@ test('a program is silent as long as anybody wants it, and then plays where it d
   onTestFinished(server.close)
   const program = { pid: server.play(440).pid ?? 0 }
   const settled = { timeout: 60_000 }
-  await vi.waitFor(() => server.control('move-sink-input', '0', 'room'), settled)
+  const playbacks = () => server.control('list', 'short', 'sink-inputs')
+  await vi.waitFor(() => server.control('move-sink-input', parseInt(playbacks()).toString(), 'room'), settled)
   await vi.waitFor(() => expect(server.outputOf(program)).toBe('room'), settled)
   const isSilent = () => vi.waitFor(() => expect(server.outputOf(program)).toContain('lyr-sound'), settled)
   const isHome = () => vi.waitFor(() => expect(server.outputOf(program)).toBe('room'), settled)
