@@ -302,16 +302,11 @@ uint32_t SoundServer::loadOutput(const std::string& name, const char* maker, con
   };
   const uint32_t module = answerOf(*this, load, seconds);
   if (module != PA_INVALID_INDEX) modules_[name] = module;
-  const uint32_t output = module == PA_INVALID_INDEX ? module : answerOf(*this, [&](Answer* answer) {
-    const auto take = [](pa_context*, const pa_sink_info* output, int, void* answer) {
-      auto& given = *static_cast<Answer*>(answer);
-      if (output) given.give(output->index);
-      else if (!given.there) given.give(PA_INVALID_INDEX);
-    };
-    return pa_context_get_sink_info_by_name(context_, name.c_str(), take, answer);
-  });
-  if (output == PA_INVALID_INDEX && !lasting_.contains(name)) removeOutput(name);
-  return output;
+  // Some servers answer a moment before the output is there.
+  const auto find = [&] { return std::ranges::find(outputs_, name, [](const auto& one) { return one.second.name; }); };
+  if (module != PA_INVALID_INDEX && wait([&] { return find() != outputs_.end(); })) return find()->first;
+  if (!lasting_.contains(name)) removeOutput(name);
+  return PA_INVALID_INDEX;
 }
 
 void SoundServer::removeOutput(const std::string& name) {

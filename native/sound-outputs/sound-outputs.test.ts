@@ -94,6 +94,17 @@ test('of two outputs that are called alike the one that the system has chosen is
   await vi.waitFor(async () => expect(await outputs.usual()).toEqual({ title: 'phones', twin: 1 }), settled)
 })
 
+test('an output on some channels of a device opens every time', async () => {
+  const desk = ['sink_name=desk', 'channels=4', 'sink_properties=device.description=desk']
+  const module = server.control('load-module', 'module-null-sink', ...desk).trim()
+  onTestFinished(() => void server.control('unload-module', module))
+  await vi.waitFor(() => expect(outputs.list()).toContain('desk'), settled)
+  for (let round = 0; round < 20; ++round) {
+    const output = await outputs.openChannels('desk', 0, [3, 4])
+    outputs.closeChannels(output?.name ?? '')
+  }
+})
+
 test("what is turned down on one output in the system's mixer stays so there, and makes no other output quieter", async () => {
   const play = (device: string) => start('pacat', 'page that is turned down', '/dev/zero', `--device=${device}`)
   const look = ({ pid }: ReturnType<typeof play>) => {
