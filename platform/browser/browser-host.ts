@@ -193,7 +193,9 @@ export function createBrowserHost(options: BrowserHostOptions) {
     TMPDIR: temporaryFolder,
     BREAKPAD_DUMP_LOCATION: join(profileFolder, 'Crash Reports'),
     // Sound servers remember the volume and the device of each program: this one has nothing to do with the operator's own browser.
-    PULSE_PROP: `application.id=${options.name}`,
+    // PipeWire would begin all that follows the system where other sound of the program was moved last, as back to headphones when
+    // the system chose another output. With -1 it asks the system, and forgets that place.
+    PULSE_PROP: `application.id=${options.name} target.object=-1`,
   }
 
   function removeRunFolders(): void {
