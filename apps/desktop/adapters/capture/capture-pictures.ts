@@ -6,6 +6,8 @@ import type { NativeSourceOwner } from '../frame/native-source-owners.ts'
 
 const FIRST_PICTURE_MS = 3500
 const LOOK_EVERY_MS = 16
+/** So long a source goes on whose first picture came too late: who then presses again would otherwise begin anew each time. */
+const ANOTHER_PRESS_MS = 10_000
 /** Programs may show a captured window as smoothly as it moves. */
 const CAPTURE_RATE = 60
 const ENDED_AFTER_MS = 250
@@ -25,6 +27,8 @@ export function createCapturePictures(
       if (provider === undefined) throw gone()
       if (view.getFrameProviderIOSurfaceFrame(provider).ok) return
     }
+    const hold = videos.hold(sourceId)
+    setTimeout(() => hold?.release(), ANOTHER_PRESS_MS).unref()
     throw codedError('NATIVE_CAPTURE_FIRST_FRAME_TIMEOUT', 'Источник не передал готовый кадр за отведённое время.')
   }
 
