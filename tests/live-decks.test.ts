@@ -180,7 +180,10 @@ test('a film that is to begin at a click waits for it, also where another slide 
 test('every quick press turns a slide, however slowly slides come', async () => {
   const { page } = studio
   const extra = '<p:transition spd="slow"><p:fade/></p:transition>'
-  await writeTestDeck(join(folder, 'slow.pptx'), { slides: Array.from({ length: 6 }, () => ({ extra })) })
+  const fade = '<p:animEffect transition="in" filter="fade"><p:cBhvr><p:cTn dur="9000"/>'
+  const comes = atClick('entr', `${fade}<p:tgtEl><p:spTgt spid="2"/></p:tgtEl></p:cBhvr></p:animEffect>`)
+  const slides = Array.from({ length: 6 }, (_, index) => ({ text: 'Slow', extra: index === 1 ? extra + comes : extra }))
+  await writeTestDeck(join(folder, 'slow.pptx'), { slides })
   await dropFiles(page, [join(folder, 'slow.pptx')])
   // The card of the deck that made room for it names it, too.
   const card = page.locator('.media-item:visible', { hasText: 'slow' }).last()
@@ -189,6 +192,7 @@ test('every quick press turns a slide, however slowly slides come', async () => 
   await card.locator('.media-preview').click()
   const preview = page.locator('.lyr-preview-panel')
   await preview.getByText('1 / 6').waitFor()
-  for (let press = 0; press < 5; press++) await preview.getByRole('button', { name: 'Следующая страница' }).click()
+  // One of them brings the words of the second slide, and the next doesn't wait for them.
+  for (let press = 0; press < 6; press++) await preview.getByRole('button', { name: 'Следующая страница' }).click()
   await preview.getByText('6 / 6').waitFor()
 })

@@ -64,6 +64,7 @@ SLIDES = '{http://schemas.openxmlformats.org/presentationml/2006/main}'
 RELATION = '{http://schemas.openxmlformats.org/officeDocument/2006/relationships}id'
 MANY_BYTES = 64 * 1024 ** 2
 LONGEST_ARRIVAL = 3
+LONGEST_ANSWER = 0.5
 QUICK = 0.3
 RESTART = 81  # What a new profile answers at its first start.
 
@@ -358,6 +359,8 @@ class Audience(unohelper.Base, XSlideShowListener):
         self.has_picture = threading.Event()
         self.has_seen_all = False  # Of this slide: the next click leaves it.
         self.has_clicked = False  # Since this slide began.
+        self.has_begun = False  # Something new, since the last click.
+        self.answer = threading.Event()  # To that click.
         self.clicked_at = 0
 
     def slideEnded(self, _):
@@ -370,9 +373,12 @@ class Audience(unohelper.Base, XSlideShowListener):
     def slideAnimationsEnded(self):
         self.has_seen_all = True
         self.has_picture.set()
+        self.answer.set()
 
     def beginEvent(self, node):
+        self.has_begun = True
         self.has_picture.set()
+        self.answer.set()
 
     def ignore(self, *news):
         pass
@@ -540,11 +546,17 @@ def click():
             if is_quick and leaves and has_next:
                 show_at_once(following)  # Drawing a transition that nobody wants to see may take seconds.
             else:
+                audience.has_begun = False
+                audience.answer.clear()
                 controller.gotoNextEffect()  # Otherwise a black page would follow.
             return slide, 1 if leaves else 0
         return slide, 0
 
-    now = settle(*among_windows(step))
+    slide, limit = among_windows(step)
+    # While the last part of a slide still comes in, the office only hurries it, and the click would be lost.
+    if not limit and audience.answer.wait(LONGEST_ANSWER) and not audience.has_begun:
+        slide, limit = among_windows(step)
+    now = settle(slide, limit)
     audience.clicked_at = time.monotonic()
     return now
 
