@@ -14,7 +14,6 @@ export function bindPlayerSettingsForm(
   const fields = [...form.querySelectorAll<HTMLInputElement>('input[name]')].filter(({ name }) =>
     Object.hasOwn(PLAYER_SETTINGS, name),
   )
-  const repeatsPlaylist = pageElement<HTMLInputElement>(form, '#musicRepeatPlaylist')
   const valueOf = (field: HTMLInputElement) => (field.type === 'checkbox' ? field.checked : Number(field.value))
 
   function show(isOpen: boolean): void {
@@ -24,18 +23,11 @@ export function bindPlayerSettingsForm(
   opener.addEventListener('click', () => show(form.hidden !== false), { signal })
   pageElement(form, '#musicSettingsClose').addEventListener('click', () => show(false), { signal })
   form.addEventListener('submit', (event) => event.preventDefault(), { signal })
-  form.addEventListener(
-    'change',
-    ({ target }) => {
-      // The other settings must not end the repeat of a single track, which has a button of its own.
-      if (target === repeatsPlaylist) onChange({ repeat: repeatsPlaylist.checked ? 'playlist' : 'off' })
-      else onChange(Object.fromEntries(fields.map((field) => [field.name, valueOf(field)])))
-    },
-    { signal },
-  )
+  form.addEventListener('change', () => onChange(Object.fromEntries(fields.map((field) => [field.name, valueOf(field)]))), {
+    signal,
+  })
 
   return (settings: PlayerSettings): void => {
-    repeatsPlaylist.checked = settings.repeat === 'playlist'
     for (const field of fields) {
       if (field === document.activeElement && field.type !== 'checkbox') continue
       const value = settings[field.name as Name]
