@@ -1,36 +1,15 @@
-import { normalizeStreamAudioMix } from '#contracts/audio/stream-audio-mix.ts'
-import { codedError, errorMessage, failureOf } from '#contracts/core/coded-error.ts'
+import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
 import type { ProjectDocument } from '#contracts/project/project-document.ts'
-import { normalizeStoredShowQueue } from '#contracts/queue/show-queue.ts'
-import {
-  bindOutputPage,
-  ensureOutputPage,
-  moveCatalog,
-  normalizeCatalog,
-  type CatalogMove,
-} from '#domain/catalog/catalog-rules.ts'
+import { normalizeCatalog } from '#domain/catalog/catalog-rules.ts'
 import { createEmptyProject } from '#domain/project/empty-project.ts'
 import { hasNewWork } from '#domain/project/has-new-work.ts'
 import { isSameWork } from '#domain/project/is-same-work.ts'
-import { createOperationBoundary, type OperationBoundary } from '../core/operation-boundary.ts'
 import { createPacedTask } from '../core/paced-task.ts'
 import { createPublisher } from '../core/publisher.ts'
-import {
-  addPage,
-  removeOutputPage,
-  reorderPages,
-  requirePage,
-  requirePageName,
-  selectPage,
-  setCompact,
-  unlinkPageMaterial,
-  updatePage,
-  type PageUpdate,
-} from './catalog-edits.ts'
-import type { MissingProjectFile, ProjectStateCoordinator } from './project-state-coordinator.ts'
-import type { RestoreContext, RestoreFailure } from './restore-project-runtime.ts'
-
-type RuntimeStatus = 'restoring' | 'ready' | 'degraded' | 'cancelled'
+import { createProjectEdits } from './project-edits.ts'
+import { createProjectRestorations, type ProjectRestorationsOptions } from './project-restorations.ts'
+import type { ProjectStateCoordinator } from './project-state-coordinator.ts'
+import { saveWarning, type SavedProject } from './save-warning.ts'
 
 export interface ProjectApplicationServiceOptions {
   readonly coordinator: ProjectStateCoordinator
@@ -43,10 +22,7 @@ export interface ProjectApplicationServiceOptions {
   readonly now: () => string
   /** Removes an ordinary page together with its materials from the project and from every service. */
   readonly removeCatalogPage?: (pageId: string) => Promise<unknown>
-  readonly restoreRuntime?: (
-    project: ProjectDocument,
-    context: RestoreContext,
-  ) => Promise<{ readonly failures: readonly RestoreFailure[] } | void>
+  readonly restoreRuntime?: ProjectRestorationsOptions['restoreRuntime']
   /** Writes where every material stands into the document, before each save. */
   readonly captureRuntimeState?: ((document: ProjectDocument) => ProjectDocument) | null
   /** Resolves when nobody writes the project in the background any more. */
@@ -66,32 +42,6 @@ const OPENING_ATTEMPTS = 5
 const STALE = 'PROJECT_CANDIDATE_STALE'
 /** Between the changes that others make, as the page is told of them. */
 const UPDATE_PAUSE = 100
-
-function missingFilesWarning(missing: readonly MissingProjectFile[]): string {
-  const named = missing
-    .slice(0, 4)
-    .map(({ name }) => name)
-    .join(', ')
-  return missing.length > 4
-    ? `Проект сохранён. Недоступные файлы не скопированы: ${named} и ещё ${missing.length - 4}.`
-    : `Проект сохранён. Недоступные файлы не скопированы: ${named}.`
-}
-
-interface SavedEvent {
-  readonly location: string
-  readonly missingFiles: readonly MissingProjectFile[]
-  readonly madeFolder: boolean
-  readonly madeFile: boolean
-  readonly keptVersion?: string
-}
-
-/** What an operator would not expect of a save that he did not have to choose a place for. */
-const changedPlace = ({ location, madeFolder, madeFile, keptVersion }: SavedEvent): readonly string[] => [
-  // It was moved or renamed, or the disk that it lies on is gone.
-  ...(madeFile && !madeFolder ? [`Файла проекта не было на прежнем месте. Проект сохранён заново: ${location}.`] : []),
-  ...(madeFolder ? [`Папка проекта исчезла и создана заново. Проект сохранён здесь: ${location}.`] : []),
-  ...(keptVersion === undefined ? [] : [`Файл проекта был изменён не в этом окне. Та версия осталась рядом: ${keptVersion}.`]),
-]
 
 /** What the operator does with a project: create, open, save, recover, and edit its material pages. */
 export function createProjectApplicationService({
@@ -116,8 +66,6 @@ export function createProjectApplicationService({
   /** Rises with every project that is about to replace the open one; older work then ends quietly. */
   let useCase = 0
   let disposed = false
-  let restorations: Promise<unknown> = Promise.resolve()
-  let restoring: OperationBoundary | undefined
   const events = createPublisher()
 
   const startUseCase = () => {
@@ -161,18 +109,24 @@ export function createProjectApplicationService({
   const warn = (code: string, message: string, details?: unknown) =>
     publish('project-shell.profile-warning.v1', { warning: { code, message, ...(details === undefined ? {} : { details }) } })
 
-  function warnOfSave(saved: SavedEvent): void {
-    const { missingFiles: missing } = saved
-    const changes = saved.location === location ? changedPlace(saved) : []
-    const messages = [...changes, ...(missing.length > 0 ? [missingFilesWarning(missing)] : [])]
-    const code = changes.length > 0 ? 'PROJECT_PLACE_CHANGED' : 'PROJECT_FILES_NOT_COPIED'
-    if (messages.length > 0) warn(code, messages.join(' '), missing)
-  }
-
   const stopListening = coordinator.subscribe((event) => {
-    if (event.type === 'project.saved.v1') warnOfSave(event as unknown as SavedEvent)
     if (event.type === 'project.updated.v1') updates.ask()
+    if (event.type !== 'project.saved.v1') return
+    const warning = saveWarning(event as unknown as SavedProject, location)
+    if (warning) warn(warning.code, warning.message, warning.details)
   })
+
+  const restorations = createProjectRestorations({
+    coordinator,
+    restoreRuntime,
+    timeoutMs: runtimeRestoreTimeoutMs,
+    onFailed(error, failures) {
+      publishProject('project-shell.runtime.failed.v1', { runtimeStatus: 'degraded', error, failures })
+      warn(error.code, error.message, { failures })
+    },
+  })
+
+  const edits = createProjectEdits({ coordinator, snapshot, tellChanges: updates.hurry, removeCatalogPage })
 
   async function remember(place: string, title: string, isCurrent: () => boolean): Promise<void> {
     try {
@@ -182,59 +136,11 @@ export function createProjectApplicationService({
     }
   }
 
-  async function runRestoration(
-    project: ProjectDocument,
-    boundary: OperationBoundary,
-    isCurrent: () => boolean,
-  ): Promise<RuntimeStatus> {
-    if (!isCurrent()) return 'cancelled'
-    const failures: RestoreFailure[] = []
-    try {
-      const outcome = await boundary.run(({ signal }) => restoreRuntime(project, { isCurrent, signal }), {
-        code: 'PROJECT_RUNTIME_RESTORE_TIMEOUT',
-        message: 'Истекло время восстановления источников проекта.',
-      })
-      failures.push(...(outcome?.failures ?? []))
-    } catch (error) {
-      failures.push({ block: 'Восстановление источников', ...failureOf(error, 'PROJECT_RUNTIME_RESTORE_FAILED') })
-    }
-    if (!isCurrent()) return 'cancelled'
-    const unresolved = coordinator.unresolvedPaths()
-    if (unresolved.length > 0)
-      failures.push({
-        block: 'Файлы проекта',
-        code: 'PROJECT_FILES_UNAVAILABLE',
-        message: `Недоступные материалы: ${unresolved.length}.`,
-        details: unresolved,
-      })
-    if (failures.length === 0) return 'ready'
-    const told = failures.map(({ block, message }) => `${block}: ${message}`).join('; ')
-    const error = { code: 'PROJECT_RUNTIME_RESTORE_FAILED', message: `Проект открыт. Ошибки восстановления: ${told}` }
-    publishProject('project-shell.runtime.failed.v1', { runtimeStatus: 'degraded', error, failures })
-    warn(error.code, error.message, { failures })
-    return 'degraded'
-  }
-
-  /** One restoration at a time; a newer project cuts the one in progress short. */
-  async function restore(project: ProjectDocument, isCurrent: () => boolean): Promise<RuntimeStatus> {
-    restoring?.dispose(codedError('PROJECT_RUNTIME_REPLACED', 'Открыт другой проект.'))
-    const boundary = createOperationBoundary({ timeoutMs: runtimeRestoreTimeoutMs })
-    restoring = boundary
-    const result = restorations.then(() => runRestoration(project, boundary, isCurrent))
-    restorations = result.catch(() => {})
-    try {
-      return await result
-    } finally {
-      boundary.dispose()
-      if (restoring === boundary) restoring = undefined
-    }
-  }
-
   /** Tells of the project that has just become the open one, and brings back its sources. */
   async function activate(reason: string, project: ProjectDocument) {
     const isCurrent = whileOpen()
     publishActivation('project-shell.activated.v1', { reason, runtimeStatus: 'restoring' })
-    return { isCurrent, runtimeStatus: await restore(project, isCurrent) }
+    return { isCurrent, runtimeStatus: await restorations.restore(project, isCurrent) }
   }
 
   async function create({ title = 'Новый проект' }: { readonly title?: string | undefined } = {}): Promise<ProjectDocument> {
@@ -380,57 +286,14 @@ export function createProjectApplicationService({
     })
   }
 
-  /** The page hears of the operator's own change before it gets the answer. */
-  function edit(change: (document: ProjectDocument) => unknown): ProjectDocument {
-    const project = coordinator.updateActive((document) => void change(document))
-    updates.hurry()
-    return project
-  }
-
-  function updateShowQueue(update: {
-    readonly projectId: string
-    readonly sessionGeneration: number
-    readonly queue: unknown
-  }): ProjectDocument {
-    const stale = () => codedError('PROJECT_SHOW_QUEUE_STALE', 'Открыт другой проект.')
-    if (update.sessionGeneration !== coordinator.sessionToken()) throw stale()
-    return edit((document) => {
-      if (document.projectId !== update.projectId) throw stale()
-      const next = normalizeStoredShowQueue(update.queue)
-      const stored = document.workspace.showQueue
-      // An older page knows one queue only: its steps belong to the selected one.
-      document.workspace.showQueue =
-        stored?.version === 2 && next.version === 1
-          ? {
-              ...stored,
-              queues: stored.queues.map((queue) =>
-                queue.id === stored.selectedQueueId ? { ...queue, steps: next.steps } : queue,
-              ),
-            }
-          : next
-    })
-  }
-
-  async function removePage({ pageId }: { readonly pageId: string }): Promise<ProjectDocument> {
-    if (pageId === 'compositions') throw new Error('PROJECT_PAGE_AUTOMATIC')
-    const document = snapshot()
-    requirePage(document, pageId)
-    if (removeOutputPage(document, pageId)) return edit((current) => removeOutputPage(current, pageId))
-    if (document.workspace.catalog.pages.length === 1) throw codedError('PROJECT_LAST_PAGE', 'Последнюю страницу удалить нельзя.')
-    if (!removeCatalogPage) throw new Error('PROJECT_CATALOG_REMOVE_OWNER_REQUIRED')
-    await removeCatalogPage(pageId)
-    updates.hurry()
-    return snapshot()
-  }
-
   async function dispose(): Promise<void> {
     disposed = true
     useCase += 1
-    restoring?.dispose()
+    restorations.cancel()
     stopListening()
     updates.dispose()
     events.dispose()
-    await restorations
+    await restorations.whenIdle()
     await coordinator.whenIdle()
   }
 
@@ -443,32 +306,7 @@ export function createProjectApplicationService({
     hasUnsavedChanges,
     unsavedWork,
     resume,
-    updateShowQueue,
-    updateStreamAudioMix: ({ mix }: { readonly mix: unknown }) =>
-      edit(({ workspace }) => {
-        workspace.streamScene.audioMix = normalizeStreamAudioMix(mix, normalizeStreamAudioMix(workspace.streamScene.audioMix))
-      }),
-    createCatalogOutputPage: ({ outputId, name }: { readonly outputId: string; readonly name?: string | undefined }) =>
-      edit((document) => ensureOutputPage(document, outputId, name, { replace: true })),
-    ensureCatalogOutputPage: ({ outputId, name }: { readonly outputId: string; readonly name?: string | undefined }) =>
-      edit((document) => ensureOutputPage(document, outputId, name)),
-    bindCatalogOutputPage: ({ outputId, pageId }: { readonly outputId: string; readonly pageId: string | null }) =>
-      edit((document) => bindOutputPage(document, outputId, pageId)),
-    selectCatalogPage: ({ pageId }: { readonly pageId: string }) => edit((document) => selectPage(document, pageId)),
-    addCatalogPage: () => edit(addPage),
-    renameCatalogPage({ pageId, name }: { readonly pageId: string; readonly name: string }) {
-      const trimmed = requirePageName(name)
-      return edit((document) => (requirePage(document, pageId).name = trimmed))
-    },
-    reorderCatalogPages: (move: { readonly pageId: string; readonly targetId: string; readonly after?: boolean | undefined }) =>
-      edit((document) => reorderPages(document, move.pageId, move.targetId, move.after === true)),
-    moveCatalogMaterial: (move: CatalogMove) => edit((document) => moveCatalog(document, move)),
-    updateCatalogPage: (update: PageUpdate) => edit((document) => updatePage(document, update)),
-    removePageMaterial: ({ pageId, materialId }: { readonly pageId: string; readonly materialId: string }) =>
-      edit((document) => unlinkPageMaterial(document, pageId, materialId)),
-    setMaterialCompact: ({ materialId, compact }: { readonly materialId: string; readonly compact: boolean }) =>
-      edit((document) => setCompact(document, materialId, compact)),
-    removeCatalogPage: removePage,
+    ...edits,
     getCurrentLocation: () => location,
     subscribe: events.subscribe,
     /** Tells the operator what he has to know of his work. */
