@@ -1,20 +1,17 @@
 import { codedError } from '#contracts/core/coded-error.ts'
 import type { SamplerSlot } from '#contracts/sampler/sampler-set.ts'
+import type { Pad } from '#domain/sampler/sampler-banks.ts'
 import type { DecodedSound, PadDecoderPort } from '#ports/audio/audio-decoder.ts'
+import type { SamplerBus } from './sampler-bus.ts'
 import type { SamplerEvent, SamplerNews } from './sampler-event.ts'
-
-interface Pad {
-  readonly bankId: string
-  readonly slotId: string
-}
 
 export interface SamplerAuditionOptions<Sound extends DecodedSound> {
   readonly decoder: PadDecoderPort<Sound>
-  readonly attach: (trackId: string, name: string) => Promise<unknown>
-  readonly detach: (trackId: string) => Promise<unknown>
+  readonly bus: Pick<SamplerBus, 'attach' | 'detach'>
   readonly publish: (news: SamplerNews) => SamplerEvent
   readonly initialize: () => Promise<unknown>
-  readonly isClosed: () => boolean
+  /** Fails once the sampler is closed. */
+  readonly assertOpen: () => void
   /** Fails for a pad without a file. */
   readonly slotOf: (pad: Pad) => Promise<SamplerSlot>
 }
@@ -28,7 +25,7 @@ interface Audition<Sound> extends Pad {
 
 /** Lets the editor of pads hear a part of a file beside the pad itself. Only the newest wish counts. */
 export function createSamplerAudition<Sound extends DecodedSound>(options: SamplerAuditionOptions<Sound>) {
-  const { decoder, attach, detach, publish, initialize, isClosed, slotOf } = options
+  const { decoder, bus, publish, initialize, assertOpen, slotOf } = options
   let current: Audition<Sound> | undefined
   let wish = new AbortController()
 
@@ -42,7 +39,7 @@ export function createSamplerAudition<Sound extends DecodedSound>(options: Sampl
     const ending = current
     if (!ending) return
     await decoder.stop(ending.sound)
-    await detach(ending.trackId)
+    await bus.detach(ending.trackId)
     await decoder.release(ending.sound)
     if (current === ending) current = undefined
   }
@@ -52,7 +49,7 @@ export function createSamplerAudition<Sound extends DecodedSound>(options: Sampl
     const { location, name } = await slotOf(pad)
     const trackId = `${pad.bankId}:__editor__`
     const assertWanted = () => {
-      if (isClosed() || signal.aborted) throw codedError('SAMPLER_PREVIEW_CANCELLED', 'Прослушивание отменено.')
+      if (signal.aborted) throw codedError('SAMPLER_PREVIEW_CANCELLED', 'Прослушивание отменено.')
     }
     let sound: Sound | undefined
     try {
@@ -60,7 +57,7 @@ export function createSamplerAudition<Sound extends DecodedSound>(options: Sampl
       sound = await decoder.prepare(location, { trackId, deferBinding: true, signal })
       assertWanted()
       if (!decoder.playRange) throw codedError('SAMPLER_RANGE_UNSUPPORTED', 'Исполнитель не поддерживает диапазон сэмпла.')
-      await attach(trackId, `${name} — прослушивание`)
+      await bus.attach(trackId, `${name} — прослушивание`)
       await decoder.bind?.(sound)
       assertWanted()
       const start = Math.min(sound.duration, Math.max(0, from))
@@ -70,7 +67,7 @@ export function createSamplerAudition<Sound extends DecodedSound>(options: Sampl
     } catch (error) {
       if (sound) {
         if (current?.sound === sound) current = undefined
-        await Promise.allSettled([decoder.release(sound), detach(trackId)])
+        await Promise.allSettled([decoder.release(sound), bus.detach(trackId)])
       }
       throw error
     }
@@ -86,7 +83,7 @@ export function createSamplerAudition<Sound extends DecodedSound>(options: Sampl
       return async () => {
         const cancelled = () => publish({ type: 'sampler.preview.cancelled.v1', slotId: pad.slotId })
         if (signal.aborted) return cancelled()
-        if (isClosed()) throw codedError('SAMPLER_DISPOSED', 'Сэмплер закрыт.')
+        assertOpen()
         try {
           return await play(pad, from, to, signal)
         } catch (error) {

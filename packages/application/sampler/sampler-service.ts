@@ -1,29 +1,36 @@
-import { AUDIO_COMMAND_TYPES } from '#contracts/audio/audio-command.ts'
 import { validateSamplerSet } from '#contracts/bundle/sampler-set.ts'
-import { codedError, errorMessage } from '#contracts/core/coded-error.ts'
+import { codedError } from '#contracts/core/coded-error.ts'
 import { deepCopy } from '#contracts/core/deep-copy.ts'
 import { isFilledText, isOneOf, isWritten, ownEntry, ownField, type PlainRecord } from '#contracts/core/shape.ts'
 import { unchangeableValue } from '#contracts/core/unchangeable.ts'
-import { fileNameOf, withoutExtension } from '#contracts/material/file-names.ts'
 import {
   SAMPLER_COMMAND_TYPES as TYPES,
   validateSamplerCommand,
   type SamplerCommand,
 } from '#contracts/sampler/sampler-command.ts'
+import { SAMPLER_MODES, type SamplerSet, type SamplerSlot } from '#contracts/sampler/sampler-set.ts'
+import { loadSamplerSet } from '#domain/sampler/load-sampler-set.ts'
+import { editedSlot, missingSlot, padColor, padName } from '#domain/sampler/pad-slots.ts'
 import {
-  DEFAULT_PAD_COLOR,
-  SAMPLER_MODES,
-  type SamplerBank,
-  type SamplerSet,
-  type SamplerSlot,
-} from '#contracts/sampler/sampler-set.ts'
-import { loadSamplerSet, padColor } from '#domain/sampler/load-sampler-set.ts'
+  bankNamed,
+  findSlot,
+  padsOf,
+  slotOf,
+  trackOf,
+  withBank,
+  withBanksInOrder,
+  withNewBank,
+  withSlot,
+  type Pad,
+} from '#domain/sampler/sampler-banks.ts'
 import type { AudioGraphPort, DecodedSound, MediaPathResolverPort, PadDecoderPort } from '#ports/audio/audio-decoder.ts'
 import { assertAudioDecoderPort, assertMediaPathResolverPort, assertPlayerAudioGraphPort } from '#ports/core/port-checks.ts'
 import { createCommandExecutor } from '../core/command-executor.ts'
 import { createOnce } from '../core/once.ts'
 import { createPublisher } from '../core/publisher.ts'
+import { createPadSounds } from './pad-sounds.ts'
 import { createSamplerAudition } from './sampler-audition.ts'
+import { createSamplerBus } from './sampler-bus.ts'
 import type { SamplerEvent, SamplerNews } from './sampler-event.ts'
 import { createSamplerOrder } from './sampler-order.ts'
 
@@ -41,32 +48,9 @@ export interface SamplerServiceOptions<Sound extends DecodedSound> {
 type Command<Type extends SamplerCommand['type']> = Extract<SamplerCommand, { readonly type: Type }>
 type PadCommand = Extract<SamplerCommand, { readonly slotId: string }>
 
-interface Pad {
-  readonly bankId: string
-  readonly slotId: string
-}
-
-/** What a pad is to play; only the file has to be named. */
-interface Assignment {
-  readonly location: string
-  readonly name?: string | undefined
-  readonly color?: string | undefined
-  readonly start?: unknown
-  readonly end?: unknown
-}
-
-const LONGEST_NAME = 120
-/** The mixer takes no longer ones. */
-const LONGEST_SOURCE_NAME = 256
-const UNNAMED = 'Сэмпл'
 /** Commands that say what a pad is to do from now on. */
 const INTENTS: readonly string[] = [TYPES.trigger, TYPES.stop, TYPES.slotClear, TYPES.assign]
 
-const trackOf = ({ bankId, slotId }: Pad) => `${bankId}:${slotId}`
-const clamp = (value: unknown, low: number, high: number) => Math.min(high, Math.max(low, Number(value) || 0))
-const closed = () => codedError('SAMPLER_DISPOSED', 'Сэмплер закрыт.')
-const missingBank = () => codedError('SAMPLER_BANK_NOT_FOUND', 'Банк не найден.')
-const emptySlot = () => codedError('SAMPLER_SLOT_EMPTY', 'Пэд не назначен.')
 const missingFile = () => codedError('SAMPLER_SLOT_MISSING', 'Файл сэмпла не найден.')
 
 /** Stings and applause on pads, in banks. Owns the sampler's set and plays the pads into the mixer. */
@@ -80,10 +64,10 @@ export function createSamplerService<Sound extends DecodedSound>(options: Sample
   const events = createPublisher<SamplerEvent>()
   let set = loadSamplerSet(initialState, slotCount)
   let disposed = false
-  /** The open files of the pads. */
-  const sounds = new Map<string, Sound>()
-  /** Replaced, but not closed: tried once more at the end. */
-  const retired = new Set<Sound>()
+
+  function assertOpen(): void {
+    if (disposed) throw codedError('SAMPLER_DISPOSED', 'Сэмплер закрыт.')
+  }
 
   function publish(news: SamplerNews): SamplerEvent {
     set = { ...set, revision: set.revision + 1 }
@@ -92,245 +76,117 @@ export function createSamplerService<Sound extends DecodedSound>(options: Sample
     return event
   }
 
-  const send = (type: string, sourceId: string, fields: object = {}) =>
-    audioGraph.handle({ type, commandId: idFactory(), createdAt: now(), sourceId, ...fields })
-  const attach = (trackId: string, name: string) =>
-    send(AUDIO_COMMAND_TYPES.attach, `sampler:${trackId}`, {
-      sourceKind: 'sampler',
-      bus: 'sampler',
-      name: name.trim().slice(0, LONGEST_SOURCE_NAME) || UNNAMED,
-    })
-  const detach = (trackId: string) => send(AUDIO_COMMAND_TYPES.detach, `sampler:${trackId}`)
-  const setBusLevel = (volume: number) => send(AUDIO_COMMAND_TYPES.level, 'sampler', { level: volume / 100 })
-
-  const initialize = createOnce(() => setBusLevel(set.volume)).run
-
-  /* ------------------------------------------------------------ banks and pads */
-
-  function bankNamed(bankId: string): SamplerBank {
-    const bank = set.banks.find(({ id }) => id === bankId)
-    if (!bank) throw missingBank()
-    return bank
-  }
-
-  const findSlot = ({ bankId, slotId }: Pad): SamplerSlot | undefined => ownEntry(bankNamed(bankId).slots, slotId)
-
-  function slotOf(pad: Pad): SamplerSlot {
-    const slot = findSlot(pad)
-    if (!slot) throw emptySlot()
-    return slot
-  }
-
-  function changeBank(bankId: string, change: Partial<SamplerBank>): void {
-    set = { ...set, banks: set.banks.map((bank) => (bank.id === bankId ? { ...bank, ...change } : bank)) }
-  }
-
-  function putSlot({ bankId, slotId }: Pad, slot: SamplerSlot | undefined): void {
-    const { [slotId]: _, ...others } = bankNamed(bankId).slots
-    changeBank(bankId, { slots: slot ? { ...others, [slotId]: slot } : others })
-  }
-
-  function changeSlot(pad: Pad, change: Partial<SamplerSlot>): void {
-    const slot = findSlot(pad)
-    if (slot) putSlot(pad, { ...slot, ...change })
-  }
-
-  /* ------------------------------------------------------------ sounds */
-
-  async function retire(sound: Sound): Promise<void> {
-    retired.add(sound)
-    try {
-      await decoder.stop(sound)
-      await decoder.release(sound)
-      retired.delete(sound)
-    } catch (error) {
-      publish({ type: 'sampler.failed.v1', message: errorMessage(error), code: 'SAMPLER_RETIRED_RESOURCE_PENDING' })
-    }
-  }
-
-  /** Opens the file and lets the pad sound like it from now on. When that fails the pad stays as it was. */
-  async function prepare(pad: Pad, { location, name, color, start, end }: Assignment): Promise<SamplerSlot> {
-    const trackId = trackOf(pad)
-    const sound = await decoder.prepare(location, { trackId, deferBinding: true })
-    const previous = sounds.get(trackId)
-    const duration = Number(sound.duration) || 0
-    const first = clamp(start, 0, duration)
-    const slot: SamplerSlot = {
-      id: pad.slotId,
-      name: name ?? (sound.name || withoutExtension(fileNameOf(location)) || UNNAMED),
-      location,
-      status: 'ready',
-      color: color ?? DEFAULT_PAD_COLOR,
-      start: first,
-      end: Number(end) > 0 ? clamp(end, first, duration) : duration,
-      duration,
-    }
-    try {
-      if (disposed) throw closed()
-      await attach(trackId, slot.name)
-      await decoder.bind?.(sound)
-      // It waits where it will begin.
-      if (first > 0) await decoder.seek(sound, first)
-    } catch (failure) {
-      await putBack(trackId, sound, previous, failure)
-      throw failure
-    }
-    sounds.set(trackId, sound)
-    if (previous) await retire(previous)
-    return slot
-  }
-
-  async function putBack(trackId: string, sound: Sound, previous: Sound | undefined, failure: unknown): Promise<void> {
-    try {
-      await decoder.release(sound)
-      await (previous ? decoder.bind?.(previous) : detach(trackId))
-    } catch (second) {
-      const all = new AggregateError([failure, second], 'Не удалось восстановить прежний сэмпл.', { cause: failure })
-      throw Object.assign(all, { code: 'SAMPLER_REPLACEMENT_ROLLBACK_FAILED' })
-    }
-  }
-
-  /** Nothing for a pad whose file isn't open. */
-  async function silence(pad: Pad): Promise<void> {
-    const sound = sounds.get(trackOf(pad))
-    if (!sound) return
-    await decoder.stop(sound)
-    changeSlot(pad, { status: 'ready' })
-  }
-
-  async function clearSlot(pad: Pad): Promise<void> {
-    const trackId = trackOf(pad)
-    const sound = sounds.get(trackId)
-    if (sound) {
-      await silence(pad)
-      await detach(trackId)
-      await decoder.release(sound)
-      sounds.delete(trackId)
-    }
-    putSlot(pad, undefined)
-  }
-
-  const padsOf = ({ id, slots }: SamplerBank): readonly Pad[] => Object.keys(slots).map((slotId) => ({ bankId: id, slotId }))
-  const allPads = () => set.banks.flatMap(padsOf)
-
+  const bus = createSamplerBus({ audioGraph, idFactory, now })
+  const initialize = createOnce(() => bus.setVolume(set.volume)).run
+  const sounds = createPadSounds({ decoder, bus, publish, assertOpen })
   const audition = createSamplerAudition({
     decoder,
-    attach,
-    detach,
+    bus,
     publish,
     initialize,
-    isClosed: () => disposed,
+    assertOpen,
     async slotOf(pad) {
-      const slot = slotOf(pad)
+      const slot = slotOf(set, pad)
       if (!(await pathResolver.exists(slot.location))) throw missingFile()
       return slot
     },
   })
 
-  /* ------------------------------------------------------------ commands */
-
-  async function assign(pad: Pad, command: Command<typeof TYPES.assign>): Promise<SamplerEvent> {
-    const present = findSlot(pad)
-    const location = await pathResolver.resolve(command.location)
-    const [name, start, end] = ['name', 'start', 'end'].map((field) => ownField(command, field))
-    const color = padColor(ownField(command, 'color'))
-    if (await pathResolver.exists(location)) {
-      const given = isWritten(name) ? name.trim().slice(0, LONGEST_NAME) : undefined
-      putSlot(pad, await prepare(pad, { location, name: given, color, start, end }))
-    } else if (present) {
-      throw codedError('SAMPLER_SLOT_MISSING', 'Файл замены не найден. Прежний сэмпл сохранён.')
-    } else {
-      putSlot(pad, {
-        id: pad.slotId,
-        name: withoutExtension(fileNameOf(location)) || UNNAMED,
-        location,
-        status: 'missing',
-        color: color ?? DEFAULT_PAD_COLOR,
-        start: 0,
-        end: 0,
-        duration: 0,
-      })
-    }
-    return publish({ type: 'sampler.slot.changed.v1', slotId: pad.slotId })
+  function putSlot(pad: Pad, slot: SamplerSlot | undefined): void {
+    set = withSlot(set, pad, slot)
   }
 
-  function update(pad: Pad, patch: PlainRecord): SamplerEvent {
-    const slot = slotOf(pad)
-    const { name, color, start, end } = patch
-    const first = typeof start === 'number' && Number.isFinite(start) ? clamp(start, 0, slot.duration) : slot.start
-    putSlot(pad, {
-      ...slot,
-      name: isWritten(name) ? name.trim().slice(0, LONGEST_NAME) : slot.name,
-      color: padColor(color) ?? slot.color,
-      start: first,
-      end: clamp(end ?? slot.end, first, Math.max(first, slot.duration)),
-    })
+  function setStatus(pad: Pad, status: SamplerSlot['status']): void {
+    const slot = findSlot(set, pad)
+    if (slot) putSlot(pad, { ...slot, status })
+  }
+
+  const allPads = () => set.banks.flatMap(padsOf)
+
+  /* ------------------------------------------------------------ pads */
+
+  /** Nothing for a pad whose file isn't open. */
+  async function silence(pad: Pad): Promise<void> {
+    const sound = sounds.of(pad)
+    if (!sound) return
+    await decoder.stop(sound)
+    setStatus(pad, 'ready')
+  }
+
+  async function clearSlot(pad: Pad): Promise<void> {
+    if (sounds.of(pad)) {
+      await silence(pad)
+      await sounds.close(pad)
+    }
+    putSlot(pad, undefined)
+  }
+
+  async function assign(pad: Pad, command: Command<typeof TYPES.assign>): Promise<SamplerEvent> {
+    const present = findSlot(set, pad)
+    const location = await pathResolver.resolve(command.location)
+    const [name, color, start, end] = ['name', 'color', 'start', 'end'].map((field) => ownField(command, field))
+    const assignment = { location, name: padName(name), color: padColor(color), start, end }
+    if (await pathResolver.exists(location)) putSlot(pad, await sounds.prepare(pad, assignment))
+    else if (present) throw codedError('SAMPLER_SLOT_MISSING', 'Файл замены не найден. Прежний сэмпл сохранён.')
+    else putSlot(pad, missingSlot(pad.slotId, assignment))
     return publish({ type: 'sampler.slot.changed.v1', slotId: pad.slotId })
   }
 
   async function trigger(pad: Pad, isWanted: () => boolean): Promise<SamplerEvent> {
     const { slotId } = pad
-    const endsIt = () => set.mode === 'toggle' && slotOf(pad).status === 'playing'
+    const endsIt = () => set.mode === 'toggle' && slotOf(set, pad).status === 'playing'
     // What plays can be silenced whatever has become of its file.
-    if (!endsIt() && !(await pathResolver.exists(slotOf(pad).location))) {
-      changeSlot(pad, { status: 'missing' })
+    if (!endsIt() && !(await pathResolver.exists(slotOf(set, pad).location))) {
+      setStatus(pad, 'missing')
       throw missingFile()
     }
-    if (slotOf(pad).status === 'missing') changeSlot(pad, { status: 'ready' })
-    if (!sounds.has(trackOf(pad))) putSlot(pad, await prepare(pad, slotOf(pad)))
+    if (slotOf(set, pad).status === 'missing') setStatus(pad, 'ready')
+    if (!sounds.of(pad)) putSlot(pad, await sounds.prepare(pad, slotOf(set, pad)))
     if (!isWanted()) return publish({ type: 'sampler.trigger.cancelled.v1', slotId })
-    const { start, end, duration } = slotOf(pad)
-    const sound = sounds.get(trackOf(pad))
-    if (!sound) throw emptySlot()
     if (endsIt()) await silence(pad)
     else {
-      await decoder.stop(sound)
-      if (decoder.playRange) await decoder.playRange(sound, start, end || duration)
-      else {
-        if (start > 0) await decoder.seek(sound, start)
-        await decoder.play(sound)
-      }
-      changeSlot(pad, { status: 'playing' })
+      await sounds.play(pad, slotOf(set, pad))
+      setStatus(pad, 'playing')
     }
     return publish({ type: 'sampler.triggered.v1', slotId })
   }
 
   async function runPad(command: PadCommand, pad: Pad, isWanted: () => boolean): Promise<SamplerEvent> {
-    if (disposed) throw closed()
-    bankNamed(pad.bankId)
+    assertOpen()
+    bankNamed(set, pad.bankId)
     const { slotId } = pad
     switch (command.type) {
       case TYPES.assign:
         return assign(pad, command)
-      case TYPES.slotUpdate:
-        return update(pad, command.patch)
       case TYPES.trigger:
         await initialize()
         return trigger(pad, isWanted)
+      case TYPES.slotUpdate:
+        putSlot(pad, editedSlot(slotOf(set, pad), command.patch))
+        break
       case TYPES.slotClear:
-        if (findSlot(pad)) await clearSlot(pad)
-        return publish({ type: 'sampler.slot.changed.v1', slotId })
+        if (findSlot(set, pad)) await clearSlot(pad)
+        break
       default:
         await silence(pad)
         return publish({ type: 'sampler.state.changed.v1', slotId })
     }
+    return publish({ type: 'sampler.slot.changed.v1', slotId })
   }
 
   async function stopAll(): Promise<SamplerEvent> {
-    if (disposed) throw closed()
+    assertOpen()
     await audition.end()
     await Promise.all(allPads().map(silence))
     return publish({ type: 'sampler.state.changed.v1' })
   }
 
-  async function clearBank(bankId: string): Promise<SamplerEvent> {
-    if (disposed) throw closed()
-    for (const pad of padsOf(bankNamed(bankId))) await clearSlot(pad)
-    return publish({ type: 'sampler.state.changed.v1' })
-  }
+  /* ------------------------------------------------------------ banks */
 
-  function addBank(bank: SamplerBank): void {
-    set = { ...set, banks: [...set.banks, bank], activeBankId: bank.id }
+  async function clearBank(bankId: string): Promise<SamplerEvent> {
+    assertOpen()
+    for (const pad of padsOf(bankNamed(set, bankId))) await clearSlot(pad)
+    return publish({ type: 'sampler.state.changed.v1' })
   }
 
   function newBankId(given: unknown): string {
@@ -340,58 +196,45 @@ export function createSamplerService<Sound extends DecodedSound>(options: Sample
   }
 
   async function duplicateBank(command: Command<typeof TYPES.bankDuplicate>): Promise<void> {
-    const source = bankNamed(command.bankId)
+    const source = bankNamed(set, command.bankId)
     const id = newBankId(ownField(command, 'newBankId'))
     const name = ownField(command, 'name')
     const slots: Record<string, SamplerSlot> = {}
     try {
       for (const [slotId, slot] of Object.entries(source.slots)) {
         const isThere = await pathResolver.exists(slot.location)
-        slots[slotId] = isThere ? await prepare({ bankId: id, slotId }, slot) : { ...slot, status: 'missing' }
+        slots[slotId] = isThere ? await sounds.prepare({ bankId: id, slotId }, slot) : { ...slot, status: 'missing' }
       }
-      if (disposed) throw closed()
+      assertOpen()
       newBankId(id)
     } catch (error) {
-      for (const slotId of Object.keys(source.slots)) await discard(trackOf({ bankId: id, slotId }))
+      for (const slotId of Object.keys(source.slots)) await sounds.discard({ bankId: id, slotId })
       throw error
     }
-    addBank({ id, name: isWritten(name) ? name.trim() : `${source.name} — копия`, slots })
-  }
-
-  async function discard(trackId: string): Promise<void> {
-    const sound = sounds.get(trackId)
-    sounds.delete(trackId)
-    if (sound) await Promise.allSettled([detach(trackId), decoder.release(sound)])
-  }
-
-  function reorderBanks(bankIds: readonly string[]): void {
-    const banks = bankIds.flatMap((id) => set.banks.find((bank) => bank.id === id) ?? [])
-    if (new Set(banks).size !== set.banks.length || bankIds.length !== set.banks.length)
-      throw codedError('SAMPLER_BANK_ORDER_INVALID', 'Состав банков не совпадает.')
-    set = { ...set, banks }
+    set = withNewBank(set, { id, name: isWritten(name) ? name.trim() : `${source.name} — копия`, slots })
   }
 
   async function changeSettings({ mode, volume }: PlainRecord): Promise<void> {
     // What is no number changes neither what is heard nor what is shown.
-    const level = typeof volume === 'number' && Number.isFinite(volume) ? clamp(volume, 0, 100) : undefined
-    if (level !== undefined) await setBusLevel(level)
+    const level = typeof volume === 'number' && Number.isFinite(volume) ? Math.min(100, Math.max(0, volume)) : undefined
+    if (level !== undefined) await bus.setVolume(level)
     set = { ...set, mode: isOneOf(SAMPLER_MODES)(mode) ? mode : set.mode, volume: level ?? set.volume }
   }
 
   async function runBank(command: SamplerCommand): Promise<SamplerEvent> {
-    if (disposed) throw closed()
+    assertOpen()
     switch (command.type) {
       case TYPES.bankSelect:
-        set = { ...set, activeBankId: bankNamed(command.bankId).id }
+        set = { ...set, activeBankId: bankNamed(set, command.bankId).id }
         break
       case TYPES.bankAdd:
-        addBank({ id: newBankId(ownField(command, 'bankId')), name: command.name.trim(), slots: {} })
+        set = withNewBank(set, { id: newBankId(ownField(command, 'bankId')), name: command.name.trim(), slots: {} })
         break
       case TYPES.bankRename:
-        changeBank(bankNamed(command.bankId).id, { name: command.name.trim() })
+        set = withBank(set, command.bankId, { name: command.name.trim() })
         break
       case TYPES.bankReorder:
-        reorderBanks(command.bankIds)
+        set = withBanksInOrder(set, command.bankIds)
         break
       case TYPES.bankDuplicate:
         await duplicateBank(command)
@@ -403,10 +246,12 @@ export function createSamplerService<Sound extends DecodedSound>(options: Sample
     return publish({ type: 'sampler.state.changed.v1' })
   }
 
+  /* ------------------------------------------------------------ what waits for what */
+
   /** Pads that nothing else is about to change fall silent at once, however long the others take. */
   function silenceIdle(): void {
     for (const pad of allPads())
-      if (findSlot(pad)?.status === 'playing' && !order.isBusy(trackOf(pad))) void silence(pad).catch(() => undefined)
+      if (findSlot(set, pad)?.status === 'playing' && !order.isBusy(trackOf(pad))) void silence(pad).catch(() => undefined)
   }
 
   function schedule(command: SamplerCommand): Promise<SamplerEvent> {
@@ -421,7 +266,7 @@ export function createSamplerService<Sound extends DecodedSound>(options: Sample
       case TYPES.previewStop: {
         audition.cancel()
         return order.editor(async () => {
-          if (disposed) throw closed()
+          assertOpen()
           await audition.end()
           return publish({ type: 'sampler.preview.stopped.v1' })
         })
@@ -465,7 +310,7 @@ export function createSamplerService<Sound extends DecodedSound>(options: Sample
       await handle({ type: TYPES.stopAll, commandId: idFactory(), createdAt: now() })
       // Pads pressed meanwhile wait for it: they would put their old files into the new set.
       return order.stopAll(allPads().map(trackOf), async () => {
-        if (disposed) throw closed()
+        assertOpen()
         await audition.end()
         for (const pad of allPads()) await clearSlot(pad)
         const { revision } = set
@@ -475,7 +320,7 @@ export function createSamplerService<Sound extends DecodedSound>(options: Sample
           slots: Object.fromEntries(Object.entries(bank.slots).map(([id, slot]) => [id, { ...slot, status: 'ready' as const }])),
         }))
         set = { ...loaded, banks, revision }
-        await setBusLevel(set.volume)
+        await bus.setVolume(set.volume)
         return publish({ type: 'sampler.profile.restored.v1' })
       })
     },
@@ -483,7 +328,7 @@ export function createSamplerService<Sound extends DecodedSound>(options: Sample
     async ended(pad: Pad): Promise<void> {
       const place = { key: trackOf(pad), bankId: pad.bankId, isIntent: false }
       await order.pad(place, async () => {
-        const sound = sounds.get(trackOf(pad))
+        const sound = sounds.of(pad)
         if (disposed || !sound || decoder.getState?.(sound).playing) return
         await silence(pad)
         publish({ type: 'sampler.state.changed.v1', slotId: pad.slotId })
@@ -492,7 +337,7 @@ export function createSamplerService<Sound extends DecodedSound>(options: Sample
     /** How much of its range a playing pad has behind it, from 0 to 1. */
     getPadProgress(bankId: string, slotId: string): number | null {
       const slot = ownEntry(set.banks.find(({ id }) => id === bankId)?.slots, slotId)
-      const sound = sounds.get(trackOf({ bankId, slotId }))
+      const sound = sounds.of({ bankId, slotId })
       return slot?.status === 'playing' && sound ? (decoder.getProgress?.(sound) ?? null) : null
     },
     getEditorPlaybackState: audition.state,
@@ -510,7 +355,7 @@ export function createSamplerService<Sound extends DecodedSound>(options: Sample
         }
       }
       await attempt(audition.end)
-      for (const sound of retired) await attempt(() => decoder.release(sound))
+      for (const sound of sounds.unreleased()) await attempt(() => decoder.release(sound))
       for (const pad of allPads()) await attempt(() => clearSlot(pad))
       if (failures.length === 0) {
         events.dispose()

@@ -6,11 +6,7 @@ import {
   type SamplerSet,
   type SamplerSlot,
 } from '#contracts/sampler/sampler-set.ts'
-
-const COLOR = /^#[\da-f]{6}$/i
-
-export const padColor = (value: unknown): string | undefined =>
-  typeof value === 'string' && COLOR.test(value) ? value : undefined
+import { padColor } from './pad-slots.ts'
 
 const seconds = (value: unknown) => (typeof value === 'number' && value > 0 && value < Infinity ? value : 0)
 
