@@ -35,7 +35,7 @@ export function createMidiDeviceService({ backend, initialState }: MidiDeviceSer
   const claimed = new Set(claimsOf(initialState))
   const connected = new Set<string>()
   const connecting = new Map<string, Promise<void>>()
-  /** Claimed devices that were plugged in just now. */
+  /** Devices that were plugged in just now, also one in another socket, which is claimed only after that. */
   const settling = new Set<string>()
   const executor = createCommandExecutor()
   const commands = createSerialQueue()
@@ -100,7 +100,7 @@ export function createMidiDeviceService({ backend, initialState }: MidiDeviceSer
 
   function portsChanged(ports: MidiPorts): void {
     if (disposed) return
-    for (const { identity } of ports.inputs) if (started && claimed.has(identity) && !isPresent(identity)) letSettle(identity)
+    for (const { identity } of ports.inputs) if (started && !isPresent(identity)) letSettle(identity)
     inputs = deepCopy(ports.inputs)
     renameClaims()
     revision++

@@ -44,6 +44,8 @@ function playedBackend() {
 }
 
 test('a claimed device opens whenever it is here, under its new name too, and nobody else is heard', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   const { backend, plug, say } = playedBackend()
   const service = createMidiDeviceService({ backend, initialState: { claimed: ['old a'] } })
   const heard: string[] = []
@@ -52,6 +54,7 @@ test('a claimed device opens whenever it is here, under its new name too, and no
   plug(port('a', { legacyIdentity: 'old a' }), port('b', { legacyIdentity: 'old a' }))
   expect(backend.claim).not.toHaveBeenCalled()
   plug(port('a'), port('b'))
+  vi.advanceTimersByTime(500)
   expect(backend.claim.mock.calls).toEqual([['a']])
   say({ deviceIdentity: 'b' })
   expect(heard).not.toContain('midi.message.received.v1')
@@ -72,20 +75,22 @@ test('a claimed device opens whenever it is here, under its new name too, and no
   expect(backend.release.mock.calls).toEqual([['a'], ['b']])
 })
 
-test('what a controller tells of itself as it is plugged in is no press of a hand', async () => {
+test('what a controller tells of itself as it is plugged in is no press of a hand, in another socket neither', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const { backend, plug, say } = playedBackend()
   const service = createMidiDeviceService({ backend, initialState: { claimed: ['a'] } })
-  const heard = vi.fn()
-  service.subscribe(({ type }) => type === 'midi.message.received.v1' && heard())
+  const heard: string[] = []
+  service.subscribe((event) => event.type === 'midi.message.received.v1' && heard.push(event.message.deviceIdentity))
   await service.start()
-  plug(port('a'))
-  say({ deviceIdentity: 'a' })
-  expect(heard).not.toHaveBeenCalled()
+  plug(port('a'), port('b'))
+  // By its new socket it is another one, which the page claims as soon as it has recognised it.
+  await service.handle({ type: 'midi.device.claim.v1', deviceIdentity: 'b', ...stamp() })
+  for (const deviceIdentity of ['a', 'b']) say({ deviceIdentity })
+  expect(heard).toEqual([])
   vi.advanceTimersByTime(500)
-  say({ deviceIdentity: 'a' })
-  expect(heard).toHaveBeenCalledOnce()
+  for (const deviceIdentity of ['a', 'b']) say({ deviceIdentity })
+  expect(heard).toEqual(['a', 'b'])
 })
 
 test('one busy device of a restored profile leaves the others claimed', async () => {
