@@ -51,6 +51,8 @@ function openPage({ bridge }: PlayedDesk) {
   const button = (output: OutputName) => document.querySelector<HTMLButtonElement>(BUTTONS[output])
   const read = (places: string) => [...document.querySelectorAll(places)].map(({ textContent }) => textContent ?? '')
   return {
+    /** A new page hides its buttons until it has heard how the outputs are. */
+    shows: (output: OutputName) => button(output)?.hidden === false,
     press: (output: OutputName) => button(output)?.click(),
     says: (output: OutputName) => (button(output)?.disabled ? '' : (button(output)?.textContent?.trim() ?? '')),
     /** What went wrong, and what was saved. */
@@ -90,7 +92,7 @@ async function openStudio() {
 
   function press(output: OutputName): void {
     const word = page?.says(output) ?? ''
-    if (!page || word === '') return
+    if (!page?.shows(output) || word === '') return
     read()
     wants[output] = word.startsWith('Начать')
     if (output === 'stream' && wants.stream) audience = SERVERS.filter((id) => servers[id].enabled)
