@@ -1,29 +1,32 @@
-import { codedError } from '#contracts/core/coded-error.ts'
 import { deepCopy } from '#contracts/core/deep-copy.ts'
-import { ownField } from '#contracts/core/shape.ts'
 import {
   assertDirection,
-  isPhysicalOutputDisplay,
   MAIN_DIRECTION_ID,
   outputSourceDirection,
   type DirectionId,
   type OutputSourceMode,
 } from '#contracts/output/directions.ts'
 import type { OutputEvent, OutputsChangedEvent, OutputSummary, OutputWindowEvent } from '#contracts/output/output-event.ts'
-import { isShowing, type OutputCover, type OutputSnapshot, type OutputTransform } from '#contracts/output/output-snapshot.ts'
+import type { OutputCover, OutputSnapshot } from '#contracts/output/output-snapshot.ts'
 import { normalizeOutputTransform } from '#contracts/output/output-transform.ts'
-import type { DisplayOutputPort, DisplayRecord, ProgramRecord } from '#ports/output/display-output.ts'
+import type { DisplayRecord, ProgramRecord } from '#ports/output/display-output.ts'
 import { createOperationBoundary } from '../core/operation-boundary.ts'
 import { createPublisher } from '../core/publisher.ts'
-import { createSerialQueue, type SerialQueue } from '../core/serial-queue.ts'
+import { createSerialQueue } from '../core/serial-queue.ts'
 import { createDisplayClaims } from './display-claims.ts'
-import { createOutputCoordinator, isOutputCover, type OutputCoordinator } from './output-coordinator.ts'
+import { createOutputCoordinator, isOutputCover } from './output-coordinator.ts'
+import {
+  isLive,
+  onlyWaits,
+  ownFields,
+  sourceOf,
+  stateOf,
+  summaryOf,
+  type OutputAdapter,
+  type OutputView,
+  type PhysicalOutput,
+} from './physical-output.ts'
 import { cutOutputName, readStoredOutputs, type StoredOutput } from './stored-outputs.ts'
-
-/** The window port of one opening, which can also keep its window in front for a while. */
-export interface OutputAdapter extends DisplayOutputPort {
-  protectDuringExternalPrepare(milliseconds?: number): unknown
-}
 
 /** The program picture of a direction, as far as the outputs deal with it. */
 interface StartableProgram {
@@ -51,48 +54,11 @@ export interface OutputConfiguration {
   readonly displayId?: unknown
 }
 
-interface View {
-  readonly window: OutputCoordinator
-  readonly adapter: OutputAdapter
-  readonly sourceId: DirectionId
-  readonly displayId: string
-  readonly ticket: number
-  readonly stopRelay: () => void
-}
-
-interface Output {
-  readonly id: DirectionId
-  readonly work: SerialQueue
-  sourceMode: OutputSourceMode
-  name: string
-  displayId: string
-  transform: OutputTransform
-  revision: number
-  view: View | undefined
-  /** Its first window is on the way. */
-  isOpening: boolean
-  /** Somebody waits for it to close. */
-  isLeaving: boolean
-}
-
 type AnyOutputEvent = OutputEvent | OutputsChangedEvent
-
-const isLive = (view: View | undefined): boolean => isShowing(view?.window.snapshot().state)
 
 /** "current" and nothing at all both mean: whichever display is free. */
 const chosenDisplay = (wanted: unknown): string =>
   wanted === undefined || wanted === null || wanted === 'current' ? '' : String(wanted as string)
-
-/** Whoever has just plugged in a projector may see his desk on it: to him it is connected. */
-function whyNoDisplay(displays: readonly DisplayRecord[]): string {
-  const desk = displays.find(({ primary }) => primary)?.bounds
-  const repeatsDesk = displays.some(
-    ({ internal, primary, bounds }) => internal && !primary && bounds.x === desk?.x && bounds.y === desk.y,
-  )
-  return repeatsDesk
-    ? 'Экран повторяет рабочий стол. Расширьте рабочий стол в настройках экранов системы.'
-    : 'Выбранный физический экран не подключён.'
-}
 
 /**
  * The studio's outputs. Each has its own line of work, so that a display that does not answer holds up only itself, and no
@@ -110,34 +76,32 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
   beforeAttach,
   timeoutMs = 15_000,
 }: MultiPhysicalOutputOptions<Program>) {
-  const outputs: readonly Output[] = readStoredOutputs(initial, initialVersion).map((stored) => ({
+  const outputs: readonly PhysicalOutput[] = readStoredOutputs(initial, initialVersion).map((stored) => ({
     ...stored,
     work: createSerialQueue(),
+    cover: 'none',
     revision: 0,
     view: undefined,
     isOpening: false,
     isLeaving: false,
   }))
-  const claims = createDisplayClaims()
+  const claims = createDisplayClaims({ outputs, listDisplays })
   const programs = new Map<DirectionId, ProgramRecord>()
   const events = createPublisher<AnyOutputEvent>()
   const boundary = createOperationBoundary({ timeoutMs, onError })
-  let mainCover: OutputCover = 'none'
   let closed = false
 
   const guard = <Result>(message: string, step: () => Promise<Result>): Promise<Result> =>
     boundary.run(step, { code: 'PHYSICAL_OUTPUT_TIMEOUT', message })
 
-  function outputOf(id: unknown): Output {
+  function outputOf(id: unknown): PhysicalOutput {
     const direction = assertDirection(id)
     const output = outputs.find((one) => one.id === direction)
     if (!output) throw new Error('Неизвестное направление показа.')
     return output
   }
 
-  const sourceOf = ({ id, sourceMode }: Output) => outputSourceDirection(id, sourceMode)
-
-  async function onChain<Result>(output: Output, task: () => Promise<Result>): Promise<Result> {
+  async function onChain<Result>(output: PhysicalOutput, task: () => Promise<Result>): Promise<Result> {
     return output.work.run(() => {
       if (closed) throw new Error('Физические выходы закрыты.')
       return task()
@@ -146,34 +110,7 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
 
   /* ------------------------------------------------------------ what others see */
 
-  const ownFields = (output: Output) => ({
-    outputId: output.id,
-    name: output.name,
-    sourceMode: output.sourceMode,
-    sourceDirectionId: sourceOf(output),
-    cover: output.id === MAIN_DIRECTION_ID ? mainCover : ('none' as const),
-  })
-
-  function stateOf(output: Output): OutputSnapshot {
-    const { transform, revision } = output
-    const detached = { state: 'detached', displayId: '', revision, wanted: false, transform } as const
-    return Object.freeze({ ...(output.view?.window.snapshot() ?? detached), ...ownFields(output) })
-  }
-
-  const summaryOf = (output: Output): OutputSummary => ({
-    id: output.id,
-    name: output.name,
-    displayId: output.displayId,
-    mode: 'program',
-    sourceMode: output.sourceMode,
-    sourceDirectionId: sourceOf(output),
-    materialId: (ownField(programs.get(sourceOf(output))?.presentation, 'materialId') as string | undefined) ?? null,
-    state: output.view?.window.snapshot().state ?? (output.isOpening ? 'attaching' : 'detached'),
-    revision: output.revision,
-    transform: output.transform,
-  })
-
-  const snapshot = (): readonly OutputSummary[] => outputs.map(summaryOf)
+  const snapshot = (): readonly OutputSummary[] => outputs.map((output) => summaryOf(output, programs.get(sourceOf(output))))
 
   const tellChanged = (reason?: string) =>
     events.publish({ type: 'physical.outputs.changed.v1', outputs: snapshot(), ...(reason !== undefined && { reason }) })
@@ -183,43 +120,7 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
 
   /* ------------------------------------------------------------ opening and closing */
 
-  function inUse(other: DirectionId): Error {
-    const { name } = outputOf(other)
-    const message = `Экран занят выходом «${name}». Для эфира выберите другой экран или выключите этот выход.`
-    return Object.assign(codedError('PHYSICAL_OUTPUT_DISPLAY_IN_USE', message), { conflictingOutputId: other })
-  }
-
-  async function freeDisplay(output: Output): Promise<string> {
-    const candidates = (await listDisplays()).filter((display) => isPhysicalOutputDisplay(display))
-    const owners = candidates.map(({ id }) => claims.owner(id))
-    const free = candidates.find((_, index) => owners[index] === undefined || owners[index] === output.id)
-    if (free) return free.id
-    const taken = owners.find((owner) => owner !== undefined)
-    if (taken) throw inUse(taken)
-    return ''
-  }
-
-  /** Its display is away, and it only gets another program: that can be shown once the display is back. */
-  const onlyWaits = ({ view }: Output, sourceId: DirectionId): boolean =>
-    view?.window.snapshot().state === 'lost' && view.sourceId !== sourceId
-
-  /** Answers no ticket when the output shows that program there already. The last look and the claim are one step. */
-  async function claimDisplay(output: Output, wanted: string, sourceId: DirectionId) {
-    const displayId = wanted || (await freeDisplay(output))
-    const displays = await listDisplays()
-    const display = displays.find(({ id }) => id === displayId)
-    const isThere = display && isPhysicalOutputDisplay(display, { allowPrimary: true })
-    if (!isThere && !onlyWaits(output, sourceId)) throw new Error(whyNoDisplay(displays))
-    const other = outputs.find((one) => one !== output && one.displayId === displayId && one.view)
-    if (other) throw inUse(other.id)
-    const owner = claims.owner(displayId)
-    if (owner !== undefined && owner !== output.id) throw inUse(owner)
-    const { view } = output
-    if (view?.sourceId === sourceId && view.displayId === displayId && isLive(view)) return { displayId, ticket: undefined }
-    return { displayId, ticket: claims.claim(displayId, output.id) }
-  }
-
-  async function closeView({ stopRelay, window, displayId, ticket }: View): Promise<void> {
+  async function closeView({ stopRelay, window, displayId, ticket }: OutputView): Promise<void> {
     stopRelay()
     try {
       await window.detach()
@@ -229,22 +130,22 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
   }
 
   /** A window that does not answer any more must not keep its output from opening another. */
-  const closeQuietly = (view: View | undefined) =>
+  const closeQuietly = (view: OutputView | undefined) =>
     view ? guard('Экран не ответил при закрытии.', () => closeView(view)).catch(onError) : Promise.resolve()
 
-  function relay(output: Output, event: OutputWindowEvent): void {
+  function relay(output: PhysicalOutput, event: OutputWindowEvent): void {
     events.publish({ ...event, outputId: output.id, snapshot: { ...event.snapshot, ...ownFields(output) } })
     tellChanged()
   }
 
-  async function openView(output: Output, sourceId: DirectionId, displayId: string, ticket: number): Promise<View> {
+  async function openView(output: PhysicalOutput, sourceId: DirectionId, displayId: string, ticket: number): Promise<OutputView> {
     const program = await getProgram(sourceId)
     if (!program) throw new Error('Микс этого выхода ещё не готов.')
     await guard('Микс выхода не подтвердил готовность.', async () => program.start?.())
     const adapter = createAdapter(output.id, program, 'program', ticket)
     const window = createOutputCoordinator({ adapter, strictTarget: true, beforeAttach })
     const stopRelay = window.subscribe((event) => relay(output, event))
-    const view: View = { window, adapter, sourceId, displayId, ticket, stopRelay }
+    const view: OutputView = { window, adapter, sourceId, displayId, ticket, stopRelay }
     try {
       await window.updateTransform(output.transform)
       await guard('Выход не подтвердил подключение экрана.', () => window.attach(displayId))
@@ -258,16 +159,16 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
     }
   }
 
-  const present = (output: Output, { window }: View, program: ProgramRecord) =>
+  const present = (output: PhysicalOutput, { window }: OutputView, program: ProgramRecord) =>
     window.present({ ...program, revision: ++output.revision })
 
-  async function attach(output: Output, wanted: string, sourceMode = output.sourceMode): Promise<OutputSnapshot> {
+  async function attach(output: PhysicalOutput, wanted: string, sourceMode = output.sourceMode): Promise<OutputSnapshot> {
     const sourceId = outputSourceDirection(output.id, sourceMode)
-    const { displayId, ticket } = await claimDisplay(output, wanted, sourceId)
+    const { displayId, ticket } = await claims.claim(output, wanted, sourceId)
     if (ticket === undefined) return stateOf(output)
     const { view: previous } = output
     const before = { view: previous, displayId: output.displayId, sourceMode: output.sourceMode }
-    let opened: View | undefined
+    let opened: OutputView | undefined
     output.isOpening = true
     try {
       opened = await openView(output, sourceId, displayId, ticket)
@@ -278,7 +179,7 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
       await closeQuietly(opened)
       claims.drop(displayId, ticket)
       // The window that stays shows on a display that must go on being its own.
-      if (previous?.displayId === displayId) claims.claim(displayId, output.id, previous.ticket)
+      if (previous?.displayId === displayId) claims.keep(output, previous)
       throw error
     } finally {
       output.isOpening = false
@@ -312,7 +213,7 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
 
   /* ------------------------------------------------------------ settings */
 
-  async function changeSource(output: Output, sourceMode: unknown): Promise<void> {
+  async function changeSource(output: PhysicalOutput, sourceMode: unknown): Promise<void> {
     outputSourceDirection(output.id, sourceMode)
     const next = sourceMode as OutputSourceMode
     if (next === output.sourceMode) return
@@ -331,7 +232,7 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
     tellChanged()
   }
 
-  async function changeDisplay(output: Output, displayId: string): Promise<void> {
+  async function changeDisplay(output: PhysicalOutput, displayId: string): Promise<void> {
     if (displayId === output.displayId) return
     if (output.view && displayId !== '') {
       await attach(output, displayId)
@@ -370,7 +271,7 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
 
   /* ------------------------------------------------------------ pictures */
 
-  async function presentTo(output: Output, directionId: DirectionId, record: ProgramRecord): Promise<boolean> {
+  async function presentTo(output: PhysicalOutput, directionId: DirectionId, record: ProgramRecord): Promise<boolean> {
     if (!output.view) {
       tellChanged()
       return false
@@ -412,11 +313,11 @@ export function createMultiPhysicalOutputCoordinator<Program extends StartablePr
     return stateOf(outputOf(MAIN_DIRECTION_ID))
   }
 
-  async function setCover(output: Output, mode: OutputCover): Promise<OutputSnapshot> {
+  async function setCover(output: PhysicalOutput, mode: OutputCover): Promise<OutputSnapshot> {
     if (output.id !== MAIN_DIRECTION_ID) throw new Error('Таблица и чёрный экран доступны только основному выходу.')
     if (!isOutputCover(mode)) throw new Error('Неверный режим перекрытия.')
     await setProgramCover(mode)
-    mainCover = mode
+    output.cover = mode
     const current = stateOf(output)
     events.publish({ type: 'output.cover.changed.v1', outputId: output.id, cover: mode, snapshot: current })
     return current

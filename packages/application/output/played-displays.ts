@@ -1,5 +1,5 @@
 import type { DisplayRecord, ProgramRecord } from '#ports/output/display-output.ts'
-import type { OutputAdapter } from './multi-physical-output-coordinator.ts'
+import type { OutputAdapter } from './physical-output.ts'
 
 export function playedDisplay(id: string, more: Partial<DisplayRecord> = {}): DisplayRecord {
   const size = { width: 1920, height: 1080 }

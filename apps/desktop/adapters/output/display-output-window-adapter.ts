@@ -5,7 +5,7 @@ import type { OutputCover, OutputTransform } from '#contracts/output/output-snap
 import type { OverlayState } from '#contracts/overlay/overlay-state.ts'
 import { assertDisplayOutputPort } from '#ports/core/port-checks.ts'
 import type { DisplayRecord, ProgramRecord } from '#ports/output/display-output.ts'
-import type { OutputAdapter } from '#application/output/multi-physical-output-coordinator.ts'
+import type { OutputAdapter } from '#application/output/physical-output.ts'
 import type { Channels, Displays, Rectangle, StudioWindow, WindowOptions } from '#platform/shell.ts'
 import { isPageMainFrame } from '../lifecycle/is-page-main-frame.ts'
 import type { NativeProgramPresenter } from '../program-view/native-program-presenter.ts'
