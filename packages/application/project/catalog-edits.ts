@@ -67,11 +67,18 @@ export function setCompact(document: ProjectDocument, materialId: string, compac
   material.settings.compact = compact
 }
 
-/** An output's own page goes at once: its materials stay in the project. False when the page is an ordinary one. */
+/**
+ * An output's own page goes at once: its materials stay in the project. False when the page is an ordinary one, which takes its
+ * materials along. Refuses a page that has to stay.
+ */
 export function removeOutputPage(document: ProjectDocument, pageId: string): boolean {
+  if (pageId === 'compositions') throw new Error('PROJECT_PAGE_AUTOMATIC')
   const { catalog } = document.workspace
   const page = requirePage(document, pageId)
-  if (!isOutputPage(document, page)) return false
+  if (!isOutputPage(document, page)) {
+    if (catalog.pages.length === 1) throw codedError('PROJECT_LAST_PAGE', 'Последнюю страницу удалить нельзя.')
+    return false
+  }
   catalog.unpagedMaterialIds = [...new Set([...(catalog.unpagedMaterialIds ?? []), ...page.materialIds])]
   catalog.pages = catalog.pages.filter((other) => other !== page)
   for (const [outputId, bound] of Object.entries(catalog.outputPages ?? {}))

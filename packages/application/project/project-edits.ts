@@ -61,11 +61,7 @@ export function createProjectEdits({ coordinator, snapshot, tellChanges, removeC
   }
 
   async function removePage({ pageId }: { readonly pageId: string }): Promise<ProjectDocument> {
-    if (pageId === 'compositions') throw new Error('PROJECT_PAGE_AUTOMATIC')
-    const document = snapshot()
-    requirePage(document, pageId)
-    if (removeOutputPage(document, pageId)) return edit((current) => removeOutputPage(current, pageId))
-    if (document.workspace.catalog.pages.length === 1) throw codedError('PROJECT_LAST_PAGE', 'Последнюю страницу удалить нельзя.')
+    if (removeOutputPage(snapshot(), pageId)) return edit((document) => removeOutputPage(document, pageId))
     if (!removeCatalogPage) throw new Error('PROJECT_CATALOG_REMOVE_OWNER_REQUIRED')
     await removeCatalogPage(pageId)
     tellChanges()
