@@ -180,8 +180,9 @@ test('a film that is to begin at a click waits for it, also where another slide 
 test('every quick press turns a slide, however slowly slides come', async () => {
   const { page } = studio
   const extra = '<p:transition spd="slow"><p:fade/></p:transition>'
-  const fade = '<p:animEffect transition="in" filter="fade"><p:cBhvr><p:cTn dur="9000"/>'
-  const comes = atClick('entr', `${fade}<p:tgtEl><p:spTgt spid="2"/></p:tgtEl></p:cBhvr></p:animEffect>`)
+  const fade = (delay: number) => `<p:animEffect transition="in" filter="fade"><p:cBhvr>
+    <p:cTn dur="9000"><p:stCondLst><p:cond delay="${delay}"/></p:stCondLst></p:cTn><p:tgtEl><p:spTgt spid="2"/></p:tgtEl></p:cBhvr></p:animEffect>`
+  const comes = atClick('entr', fade(0) + fade(9000))
   const slides = Array.from({ length: 6 }, (_, index) => ({ text: 'Slow', extra: index === 1 ? extra + comes : extra }))
   await writeTestDeck(join(folder, 'slow.pptx'), { slides })
   await dropFiles(page, [join(folder, 'slow.pptx')])

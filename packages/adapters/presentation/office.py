@@ -32,6 +32,7 @@ from com.sun.star.connection import NoConnectException
 from com.sun.star.document import XDocumentEventListener
 from com.sun.star.drawing.TextFitToSizeType import NONE
 from com.sun.star.presentation import XSlideShowListener
+from com.sun.star.presentation.EffectNodeType import MAIN_SEQUENCE
 from com.sun.star.task import XInteractionHandler2
 
 SETTINGS = {
@@ -352,6 +353,12 @@ def among_windows(work, *values):
     return answer
 
 
+def comes_at_click(node):
+    """What follows by itself lies deeper, and begins, too, while the office hurries the part that it belongs to."""
+    around = node.getParent()
+    return around is not None and any((value.Name, value.Value) == ('node-type', MAIN_SEQUENCE) for value in around.UserData)
+
+
 class Audience(unohelper.Base, XSlideShowListener):
     """Knows what whoever looks at the show has seen so far."""
 
@@ -359,7 +366,7 @@ class Audience(unohelper.Base, XSlideShowListener):
         self.has_picture = threading.Event()
         self.has_seen_all = False  # Of this slide: the next click leaves it.
         self.has_clicked = False  # Since this slide began.
-        self.has_begun = False  # Something new, since the last click.
+        self.has_begun = False  # What the last click was to bring.
         self.answer = threading.Event()  # To that click.
         self.clicked_at = 0
 
@@ -376,9 +383,10 @@ class Audience(unohelper.Base, XSlideShowListener):
         self.answer.set()
 
     def beginEvent(self, node):
-        self.has_begun = True
         self.has_picture.set()
-        self.answer.set()
+        if not self.answer.is_set() and comes_at_click(node):
+            self.has_begun = True
+            self.answer.set()
 
     def ignore(self, *news):
         pass
