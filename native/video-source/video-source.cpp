@@ -81,13 +81,14 @@ std::string lookOf(const VideoInput& input, uint32_t width, uint32_t height) {
 
 /**
  * The player can only go to where a picture begins, and leaves out the sound up to there: pictures that stand for long are
- * repeated. Copies behind the last one let it stand, too.
+ * repeated. Copies behind the last one let it stand, too. Each comes a moment late rather than early: else the next round's first
+ * picture would still get in before the end, and stay there.
  */
 std::string filtersOf(const VideoInput& input, uint32_t width, uint32_t height) {
   const std::string look = lookOf(input, width, height);
   if (input.longestPicture == 0) return look;
   const std::string copies = "tpad=stop_mode=clone:stop_duration=" + textOf(input.longestPicture);
-  return (look.empty() ? "" : look + ",") + "lavfi=[" + copies + ",fps=30]";
+  return (look.empty() ? "" : look + ",") + "lavfi=[" + copies + ",fps=30:round=up,settb=1/90000,setpts=PTS+9]";
 }
 
 double secondsOf(const std::string& text) {

@@ -95,6 +95,22 @@ test('a film whose pictures stand for long goes to any place in them, and shows 
   decoder.close()
 })
 
+test('a film of slides that is over stands on its last slide, and not on its first one again', async () => {
+  const { decoder, play } = await openFilm('film.mp4', '-vf', "select='not(mod(n,20))',setpts=N*0.8/TB", '-r', '1.25')
+  const range = { duration: 2.4, trimEnd: 2.4 }
+  await play({
+    ...range,
+    frameCount: 3,
+    frameRate: '5/4',
+    loopProperties: loopProperties({ ...range, trimStart: 0, loop: false }),
+  })
+  await expect.poll(async () => (await decoder.ask({ type: 'status' })).eofReached).toBe(true)
+  const picture = loadOutputView().acquireFrameProviderSharedTexture(decoder.provider)
+  expect(picture && numberOf(picture.textureInfo)).toBe(40)
+  picture?.release()
+  decoder.close()
+})
+
 test('of an interlaced film each picture shows one moment', async () => {
   const moments = `fps=50,geq=lum='255*mod(floor(N/3),2)':cb=128:cr=128,tinterlace=interleave_top`
   const { decoder, play } = await openFilm('film.mp4', '-vf', moments, '-flags', '+ildct+ilme', '-x264-params', 'tff=1')
