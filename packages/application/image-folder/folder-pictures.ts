@@ -72,10 +72,10 @@ export function createFolderPictures({ items: found, images, shown }: FolderPict
     for (const [index, image] of prepared) image.relocate(places[index - 1] ?? '')
   }
 
-  /** They come last: no other picture gets a new number. All are read where they were found, also after a save has copied them. */
+  /** They come last: no other picture gets a new number. */
   function add(more: readonly ImageFolderItem[]): void {
     items.push(...more)
-    relocate(items.map(({ location }) => location))
+    locations.push(...more.map(({ location }) => location))
   }
 
   function close(): void {

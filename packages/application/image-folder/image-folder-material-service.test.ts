@@ -326,17 +326,37 @@ test('a reopened project stands on its saved pictures, as far as the folder stil
   expect(images.alive.size).toBe(0)
 })
 
-test('pictures that come into the folder while it is shown join the end of the show', async () => {
-  const { service, projectCoordinator, change, commit, control, program } = await deskWith(2)
-  change({ intervalMs: 1000 })
-  commit('show 1')
-  const before = await playedFolders.list('/trip 2')
-  const late = { name: '0.png', location: '/trip 2/0.png', relativePath: '0.png' }
-  const list = vi.spyOn(playedFolders, 'list').mockResolvedValue({ ...before, items: [late, ...before.items] })
-  await control('play')
-  await vi.advanceTimersByTimeAsync(2100)
-  list.mockRestore()
-  expect(program()).toEqual({ index: 3, count: 3, playing: true })
-  expect(service.getRuntimeLocation('show 1', 'program', 3)).toBe('/trip 2/0.png')
-  expect(projectCoordinator.snapshot()?.workspace.materials[0]?.name).toBe('trip 2 · 3 фото')
+/** One more picture in the folder, which sorts first. */
+async function withLatePicture(folder: string, work: () => Promise<unknown>, gone: readonly string[] = []): Promise<void> {
+  const { items, ...before } = await playedFolders.list(folder)
+  const late = { name: '0.png', location: `${folder}/0.png`, relativePath: '0.png' }
+  const left = items.filter(({ name }) => !gone.includes(name))
+  const list = vi.spyOn(playedFolders, 'list').mockResolvedValue({ ...before, items: [late, ...left] })
+  await work().finally(() => list.mockRestore())
+}
+
+test.each([false, true])(
+  'pictures that come into the folder while it is shown join the end of the show, shuffled: %s',
+  async (shuffle) => {
+    const { service, projectCoordinator, change, commit, control, program } = await deskWith(2)
+    change({ intervalMs: 1000, shuffle })
+    commit('show 1')
+    await control('play')
+    await withLatePicture('/trip 2', () => vi.advanceTimersByTimeAsync(2100))
+    expect(program()).toEqual({ index: 3, count: 3, playing: true })
+    expect(service.getRuntimeLocation('show 1', 'program', 3)).toBe('/trip 2/0.png')
+    expect(projectCoordinator.snapshot()?.workspace.materials[0]).toMatchObject({
+      name: 'trip 2 · 3 фото',
+      source: { itemPaths: ['/trip 2/1.png', '/trip 2/2.png', '/trip 2/0.png'] },
+    })
+  },
+)
+
+test.each([
+  [['2.png'], 3],
+  [['1.png', '2.png'], 2],
+])('a folder that has lost %j since holds %i pictures: with none of them left it is another one', async (gone, count) => {
+  const { select, program } = await deskWith(2)
+  await withLatePicture('/trip 2', () => select(2), gone)
+  expect(program()?.count).toBe(count)
 })

@@ -80,9 +80,9 @@ export function createImageFolderMaterialService({
     idFactory,
     publish,
     load,
-    relocate: ({ listing, pictures, pageCount }, { source: { itemPaths } }) => {
-      // With more, fewer or later ones it is another show, which begins when the project is opened again.
-      if (itemPaths?.length === pageCount && pageCount === listing.items.length) pictures.relocate(itemPaths)
+    relocate: ({ pictures, pageCount }, { source: { itemPaths } }) => {
+      // With more or fewer it is another show, which begins when the project is opened again.
+      if (itemPaths?.length === pageCount) pictures.relocate(itemPaths)
     },
     close,
     createMaterial,
@@ -124,32 +124,39 @@ export function createImageFolderMaterialService({
     // Shows mostly go on to the next picture: it is ready by then.
     const { page } = folder.sessions[surface]
     if (!isSearch && page < folder.pageCount) folder.prepare(page + 1).catch(() => {})
-    if (!isSearch) void takeNewPictures(folder)
+    if (!isSearch) void takeNewPictures(folder, surface)
     const type = isSearch ? 'image-folder.scrub.preview.v1' : 'image-folder.item.changed.v1'
     return publishSurface<ImageFolderItemEvent>(type, folder.id, surface)
   }
 
   /** A photographer fills his folder while it is shown: what has come since joins the end of the show. */
-  async function takeNewPictures(folder: LoadedImageFolder): Promise<void> {
-    const { id, pictures, listing } = folder
+  async function takeNewPictures(folder: LoadedImageFolder, surface: MaterialSurface): Promise<void> {
+    const { id, pictures, listing, sessions } = folder
     if (!folder.isWhole || looking.has(folder)) return
     looking.add(folder)
     const present = await folderSource.list(listing.location).catch(() => undefined)
     looking.delete(folder)
+    if (!present || folders.get(id) !== folder || !findMaterial(id)) return
     const known = new Set(pictures.items.map(({ location }) => location))
-    const added = present?.items.filter(({ location }) => !known.has(location)) ?? []
-    if (added.length === 0 || folders.get(id) !== folder || !findMaterial(id)) return
+    const added = present.items.filter(({ location }) => !known.has(location))
+    // With none of the known left it is another card of the camera: the next save would lose what the last one has copied.
+    if (added.length === 0 || added.length === present.items.length) return
+
+    const numbers = added.map((_, index) => folder.pageCount + 1 + index)
     pictures.add(added)
-    const project = projectCoordinator.updateActive((document) => {
+    // A random show has them in its present round.
+    for (const session of Object.values(sessions)) session.shuffled &&= [...session.shuffled, ...numbers]
+    projectCoordinator.updateActive((document) => {
       const material = requireMaterial(id, document)
       // As long as the operator has given it no name of his own.
       material.name = material.name.replace(/(?<= · )\d+(?= фото$)/, String(folder.pageCount))
       material.settings.itemCount = folder.pageCount
-      // The copies of the last save are too few now: the next one takes the folder as it is.
-      delete material.source.itemPaths
+      // The next save copies them from there, in the order of the show.
       material.source.lastKnownPath = listing.location
+      material.source.itemPaths = pictures.items.map(({ location }) => location)
     })
-    publish({ type: 'image-folder.settings.changed.v1', material: requireMaterial(id, project) })
+    // The card shows where the folder was turned last.
+    for (const each of [...MATERIAL_SURFACES, surface]) publishPlayback(id, each)
   }
 
   function publishFailure(materialId: string, surface: MaterialSurface, error: unknown): void {
@@ -292,7 +299,7 @@ export function createImageFolderMaterialService({
     const session = folder?.sessions[sourceSurface]
     const settings = findMaterial(materialId)?.settings
     if (!folder || !session || !settings) return null
-    if (surface === sourceSurface && !isLiveMaterialSurface(surface)) void takeNewPictures(folder)
+    if (surface === sourceSurface && !isLiveMaterialSurface(surface)) void takeNewPictures(folder, surface)
     const index = shownPage(session)
     const picture = folder.pictures.get(index)
     if (!picture) return null
