@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { HostedWindow } from '../browser/browser-host.ts'
 import { createWebPage } from './web-page.ts'
 
@@ -6,8 +6,20 @@ vi.mock('node:timers/promises', () => ({
   setTimeout: (limit: number, value: unknown) => new Promise((resolve) => setTimeout(resolve, limit, value)),
 }))
 
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+type Session = {
+  on: (name: string, listen: (news: object) => void) => () => void
+  send: (name: string, wish?: object) => unknown
+}
+
+async function openPage(session: Session) {
+  const window = { session, browser: session, targetId: 'page', gone: new Promise(() => {}) } as unknown as HostedWindow
+  return createWebPage({ window, news: { changed() {}, fullScreen() {}, closed() {} }, windowRefused() {} })
+}
+
 test('a slow page stays away once another one was asked for, also if the page before them hung meanwhile', async () => {
-  vi.useFakeTimers()
   const asked: string[] = []
   let hangs = false
   const session = {
@@ -17,8 +29,7 @@ test('a slow page stays away once another one was asked for, also if the page be
       return url === 'slow' || (hangs && method === 'Runtime.evaluate') ? new Promise(() => {}) : {}
     },
   }
-  const window = { session, browser: session, gone: new Promise(() => {}) } as unknown as HostedWindow
-  const page = await createWebPage({ window, news: { changed() {}, fullScreen() {}, closed() {} }, windowRefused() {} })
+  const page = await openPage(session)
   await page.load('first')
   void page.load('slow')
   await vi.advanceTimersByTimeAsync(1_000)
@@ -28,5 +39,34 @@ test('a slow page stays away once another one was asked for, also if the page be
   await page.load('next')
   await vi.advanceTimersByTimeAsync(10_000)
   expect(asked).toEqual(['first', 'slow', 'next'])
-  vi.useRealTimers()
+})
+
+test('a page is left alone until the server of the next one answers, and at once when somebody goes elsewhere', async () => {
+  const done: string[] = []
+  let tellRequest = (_request: object) => {}
+  let stop: (() => void) | undefined
+  const page = await openPage({
+    on(name, listen) {
+      if (name === 'Fetch.requestPaused') tellRequest = listen
+      return () => {}
+    },
+    async send(name, { url = '' }: { url?: string } = {}) {
+      if (url || name === 'Page.crash') done.push(url || name)
+      if (url) tellRequest({ frameId: 'page', resourceType: 'Document' })
+      if (name === 'Page.stopLoading') stop?.()
+      // Until then no page answers.
+      if (url === 'slow') await new Promise<void>((resolve) => (stop = resolve))
+      else if (name === 'Runtime.evaluate' && stop) await new Promise(() => {})
+      stop = undefined
+      return {}
+    },
+  })
+  await page.load('first')
+  const arrive = vi.fn()
+  const slow = page.load('slow', arrive)
+  void slow.then(() => done.push('slow is there'))
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect([done, arrive.mock.calls]).toEqual([['first', 'slow'], []])
+  await page.load('next')
+  expect(done.filter((one) => one !== 'slow is there')).toEqual(['first', 'slow', 'next'])
 })

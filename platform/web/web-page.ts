@@ -14,6 +14,7 @@ const ANSWER_LIMIT = 2_000
 /** A page that crashes again so soon would do it for ever. */
 const CRASH_PAUSE = 10_000
 const KEY_CODES = { PageUp: 33, PageDown: 34 } as const
+const isInTime = (wanted: Promise<unknown>) => Promise.race([wanted.then(() => true), sleep(ANSWER_LIMIT, false)])
 /** What a window shows before it is sent anywhere. */
 const EMPTY_PAGE = 'data:'
 const REPORT = '__studioPageReport'
@@ -35,11 +36,14 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   let crashedAt = -Infinity
   /** Somebody waits for the crash. */
   let ended: (() => void) | undefined
-  /** Somebody waits for the next page. */
+  /** Somebody waits for the next page: for the question to its server, and for the page itself. */
+  let requested: (() => void) | undefined
   let arrived: (() => void) | undefined
   let isFresh = true
   /** Rises with every page that is asked for: one that is still on its way gives way to the next. */
   let newest = 0
+  /** Pages whose servers were asked. */
+  let unanswered = 0
   /** Name and password that came with the address. */
   let login: { readonly origin: string; readonly answer: Protocol.Fetch.AuthChallengeResponse } | undefined
 
@@ -86,9 +90,9 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   })
 
   /** A page that hangs, or never stops asking, would hold up the next one: it is ended. Resolves with whether it was. */
-  async function leave(own = newest): Promise<boolean> {
+  async function endHanging(own = newest): Promise<boolean> {
     const answer = session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined)
-    if ((await Promise.race([answer.then(() => true), sleep(ANSWER_LIMIT, false)])) || own !== newest) return false
+    if ((await isInTime(answer)) || own !== newest) return false
     const end = new Promise<void>((resolve) => (ended = resolve))
     // The browser ends no page that is going elsewhere.
     session.send('Page.stopLoading').catch(() => undefined)
@@ -98,18 +102,29 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     return true
   }
 
+  /** Before going elsewhere. Nobody waits any more for a server that has not answered: until then no page answers anything. */
+  async function leave(): Promise<void> {
+    if (unanswered > 0) session.send('Page.stopLoading').catch(() => undefined)
+    await endHanging()
+  }
+
   async function navigate(url: string): Promise<{ readonly loaderId?: string; readonly errorText?: string }> {
     const own = ++newest
-    const go = () => session.send('Page.navigate', { url })
+    const go = () => {
+      unanswered += 1
+      return session.send('Page.navigate', { url }).finally(() => (unanswered -= 1))
+    }
     if (isFresh) return go()
     await leave()
     if (own !== newest) return {}
+    const request = new Promise<void>((resolve) => (requested = resolve))
     const arrival = new Promise<void>((resolve) => (arrived = resolve))
     const asked = go()
-    const isThere = asked.then(({ loaderId, errorText }) => (loaderId && !errorText ? arrival : undefined)).then(() => true)
-    const isLeft = await Promise.race([isThere, sleep(ANSWER_LIMIT, false)])
-    // Some begin to hang just as they are left.
-    return isLeft || !(await leave(own)) || own !== newest ? asked : go()
+    const isThere = asked.then(({ loaderId, errorText }) => (loaderId && !errorText ? arrival : undefined))
+    // Some begin to hang just as they are left: before the next server is asked, or once it has answered. Between the two no page
+    // answers anything, however long the server takes, and the one before stays to be seen.
+    const isLeft = (await isInTime(Promise.race([request, asked]))) && (await asked.then(() => isInTime(isThere)))
+    return isLeft || !(await endHanging(own)) || own !== newest ? asked : go()
   }
 
   /** What holds for the page and for each frame of another site, which the browser takes for a page of its own. */
@@ -117,7 +132,8 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     part.on('Target.attachedToTarget', ({ sessionId }) => void rule(window.sessionOf(sessionId)).catch(() => undefined))
     // The browser would ask for name and password over the page. They can stand in the address. It tells of the question only
     // where every request was let pass.
-    part.on('Fetch.requestPaused', ({ requestId }) => {
+    part.on('Fetch.requestPaused', ({ requestId, frameId, resourceType }) => {
+      if (frameId === targetId && resourceType === 'Document') requested?.()
       part.send('Fetch.continueRequest', { requestId }).catch(() => undefined)
     })
     /** Requests that have got them: the browser would ask again and again for wrong ones. */
@@ -157,16 +173,16 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     rule(session),
   ])
 
-  /** Resolves when what was asked for has loaded, and not the page before it. */
+  /** Resolves when what was asked for has loaded, and not the page before it: that one stays until the server answers. */
   function whenLoaded(asked: Promise<string | undefined>): Promise<void> {
     return new Promise((resolve) => {
       const loaded = new Set<string>()
       let wanted: string | undefined
+      let timer = isFresh ? setTimeout(finish, LOAD_LIMIT) : undefined
       const end = session.on('Page.lifecycleEvent', ({ name, loaderId }) => {
         if (name === 'load') loaded.add(loaderId)
         if (wanted !== undefined && loaded.has(wanted)) finish()
       })
-      const timer = setTimeout(finish, LOAD_LIMIT)
       function finish(): void {
         end()
         clearTimeout(timer)
@@ -175,6 +191,7 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
       asked.then(
         (loader) => {
           wanted = loader
+          timer ??= setTimeout(finish, LOAD_LIMIT)
           // A step within the page loads nothing.
           if (loader === undefined || loaded.has(loader)) finish()
         },
