@@ -55,6 +55,7 @@ const ADVANCE = { manual: 'Вручную', timed: 'Через заданное 
 const UNAVAILABLE = 'Материал недоступен'
 const isRunning = ({ busy, state }: ShowQueueRunnerSnapshot) => busy || state === 'running'
 const middleOf = (part: Element) => part.getBoundingClientRect().top + part.clientHeight / 2
+const isInSight = (row: Element, list: Element) => Math.abs(middleOf(row) - middleOf(list)) < list.clientHeight / 2
 /** Names that the operator gave are not translated. */
 const OWN = { translate: 'no' } as const
 const isOwnTitle = (title: string) => title !== '' && !isStudioMadeName(title)
@@ -110,8 +111,8 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
       document,
       'header',
       { class: 'module-head' },
-      button('Запустить очередь', actions.start, { disabled: !canStart }),
-      button('Следующий шаг', actions.next, { class: 'main-button', 'data-field': 'next', disabled: !canGoOn }),
+      button('Запустить очередь', pressOn(actions.start), { disabled: !canStart }),
+      button('Следующий шаг', pressOn(actions.next), { class: 'main-button', 'data-field': 'next', disabled: !canGoOn }),
       button('Остановить очередь', actions.stop, { disabled: !isRunning(run) }),
       element(document, 'p', { class: 'queue-status', role: 'status', title: status || null }, status),
       isRunning(run) && running
@@ -419,11 +420,25 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
   let running: string | undefined
   let chosen: string | undefined
 
+  /** Whoever goes on by hand wants to see where he is, however far he has scrolled. */
+  function pressOn(act: () => void): () => void {
+    return () => {
+      running = undefined
+      act()
+    }
+  }
+
+  /** While a queue goes on by itself, the operator may have scrolled away to read what comes later. */
+  function isFollowed(): boolean {
+    const row = pane.querySelector('.is-running')
+    return running === undefined || !row?.parentElement || isInSight(row, row.parentElement)
+  }
+
   /** Nobody can scroll in the middle of a show, nor for each step that he adds. */
-  function bringIntoSight(list: Element, { queue, step }: ShownQueues): void {
+  function bringIntoSight(list: Element, { queue, step }: ShownQueues, follows: boolean): void {
     const row = list.querySelector<HTMLElement>('.is-running')
     const id = row?.dataset['stepId']
-    if (row && id !== running) list.scrollTop += middleOf(row) - middleOf(list)
+    if (row && follows && id !== running) list.scrollTop += middleOf(row) - middleOf(list)
     else if (step && step.id !== chosen && step === queue?.steps.at(-1)) list.scrollTop = list.scrollHeight
     running = id
     chosen = step?.id
@@ -443,6 +458,7 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
       if (active instanceof HTMLElement && pane.contains(active)) focused = active.dataset['field']
       else if (active !== document.body) focused = undefined
       const typed = typedText()
+      const follows = isFollowed()
       const scrolled = [...pane.querySelectorAll('.module-body > *')].map(({ scrollTop }) => scrollTop)
       const { queue, step } = shown
       const list = steps(shown)
@@ -456,7 +472,7 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
       )
       pane.replaceChildren(toolbar(shown), body)
       for (const [index, part] of [...body.children].entries()) part.scrollTop = scrolled[index] ?? 0
-      bringIntoSight(list, shown)
+      bringIntoSight(list, shown, follows)
       const again =
         focused && [...pane.querySelectorAll<HTMLElement>('[data-field]')].find(({ dataset }) => dataset['field'] === focused)
       // Later the operator has turned to something else: his keys must not press this one.
