@@ -6,6 +6,8 @@ import { userFacingError } from '../toolkit/user-facing-error.ts'
 export interface ShowQueueRunnerSnapshot {
   readonly state: 'idle' | 'preparing' | 'running' | 'complete' | 'error'
   readonly queueId: string | null
+  /** All queues that this run has been in: one may begin the next. */
+  readonly entered: readonly string[]
   readonly activeId: string | null
   readonly message: string
   /** A step is being carried out. */
@@ -57,7 +59,12 @@ export function createShowQueueRunner({
   /** -1 for a step that runs alone, and when there is nothing to go on with. */
   let index = -1
   let generation = 0
-  let status: Omit<ShowQueueRunnerSnapshot, 'queueId' | 'canGoOn'> = { state: 'idle', activeId: null, message: '', busy: false }
+  let status: Pick<ShowQueueRunnerSnapshot, 'state' | 'activeId' | 'message' | 'busy'> = {
+    state: 'idle',
+    activeId: null,
+    message: '',
+    busy: false,
+  }
   let expected: { readonly materialId: string | null } | undefined
   let endedEarly = false
   /** The step that was tried once more last. */
@@ -67,7 +74,12 @@ export function createShowQueueRunner({
   let disposed = false
 
   const canGoOn = () => !status.busy && index >= 0
-  const snapshot = (): ShowQueueRunnerSnapshot => ({ ...status, queueId: queue?.id ?? null, canGoOn: canGoOn() })
+  const snapshot = (): ShowQueueRunnerSnapshot => ({
+    ...status,
+    queueId: queue?.id ?? null,
+    entered: [...entered],
+    canGoOn: canGoOn(),
+  })
 
   function change(next: Partial<typeof status>): void {
     status = { ...status, ...next }

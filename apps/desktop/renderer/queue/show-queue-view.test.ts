@@ -1,29 +1,36 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest'
 import { normalizeShowQueueCollection } from '#contracts/queue/show-queue.ts'
+import type { ShowQueueRunnerSnapshot } from './show-queue-runner.ts'
 import { createShowQueueView, type ShowQueueActions } from './show-queue-view.ts'
+
+function openView() {
+  const step = { id: '1', title: '', materialId: null, overlaySlots: [1], advance: 'manual', durationMs: 3000 }
+  const collection = normalizeShowQueueCollection({ version: 1, steps: [step] })
+  const [queue] = collection.queues
+  const view = createShowQueueView(document, {} as ShowQueueActions)
+  document.body.replaceChildren(view.pane)
+  const run = { state: 'idle', queueId: null, entered: [], activeId: null, message: '', busy: false, canGoOn: true } as const
+  const rest = {
+    collection,
+    queue,
+    step: queue?.steps[0],
+    materials: new Map(),
+    overlays: [],
+    renaming: undefined,
+    status: '',
+  }
+  return {
+    draw: (canEdit: boolean, ofRun: Partial<ShowQueueRunnerSnapshot> = {}) =>
+      view.draw({ ...rest, run: { ...run, ...ofRun }, canSelect: canEdit, canEdit }),
+  }
+}
 
 test.each(['[aria-label="Добавить шаг"]', 'select[aria-label="Следующий шаг"]'])(
   '%s has the focus again once its change is stored, but not when the operator has left it since',
   (field) => {
-    const step = { id: '1', title: '', materialId: null, overlaySlots: [1], advance: 'manual', durationMs: 3000 }
-    const collection = normalizeShowQueueCollection({ version: 1, steps: [step] })
-    const [queue] = collection.queues
-    const view = createShowQueueView(document, {} as ShowQueueActions)
-    document.body.replaceChildren(view.pane)
-    const run = { state: 'idle', queueId: null, activeId: null, message: '', busy: false, canGoOn: true } as const
-    const rest = {
-      collection,
-      queue,
-      step: queue?.steps[0],
-      materials: new Map(),
-      overlays: [],
-      run,
-      renaming: undefined,
-      status: '',
-    }
-    const draw = (canEdit: boolean) => view.draw({ ...rest, canSelect: canEdit, canEdit })
-    const store = () => [false, true].forEach(draw)
+    const { draw } = openView()
+    const store = () => [false, true].forEach((canEdit) => draw(canEdit))
     draw(true)
     document.querySelector<HTMLElement>(field)?.focus()
     store()
@@ -33,3 +40,12 @@ test.each(['[aria-label="Добавить шаг"]', 'select[aria-label="Сле�
     expect(document.activeElement).toBe(document.body)
   },
 )
+
+test('what was interrupted in a following queue goes on from the one that led there, and from no other', () => {
+  const { draw } = openView()
+  const canGoOn = (...entered: readonly string[]) => {
+    draw(true, { queueId: 'following', entered })
+    return !document.querySelector<HTMLButtonElement>('[data-field=next]')?.disabled
+  }
+  expect([canGoOn('queue-1', 'following'), canGoOn('following')]).toEqual([true, false])
+})

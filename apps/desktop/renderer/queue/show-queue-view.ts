@@ -105,8 +105,8 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
   function toolbar({ collection, queue, run, canEdit, status }: ShownQueues): HTMLElement {
     const running = collection.queues.find(({ id }) => id === run.queueId)
     const canStart = canEdit && queue?.steps.some(hasShowQueueAction) === true
-    // An interrupted queue goes on only where its steps are shown: elsewhere nobody would expect them on air.
-    const canGoOn = run.canGoOn && (run.state !== 'idle' || run.queueId === queue?.id)
+    // What was interrupted goes on only where the operator sees it, or the queue that led there: elsewhere nobody would expect it on air.
+    const canGoOn = run.canGoOn && (run.state !== 'idle' || run.entered.includes(queue?.id ?? ''))
     return element(
       document,
       'header',
