@@ -124,7 +124,6 @@ export function createStageTransportBar(document: Document, surface: DirectionSt
   return {
     range,
     takeKeys: bindStepKeys(group, buttons, signal),
-    hasKeys: () => bar.contains(document.activeElement),
     draw: createTransportBarView({
       bar,
       range,

@@ -99,22 +99,34 @@ test('a clicker turns the pages on from the one that was chosen on the bar', () 
   expect(next).toHaveBeenCalledOnce()
 })
 
-test('the keys turn pages on after the next card was chosen by mouse, but move no film that has come on air since', () => {
+test('the keys turn pages on from whatever was clicked meanwhile, but no film that has come on air since', () => {
   const { transports } = desk()
   const next = vi.fn()
   document.querySelector('.lyr-program-panel [data-transport-action="next"]')?.addEventListener('click', next)
-  const turn = () => document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowRight', bubbles: true }))
-  const card = Object.assign(document.createElement('div'), { className: 'media-item', tabIndex: 0 })
-  document.body.append(card)
+  document.body.insertAdjacentHTML(
+    'beforeend',
+    '<div class="media-item" tabindex="0"></div><button>Play a song</button><input /><dialog open><button>Yes</button></dialog>',
+  )
+  const turnsFrom = (selector: string) => {
+    const clicked = document.querySelector<HTMLElement>(selector) ?? expect.fail()
+    clicked.focus()
+    next.mockClear()
+    clicked.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowRight', bubbles: true }))
+    return next.mock.calls.length === 1
+  }
+  expect(turnsFrom('.media-item')).toBe(false)
   transports.takeKeys('program')
-  card.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
-  card.focus()
-  card.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
-  turn()
-  expect(next).toHaveBeenCalledOnce()
+  expect(['.media-item', 'body > input', 'dialog > button', 'body > button', 'body'].map(turnsFrom)).toEqual([
+    true,
+    false,
+    false,
+    true,
+    true,
+  ])
 
   transports.renderVideoTransport({ preview: null, program: { materialId: 'film', position: 0, duration: 9, playing: true } })
   transports.showScene({ previewMaterialId: null, programMaterialId: 'film' })
-  turn()
-  expect(next).toHaveBeenCalledOnce()
+  expect(turnsFrom('.media-item')).toBe(false)
+  transports.takeKeys('program')
+  expect(turnsFrom('[data-transport-surface="program"]')).toBe(false)
 })

@@ -104,17 +104,6 @@ export function createStageTransports(document: Document, signal: AbortSignal) {
     if (!isTimed(transport) && document.activeElement === document.body) bars.program.takeKeys()
   }
 
-  /** Whoever turns pages by key and prepares the next card by mouse turns on: on a card the keys would lie idle. */
-  let hadKeys = false
-  document.addEventListener('pointerdown', () => (hadKeys = bars.program.hasKeys()), { capture: true, signal })
-  document.addEventListener(
-    'click',
-    ({ detail }) => {
-      if (hadKeys && detail > 0 && document.activeElement?.matches('body, .media-item')) bars.program.takeKeys()
-    },
-    { signal },
-  )
-
   const keep =
     <Transport extends StageTransport>(kind: TransportKind) =>
     (state: StageTransports<Transport>): void => {

@@ -5,6 +5,9 @@ const STEPS: Readonly<Record<string, 'previous' | 'next'>> = {
   ArrowRight: 'next',
   PageDown: 'next',
 }
+const BARS = '.lyr-stage-transport, .workspace-transport'
+/** Whatever of a desk is clicked and has no use for these keys. */
+const IDLE = 'body, button, .media-item, .stream-material-card, .workspace-panel'
 
 /** Lets the keys press the step buttons of a transport while it has the focus. Answers what gives it to them. */
 export function bindStepKeys(
@@ -12,8 +15,19 @@ export function bindStepKeys(
   buttons: readonly (readonly [action: string, button: HTMLButtonElement])[],
   signal: AbortSignal,
 ): () => void {
+  const { ownerDocument: document } = group
   // The bar beside the buttons has the focus once a page was chosen on it by mouse: the speaker's clicker goes on from there.
   const around = group.parentElement ?? group
+  const hasPages = () => around.querySelector('[data-transport-kind=""]') === null
+
+  function press(event: KeyboardEvent): void {
+    const step = event.ctrlKey || event.altKey || event.metaKey ? undefined : STEPS[event.key]
+    if (!step) return
+    event.preventDefault()
+    // Whoever holds the key means one step.
+    if (!event.repeat) buttons.find(([action]) => action === step)?.[1].click()
+  }
+
   around.addEventListener(
     'keydown',
     (event) => {
@@ -21,15 +35,31 @@ export function bindStepKeys(
       // The bar moves by arrow keys itself, and through a film by all keys.
       if (target instanceof HTMLInputElement && !(target.dataset['transportKind'] && key.startsWith('Page'))) return
       // Whoever was given the keys has them for pages: a film that came on air since must not jump.
-      if (target === group && around.querySelector('[data-transport-kind=""]')) return
-      const step = event.ctrlKey || event.altKey || event.metaKey ? undefined : STEPS[key]
-      if (!step) return
-      event.preventDefault()
-      // Whoever holds the key means one step.
-      if (!event.repeat) buttons.find(([action]) => action === step)?.[1].click()
+      if (target !== group || hasPages()) press(event)
     },
     { signal },
   )
+
+  // Whoever turns pages by key does everything else by mouse meanwhile, and turns on from there.
+  let isLast = false
+  const isCovered = () => around.closest('[inert], [hidden], .hidden') !== null
+  document.addEventListener(
+    'focusin',
+    ({ target }) => {
+      if (target instanceof Element && target.closest(BARS) && !isCovered()) isLast = around.contains(target)
+    },
+    { signal },
+  )
+  document.addEventListener(
+    'keydown',
+    (event) => {
+      const { target, defaultPrevented } = event
+      const isIdle = target instanceof Element && target.matches(IDLE) && !target.closest('dialog, [role="menu"]')
+      if (isLast && isIdle && !defaultPrevented && !isCovered() && hasPages()) press(event)
+    },
+    { signal },
+  )
+
   return () => {
     group.tabIndex = -1
     group.focus({ preventScroll: true })
