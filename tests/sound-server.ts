@@ -2,7 +2,7 @@ import { execFileSync, spawn, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 export const SAMPLE_RATE = 48_000
@@ -27,17 +27,20 @@ export function sine(frequency: number, seconds: number, level = 0.5): Float32Ar
 /** What most desktops bring: a server that speaks as PulseAudio does, and one that decides where programs play. */
 async function startPipeWire(folder: string) {
   // Without the machine's own devices, and without the desktop that would be asked who may listen.
+  const disabled = ['hardware.audio', 'hardware.bluetooth', 'hardware.video-capture', 'support.portal-permissionstore']
   const settings = {
-    main: ['alsa_monitor', 'v4l2_monitor', 'libcamera_monitor']
+    'wireplumber.conf.d/51-test.conf': `wireplumber.profiles = { main = { ${disabled.map((part) => `${part} = disabled`).join(' ')} } }`,
+    // Until 0.4, as Debian 12 has it.
+    'main.lua.d/51-test.lua': ['alsa_monitor', 'v4l2_monitor', 'libcamera_monitor']
       .map((monitor) => `${monitor}.enabled = false\n`)
       .concat('default_access.properties["enable-flatpak-portal"] = false')
       .join(''),
-    bluetooth: 'bluez_monitor.enabled = false',
+    'bluetooth.lua.d/51-test.lua': 'bluez_monitor.enabled = false',
   }
-  for (const [part, text] of Object.entries(settings)) {
-    const place = join(folder, `wireplumber/${part}.lua.d`)
-    mkdirSync(place, { recursive: true })
-    writeFileSync(join(place, '51-test.lua'), text)
+  for (const [name, text] of Object.entries(settings)) {
+    const file = join(folder, 'wireplumber', name)
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, text)
   }
   const env = {
     ...process.env,

@@ -100,6 +100,9 @@ const TEST_PACKAGES = {
   xdotool: ['xdotool'],
   // Tests with sound bring a server of their own. It can't be installed beside PipeWire's: GNOME would be removed with that.
   pulseaudio: ['pulseaudio', '/usr/share/doc/pipewire-alsa'],
+  ...(process.env.LYR_TEST_SOUND === 'pipewire'
+    ? { pipewire: ['pipewire'], wireplumber: ['wireplumber'], 'pipewire-pulse': ['pipewire-pulse'] }
+    : {}),
   // Writes photos as phones do. Older systems have it within the library.
   'libheif-plugin-x265': [
     '/usr/lib/x86_64-linux-gnu/libheif/plugins/libheif-x265.so',
