@@ -360,3 +360,9 @@ test.each([
   await withLatePicture('/trip 2', () => select(2), gone)
   expect(program()?.count).toBe(count)
 })
+
+test('a save has the pictures, too, that have come since the folder was shown last', async () => {
+  const { service, projectCoordinator } = await deskWith(2)
+  await withLatePicture('/trip 2', service.whenComplete)
+  expect(projectCoordinator.snapshot()?.workspace.materials[0]?.source.itemPaths).toHaveLength(3)
+})

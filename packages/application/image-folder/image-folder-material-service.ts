@@ -90,7 +90,7 @@ export function createImageFolderMaterialService({
     failureCode: 'IMAGE_FOLDER_IMPORT_FAILED',
   })
   const { loaded: folders, find: findMaterial } = library
-  const looking = new Set<LoadedImageFolder>()
+  const looks = new Map<LoadedImageFolder, Promise<void>>()
   let disposed = false
 
   const shows = createPageShows({
@@ -131,11 +131,21 @@ export function createImageFolderMaterialService({
 
   /** A photographer fills his folder while it is shown: what has come since joins the end of the show. */
   async function takeNewPictures(folder: LoadedImageFolder, surface: MaterialSurface): Promise<void> {
+    if (!folder.isWhole) return
+    const look = looks.get(folder) ?? findNewPictures(folder, surface).finally(() => looks.delete(folder))
+    looks.set(folder, look)
+    await look
+  }
+
+  /** Of the folders that a save copies, it is to have all that has come until then. */
+  async function whenComplete(): Promise<void> {
+    const copied = [...folders.values()].filter(({ id, listing }) => findMaterial(id)?.source.lastKnownPath === listing.location)
+    await Promise.all(copied.map((folder) => takeNewPictures(folder, 'program')))
+  }
+
+  async function findNewPictures(folder: LoadedImageFolder, surface: MaterialSurface): Promise<void> {
     const { id, pictures, listing, sessions } = folder
-    if (!folder.isWhole || looking.has(folder)) return
-    looking.add(folder)
     const present = await folderSource.list(listing.location).catch(() => undefined)
-    looking.delete(folder)
     if (!present || folders.get(id) !== folder || !findMaterial(id)) return
     const known = new Set(pictures.items.map(({ location }) => location))
     const added = present.items.filter(({ location }) => !known.has(location))
@@ -348,6 +358,7 @@ export function createImageFolderMaterialService({
     synchronizeProject,
     resolveSceneSource,
     whenPrepared: library.whenPrepared,
+    whenComplete,
     currentEvents,
     getRuntimeLocation,
     getSurfaceState,
