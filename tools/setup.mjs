@@ -67,6 +67,12 @@ const EXTRA_PACKAGES = {
   'fonts-noto-color-emoji': ['/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf', fonts(':lang=und-zsye')],
   // Documents leave out Arial, Times and Calibri: letters as wide as theirs keep lines and words as they were set.
   'fonts-liberation': ['/usr/share/fonts/truetype/liberation/LiberationSans-Regular.ttf', fonts('Liberation Sans')],
+  // Headlines in Arial Narrow and Impact. Older systems have them in the package before.
+  'fonts-liberation-sans-narrow': [
+    '/usr/share/fonts/truetype/liberation/LiberationSansNarrow-Regular.ttf',
+    fonts('Liberation Sans Narrow'),
+    () => !answers('apt-cache', 'show', 'fonts-liberation-sans-narrow'),
+  ],
   'fonts-crosextra-carlito': ['/usr/share/fonts/truetype/crosextra/Carlito-Regular.ttf', fonts('Carlito')],
   'fonts-crosextra-caladea': ['/usr/share/fonts/truetype/crosextra/Caladea-Regular.ttf', fonts('Caladea')],
   // Signs like "✔" that those lack.

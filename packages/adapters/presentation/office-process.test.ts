@@ -43,13 +43,13 @@ test('every slide becomes a page, hidden ones too, and a bad file is refused', a
 test('fonts that the system lacks are replaced by letters that are as wide, not by wider ones', async () => {
   const path = join(folder, 'fonts.pptx')
   const pdf = join(folder, 'fonts.pdf')
-  const text = ['Calibri Light', 'Segoe UI', 'Verdana']
+  const text = ['Calibri Light', 'Segoe UI', 'Verdana', 'Impact']
     .map((font) => `</a:t></a:r><a:r><a:rPr><a:latin typeface="${font}"/></a:rPr><a:t>Доклад`)
     .join('')
   await writeTestDeck(path, { slides: [{ text }] })
   await office.ask('export', { path, pdf }, patient)
   const fonts = Array.from(readFileSync(pdf, 'latin1').matchAll(/\/BaseFont\/\w+\+(\w+)/g), ([, name]) => name)
-  expect(new Set(fonts)).toEqual(new Set(['Carlito', 'LiberationSans', 'DejaVuSans']))
+  expect(new Set(fonts)).toEqual(new Set(['Carlito', 'LiberationSans', 'DejaVuSans', 'LiberationSansNarrow']))
 })
 
 /** What the first page draws, in the language of PDF. */
@@ -81,7 +81,8 @@ test('letters with colours of their own come as a picture, other signs as letter
     await office.ask('export', { path, pdf }, patient)
     return /\/Subtype\/Image|DejaVuSans|OpenSymbol/.exec(readFileSync(pdf, 'latin1'))?.[0]
   }
-  expect([await print({ text: 'Готово ✅' }), await print({ cell: '✅' })]).toEqual(Array(2).fill('/Subtype/Image'))
+  for (const slide of [{ text: 'Готово ✅' }, { text: '⏱ 10 минут' }, { cell: '✅' }])
+    expect(await print(slide)).toBe('/Subtype/Image')
   expect(await print({ text: 'Готово ✔' })).toBe('DejaVuSans')
   const arrow = '</a:t></a:r><a:r><a:rPr><a:sym typeface="Wingdings"/></a:rPr><a:t>\uF0E0'
   expect(await print({ text: `Причина ${arrow}` })).toBe('OpenSymbol')

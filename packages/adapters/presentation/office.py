@@ -52,8 +52,9 @@ WINGDINGS = """<item oor:path="/org.openoffice.Office.Common/Font/Substitution/F
 # The system has none of these, and would take wider letters for them, or mere signs for "Impact".
 CLOSEST = {'Calibri Light': 'Carlito', 'Comic Sans MS': 'Liberation Sans', 'Impact': 'Liberation Sans Narrow', 'Verdana': 'DejaVu Sans'}
 WIDE_SIGNS = ''.join(map(chr, (code for code in range(0x2300, 0x2C00) if unicodedata.east_asian_width(chr(code)) == 'W')))
-EMOJI = re.compile(f'[\uFE0F\U0001F000-\U0001FAFF{WIDE_SIGNS}]')
-SIGN = re.compile(f'(?!{EMOJI.pattern})[⁉ℹ↖-↪⌀-⏿Ⓜ▶◀◻◼☀-➿⤴⤵⬅-⬇](?!\uFE0F)')
+RARE_SIGNS = '⏭-⏯⏱⏲⏸-⏺Ⓜ⛈⛏⛑⛓⛩⛰⛱⛴⛷-⛹⤴⤵'  # Only emoji fonts have these.
+EMOJI = re.compile(f'[\uFE0F\U0001F000-\U0001FAFF{WIDE_SIGNS}{RARE_SIGNS}]')
+SIGN = re.compile(f'(?!{EMOJI.pattern})[⁉ℹ↖-↪⌀-⏿▶◀◻◼☀-➿⬅-⬇](?!\uFE0F)')
 # What the office can't read, and the next best that it can. Letters whose style has a gradient come black, even one of a single
 # colour, as in Microsoft's own templates; a shape with a gradient over a picture comes grey, like the wave of "Concourse".
 WITHIN_SHAPE = rb'(?:(?!</p:spPr>).)*'
@@ -104,13 +105,14 @@ def font_rules():
         f'<alias binding="same"><family>{name}</family><accept><family>{other}</family><family>Liberation Sans</family></accept></alias>'
         for name, other in CLOSEST.items()
     )
+    heavy = '<match><test name="family"><string>Impact</string></test><edit name="weight"><const>bold</const></edit></match>'
     narrower = (
         f'<match><test name="family" qual="not_first"><string>{usual} {kind}</string></test>'
         f'<edit name="family" mode="prepend"><string>Liberation {kind}</string></edit></match>'
         for usual in ('DejaVu', 'Noto')
         for kind in ('Sans', 'Serif')
     )
-    return ''.join(closest), ''.join(narrower)
+    return heavy + ''.join(closest), ''.join(narrower)
 
 
 def leave_personal_data():
@@ -231,6 +233,21 @@ def keep_colours(path):
     return {'InputStream': stream}
 
 
+def slides_in(package):
+    links = ElementTree.fromstring(package.read('ppt/_rels/presentation.xml.rels'))
+    targets = {link.get('Id'): link.get('Target') for link in links}
+    slides = ElementTree.fromstring(package.read('ppt/presentation.xml')).iter(f'{SLIDES}sldId')
+    return [package.read('ppt/' + targets[slide.get(RELATION)]) for slide in slides]
+
+
+def slides_that(may_need_it, deck, path):
+    """Asking the office for the shapes of every slide may take longer than everything else together."""
+    numbers = range(deck.DrawPages.Count)
+    with contextlib.suppress(Exception), zipfile.ZipFile(path) as package:  # Old decks are no archives.
+        numbers = [number for number, slide in zip(numbers, slides_in(package)) if may_need_it(slide.decode())]
+    return [deck.DrawPages.getByIndex(number) for number in numbers]
+
+
 def load(path, **how):
     refuser = Refuser()
     with contextlib.suppress(Exception):  # Old decks are no archives, and the office itself says what is damaged.
@@ -244,12 +261,17 @@ def load(path, **how):
     if not opened.supportsService('com.sun.star.presentation.PresentationDocument'):
         opened.close(True)
         raise Refusal('damaged')
-    for number in range(opened.DrawPages.Count):
-        keep_titles(opened.DrawPages.getByIndex(number))
+    for slide in slides_that(may_have_empty_lines, opened, path):
+        keep_title(slide)
     return opened
 
 
-def keep_titles(slide):
+def may_have_empty_lines(slide):
+    title = re.search(r'<p:ph [^<>]*type="(title|ctrTitle)".*?</p:sp>', slide, re.DOTALL)
+    return title and ('<a:br' in title[0] or title[0].count('</a:p>') > 1)
+
+
+def keep_title(slide):
     """PowerPoint makes a title a tenth smaller at the most. The office makes it tiny where empty lines stand around it: they have to fit, too."""
     # Titles stand among the first shapes, and a slide may have hundreds: asking each of them takes long.
     for shape in [slide.getByIndex(number) for number in range(min(slide.Count, 5))]:
@@ -281,18 +303,14 @@ def keep_signs(text):
         place.setPropertyValues(('CharFontName', 'CharFontNameAsian', 'CharFontNameComplex'), ('DejaVu Sans',) * 3)
 
 
-def may_have_signs(path):
-    """Looking into each shape of a deck may take longer than everything else together."""
-    with contextlib.suppress(Exception), zipfile.ZipFile(path) as package:
-        texts = [unescape(package.read(name).decode()) for name in package.namelist() if re.match(r'ppt/(slides|diagrams)/[^/]+\.xml', name)]
-        return any(EMOJI.search(text) or SIGN.search(text) for text in texts)
-    return True  # Old decks are no archives.
+def may_have_signs(slide):
+    text = unescape(slide)
+    return EMOJI.search(text) or SIGN.search(text) or '/diagram"' in text  # What diagrams say stands elsewhere.
 
 
-def keep_emoji(deck):
+def keep_emoji(deck, slides):
     """The office leaves a hole in a PDF where a letter has colours of its own. Its pictures have them: they take the place of such slides."""
-    for index in range(deck.DrawPages.Count):
-        slide = deck.DrawPages.getByIndex(index)
+    for slide in slides:
         shapes = [slide.getByIndex(number) for number in range(slide.Count)]
         texts = [text for shape in shapes for text in texts_of(shape)]
         for text in texts:
@@ -317,8 +335,7 @@ def export(path, pdf):
     """Every slide is a page, hidden ones too: otherwise all numbers after them would be wrong."""
     deck = load(path, Hidden=True)
     try:
-        if may_have_signs(path):
-            keep_emoji(deck)
+        keep_emoji(deck, slides_that(may_have_signs, deck, path))
         # Making pictures smaller takes longer than everything else together. Most large decks need it: they aren't printed twice.
         for coarser in (True,) if os.path.getsize(path) > MANY_BYTES else (False, True):
             how = values(ExportHiddenSlides=True, ExportBookmarks=False, ReduceImageResolution=coarser, MaxImageResolution=300)
@@ -417,11 +434,8 @@ def keep_times(path):
     if not zipfile.is_zipfile(path):
         return
     with zipfile.ZipFile(path) as package:
-        links = ElementTree.fromstring(package.read('ppt/_rels/presentation.xml.rels'))
-        targets = {link.get('Id'): link.get('Target') for link in links}
-        slides = ElementTree.fromstring(package.read('ppt/presentation.xml')).iter(f'{SLIDES}sldId')
-        for page, slide in zip(pages(), slides):
-            content = ElementTree.fromstring(package.read('ppt/' + targets[slide.get(RELATION)]))
+        for page, slide in zip(pages(), slides_in(package)):
+            content = ElementTree.fromstring(slide)
             transition = next(content.iter(f'{SLIDES}transition'), None)
             if transition is not None and transition.get('advTm') and page.Change == 0:
                 page.Change, page.HighResDuration = 1, int(transition.get('advTm')) / 1000
