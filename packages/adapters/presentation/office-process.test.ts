@@ -40,16 +40,20 @@ test('every slide becomes a page, hidden ones too, and a bad file is refused', a
   await expect(office.ask('export', { path: noise, pdf }, patient)).rejects.toMatchObject({ code: 'PPTX_PACKAGE_INVALID' })
 })
 
-test('fonts that the system lacks are replaced by letters that are as wide, not by wider ones', async () => {
+test('fonts that the system lacks are replaced by letters that are as wide, and signs among Arabic letters stay', async () => {
   const path = join(folder, 'fonts.pptx')
   const pdf = join(folder, 'fonts.pdf')
+  const fontsOf = async (text: string) => {
+    await writeTestDeck(path, { slides: [{ text }] })
+    await office.ask('export', { path, pdf }, patient)
+    return new Set(Array.from(readFileSync(pdf, 'latin1').matchAll(/\/BaseFont\/\w+\+(\w+)/g), ([, name]) => name))
+  }
   const text = ['Calibri Light', 'Segoe UI', 'Verdana', 'Impact']
     .map((font) => `</a:t></a:r><a:r><a:rPr><a:latin typeface="${font}"/></a:rPr><a:t>Доклад`)
     .join('')
-  await writeTestDeck(path, { slides: [{ text }] })
-  await office.ask('export', { path, pdf }, patient)
-  const fonts = Array.from(readFileSync(pdf, 'latin1').matchAll(/\/BaseFont\/\w+\+(\w+)/g), ([, name]) => name)
-  expect(new Set(fonts)).toEqual(new Set(['Carlito', 'LiberationSans', 'DejaVuSans', 'LiberationSansNarrow']))
+  expect(await fontsOf(text)).toEqual(new Set(['Carlito', 'LiberationSans', 'DejaVuSans', 'LiberationSansNarrow']))
+  // An emoji would leave a hole.
+  expect(await fontsOf('شركة © 2026')).not.toContain('NotoColorEmoji')
 })
 
 /** What the first page draws, in the language of PDF. */

@@ -105,6 +105,8 @@ def font_rules():
         f'<alias binding="same"><family>{name}</family><accept><family>{other}</family><family>Liberation Sans</family></accept></alias>'
         for name, other in CLOSEST.items()
     )
+    # The office asks for a font for Hindi whenever it sets Arabic or Hebrew: "©" would leave a hole there, and words would be boxes.
+    any_script = '<match><test name="lang" compare="contains"><string>hi</string></test><edit name="lang" mode="delete_all"/></match>'
     heavy = '<match><test name="family"><string>Impact</string></test><edit name="weight"><const>bold</const></edit></match>'
     narrower = (
         f'<match><test name="family" qual="not_first"><string>{usual} {kind}</string></test>'
@@ -112,7 +114,7 @@ def font_rules():
         for usual in ('DejaVu', 'Noto')
         for kind in ('Sans', 'Serif')
     )
-    return heavy + ''.join(closest), ''.join(narrower)
+    return any_script + heavy + ''.join(closest), ''.join(narrower)
 
 
 def leave_personal_data():
