@@ -26,10 +26,9 @@ const KNOWN: readonly (readonly [RegExp, string])[] = [
     /RECORD_FRAMES_LOST/,
     'Компьютер перегружен: в записи пропадают кадры. Закройте лишние программы или снизьте качество записи.',
   ],
-  [
-    /NATIVE_(?:PROGRAM_\w+|CAPTURE_FIRST_FRAME)_TIMEOUT/,
-    'Компьютер перегружен: картинка не успела подготовиться. Повторите действие.',
-  ],
+  [/NATIVE_PROGRAM_\w+_TIMEOUT/, 'Компьютер перегружен: картинка не успела подготовиться. Повторите действие.'],
+  // A busy machine, or a source that stands still.
+  [/NATIVE_CAPTURE_FIRST_FRAME_TIMEOUT/, 'Источник не передал готовый кадр за отведённое время. Повторите действие.'],
   [/OUTPUT_QUEUE_LIMIT|Очередь выходного потока/, 'Сеть или диск не успевают принимать картинку и звук.'],
   [/NETWORK_UNAVAILABLE|fetch failed/, 'Нет связи с сервером. Проверьте подключение к интернету.'],
   [/RECORD_DISK_SPACE_LOW|ENOSPC|EDQUOT|no space left/i, 'На диске закончилось место. Освободите его или выберите другую папку.'],
