@@ -24,6 +24,8 @@ export function createIndependentMaterial(options: IndependentMaterialOptions, i
   const { signal } = closing
   const queue = createSerialQueue()
   let isOn = false
+  /** It was removed meanwhile. */
+  let isGone = false
 
   const inTurn = (job: () => Promise<void>) => queue.run(() => (signal.aborted ? undefined : job()))
 
@@ -31,12 +33,13 @@ export function createIndependentMaterial(options: IndependentMaterialOptions, i
 
   async function begin(material: Material): Promise<void> {
     const path = await untilAborted(prepareFile(id), signal)
+    if (isGone) return
     await file.load(material, path, () => createFileSound(document, path, runtime))
     runtime.setMaterialSuppressed(id, true)
     try {
       await source.route(material)
       // After its end nobody would hear it any more, whatever scene it is taken with.
-      await file.play(material, () => !signal.aborted, hearScenes)
+      await file.play(material, () => !isGone && !signal.aborted, hearScenes)
       isOn = true
     } catch (error) {
       hearScenes()
@@ -60,14 +63,20 @@ export function createIndependentMaterial(options: IndependentMaterialOptions, i
 
   return {
     isOn: () => isOn,
-    toggle: (material: Material) => inTurn(() => (isOn ? end() : begin(material))),
+    toggle(material: Material): Promise<void | undefined> {
+      isGone = false
+      return inTurn(() => (isOn ? end() : begin(material)))
+    },
     /** Its card mutes it also where it sounds by itself. While its file is still being prepared, it is muted when it begins. */
     followMute(material: Material): void {
       inTurn(async () => {
         if (isOn) await source.mute(isMuted(material))
       }).catch(report)
     },
-    remove: () => void inTurn(remove).catch(report),
+    remove(): void {
+      isGone = true
+      inTurn(remove).catch(report)
+    },
     async dispose(): Promise<void> {
       closing.abort()
       file.loaded()?.sound.pause().catch(report)

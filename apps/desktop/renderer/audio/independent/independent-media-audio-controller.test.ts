@@ -195,13 +195,12 @@ test('a clip that gave way to another one over the program before it was read is
   expect(heard).toEqual([playableAddress('/second.mp4')])
 })
 
-test('a film that is removed while its own sound is being prepared does not sound on', async () => {
-  const { controller, removeAll, player, untilPlaying, prepareMaterialFile } = open()
+test('a film that is removed while its own sound is being prepared is not heard', async () => {
+  const { controller, removeAll, player, prepareMaterialFile } = open()
   prepareMaterialFile.mockResolvedValue('/film.m4a')
   const toggled = controller.toggleMaterial(FILM as unknown as Material)
   removeAll()
-  await untilPlaying()
   await toggled
-  await vi.waitFor(() => expect(player.pause).toHaveBeenCalled())
+  expect(player.play).not.toHaveBeenCalled()
   expect(controller.isEnabled('film')).toBe(false)
 })
