@@ -15,7 +15,7 @@ export function clampStudioWindowBounds(bounds: Rectangle, area: Rectangle): Rec
 
 export interface OperatorWindowRulesOptions {
   readonly window: StudioWindow
-  readonly displays: Pick<Displays, 'matching' | 'primary' | 'cursorPosition' | 'on'>
+  readonly displays: Pick<Displays, 'all' | 'matching' | 'primary' | 'cursorPosition' | 'on'>
   readonly log: (line: string, detail: unknown) => void
 }
 
@@ -30,6 +30,14 @@ const sameBounds = (a: Rectangle, b: Rectangle) => a.x === b.x && a.y === b.y &&
 /** Keeps the operator window inside its display and switches its full screen, one switch at a time. */
 export function installOperatorWindowRules({ window, displays, log }: OperatorWindowRulesOptions) {
   let switching = false
+  /** The displays that show a program. */
+  let taken: readonly string[] = []
+  /** Where the operator works: the main display as long as no program stood on it. */
+  let deskId: number | undefined
+
+  const isTaken = ({ id }: Display) => taken.includes(String(id))
+  /** He closed his laptop, or switched his monitor off. */
+  const isDeskGone = () => !displays.all().some(({ id }) => id === deskId)
 
   function fitInto(area: Rectangle): void {
     const bounds = window.bounds()
@@ -39,15 +47,25 @@ export function installOperatorWindowRules({ window, displays, log }: OperatorWi
 
   function fitToWorkArea(): void {
     if (window.isDestroyed() || switching || window.isFullScreen()) return
-    fitInto(displays.matching(window.bounds()).workArea)
+    const display = displays.matching(window.bounds())
+    // Under the program nobody sees it: it keeps its size for the way back.
+    if (!isTaken(display) || !isDeskGone()) fitInto(display.workArea)
   }
 
-  /** The program lies over whatever stands on its display. The operator gets his window back, unless the audience would see it. */
-  function leaveDisplays(taken: readonly string[]): void {
+  /**
+   * The program lies over whatever stands on its display. The operator gets his window back on the main one, or on any that is free
+   * once his own is gone. Otherwise the audience might see it there.
+   */
+  function leaveDisplays(showing: readonly string[]): void {
     if (window.isDestroyed()) return
-    const isTaken = ({ id }: Display) => taken.includes(String(id))
+    taken = showing
     const primary = displays.primary()
-    if (isTaken(displays.matching(window.bounds())) && !isTaken(primary)) fitInto(primary.workArea)
+    const wasGone = isDeskGone()
+    if (isTaken(displays.matching(window.bounds()))) {
+      const free = [primary, ...(wasGone ? displays.all() : [])].find((display) => !isTaken(display))
+      if (free) fitInto(free.workArea)
+    } else if (wasGone && !isTaken(primary)) fitToWorkArea()
+    if (!isTaken(primary)) deskId = primary.id
   }
 
   function focusPage(): void {
