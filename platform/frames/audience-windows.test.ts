@@ -10,26 +10,37 @@ test.each([
   const bounds = { x: 0, y: 0, width: 1920, height: 1080 }
   const openScreenWindow = vi.fn(() => ({ place() {} }) as never)
   const shown = { id: 1, bounds, scaleFactor: 1, ...state } as Display
-  const displays = { all: () => [shown], primary: () => shown, matching: () => shown }
+  const displays = { all: () => [shown], primary: () => shown, matching: () => shown, on: () => () => {} }
   const audience = createAudienceWindows({ openScreenWindow, display: '', displays, windows: () => [], surfaces: {} as never })
   audience.place(1, bounds)
   expect(openScreenWindow).toHaveBeenCalledTimes(opened)
 })
 
 test.each([
-  ['stays when the operator closes his laptop', false],
-  ['gives way when he makes its display his own', true],
-])('the program %s', (_, isDeskThere) => {
+  ['stays when the operator closes his laptop', false, false],
+  ['comes back when its display then goes for a moment', false, true],
+  ['gives way when he makes its display his own', true, false],
+])('the program %s', (_, isDeskThere, isInterrupted) => {
   const bounds = (x: number) => ({ x, y: 0, width: 1920, height: 1080 })
   const desk = { id: 1, bounds: bounds(0), scaleFactor: 1, primary: true } as Display
   let hall = { id: 2, bounds: bounds(1920), scaleFactor: 1 } as Display
   let all = [desk, hall]
-  const displays = { all: () => all, primary: () => all.find(({ primary }) => primary) ?? hall, matching: () => hall }
+  let removed: (display: Display) => void = () => {}
+  const on = (_: string, listener: typeof removed) => {
+    removed = listener
+    return () => {}
+  }
+  const displays = { all: () => all, primary: () => all.find(({ primary }) => primary) ?? hall, matching: () => hall, on }
   const openScreenWindow = () => ({ place() {}, close() {} }) as never
   const audience = createAudienceWindows({ openScreenWindow, display: '', displays, windows: () => [], surfaces: {} as never })
   audience.place(1, hall.bounds)
   hall = { ...hall, bounds: bounds(0), primary: true }
   all = isDeskThere ? [{ ...desk, primary: false }, hall] : [hall]
   audience.place(1, hall.bounds)
+  if (isInterrupted) {
+    removed(hall)
+    audience.close(1)
+    audience.place(1, hall.bounds)
+  }
   expect(audience.holds(1)).toBe(!isDeskThere)
 })

@@ -6,7 +6,7 @@ import type { Displays, Rectangle, StudioWindow, SurfaceResult, WindowSurfaces }
 export interface AudienceWindowsOptions {
   readonly openScreenWindow: ProgramWindowComponent['openScreenWindow']
   readonly display: string
-  readonly displays: Pick<Displays, 'all' | 'primary' | 'matching'>
+  readonly displays: Pick<Displays, 'all' | 'primary' | 'matching' | 'on'>
   readonly windows: () => readonly StudioWindow[]
   /** Shows everything that has no window here. */
   readonly surfaces: WindowSurfaces
@@ -48,6 +48,11 @@ export function createAudienceWindows(options: AudienceWindowsOptions) {
   const leaving = new Map<number, AudienceWindow>()
   /** Where the operator worked when the audience's windows were placed last. */
   let deskId: number | undefined
+  /** Displays that went away with a program on them: it comes back with them. */
+  const interrupted = new Set<number>()
+  displays.on('display-removed', ({ id, bounds }) => {
+    if ([...open.values()].some((one) => sameBounds(one.bounds, bounds))) interrupted.add(id)
+  })
 
   function pixelsOf(bounds: Rectangle): Rectangle {
     const { bounds: whole, pixels, scaleFactor } = displays.matching(bounds)
@@ -65,10 +70,11 @@ export function createAudienceWindows(options: AudienceWindowsOptions) {
 
   function place(windowId: number, bounds: Rectangle): void {
     // Where the operator works his own windows must be able to come to the front, also while another display repeats his.
-    const { primary, internal } = displays.matching(bounds)
+    const { id, primary, internal } = displays.matching(bounds)
     let known = open.get(windowId)
     // With the lid of his laptop closed the audience's display is the main one, but not his: his desk must not cover the program.
-    const isDeskAway = known !== undefined && !displays.all().some(({ id }) => id === deskId)
+    const isOnAir = interrupted.delete(id) || known !== undefined
+    const isDeskAway = isOnAir && !displays.all().some((display) => display.id === deskId)
     if (internal || (primary && !isDeskAway)) {
       void giveWay(windowId, bounds)
       return
